@@ -24,28 +24,29 @@ call_scratch allocate_padded_items(const padded_convolution_filter& filter, size
 
 int apply_padding_convolution(const filter_record& record, const filter_call& call) {
   const auto& filter = static_cast<const padded_convolution_filter&>(record);
-  const size_t stride = filter.padded_stride;
+  const size_t padded_stride = filter.padded_stride;
   const call_scratch padded_items = allocate_padded_items(filter, call.batch_size, 1);
   if (!padded_items.data) return report_failure("malloc failed");
-  if (VELTFilterApplyBatch(filter.padding, call.batch_size, call.in, call.in_stride, padded_items.data, stride) != 0)
+  if (VELTFilterApplyBatch(filter.padding, call.batch_size, call.in, call.in_stride, padded_items.data,
+                           padded_stride) != 0)
     return report_failure("Padding failed");
-  if (VELTFilterApplyBatch(filter.convolution, call.batch_size, padded_items.data, stride, call.out, call.out_stride) !=
-      0)
+  if (VELTFilterApplyBatch(filter.convolution, call.batch_size, padded_items.data, padded_stride, call.out,
+                           call.out_stride) != 0)
     return report_failure("Convolution failed");
   return 0;
 }
 
-// Returns the gradient with the dimensions that the padding layer uses, which may treat a row of a matrix as an image
-// with one row.
+// Returns the descriptor of a gradient with the dimensions that the padding layer uses: the padding layer may treat a
+// row of a matrix as an image with one row.
 VELTNDArrayDescriptor match_padded_layout(const VELTNDArrayDescriptor& delta, const padded_convolution_filter& filter) {
-  VELTNDArrayDescriptor result = delta;
-  if (filter.padded_item.size[0] != result.size[1] + filter.padding_width || filter.padded_item.size[1] != 1 ||
-      result.size[0] != 1)
-    return result;
-  result.size[0] = result.size[1];
-  result.size[1] = 1;
-  result.stride[1] = result.stride[2];
-  return result;
+  VELTNDArrayDescriptor reshaped_delta = delta;
+  if (filter.padded_item.size[0] != reshaped_delta.size[1] + filter.padding_width || filter.padded_item.size[1] != 1 ||
+      reshaped_delta.size[0] != 1)
+    return reshaped_delta;
+  reshaped_delta.size[0] = reshaped_delta.size[1];
+  reshaped_delta.size[1] = 1;
+  reshaped_delta.stride[1] = reshaped_delta.stride[2];
+  return reshaped_delta;
 }
 
 int report_backward_failure(const char* reason) {
@@ -55,24 +56,24 @@ int report_backward_failure(const char* reason) {
 int apply_padding_convolution_backward(const filter_record& record, const filter_call& call,
                                        const filter_gradients& gradients) {
   const auto& filter = static_cast<const padded_convolution_filter&>(record);
-  const size_t stride = filter.padded_stride, batch_size = call.batch_size;
+  const size_t padded_stride = filter.padded_stride, batch_size = call.batch_size;
   if (!call.in) return report_backward_failure("input is null");
   const call_scratch padded_items = allocate_padded_items(filter, batch_size, 2);
   if (!padded_items.data) return report_backward_failure("allocation failed");
   VELTNDArrayDescriptor padded_delta = filter.padded_item;
-  padded_delta.data = element_ptr(padded_items.data, padded_delta.data_type, batch_size * stride);
-  if (VELTFilterApplyBatch(filter.padding, batch_size, call.in, call.in_stride, padded_items.data, stride) != 0)
+  padded_delta.data = element_ptr(padded_items.data, padded_delta.data_type, batch_size * padded_stride);
+  if (VELTFilterApplyBatch(filter.padding, batch_size, call.in, call.in_stride, padded_items.data, padded_stride) != 0)
     return report_backward_failure("Padding failed");
-  if (VELTFilterApplyBackwardBatch(filter.convolution, batch_size, padded_items.data, stride,
-                                   gradients.in_delta ? &padded_delta : nullptr, stride, call.out, call.out_stride,
-                                   gradients.out_delta, gradients.out_delta_stride, gradients.weights_delta,
-                                   gradients.bias_delta) != 0)
+  if (VELTFilterApplyBackwardBatch(filter.convolution, batch_size, padded_items.data, padded_stride,
+                                   gradients.in_delta ? &padded_delta : nullptr, padded_stride, call.out,
+                                   call.out_stride, gradients.out_delta, gradients.out_delta_stride,
+                                   gradients.weights_delta, gradients.bias_delta) != 0)
     return report_backward_failure("Convolution backward failed");
   if (!gradients.in_delta) return 0;
   const VELTNDArrayDescriptor in_delta = match_padded_layout(*gradients.in_delta, filter);
   if (VELTFilterApplyBackwardBatch(filter.padding, batch_size, call.in, call.in_stride, &in_delta,
-                                   gradients.in_delta_stride, padded_items.data, stride, &padded_delta, stride, nullptr,
-                                   nullptr) != 0)
+                                   gradients.in_delta_stride, padded_items.data, padded_stride, &padded_delta,
+                                   padded_stride, nullptr, nullptr) != 0)
     return report_backward_failure("Padding backward failed");
   return 0;
 }

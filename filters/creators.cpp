@@ -1,5 +1,5 @@
-// The C functions that create classic layers. They reject null pointers, and call the functions in ops/ that create the
-// layers.
+// The C functions that create classic layers, which run without a graph. They reject null pointers, and call the
+// functions in ops/ that create the layers.
 #include "filters/families.h"
 #include "foundation/default_fp_environment.h"
 #include "ops/activation/classic/activation_filter.h"

@@ -32,10 +32,10 @@ namespace {
 
 // --- Matrix products -----------------------------------------------------------------------------------------
 
-constexpr direct_call_info matmul_function = {"MatMul", "Contraction", [](const void*) {
-                                                return summary_text("<No summary info id %u>",
-                                                                    static_cast<uint32_t>(filter_type::contraction));
-                                              }};
+constexpr direct_call_info matmul_call_info = {"MatMul", "Contraction", [](const void*) {
+                                                 return summary_text("<No summary info id %u>",
+                                                                     static_cast<uint32_t>(filter_type::contraction));
+                                               }};
 
 void log_matmul(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters) {
   const text<100> expression("C %s %.2f * %sA%s %s%s%s", layer.beta == 1 ? "+=" : "=", static_cast<double>(layer.alpha),
@@ -52,7 +52,7 @@ struct copy_operands {
   VELTNDArrayDescriptor source, destination;
 };
 
-constexpr direct_call_info copy_function = {
+constexpr direct_call_info copy_call_info = {
     "Copy", "Copysum", [](const void* argument) {
       const auto& [source, destination] = *static_cast<const copy_operands*>(argument);
       return summary_text("COPY %zu %zu %zu %zu (%zu %zu %zu %zu) <-- %zu %zu %zu %zu (%zu %zu %zu %zu)",
@@ -72,7 +72,7 @@ void log_copy(const copy_operands& operands, const filter_parameters* parameters
 
 // Returns which weights of an LSTM are arrays of pointers. Each gate has four bits: 1 for input weights, 2 for
 // recurrent weights, 4 for peephole weights.
-uint32_t get_pointer_weight_mask(const lstm_layer_parameters& layer) {
+uint32_t get_pointer_array_mask(const lstm_layer_parameters& layer) {
   const auto is_pointer_array = [](const VELTNDArrayDescriptor& w) {
     return w.layout == VELTDataLayoutMatrixPointerArray;
   };
@@ -100,13 +100,13 @@ void log_lstm(const char* title, const lstm_layer_parameters& layer, const filte
       {layer.output_descriptor.cell_state_desc.data == nullptr, " -no-cell"},
       {cache != nullptr, " -train-ptr"}};
   for (const auto& option : options) details.append("%s", option.is_set ? option.option : "");
-  if (const uint32_t mask = get_pointer_weight_mask(layer)) details.append(" -pw %u", mask);
+  if (const uint32_t mask = get_pointer_array_mask(layer)) details.append(" -pw %u", mask);
   log_dump_line(title, details.c_str(), suffix, parameters);
 }
 
 // --- Images --------------------------------------------------------------------------------------------------
 
-constexpr direct_call_info affine_function = {
+constexpr direct_call_info affine_call_info = {
     "AffineGridSample", "Fused{Affine Grid, Grid Sample}", [](const void*) {
       return summary_text("<No summary info id %u>", static_cast<uint32_t>(filter_type::affine_grid_sample));
     },
@@ -131,7 +131,7 @@ int VELTMatMul(bool transpose_a, bool transpose_b, float alpha, const VELTNDArra
   const broadcast_matmul_layer_parameters layer = {alpha, 0,     transpose_a, transpose_b, is_same_tensor(*a, *b),
                                                    false, false, *a,          *b,          *c};
   if (get_global_config().parameter_dumps) log_matmul(layer, parameters);
-  const traced_call trace(matmul_function, &layer);
+  const traced_call trace(matmul_call_info, &layer);
   return matmul_apply(layer, parameters);
 }
 
@@ -159,7 +159,7 @@ int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src
   if (!dest || !src) return copy_ndarray(dest, src, parameters);
   const copy_operands operands = {*src, *dest};
   if (get_global_config().parameter_dumps) log_copy(operands, parameters);
-  const traced_call trace(copy_function, &operands);
+  const traced_call trace(copy_call_info, &operands);
   return copy_ndarray(dest, src, parameters);
 }
 
@@ -253,7 +253,7 @@ int VELTAffineGridSample(const affine_grid_sample_parameters* sampling, const VE
                                describe_tensor("-T", *transform).c_str(), describe_tensor("-O", *out).c_str());
     log_dump_line("VELT AFFINE GRID SAMPLE ", details.c_str(), "", parameters);
   }
-  const traced_call trace(affine_function, sampling);
+  const traced_call trace(affine_call_info, sampling);
   return catch_exceptions([&] { return affine_grid_sample(*sampling, *in, *transform, *out); });
 }
 

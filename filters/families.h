@@ -1,4 +1,5 @@
-// The table of classic layers, through which the C interface calls the functions of a layer's family.
+// The table of classic layers, which are layers that run without a graph. The C interface calls each layer through the
+// functions of its family.
 #pragma once
 
 #include "foundation/filter.h"
@@ -26,10 +27,11 @@ const char* filter_type_name(const filter_record* filter);
 // elements.
 bool check_batch_size(size_t batch_size, std::initializer_list<size_t> strides);
 
-// Sets gradients to 0, for a batch without items. Accumulated gradients stay unchanged, and null pointers are ignored.
+// Sets gradients to 0, which is their value for an empty batch. Gradients that are accumulated stay unchanged, and null
+// pointers are ignored.
 void zero_gradients(std::initializer_list<const VELTNDArrayDescriptor*> gradients);
-// Sets the gradient of a layer's bias to 0, for a batch without items. If the gradient's descriptor has no size, the
-// size of the layer's bias is used.
+// Sets the gradient of a layer's bias to 0, which is its value for an empty batch. If the gradient's descriptor has no
+// size, the size of the layer's bias is used.
 void zero_bias_gradient(const filter_record* filter, const VELTNDArrayDescriptor* gradient);
 
 inline const filter_record* as_record(VELTFilter filter) { return static_cast<const filter_record*>(filter); }

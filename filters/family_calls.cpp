@@ -1,4 +1,4 @@
-// C functions for layers that need other arguments than the generic functions in filter_calls.cpp.
+// The C functions for types of layers whose arguments differ from those of the generic functions in filter_calls.cpp.
 #include "filters/composed_filters.h"
 #include "filters/trace/traced_call.h"
 #include "foundation/catch_exceptions.h"
@@ -31,7 +31,7 @@ void log_two_input_call(const filter_record& filter, const text<100>& call_text)
   report_failure("VELT Log Filter: invalid two input filter id %u", static_cast<uint32_t>(filter.type));
 }
 
-int report_single_input() { return report_failure("Tensor Contraction filter only expects one input"); }
+int report_single_input_error() { return report_failure("Tensor Contraction filter only expects one input"); }
 
 }  // namespace
 }  // namespace velt
@@ -55,7 +55,7 @@ int VELTFilterApplyTwoInputBatch(VELTFilter filter, size_t batch_size, const voi
   const traced_call trace("Filter", &record, "FWD", batch_size);
   if (record.type != filter_type::contraction) return report_failure("invalid filter or incorrect number of inputs");
   const auto& contraction = static_cast<const tensor_contraction_filter&>(record);
-  if (tensor_contraction_input_count(contraction) != 2) return report_single_input();
+  if (tensor_contraction_input_count(contraction) != 2) return report_single_input_error();
   return tensor_contraction_apply(contraction, batch_size, inA, inA_stride, inB, inB_stride, out, out_stride);
 }
 
@@ -80,7 +80,7 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
   if (weights_delta) return report_failure("Two-input Tensor Contraction filter has no weights");
   if (bias_delta) return report_failure("Tensor Contraction filter has no bias");
   const auto& contraction = static_cast<const tensor_contraction_filter&>(record);
-  if (tensor_contraction_input_count(contraction) != 2) return report_single_input();
+  if (tensor_contraction_input_count(contraction) != 2) return report_single_input_error();
   return tensor_contraction_apply_backward(
       contraction, batch_size,
       {inA, inA_stride, inA_delta, inA_delta_stride, is_accumulated_gradient(inA_delta) ? 1.0f : 0.0f},
@@ -92,13 +92,14 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
 
 namespace {
 
-// The result of checking the arguments of an arithmetic call. If `filter` is null, the C function must return `result`.
-struct arithmetic_lookup {
+// The result of checking the arguments of an arithmetic call. If `filter` is null, the C function must return
+// `return_value`.
+struct checked_arithmetic_filter {
   const arithmetic_filter* filter = nullptr;
-  int result = 0;
+  int return_value = 0;
 };
 
-arithmetic_lookup check_arithmetic_call(VELTFilter filter, size_t batch_size) {
+checked_arithmetic_filter check_arithmetic_filter(VELTFilter filter, size_t batch_size) {
   if (!filter) return {nullptr, report_failure("VELT Arithmetic Filter: Error filter is NULL")};
   if (batch_size == 0)
     return {nullptr, report_failure_when_dumping<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do")};
@@ -109,7 +110,7 @@ arithmetic_lookup check_arithmetic_call(VELTFilter filter, size_t batch_size) {
   return {static_cast<const arithmetic_filter*>(as_record(filter))};
 }
 
-// Sets the gradients of trainable inputs to 0, for a batch without items.
+// Sets the gradients of trainable inputs to 0, which is their value for an empty batch.
 void zero_trainable_gradients(const filter_record* filter, size_t input_count,
                               const VELTNDArrayDescriptor* const* in_delta) {
   if (!filter || filter->type != filter_type::arithmetic || !in_delta) return;
@@ -131,8 +132,8 @@ bool check_input_strides(const arithmetic_filter& filter, size_t batch_size, siz
 
 int VELTArithmeticFilterApplyBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs, const void** in,
                                    const size_t* in_stride, void* out, size_t out_stride) {
-  const auto [layer, result] = check_arithmetic_call(filter, batch_size);
-  if (!layer) return result;
+  const auto [layer, return_value] = check_arithmetic_filter(filter, batch_size);
+  if (!layer) return return_value;
   if (!check_batch_size(batch_size, {out_stride}) ||
       !check_input_strides(*layer, batch_size, number_of_inputs, in_stride))
     return -1;
@@ -146,9 +147,9 @@ int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
                                            const void** in, const size_t* in_stride, VELTNDArrayDescriptor** in_delta,
                                            const size_t* in_delta_stride, const void* out, size_t out_stride,
                                            const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
-  const auto [layer, result] = check_arithmetic_call(filter, batch_size);
+  const auto [layer, return_value] = check_arithmetic_filter(filter, batch_size);
   if (batch_size == 0) zero_trainable_gradients(as_record(filter), number_of_inputs, in_delta);
-  if (!layer) return result;
+  if (!layer) return return_value;
   if (!check_batch_size(batch_size, {out_stride, out_delta_stride}) ||
       !check_input_strides(*layer, batch_size, number_of_inputs, in_stride) ||
       !check_input_strides(*layer, batch_size, number_of_inputs, in_delta_stride))
@@ -288,14 +289,15 @@ int VELTPoolingFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
 
 void velt::zero_bias_gradient(const filter_record* filter, const VELTNDArrayDescriptor* gradient) {
   if (!filter || !gradient) return;
-  VELTNDArrayDescriptor bias = *gradient;
-  if (filter->type == filter_type::pooling) {                  // the size in the caller's descriptor is ignored
-    bias.layout = VELTDataLayoutVector, bias.size[0] = static_cast<const pooling_filter&>(*filter).channels();
-  } else if (filter->type == filter_type::fully_connected && bias.size[0] == 0) {
+  VELTNDArrayDescriptor bias_gradient = *gradient;
+  if (filter->type == filter_type::pooling) {                  // the descriptor's own size is ignored
+    bias_gradient.layout = VELTDataLayoutVector,
+    bias_gradient.size[0] = static_cast<const pooling_filter&>(*filter).channels();
+  } else if (filter->type == filter_type::fully_connected && bias_gradient.size[0] == 0) {
     const fully_connected_layer_parameters& layer = static_cast<const fully_connected_filter&>(*filter).layer;
-    bias.size[0] = layer.bias.size[0] == 0 && layer.bias.data ? layer.o_desc.size[0] : layer.bias.size[0];
+    bias_gradient.size[0] = layer.bias.size[0] == 0 && layer.bias.data ? layer.o_desc.size[0] : layer.bias.size[0];
   }
-  zero_gradients({&bias});
+  zero_gradients({&bias_gradient});
 }
 
 // --- Sparse embeddings ---------------------------------------------------------------------------------------

@@ -11,7 +11,7 @@
 namespace velt {
 
 bool check_batch_size(size_t batch_size, std::initializer_list<size_t> strides) {
-  constexpr size_t max_elements = size_t{1} << 47;  // No address space has more elements.
+  constexpr size_t max_elements = size_t{1} << 47;  // the x86-64 address space has 2^47 bytes
   const auto is_addressable = [&](size_t stride) {
     const auto last_item_offset = checked_mul(batch_size - 1, stride);
     return last_item_offset && *last_item_offset <= max_elements;

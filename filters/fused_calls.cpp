@@ -13,12 +13,15 @@
 namespace velt {
 namespace {
 
-// Logs the errors of a C function for fused filters. Messages contain `name`.
+// Logs the errors of a C function for fused filters. Messages begin with "VELT Fused Filter" and `function_suffix`.
 struct error_reporter {
-  const char* name;
-  int report_error(const char* reason) const { return velt::report_failure("VELT Fused Filter%s%s", name, reason); }
+  const char* function_suffix;
+  int report_error(const char* reason) const {
+    return velt::report_failure("VELT Fused Filter%s%s", function_suffix, reason);
+  }
   template <class... T> int report_when_dumping(format_for<T...> reason, T... values) const {
-    return velt::report_failure_when_dumping("VELT Fused Filter%s%s", name, reason.to_text(values...).c_str());
+    return velt::report_failure_when_dumping("VELT Fused Filter%s%s", function_suffix,
+                                             reason.to_text(values...).c_str());
   }
   int report_empty_batch() const { return report_when_dumping(" Warning: Batch size is 0, nothing to do"), 0; }
 };
@@ -41,20 +44,20 @@ struct fused_inputs {
   const size_t* strides;
 };
 
-int apply_first_layer(const fused_filter& filter, size_t batch_size, const fused_inputs& in, void* out,
+int apply_first_layer(const fused_filter& filter, size_t batch_size, const fused_inputs& inputs, void* out,
                       size_t out_stride) {
   return filter.type == filter_type::fused_arithmetic
-             ? VELTArithmeticFilterApplyBatch(filter.first_layer, batch_size, in.count, in.data, in.strides, out,
-                                              out_stride)
-             : VELTFilterApplyBatch(filter.first_layer, batch_size, *in.data, *in.strides, out, out_stride);
+             ? VELTArithmeticFilterApplyBatch(filter.first_layer, batch_size, inputs.count, inputs.data, inputs.strides,
+                                              out, out_stride)
+             : VELTFilterApplyBatch(filter.first_layer, batch_size, *inputs.data, *inputs.strides, out, out_stride);
 }
 
-int apply_fused_filter(const fused_filter& filter, size_t batch_size, const fused_inputs& in, void* out,
+int apply_fused_filter(const fused_filter& filter, size_t batch_size, const fused_inputs& inputs, void* out,
                        size_t out_stride, bool training) {
   if (!check_batch_size(batch_size, {out_stride})) return -1;
   const bool is_arithmetic = filter.type == filter_type::fused_arithmetic;
   const auto run_first_layer = [&](void* first_out, size_t first_out_stride) {
-    if (apply_first_layer(filter, batch_size, in, first_out, first_out_stride) == 0) return true;
+    if (apply_first_layer(filter, batch_size, inputs, first_out, first_out_stride) == 0) return true;
     is_arithmetic ? multi_input_forward_errors.report_when_dumping(": Error arithmetic filter apply failed")
                   : forward_errors.report_when_dumping(": Error first filter apply failed");
     return false;
@@ -75,10 +78,10 @@ int apply_fused_filter(const fused_filter& filter, size_t batch_size, const fuse
 // Returns the data type for the gradient of the intermediate tensor: that of the output gradient if the first layer
 // supports it, otherwise that of the intermediate tensor. Only fully connected layers support gradients of another type
 // than the tensor, except for fp16.
-VELTDataType get_intermediate_delta_type(const fused_filter& filter, VELTDataType out_delta_type) {
-  const bool is_supported =
+VELTDataType choose_intermediate_delta_type(const fused_filter& filter, VELTDataType out_delta_type) {
+  const bool supports_out_delta_type =
       filter.first_layer->type == filter_type::fully_connected && out_delta_type != VELTDataTypeFloat16;
-  return is_supported ? out_delta_type : filter.intermediate_descriptor.data_type;
+  return supports_out_delta_type ? out_delta_type : filter.intermediate_descriptor.data_type;
 }
 
 // The gradient of the intermediate tensor, which is the output of the first layer and the input of the second one.
@@ -89,11 +92,11 @@ struct intermediate_delta {
   intermediate_delta(const fused_filter& filter, size_t batch_size, const VELTNDArrayDescriptor& out_delta)
       : stride(packed_item_stride(out_delta)),
         buffer(filter.parameters, checked_mul(stride, batch_size),
-               get_data_size(get_intermediate_delta_type(filter, out_delta.data_type))),
+               get_data_size(choose_intermediate_delta_type(filter, out_delta.data_type))),
         descriptor(out_delta) {
     descriptor.flags = 0;
     descriptor.data = buffer.data;
-    descriptor.data_type = get_intermediate_delta_type(filter, out_delta.data_type);
+    descriptor.data_type = choose_intermediate_delta_type(filter, out_delta.data_type);
     if (buffer.data) std::memset(buffer.data, 0, batch_size * *stride * get_data_size(descriptor.data_type));
   }
 };
@@ -104,46 +107,47 @@ struct first_layer_output {
   std::optional<call_scratch> buffer;    // only allocated if the first layer has an activation
   const void* data = nullptr;
   size_t stride = 0;
-  bool is_valid = true;
-  first_layer_output(const fused_filter& filter, size_t batch_size, const fused_inputs& in) {
+  bool has_succeeded = true;
+  first_layer_output(const fused_filter& filter, size_t batch_size, const fused_inputs& inputs) {
     if (!filter.has_activation) return;
     buffer.emplace(filter.parameters, checked_mul(batch_size, filter.intermediate_stride),
                    get_data_size(filter.intermediate_descriptor.data_type));
     data = buffer->data, stride = filter.intermediate_stride;
-    is_valid = data && apply_first_layer(filter, batch_size, in, buffer->data, stride) == 0;
+    has_succeeded = data && apply_first_layer(filter, batch_size, inputs, buffer->data, stride) == 0;
   }
 };
 
 // Whether the gradient of an arithmetic layer needs an input that the forward call has overwritten with its output.
 // With an activation, the gradient needs all inputs.
-bool has_overwritten_input(const fused_filter& filter, const fused_inputs& in, const void* out) {
+bool has_overwritten_input(const fused_filter& filter, const fused_inputs& inputs, const void* out) {
   const auto& arithmetic = static_cast<const arithmetic_filter&>(*filter.first_layer);
-  for (size_t i = 0; out && in.data && i < std::min(in.count, arithmetic.input_count()); ++i)
-    if (in.data[i] == out && (filter.has_activation || arithmetic.read_input_mask() >> i & 1)) return true;
+  for (size_t i = 0; out && inputs.data && i < std::min(inputs.count, arithmetic.input_count()); ++i)
+    if (inputs.data[i] == out && (filter.has_activation || arithmetic.get_read_input_mask() >> i & 1)) return true;
   return false;
 }
 
-// The gradients of the second layer's parameters. Null if the caller doesn't provide them.
+// The gradients of the normalization's parameters beta and gamma. Null if the caller doesn't provide them.
 struct second_layer_deltas {
   const VELTNDArrayDescriptor *beta = nullptr, *gamma = nullptr;
 };
 
-int report_missing_delta(const error_reporter& errors, const char* name) {
-  return errors.report_when_dumping(
+int report_missing_delta(const error_reporter& reporter, const char* name) {
+  return reporter.report_when_dumping(
       ": Error %s delta pointer is NULL. backward computation of all active "
       "parameters must be done in a single function call. ",
       name);
 }
 
-int check_deltas(const error_reporter& errors, const fused_filter& filter, const second_layer_deltas& deltas) {
+int check_normalization_deltas(const error_reporter& reporter, const fused_filter& filter,
+                               const second_layer_deltas& deltas) {
   if (!deltas.beta && filter.second_type->has_beta(filter.second_layer))
-    return report_missing_delta(errors, "normalization beta");
+    return report_missing_delta(reporter, "normalization beta");
   if (!deltas.gamma && filter.second_type->has_gamma(filter.second_layer))
-    return report_missing_delta(errors, "normalization gamma");
+    return report_missing_delta(reporter, "normalization gamma");
   return 0;
 }
 
-// Sets the gradients of all parameters to 0, for a batch without items.
+// Sets the gradients of all parameters to 0, which is their value for an empty batch.
 void zero_parameter_gradients(const filter_record& record, size_t input_count, VELTNDArrayDescriptor** in_delta,
                               const VELTNDArrayDescriptor* const* delta_parameters) {
   const bool is_arithmetic = record.type == filter_type::fused_arithmetic;
@@ -157,7 +161,7 @@ void zero_parameter_gradients(const filter_record& record, size_t input_count, V
                                            nullptr, nullptr, in_delta, nullptr, nullptr, 0, nullptr, 0);
 }
 
-int apply_second_layer_backward(const error_reporter& errors, const fused_filter& filter, size_t batch_size,
+int apply_second_layer_backward(const error_reporter& reporter, const fused_filter& filter, size_t batch_size,
                                 const void* out, size_t out_stride, const VELTNDArrayDescriptor& out_delta,
                                 size_t out_delta_stride, const second_layer_deltas& deltas,
                                 const intermediate_delta& intermediate_gradient) {
@@ -167,7 +171,7 @@ int apply_second_layer_backward(const error_reporter& errors, const fused_filter
       &intermediate_gradient.descriptor, *intermediate_gradient.stride, &out_delta, out_delta_stride, nullptr, nullptr};
   if (filter.second_type->backward(filter.second_layer, second_call, gradients, deltas.beta, deltas.gamma) == 0)
     return 0;
-  return errors.report_when_dumping(": Error normalization backward failed");
+  return reporter.report_when_dumping(": Error normalization backward failed");
 }
 
 }  // namespace
@@ -226,14 +230,14 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
   const second_layer_deltas deltas{delta_parameters[2], delta_parameters[3]};
   if (!weights_delta) return report_missing_delta(backward_errors, "Weight");
   if (!bias_delta && fused.has_bias) return report_missing_delta(backward_errors, "bias");
-  if (check_deltas(backward_errors, fused, deltas) != 0) return -1;
+  if (check_normalization_deltas(backward_errors, fused, deltas) != 0) return -1;
   const intermediate_delta intermediate_gradient(fused, batch_size, *out_delta);
   if (!intermediate_gradient.buffer.data ||
       apply_second_layer_backward(backward_errors, fused, batch_size, out, out_stride, *out_delta, out_delta_stride,
                                   deltas, intermediate_gradient) != 0)
     return -1;
   const first_layer_output first_output(fused, batch_size, {1, &in, &in_stride});
-  if (!first_output.is_valid) return -1;
+  if (!first_output.has_succeeded) return -1;
   return VELTFilterApplyBackwardBatch(fused.first_layer, batch_size, in, in_stride, in_delta, in_delta_stride,
                                       first_output.data, first_output.stride, &intermediate_gradient.descriptor,
                                       *intermediate_gradient.stride, weights_delta, bias_delta);
@@ -258,7 +262,7 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
   const auto& fused = static_cast<const fused_filter&>(record);
   second_layer_deltas deltas;
   if (delta_parameters) deltas = {delta_parameters[0], delta_parameters[1]};
-  if (check_deltas(multi_input_backward_errors, fused, deltas) != 0) return -1;
+  if (check_normalization_deltas(multi_input_backward_errors, fused, deltas) != 0) return -1;
   if (has_overwritten_input(fused, {number_of_inputs, in, in_stride}, out))
     return multi_input_backward_errors.report_error(": the gradient needs an input which the output has replaced");
   const intermediate_delta intermediate_gradient(fused, batch_size, *out_delta);
@@ -268,7 +272,7 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
                                   out_delta_stride, deltas, intermediate_gradient) != 0)
     return -1;
   const first_layer_output first_output(fused, batch_size, {number_of_inputs, in, in_stride});
-  if (!first_output.is_valid) return -1;
+  if (!first_output.has_succeeded) return -1;
   return VELTArithmeticFilterApplyBackwardBatch(fused.first_layer, batch_size, number_of_inputs, in, in_stride,
                                                 in_delta, in_delta_stride, first_output.data, first_output.stride,
                                                 &intermediate_gradient.descriptor, *intermediate_gradient.stride);

@@ -14,8 +14,8 @@ namespace velt {
 namespace {
 
 // Properties of the first layer in a fused filter, for checks and error messages.
-struct first_layer_info {
-  const char* error_prefix;  // beginning of error messages if the second layer is a normalization
+struct first_layer_properties {
+  const char* error_prefix;  // prefix of error messages if the second layer is a normalization
   const char* name;
   const char* quantized_name;
   const VELTNDArrayDescriptor* output_descriptor;
@@ -29,20 +29,20 @@ VELTFilter create_layer(const void* layer_params, const filter_parameters* param
 }
 
 template <class Layer, VELTFilter (*create)(const Layer*, const filter_parameters*)>
-first_layer_info make_weighted_layer_info(const void* layer_params, const char* error_prefix, const char* name,
-                                          const char* quantized_name) {
+first_layer_properties make_weighted_layer_info(const void* layer_params, const char* error_prefix, const char* name,
+                                                const char* quantized_name) {
   const auto& layer = *static_cast<const Layer*>(layer_params);
   return {error_prefix, name, quantized_name, &layer.o_desc, layer.bias.data != nullptr,
           layer.activation.function != VELTActivationFunctionIdentity, create_layer<Layer, create>};
 }
 
 template <VELTFilter (*create)(const conv_layer_parameters*, const filter_parameters*)>
-first_layer_info make_convolution_info(const void* layer_params) {
+first_layer_properties make_convolution_info(const void* layer_params) {
   return make_weighted_layer_info<conv_layer_parameters, create>(
       layer_params, "VELT Fused Convolution and Normalization", "convolution", "Convolution");
 }
 
-bool get_first_layer_info(fused_layer_kind kind, const void* layer_params, first_layer_info& info) {
+bool read_first_layer_properties(fused_layer_kind kind, const void* layer_params, first_layer_properties& info) {
   switch (kind) {
     case VELTConvolution:
       info = make_convolution_info<VELTFilterCreateLayerConvolution>(layer_params);
@@ -67,7 +67,7 @@ bool get_first_layer_info(fused_layer_kind kind, const void* layer_params, first
   return true;
 }
 
-bool check_quantizer_input(const first_layer_info& info, const VELTNDArrayDescriptor& output,
+bool check_quantizer_input(const first_layer_properties& info, const VELTNDArrayDescriptor& output,
                            const VELTNDArrayDescriptor& input) {
   const auto report_mismatch = [&](const char* properties) {
     return log_error("VELT Fused Compute and Quantization: Error %s %s must match", info.quantized_name, properties);
@@ -132,12 +132,12 @@ std::optional<size_t> packed_item_stride(const VELTNDArrayDescriptor& descriptor
   return stride;
 }
 
-fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first_layer_params,
-                                  fused_layer_kind second_kind, const void* second_layer_params,
+fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void* first_layer_params,
+                                  fused_layer_kind second_layer_kind, const void* second_layer_params,
                                   const second_layer_type& second_type, const filter_parameters* parameters) {
-  first_layer_info info;
-  if (!get_first_layer_info(first_kind, first_layer_params, info)) return nullptr;
-  const bool is_quantization = second_kind == VELTQuantization;
+  first_layer_properties info;
+  if (!read_first_layer_properties(first_layer_kind, first_layer_params, info)) return nullptr;
+  const bool is_quantization = second_layer_kind == VELTQuantization;
   const char* const error_prefix = is_quantization ? "VELT Fused Compute and Quantization" : info.error_prefix;
   const auto report_error = [&]<class... T>(format_for<T...> reason, T... values) {
     return report_failure_with_errno<nullptr>("%s%s", error_prefix, reason.to_text(values...).c_str());
@@ -154,24 +154,25 @@ fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first
         "strides",
         info.name);
   }
-  const auto stride = packed_item_stride(intermediate);
-  void* const memory = stride ? filter_alloc(parameters, sizeof(fused_filter)) : nullptr;
+  const auto intermediate_stride = packed_item_stride(intermediate);
+  void* const memory = intermediate_stride ? filter_alloc(parameters, sizeof(fused_filter)) : nullptr;
   if (!memory) return report_error(": Error memory allocation failed");
 
   auto* const filter = new (memory) fused_filter{};
   filter->type = is_quantization                ? filter_type::fused_quantization
-                 : first_kind == VELTArithmetic ? filter_type::fused_arithmetic
-                                                : filter_type::fused_normalization;
+                 : first_layer_kind == VELTArithmetic ? filter_type::fused_arithmetic
+                                                      : filter_type::fused_normalization;
   filter->second_type = &second_type;
   filter->intermediate_descriptor = intermediate;
-  filter->intermediate_stride = *stride;
+  filter->intermediate_stride = *intermediate_stride;
   filter->is_in_place =
       !is_quantization && output.data_type == input.data_type && ndarray_shapes_compatible(output, input);
   filter->has_bias = info.has_bias;
   filter->has_activation = info.has_activation;
   if (parameters) filter->parameters = *parameters;
   filter->first_layer = static_cast<filter_record*>(info.create(first_layer_params, parameters));
-  if (filter->first_layer) filter->second_layer = second_type.create(second_kind, second_layer_params, parameters);
+  if (filter->first_layer)
+    filter->second_layer = second_type.create(second_layer_kind, second_layer_params, parameters);
   if (filter->second_layer) return filter;
   const bool was_first_layer_created = filter->first_layer != nullptr;
   VELTFilterDestroy(filter->first_layer);

@@ -21,8 +21,8 @@ struct second_layer_type {
   void (*destroy)(void* layer);
   int (*apply)(void* layer, const filter_call& call, bool training);
 
-  // All functions from here to `set_state` are null for layers without a gradient. In `backward`, `call.out` is the
-  // output of the second layer.
+  // Computes the gradients of the input and of the parameters. `call.out` is the output of this layer. This function
+  // and those up to `set_state` are null for quantizers, which have no gradient.
   int (*backward)(void* layer, const filter_call& call, const filter_gradients& gradients,
                   const VELTNDArrayDescriptor* beta_delta, const VELTNDArrayDescriptor* gamma_delta);
   bool (*has_beta)(const void* layer);
@@ -55,8 +55,8 @@ std::optional<size_t> packed_item_stride(const VELTNDArrayDescriptor& descriptor
 
 // Creates a fused filter. The layer parameters must not be null, and the fusion must support both kinds of layers. If a
 // layer can't be created, logs an error and returns null.
-fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first_layer_params,
-                                  fused_layer_kind second_kind, const void* second_layer_params,
+fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void* first_layer_params,
+                                  fused_layer_kind second_layer_kind, const void* second_layer_params,
                                   const second_layer_type& second_type, const filter_parameters* parameters);
 
 }  // namespace velt

@@ -29,11 +29,11 @@ struct alignas(16) block {
 // The block from which this thread allocates. `freed_memory` is the memory of a released object in that block; new
 // objects reuse it first.
 struct thread_arena {
-  block* open_block = nullptr;
+  block* current_block = nullptr;
   std::byte* freed_memory = nullptr;
   size_t freed_size = 0;
   void release() {
-    if (open_block) open_block->drop_reference();
+    if (current_block) current_block->drop_reference();
   }
 };
 
@@ -49,26 +49,26 @@ void* arena_allocate(size_t size) {
   size = align_up(size, size_t{16});
   if (size > max_object_size) return ::operator new(size);
   thread_arena& arena = per_thread<thread_arena>();
-  block*& open_block = arena.open_block;
-  // If all objects of the open block have been released, the block is filled from its start again.
-  if (open_block && open_block->reference_count.load(std::memory_order_acquire) == 1)
-    open_block->used_bytes = sizeof(block), arena.freed_size = 0;
+  block*& current_block = arena.current_block;
+  // If all objects of the current block have been released, the block is filled from its start again.
+  if (current_block && current_block->reference_count.load(std::memory_order_acquire) == 1)
+    current_block->used_bytes = sizeof(block), arena.freed_size = 0;
   if (arena.freed_size != 0 && size <= arena.freed_size) {
-    open_block->reference_count.fetch_add(1, std::memory_order_relaxed);
+    current_block->reference_count.fetch_add(1, std::memory_order_relaxed);
     arena.freed_size -= size;
     return std::exchange(arena.freed_memory, arena.freed_memory + size);
   }
-  if (!open_block || open_block->used_bytes + size > block_size) {
+  if (!current_block || current_block->used_bytes + size > block_size) {
     // A thread's first block isn't mapped as a large page, since the thread may use only a small part of it.
-    void* memory = platform::map_memory(block_size, open_block != nullptr);
+    void* memory = platform::map_memory(block_size, current_block != nullptr);
     if (!memory) throw std::bad_alloc();
-    if (open_block) open_block->drop_reference();
-    open_block = new (memory) block{1, sizeof(block)};
+    if (current_block) current_block->drop_reference();
+    current_block = new (memory) block{1, sizeof(block)};
     arena.freed_size = 0;
   }
-  void* memory = reinterpret_cast<std::byte*>(open_block) + open_block->used_bytes;
-  open_block->used_bytes += size;
-  open_block->reference_count.fetch_add(1, std::memory_order_relaxed);
+  void* memory = reinterpret_cast<std::byte*>(current_block) + current_block->used_bytes;
+  current_block->used_bytes += size;
+  current_block->reference_count.fetch_add(1, std::memory_order_relaxed);
   return memory;
 }
 
@@ -78,7 +78,7 @@ void arena_release(void* memory, size_t size) noexcept {
   if (size > max_object_size) return ::operator delete(memory);
   auto* const containing_block = reinterpret_cast<block*>(reinterpret_cast<uintptr_t>(memory) & ~(block_size - 1));
   thread_arena& arena = per_thread<thread_arena>();
-  if (containing_block == arena.open_block && size > arena.freed_size) {
+  if (containing_block == arena.current_block && size > arena.freed_size) {
     arena.freed_memory = static_cast<std::byte*>(memory);
     arena.freed_size = size;
   }
@@ -87,11 +87,11 @@ void arena_release(void* memory, size_t size) noexcept {
 
 bool arena_resize_in_place(void* memory, size_t size, size_t new_size) noexcept {
   size = align_up(size, size_t{16}), new_size = align_up(new_size, size_t{16});
-  block* const open_block = per_thread<thread_arena>().open_block;
-  const auto end = reinterpret_cast<std::byte*>(open_block) + (open_block ? open_block->used_bytes : 0);
-  if (!open_block || new_size > max_object_size || static_cast<std::byte*>(memory) + size != end) return false;
-  if (open_block->used_bytes + new_size - size > block_size) return false;
-  open_block->used_bytes += new_size - size;
+  block* const current_block = per_thread<thread_arena>().current_block;
+  const auto used_end = reinterpret_cast<std::byte*>(current_block) + (current_block ? current_block->used_bytes : 0);
+  if (!current_block || new_size > max_object_size || static_cast<std::byte*>(memory) + size != used_end) return false;
+  if (current_block->used_bytes + new_size - size > block_size) return false;
+  current_block->used_bytes += new_size - size;
   return true;
 }
 #endif

@@ -144,7 +144,7 @@ using whole_byte_types = type_list<half, float, bf16, int8_t, int16_t, int32_t, 
 // Calls f(std::type_identity<T>{}), where T is the C++ type for a data type of at least 8 bits. Returns false, without
 // a call, for other data types. Call it once, at the outermost level, since the compiler generates all code in `f` for
 // each type.
-template <class F> constexpr bool with_type(VELTDataType code, F&& f) {
+template <class F> constexpr bool dispatch_by_type(VELTDataType code, F&& f) {
   const auto call_with_type = [&]<class T>(std::type_identity<T> type) { f(type); return true; };
   switch (code) {
     case VELTDataTypeFloat16: return call_with_type(std::type_identity<half>{});

@@ -17,15 +17,15 @@ template <class T> T read_element(const void* data, size_t index) {
   return element;
 }
 
-// Reads an element of less than 8 bits. The element with the lowest index is in the lowest bits of a byte. `width` must
-// divide 8, so that no element spans two bytes.
-unsigned read_sub_byte_element(const void* data, size_t index, unsigned width) {
-  return read_element<uint8_t>(data, index * width / 8) >> (index * width % 8) & ((1u << width) - 1);
+// Reads an element of less than 8 bits. The element with the lowest index is in the lowest bits of a byte. `bit_width`
+// must divide 8, so that no element spans two bytes.
+unsigned read_sub_byte_element(const void* data, size_t index, unsigned bit_width) {
+  return read_element<uint8_t>(data, index * bit_width / 8) >> (index * bit_width % 8) & ((1u << bit_width) - 1);
 }
 
-template <class T> T log_unsupported_type() { return report_failure<0>("VELT: Data type not supprted, fail"); }
+template <class T> T report_unsupported_type() { return report_failure<0>("VELT: Data type not supprted, fail"); }
 
-// Whether the descriptor has a palette whose values are 8-bit integers or one of the given floating-point types.
+// Whether the descriptor has a palette whose values are 8-bit integers or of one of the types in `float_types`.
 bool has_supported_palette(const VELTNDArrayDescriptor& descriptor, std::initializer_list<VELTDataType> float_types) {
   const VELTDataType type = descriptor.table_data_type;
   return descriptor.table_data &&
@@ -60,17 +60,17 @@ template <class T> float dequantize(const VELTNDArrayDescriptor& descriptor, T e
 
 bool can_read_elements(const VELTNDArrayDescriptor& descriptor) {
   return is_indexed(descriptor.data_type) ? has_supported_palette(descriptor, all_float_types)
-                                          : with_type(descriptor.data_type, [](auto) {});
+                                          : dispatch_by_type(descriptor.data_type, [](auto) {});
 }
 
 float ndarray_get_float(const VELTNDArrayDescriptor& descriptor, size_t index) {
   const auto location = locate_element(descriptor, index, all_float_types);
   if (!location) return 0;
   float result = 0;
-  const bool is_supported = with_type(location->type, [&]<class T>(std::type_identity<T>) {
+  const bool is_supported = dispatch_by_type(location->type, [&]<class T>(std::type_identity<T>) {
     result = dequantize(descriptor, read_element<T>(location->data, location->index));
   });
-  return is_supported ? result : log_unsupported_type<float>();
+  return is_supported ? result : report_unsupported_type<float>();
 }
 
 int64_t ndarray_get_int(const VELTNDArrayDescriptor& descriptor, size_t index) {
@@ -80,23 +80,23 @@ int64_t ndarray_get_int(const VELTNDArrayDescriptor& descriptor, size_t index) {
     case VELTDataTypeUInt2:
     case VELTDataTypeUInt4: return read_sub_byte_element(location->data, location->index, element_bits(location->type));
     case VELTDataTypeInt2: case VELTDataTypeInt4: {
-      const unsigned width = element_bits(location->type), sign_bit = 1u << (width - 1);
-      return int64_t{read_sub_byte_element(location->data, location->index, width) ^ sign_bit} - sign_bit;
+      const unsigned bit_width = element_bits(location->type), sign_bit = 1u << (bit_width - 1);
+      return int64_t{read_sub_byte_element(location->data, location->index, bit_width) ^ sign_bit} - sign_bit;
     }
-    case VELTDataTypeBFloat16: case VELTDataTypeBoolean: return log_unsupported_type<int64_t>();
+    case VELTDataTypeBFloat16: case VELTDataTypeBoolean: return report_unsupported_type<int64_t>();
   }
   int64_t result = 0;
-  const bool is_supported = with_type(location->type, [&]<class T>(std::type_identity<T>) {
+  const bool is_supported = dispatch_by_type(location->type, [&]<class T>(std::type_identity<T>) {
     const T element = read_element<T>(location->data, location->index);
     if constexpr (std::is_integral_v<T>) result = static_cast<int64_t>(element);
     else result = round_to<int64_t>(to_float(element));
   });
-  return is_supported ? result : log_unsupported_type<int64_t>();
+  return is_supported ? result : report_unsupported_type<int64_t>();
 }
 
 void ndarray_set_float(const VELTNDArrayDescriptor& descriptor, size_t index, float value) {
   if (!descriptor.data) return;
-  const bool is_supported = with_type(descriptor.data_type, [&]<class T>(std::type_identity<T>) {
+  const bool is_supported = dispatch_by_type(descriptor.data_type, [&]<class T>(std::type_identity<T>) {
     T element;
     if constexpr (std::is_integral_v<T>)
       element = round_to<T>((value - descriptor.data_bias) / scale_or_one(descriptor));
@@ -104,7 +104,7 @@ void ndarray_set_float(const VELTNDArrayDescriptor& descriptor, size_t index, fl
     else element = from_float<T>(value);
     std::memcpy(static_cast<std::byte*>(descriptor.data) + index * sizeof(T), &element, sizeof(T));
   });
-  if (!is_supported) log_unsupported_type<int>();
+  if (!is_supported) report_unsupported_type<int>();
 }
 
 }  // namespace velt

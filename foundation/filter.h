@@ -1,6 +1,6 @@
-// The common part of all classic layers. The struct of each layer begins with a `filter_record`, which holds the
-// layer's type. Each family of layers has a `filter_family`, a table of functions through which the C interface calls
-// the layers. `filters/families.cpp` lists the families.
+// The common part of all classic layers, which are layers that run without a graph. The struct of each layer begins
+// with a `filter_record`, which holds the layer's type. Each family of layers has a `filter_family`, a table of
+// functions through which the C interface calls the layers. `filters/families.cpp` lists the families.
 #pragma once
 
 #include "foundation/config.h"

@@ -9,63 +9,64 @@
 namespace velt {
 namespace {
 
-template <class T> void append_values(details_text& line, const char* format, const T* values, size_t count) {
-  for (size_t k = 0; k < count; ++k) line.append(format, static_cast<size_t>(values[k]));
+template <class T> void append_values(details_text& description, const char* format, const T* values, size_t count) {
+  for (size_t k = 0; k < count; ++k) description.append(format, static_cast<size_t>(values[k]));
 }
 
 }  // namespace
 
 details_text describe_tensor(const char* prefix, const VELTNDArrayDescriptor& descriptor) {
   const size_t rank = descriptor_size_count(descriptor.layout);
-  details_text line("%s ", prefix);
-  append_values(line, "%zu ", descriptor.size, rank);
+  details_text description("%s ", prefix);
+  append_values(description, "%zu ", descriptor.size, rank);
   VELTNDArrayDescriptor packed_descriptor = descriptor, strided_descriptor = descriptor;
   std::fill_n(packed_descriptor.stride, max_rank, 0);
   ndarray_fill_default_strides(packed_descriptor);
   ndarray_fill_default_strides(strided_descriptor);
   if (!std::equal(strided_descriptor.stride, strided_descriptor.stride + rank, packed_descriptor.stride)) {
-    line.append("%sS ", prefix);
-    append_values(line, "%zu ", descriptor.stride, rank);
+    description.append("%sS ", prefix);
+    append_values(description, "%zu ", descriptor.stride, rank);
   }
   if (descriptor.data_type != VELTDataTypeFloat32)
-    line.append("%sD %s ", prefix, element_name(descriptor.data_type).data());
-  return line;
+    description.append("%sD %s ", prefix, element_name(descriptor.data_type).data());
+  return description;
 }
 
 details_text describe_tensor(const char* prefix, const view& tensor) {
-  details_text line("%s ", prefix);
-  append_values(line, "%zu ", tensor.size, tensor.rank);
+  details_text description("%s ", prefix);
+  append_values(description, "%zu ", tensor.size, tensor.rank);
   bool has_strides = false;
   for (size_t k = 0; k < tensor.rank; ++k) has_strides |= tensor.size[k] != 0 && tensor.stride[k] != 0;
   if (has_strides) {
-    line.append("%sS ", prefix);
-    append_values(line, "%zu ", tensor.stride, tensor.rank);
+    description.append("%sS ", prefix);
+    append_values(description, "%zu ", tensor.stride, tensor.rank);
   }
-  if (tensor.data_type != VELTDataTypeFloat32) line.append("%sD%s ", prefix, element_name(tensor.data_type).data());
-  return line;
+  if (tensor.data_type != VELTDataTypeFloat32)
+    description.append("%sD%s ", prefix, element_name(tensor.data_type).data());
+  return description;
 }
 
 details_text describe_image_planes(const char* prefix, const VELTNDArrayDescriptor& image, size_t size_count) {
-  details_text line("%s ", prefix);
-  append_values(line, "%zu ", image.size, size_count);
-  if (image.stride[1] != image.size[0]) line.append("%sRS %zu ", prefix, static_cast<size_t>(image.stride[1]));
+  details_text description("%s ", prefix);
+  append_values(description, "%zu ", image.size, size_count);
+  if (image.stride[1] != image.size[0]) description.append("%sRS %zu ", prefix, static_cast<size_t>(image.stride[1]));
   if (image.stride[2] != image.stride[1] * image.size[1])
-    line.append("%sIS %zu ", prefix, static_cast<size_t>(image.stride[2]));
-  return line;
+    description.append("%sIS %zu ", prefix, static_cast<size_t>(image.stride[2]));
+  return description;
 }
 
 details_text describe_fields(const view& tensor) {
-  details_text line("{ .ndim = %zu, .size = {", tensor.rank);
-  append_values(line, " %zu", tensor.size, tensor.rank);
-  line.append(" }, .stride = {");
-  append_values(line, " %zu", tensor.stride, tensor.rank);
-  return line.append(" }, .data_type = %d } ", static_cast<int>(tensor.data_type));
+  details_text description("{ .ndim = %zu, .size = {", tensor.rank);
+  append_values(description, " %zu", tensor.size, tensor.rank);
+  description.append(" }, .stride = {");
+  append_values(description, " %zu", tensor.stride, tensor.rank);
+  return description.append(" }, .data_type = %d } ", static_cast<int>(tensor.data_type));
 }
 
 details_text format_sizes(const VELTNDArrayDescriptor& descriptor) {
-  details_text line;
-  append_values(line, " %zu", descriptor.size, descriptor_size_count(descriptor.layout));
-  return line;
+  details_text description;
+  append_values(description, " %zu", descriptor.size, descriptor_size_count(descriptor.layout));
+  return description;
 }
 
 text<100> describe_bias(const VELTNDArrayDescriptor& bias) {
@@ -73,30 +74,31 @@ text<100> describe_bias(const VELTNDArrayDescriptor& bias) {
 }
 
 text<100> describe_parameters(const filter_parameters* parameters) {
-  text<100> line;
-  if (!parameters) return line;
+  text<100> description;
+  if (!parameters) return description;
   const VELTFlags flags = parameters->flags;
-  if (const VELTFlags accumulation = flags >> 20 & 3) line.append(" -LPA %u", accumulation);
-  if (parameters->thread_count) line.append(" -nt %zu", static_cast<size_t>(parameters->thread_count));
+  if (const VELTFlags accumulation = flags >> 20 & 3) description.append(" -LPA %u", accumulation);
+  if (parameters->thread_count) description.append(" -nt %zu", static_cast<size_t>(parameters->thread_count));
   const bool uses_client_data = (flags & VELTFlagsUseClientPtr) && !std::getenv("SOLVANE_DB267B4233C11");
-  line.append(uses_client_data ? " -clientptr=on" : " -clientptr=off");
-  if (flags & 0x40000) line.append(" -low-mem");
-  return line;
+  description.append(uses_client_data ? " -clientptr=on" : " -clientptr=off");
+  if (flags & 0x40000) description.append(" -low-mem");
+  return description;
 }
 
 text<100> describe_call(const filter_call& call, const filter_gradients& gradients, call_properties properties) {
-  text<100> line;
-  if (call.batch_size > 1) line.append(" -B %zu -IS %zu -OS %zu", call.batch_size, call.in_stride, call.out_stride);
-  if (call.in && call.in == call.out) line.append(" -inplace");
+  text<100> description;
+  if (call.batch_size > 1)
+    description.append(" -B %zu -IS %zu -OS %zu", call.batch_size, call.in_stride, call.out_stride);
+  if (call.in && call.in == call.out) description.append(" -inplace");
   if (gradients.in_delta) {
-    line.append(" -Idelta");
-    if (gradients.in_delta->flags & VELTNDArrayFlagBackpropAccumulate) line.append(" -sum_input_delta");
+    description.append(" -Idelta");
+    if (gradients.in_delta->flags & VELTNDArrayFlagBackpropAccumulate) description.append(" -sum_input_delta");
   }
-  if (gradients.weights_delta) line.append(" -Wdelta");
-  if (gradients.bias_delta) line.append(" -Bdelta");
-  if (properties.training) line.append(" -training");
-  if (properties.has_no_layer_object) line.append(" -CDS 2");
-  return line;
+  if (gradients.weights_delta) description.append(" -Wdelta");
+  if (gradients.bias_delta) description.append(" -Bdelta");
+  if (properties.training) description.append(" -training");
+  if (properties.has_no_layer_object) description.append(" -CDS 2");
+  return description;
 }
 
 void log_dump_line(const char* title, const char* details, const char* call_text, const filter_parameters* parameters) {

@@ -1,4 +1,5 @@
-// Describes classic layers and their calls, for parameter dumps and trace marks. Long descriptions are truncated.
+// Describes classic layers (layers that run without a graph) and their calls, for parameter dumps and trace marks. Long
+// descriptions are truncated.
 #pragma once
 
 #include "foundation/filter.h"

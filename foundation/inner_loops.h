@@ -28,8 +28,8 @@ void parallel_inner_loops(const nest_plan<N>& plan, F&& process_loop, size_t max
   std::array<ptrdiff_t, N> run_strides{};
   for (size_t i = 0; i < N && nest.rank != 0; ++i) run_strides[i] = nest.stride[i][0];
   for_each_chunk(refine_split(plan.split, nest.run_length), nest.run_length, max_threads,
-                 [&](range run_range, size_t run_offset, size_t run_length) {
-                   for_each_inner_loop(nest, run_range, [&](std::array<ptrdiff_t, N> offsets, size_t run_count) {
+                 [&](range runs, size_t run_offset, size_t run_length) {
+                   for_each_inner_loop(nest, runs, [&](std::array<ptrdiff_t, N> offsets, size_t run_count) {
                      for (size_t i = 0; i < N; ++i)
                        if (!plan.broadcast[i]) offsets[i] += static_cast<ptrdiff_t>(run_offset);
                      process_loop(std::as_const(offsets), run_strides, run_length, run_count);

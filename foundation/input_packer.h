@@ -32,7 +32,7 @@ class input_packer {
  public:
   static constexpr size_t max_elements = 1024;
 
-  // `= default` would zero the buffer.
+  // A defaulted constructor would fill the buffer with zeros, which takes time.
   input_packer() {}
 
   // Sets the input: operand number `operand` of a nest with short runs. Elements have 1, 2 or 4 bytes. `is_broadcast`

@@ -4,7 +4,7 @@
 //
 //   VELT_BUILDS(gemm_kernels, gemm_table);
 //
-//   const gemm_kernels& kernels = for_this_processor(gemm_table);
+//   const gemm_kernels& kernels = select_fastest_build(gemm_table);
 #pragma once
 
 namespace velt {
@@ -28,7 +28,7 @@ template <class Table> struct builds {
   inline constexpr builds name{sse::name, avx::name, avx512::name}
 
 // Returns the fastest build of a table that the current processor supports.
-template <class Table> const Table& for_this_processor(const builds<Table>& tables) {
+template <class Table> const Table& select_fastest_build(const builds<Table>& tables) {
   switch (get_instruction_set()) {
     case instruction_set::avx512: return tables.avx512;
     case instruction_set::avx: return tables.avx;

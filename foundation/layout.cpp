@@ -17,7 +17,7 @@ namespace {
 
 enum class layout_kind : uint8_t {
   unknown,
-  vector,              // one dimension with stride 1
+  vector,              // one dimension, whose stride is 1
   last_major,          // dimension 0 is the innermost one
   first_major,         // the last dimension is the innermost one; strides are listed from the innermost dimension on
   row_major_matrix,    // like last_major, but views have its two dimensions in reverse order
@@ -55,7 +55,7 @@ constexpr layout_kind get_layout_kind(VELTDataLayout layout) {
   }
 }
 
-constexpr bool is_weights(layout_kind kind) {
+constexpr bool is_convolution_weights(layout_kind kind) {
   return kind == layout_kind::weights || kind == layout_kind::unsized_weights || kind == layout_kind::packed_weights;
 }
 
@@ -119,9 +119,9 @@ size_t count_packed_weights_elements(const VELTNDArrayDescriptor& descriptor) {
 }
 
 // Returns the number of elements between the first and the last one, both included, or `size_overflow`.
-size_t spanned_elements(const dimension_order& innermost_first) {
+size_t spanned_elements(const dimension_order& storage_order) {
   std::optional<size_t> span = 1;
-  for (const auto& dimension : innermost_first)
+  for (const auto& dimension : storage_order)
     span = dimension.packed_stride == size_overflow
                ? std::nullopt
                : checked_add(span, checked_mul(dimension.size - 1, dimension.stride));
@@ -147,13 +147,13 @@ int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const s
   for (size_t i = 0; i < rank; ++i)
     if (descriptor.size[i] == 0 && !(fallback_sizes && fallback_sizes[i]))
       return report_failure_with_errno("VELT: active dimension must be greater than 0");
-  const dimension_order innermost_first(descriptor, kind, rank);
+  const dimension_order storage_order(descriptor, kind, rank);
   for (size_t i = 1; i < rank; ++i) {
-    if (innermost_first.dimensions[i].stride >= innermost_first.dimensions[i].packed_stride) continue;
+    if (storage_order.dimensions[i].stride >= storage_order.dimensions[i].packed_stride) continue;
     return report_failure_with_errno<1>(
         "VELT: dimension %zu stride %zu is lower then previous dimension actual size %zu * %zu (size*stride)", i,
-        innermost_first.dimensions[i].stride, innermost_first.dimensions[i - 1].size,
-        innermost_first.dimensions[i - 1].stride);
+        storage_order.dimensions[i].stride, storage_order.dimensions[i - 1].size,
+        storage_order.dimensions[i - 1].stride);
   }
   return 0;
 }
@@ -173,25 +173,26 @@ void ndarray_fill_default_strides(VELTNDArrayDescriptor& descriptor) {
   if (descriptor.data_scale == 0) descriptor.data_scale = 1;
   if (descriptor.layout == VELTDataLayoutConvolutionWeightsSparse) return;
   const bool is_first_major = get_layout_kind(descriptor.layout) == layout_kind::first_major;
-  const dimension_order innermost_first(descriptor, is_first_major ? layout_kind::first_major : layout_kind::last_major,
-                                        is_first_major ? clamped_layout_rank(descriptor.layout) : max_rank);
+  const dimension_order storage_order(descriptor, is_first_major ? layout_kind::first_major : layout_kind::last_major,
+                                      is_first_major ? clamped_layout_rank(descriptor.layout) : max_rank);
   for (size_t j = 0; j < max_rank; ++j)
-    descriptor.stride[j] = j < innermost_first.rank ? innermost_first.dimensions[j].stride : 0;
+    descriptor.stride[j] = j < storage_order.rank ? storage_order.dimensions[j].stride : 0;
 }
 
-VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor d) {
-  ndarray_fill_default_strides(d);
-  return d;
+VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor descriptor) {
+  ndarray_fill_default_strides(descriptor);
+  return descriptor;
 }
 
-size_t packed_element_count(const VELTNDArrayDescriptor& d) {
-  const size_t rank = descriptor_size_count(d.layout);
+size_t packed_element_count(const VELTNDArrayDescriptor& descriptor) {
+  const size_t rank = descriptor_size_count(descriptor.layout);
   size_t packed_elements = 1;
-  for (size_t k = 0; k < rank; packed_elements *= d.size[k++])
-    if (d.stride[k] != packed_elements) return 0;
-  const bool is_first_major = get_layout_kind(d.layout) == layout_kind::first_major;
-  return is_first_major && spanned_elements({d, layout_kind::first_major, rank}) != packed_elements ? 0
-                                                                                                    : packed_elements;
+  for (size_t k = 0; k < rank; packed_elements *= descriptor.size[k++])
+    if (descriptor.stride[k] != packed_elements) return 0;
+  const bool is_first_major = get_layout_kind(descriptor.layout) == layout_kind::first_major;
+  return is_first_major && spanned_elements({descriptor, layout_kind::first_major, rank}) != packed_elements
+             ? 0
+             : packed_elements;
 }
 
 static bool have_equal_packed_counts(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
@@ -218,38 +219,41 @@ uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
     return report_failure<0>(
         "VELTGraphGetDataSize: Attempted to access axis of size 0. Either a dynamic size (?) has not "
         "been set or received an invalid tensor descriptor.");
-  size_t elements;
+  size_t spanned_element_count;
   switch (kind) {
-    case layout_kind::vector: elements = descriptor.size[0]; break;
+    case layout_kind::vector: spanned_element_count = descriptor.size[0]; break;
     case layout_kind::last_major:
     case layout_kind::first_major:
     case layout_kind::row_major_matrix:
-    case layout_kind::weights: elements = spanned_elements(dimension_order(descriptor, kind, rank)); break;
-    case layout_kind::packed_weights: elements = count_packed_weights_elements(descriptor); break;
+    case layout_kind::weights: spanned_element_count = spanned_elements(dimension_order(descriptor, kind, rank)); break;
+    case layout_kind::packed_weights: spanned_element_count = count_packed_weights_elements(descriptor); break;
     default:
       return report_failure_with_errno<0>(
           "VELTGraphGetDataSize: Data size computation for the provided layout is not available.");
   }
-  return elements == size_overflow ? size_overflow
-                                   : packed_bytes(descriptor.data_type, elements).value_or(size_overflow);
+  return spanned_element_count == size_overflow
+             ? size_overflow
+             : packed_bytes(descriptor.data_type, spanned_element_count).value_or(size_overflow);
 }
 
 int64_t tensor_allocation_size(const VELTTensor& tensor) {
   if (tensor.rank > max_rank) return -1;
   bool is_empty = false;
-  std::optional<int64_t> elements = 1;
+  std::optional<int64_t> spanned_element_count = 1;
   for (size_t i = tensor.rank; i-- > 0;) {
     if (tensor.size[i] < 0)
       return report_failure(
           "VELTGraphGetDataSize: Attempted to access axis of size < 0. Either a dynamic size (?) has not "
           "been set or received an invalid tensor descriptor.");
     if (tensor.size[i] == 0) is_empty = true;
-    if (is_empty || !elements) continue;
+    if (is_empty || !spanned_element_count) continue;
     const auto last_offset = checked_mul(tensor.size[i] - 1, tensor.stride[i]);
-    elements = last_offset && *last_offset >= 0 ? checked_add(*elements, *last_offset) : std::nullopt;
+    spanned_element_count =
+        last_offset && *last_offset >= 0 ? checked_add(*spanned_element_count, *last_offset) : std::nullopt;
   }
   if (is_empty) return 0;
-  const auto bytes = elements ? packed_bytes(tensor.data_type, static_cast<size_t>(*elements)) : std::nullopt;
+  const auto bytes = spanned_element_count ? packed_bytes(tensor.data_type, static_cast<size_t>(*spanned_element_count))
+                                           : std::nullopt;
   return bytes && *bytes <= size_t{INT64_MAX} ? static_cast<int64_t>(*bytes) : -1;
 }
 
@@ -266,13 +270,14 @@ int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) 
   result.table_data_type = descriptor.table_data_type;
   result.data_scale = descriptor.data_scale == 0 ? 1 : descriptor.data_scale;
   result.data_bias = descriptor.data_bias;
-  const dimension_order innermost_first(descriptor, kind, result.rank);
-  for (const auto& dimension : innermost_first) {
+  const dimension_order storage_order(descriptor, kind, result.rank);
+  for (const auto& dimension : storage_order) {
     result.size[dimension.view_index] = dimension.size;
     result.stride[dimension.view_index] = static_cast<ptrdiff_t>(dimension.stride);
   }
   if (kind == layout_kind::packed_weights) std::copy_n(descriptor.stride, max_rank, result.stride);
-  // No memory can hold more elements. The limit also rejects negative sizes that a caller has converted to size_t.
+  // No memory can hold more elements of 8 bytes. The limit also rejects negative sizes that a caller has converted to
+  // size_t.
   constexpr size_t max_elements = PTRDIFF_MAX / sizeof(uint64_t);
   return checked_element_count(result).value_or(size_overflow) <= max_elements
              ? 0
@@ -281,7 +286,7 @@ int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) 
 
 int ndarray_to_last_major(const VELTNDArrayDescriptor& descriptor, view& result) {
   const layout_kind kind = get_layout_kind(descriptor.layout);
-  if (is_weights(kind))
+  if (is_convolution_weights(kind))
     return report_failure_with_errno<1>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout));
   if (const int status = ndarray_to_canonical(descriptor, result); status != 0) return status;
   if (kind == layout_kind::first_major || kind == layout_kind::row_major_matrix) {

@@ -6,22 +6,22 @@
 namespace velt {
 
 inline VELTNDArrayDescriptor image_stack_to_ndarray(const image_stack_descriptor& stack) {
-  VELTNDArrayDescriptor d{};
-  d.layout = VELTDataLayoutImageCHW, d.data_type = stack.data_type;
-  d.size[0] = stack.width, d.size[1] = stack.height, d.size[2] = stack.channels;
-  d.stride[0] = 1, d.stride[1] = stack.row_stride, d.stride[2] = stack.image_stride;
-  d.data_scale = stack.data_scale, d.data_bias = stack.data_bias;
-  return d;
+  VELTNDArrayDescriptor descriptor{};
+  descriptor.layout = VELTDataLayoutImageCHW, descriptor.data_type = stack.data_type;
+  descriptor.size[0] = stack.width, descriptor.size[1] = stack.height, descriptor.size[2] = stack.channels;
+  descriptor.stride[0] = 1, descriptor.stride[1] = stack.row_stride, descriptor.stride[2] = stack.image_stride;
+  descriptor.data_scale = stack.data_scale, descriptor.data_bias = stack.data_bias;
+  return descriptor;
 }
 
 // Returns a descriptor without sizes, which the caller has to set.
 inline VELTNDArrayDescriptor legacy_data_to_ndarray(const legacy_layer_data& data, VELTDataLayout layout) {
-  VELTNDArrayDescriptor d{};
-  d.layout = layout, d.data_type = data.data_type;
-  d.data = const_cast<void*>(data.data);
-  d.data_scale = data.data_scale, d.data_bias = data.data_bias;
-  d.table_data = const_cast<void*>(data.data_table), d.table_data_type = VELTDataTypeFloat32;
-  return d;
+  VELTNDArrayDescriptor descriptor{};
+  descriptor.layout = layout, descriptor.data_type = data.data_type;
+  descriptor.data = const_cast<void*>(data.data);
+  descriptor.data_scale = data.data_scale, descriptor.data_bias = data.data_bias;
+  descriptor.table_data = const_cast<void*>(data.data_table), descriptor.table_data_type = VELTDataTypeFloat32;
+  return descriptor;
 }
 
 }  // namespace velt

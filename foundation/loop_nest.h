@@ -40,10 +40,10 @@ template <size_t N, size_t Capacity = 9> struct loop_nest {
     ++rank;
   }
 
-  constexpr void remove_dimension(size_t k) {
-    for (; k + 1 < rank; ++k) {
-      size[k] = size[k + 1];
-      for (auto& operand_strides : stride) operand_strides[k] = operand_strides[k + 1];
+  constexpr void remove_dimension(size_t dimension) {
+    for (; dimension + 1 < rank; ++dimension) {
+      size[dimension] = size[dimension + 1];
+      for (auto& operand_strides : stride) operand_strides[dimension] = operand_strides[dimension + 1];
     }
     --rank;
     size[rank] = 0;

@@ -27,13 +27,13 @@ void* allocate_aligned(const filter_parameters* parameters, size_t alignment, si
 }
 
 // Allocates memory from the arena. If there isn't enough left, logs the message and returns null.
-void* claim_bytes(prealloc_arena& arena, size_t size, const char* message) {
+void* claim_bytes(prealloc_arena& arena, size_t size, const char* error_message) {
   const std::atomic_ref used(arena.used);
   const uint64_t old_used = used.fetch_add(size);
   if (old_used <= arena.capacity && size <= arena.capacity - old_used)
     return static_cast<std::byte*>(arena.base) + old_used;
   used.fetch_sub(size);
-  return report_failure<nullptr>(message);
+  return report_failure<nullptr>(error_message);
 }
 
 }  // namespace
@@ -63,12 +63,12 @@ call_scratch::call_scratch(const filter_parameters& layer_parameters, std::optio
 
 void* filter_realloc(const growing_filter_parameters* parameters, void* memory, size_t size) {
   if (size == 0) return nullptr;
-  void* resized = memory;
+  void* resized_memory = memory;
   const bool has_succeeded =
       parameters && parameters->allocate
-          ? parameters->reallocate && parameters->reallocate(&resized, default_alignment, size) == 0
-          : (resized = std::realloc(memory, size)) != nullptr;
-  if (has_succeeded && resized) return resized;
+          ? parameters->reallocate && parameters->reallocate(&resized_memory, default_alignment, size) == 0
+          : (resized_memory = std::realloc(memory, size)) != nullptr;
+  if (has_succeeded && resized_memory) return resized_memory;
   return report_failure<nullptr>("reallocation failed, size=%zu", size);
 }
 

@@ -1,5 +1,6 @@
-// Memory for classic layers. It comes from allocation functions of the caller, from the system, or from an arena that
-// the caller provides. If an allocation fails, these functions log a message and return null.
+// Memory for classic layers, which run without a graph. The memory comes from allocation functions of the caller, from
+// the system, or from an arena that the caller provides. If an allocation fails, these functions log a message and
+// return null.
 #pragma once
 
 #include <velt/types.h>

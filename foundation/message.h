@@ -34,8 +34,8 @@ template <size_t N> class text {
 
  private:
   size_t truncated_length(int written) const {
-    const size_t free_size = N - 1 - length_;
-    return written < 0 ? 0 : static_cast<size_t>(written) < free_size ? static_cast<size_t>(written) : free_size;
+    const size_t free_length = N - 1 - length_;
+    return written < 0 ? 0 : static_cast<size_t>(written) < free_length ? static_cast<size_t>(written) : free_length;
   }
   size_t length_ = 0;
   char buffer_[N];

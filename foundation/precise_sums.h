@@ -26,7 +26,7 @@ class precise_sums {
     std::fill_n(totals_, sum_count_, 0.0);
   }
   // Adds the partial sums to the totals, and sets the partial sums to 0. `sums` has the layout [part_count][sum_count].
-  void flush_sums(size_t part_count = 1) const {
+  void add_sums_to_totals(size_t part_count = 1) const {
     for (size_t part = 0; part < part_count; ++part)
       for (size_t i = 0; i < sum_count_; ++i)
         totals_[i] += static_cast<double>(std::exchange(sums_[part * sum_count_ + i], 0.0f));
@@ -37,7 +37,7 @@ class precise_sums {
   // Computes all sums over a range of terms. Calls add_terms(range) for successive parts of `terms_per_part` terms;
   // `add_terms` adds them to `sums`. At the end, `sums` has the totals.
   template <class F> void sum_in_parts(range terms, size_t terms_per_part, F&& add_terms) const {
-    for_each_subrange(terms, terms_per_part, [&](range part_terms) { add_terms(part_terms), flush_sums(); });
+    for_each_subrange(terms, terms_per_part, [&](range part_terms) { add_terms(part_terms), add_sums_to_totals(); });
     store_totals();
   }
 
@@ -70,7 +70,7 @@ void accumulate_sums(float* sums, size_t sum_count, size_t term_count, F&& add_t
         std::clamp<size_t>((term_count - term_range.begin) / terms_per_part, 1, max_parts_per_call);
     term_range.end = std::min(term_range.begin + part_count * terms_per_part, term_count);
     add_range(term_range, part_count);
-    accumulator.flush_sums(part_count);
+    accumulator.add_sums_to_totals(part_count);
   }
   accumulator.store_totals();
 }

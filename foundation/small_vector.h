@@ -38,14 +38,14 @@ template <class T, uint32_t N> class small_vector {
     if (other.capacity_ == N) copy_inline(other);
     else assign(other.begin(), other.end());
   }
-  small_vector(small_vector&& other) noexcept { take_elements(other); }
+  small_vector(small_vector&& other) noexcept { move_elements_from(other); }
   small_vector& operator=(const small_vector& other) {
     if (capacity_ == N && other.capacity_ == N) copy_inline(other);
     else if (this != &other) assign(other.begin(), other.end());
     return *this;
   }
   small_vector& operator=(small_vector&& other) noexcept {
-    if (this != &other) release(), take_elements(other);
+    if (this != &other) release(), move_elements_from(other);
     return *this;
   }
   ~small_vector() { release(); }
@@ -84,20 +84,20 @@ template <class T, uint32_t N> class small_vector {
   }
   // The inserted elements must not be elements of this vector.
   T* insert(const T* before, size_t count, T value) {
-    return std::fill_n(open_gap(before, count), count, value) - count;
+    return std::fill_n(insert_uninitialized(before, count), count, value) - count;
   }
   T* insert(const T* before, T value) { return insert(before, 1, value); }
   template <std::input_iterator It> T* insert(const T* before, It first, It last) {
     const auto count = static_cast<size_t>(std::distance(first, last));
-    T* target = open_gap(before, count);
-    std::transform(first, last, target, [](const auto& element) { return static_cast<T>(element); });
-    return target;
+    T* inserted = insert_uninitialized(before, count);
+    std::transform(first, last, inserted, [](const auto& element) { return static_cast<T>(element); });
+    return inserted;
   }
   T* erase(const T* first, const T* last) {
-    T* target = begin() + (first - begin());
-    std::copy(last, static_cast<const T*>(end()), target);
+    T* erased_begin = begin() + (first - begin());
+    std::copy(last, static_cast<const T*>(end()), erased_begin);
     size_ -= static_cast<uint32_t>(last - first);
-    return target;
+    return erased_begin;
   }
   T* erase(const T* element) { return erase(element, element + 1); }
 
@@ -107,26 +107,26 @@ template <class T, uint32_t N> class small_vector {
  private:
   // Inserts `count` elements before the given one, and returns a pointer to the first of them. The caller has to write
   // them.
-  T* open_gap(const T* before, size_t count) {
+  T* insert_uninitialized(const T* before, size_t count) {
     const size_t position = static_cast<size_t>(before - data()), size = size_ + count;
     if (size > capacity_) grow(size);
-    T* target = data() + position;
-    std::copy_backward(target, data() + size_, data() + size);
+    T* inserted = data() + position;
+    std::copy_backward(inserted, data() + size_, data() + size);
     size_ = static_cast<uint32_t>(size);
-    return target;
+    return inserted;
   }
-  void grow(size_t size) {
-    const size_t capacity = std::max<size_t>(size, size_t{2} * capacity_);
-    T* larger = std::allocator<T>().allocate(capacity);
-    std::copy(begin(), end(), larger);
+  void grow(size_t min_capacity) {
+    const size_t capacity = std::max<size_t>(min_capacity, size_t{2} * capacity_);
+    T* new_elements = std::allocator<T>().allocate(capacity);
+    std::copy(begin(), end(), new_elements);
     release();
-    heap_ = larger;
+    heap_ = new_elements;
     capacity_ = static_cast<uint32_t>(capacity);
   }
   void release() {
     if (capacity_ != N) std::allocator<T>().deallocate(heap_, capacity_);
   }
-  void take_elements(small_vector& other) {
+  void move_elements_from(small_vector& other) {
     if (other.capacity_ == N) return copy_inline(other);
     size_ = std::exchange(other.size_, 0);
     capacity_ = std::exchange(other.capacity_, N);

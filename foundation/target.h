@@ -14,7 +14,7 @@ struct target_hardware {
   int32_t vxa_generation = 0;                    // generation of the VXA, a matrix accelerator; 0 if the target has
                                                  // none
   int32_t has_matrix_extension = 0;
-  // Kind of the matrix extension. Code can only be compiled for 0x20000000.
+  // Kind of the processor's matrix extension. Code can only be compiled for kind 0x20000000.
   uint32_t matrix_extension = 0;
   uint64_t first_cache_size = 0x800000, second_cache_size = 0x400000;
   uint64_t performance_cores = 0, efficiency_cores = 0, performance_clusters = 0, efficiency_clusters = 0;

@@ -29,7 +29,9 @@ constexpr int64_t padding_after(const window_axis& axis) {
 // padding for "same" is odd, the larger half is after the input; for "same_lower", it is before the input. Stored
 // records contain these values.
 enum window_padding : uint8_t { explicit_padding, same_padding, same_lower_padding };
-constexpr int64_t same_padding_output_size(int64_t in, int64_t step) { return in / step + (in % step != 0); }
+constexpr int64_t same_padding_output_size(int64_t input_size, int64_t step) {
+  return input_size / step + (input_size % step != 0);
+}
 
 // The padding for "same" is the smallest with which all windows fit.
 struct window_pads { int64_t before, after; };

@@ -23,14 +23,14 @@ struct work_split {
   size_t run_count = 0;
   size_t runs_per_chunk = 0;
   size_t run_chunk_length = 0;
-  bool single_thread = false;            // the caller allows only one thread
+  bool single_thread = false;            // whether the caller allows only one thread
   friend constexpr bool operator==(const work_split&, const work_split&) = default;
 };
 
 // Returns the estimated time for processing equal chunks, in units of half a chunk. With several threads, half a chunk
 // is added, because a thread may be interrupted or share its core, and then all threads wait for its last chunk. This
 // makes more than one chunk per thread the better choice in most cases.
-constexpr size_t time_of_chunks(size_t chunk_count, size_t thread_count) {
+constexpr size_t estimate_time_of_chunks(size_t chunk_count, size_t thread_count) {
   return ((chunk_count - 1) / thread_count + 1) * 2 + (thread_count > 1);
 }
 
@@ -65,8 +65,8 @@ constexpr size_t chunk_length(size_t run_length, size_t max_chunks) {
   return std::min(length, run_length);
 }
 
-// The runs of a classic layer, in groups. One thread processes the runs of a group in order. If `can_split_runs` is set
-// and there are fewer groups than threads, runs may be split at multiples of 16 elements.
+// The runs that a classic layer processes, in groups. One thread processes the runs of a group in order. If
+// `can_split_runs` is set and there are fewer groups than threads, runs may be split at multiples of 16 elements.
 //
 // `split_classic_layer` makes one chunk per thread. It doesn't split work of less than 2^20 elements, or 2^16 for
 // transcendental functions.
@@ -135,23 +135,23 @@ struct tile_split {
   friend constexpr bool operator==(const tile_split&, const tile_split&) = default;
 };
 
-constexpr tile_split split_transpose(size_t batches, size_t rows, size_t cols, bool single_thread) {
+constexpr tile_split split_transpose(size_t matrix_count, size_t rows, size_t cols, bool single_thread) {
   constexpr size_t chunk_size = 0x10000;
-  tile_split split{false, batches, rows, cols};
-  if (single_thread || batches * rows * cols < 2 * chunk_size) return split;
+  tile_split split{false, matrix_count, rows, cols};
+  if (single_thread || matrix_count * rows * cols < 2 * chunk_size) return split;
   if (rows * cols < chunk_size) {
     split.batches_per_block = (chunk_size - 1) / (rows * cols) + 1;
   } else {
     split.batches_per_block = 1;
-    const auto split_evenly = [](size_t dimension_size, size_t tile_count) {
+    const auto compute_tile_size = [](size_t dimension_size, size_t tile_count) {
       return (dimension_size - 1) / tile_count / 4 * 4 + 4;
     };
     for (size_t row_tiles = 1, column_tiles = 1; split.tile_rows * split.tile_cols > chunk_size;) {
-      if (split.tile_rows > split.tile_cols) split.tile_rows = split_evenly(rows, ++row_tiles);
-      else split.tile_cols = split_evenly(cols, ++column_tiles);
+      if (split.tile_rows > split.tile_cols) split.tile_rows = compute_tile_size(rows, ++row_tiles);
+      else split.tile_cols = compute_tile_size(cols, ++column_tiles);
     }
   }
-  split.parallel = split.batches_per_block < batches || split.tile_rows < rows || split.tile_cols < cols;
+  split.parallel = split.batches_per_block < matrix_count || split.tile_rows < rows || split.tile_cols < cols;
   return split;
 }
 

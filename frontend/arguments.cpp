@@ -8,7 +8,8 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Returns visitor(x), where x is the scalar in its own type. Scalars of type fp16 and bf16 are converted to float.
+// Calls visitor(x) with the scalar as a C++ value of its own type, and returns the result. Scalars of type fp16 and
+// bf16 are passed as float.
 template <class F> auto visit_scalar(const QEF::IRValue& value, F&& visitor) -> decltype(visitor(0.0f)) {
   if (const auto* x = value.TryGetScalar<float>()) return visitor(*x);
   if (const auto* x = value.TryGetScalar<QEF::Fp16>()) return visitor(x->GetFloat());
@@ -21,7 +22,7 @@ template <class F> auto visit_scalar(const QEF::IRValue& value, F&& visitor) -> 
   throw ReadFailure{MessageLevel::error, "unsupported type of a scalar argument"};
 }
 
-template <class... T> const void* get_element_data(const QEF::IRTensorValue& value) {
+template <class... T> const void* get_data_if_type_is_one_of(const QEF::IRTensorValue& value) {
   const void* data = nullptr;
   ((value.GetDataType() == QEF::data_type_of<T> && (data = value.GetDataView<T>().data(), true)) || ...);
   return data;
@@ -30,9 +31,9 @@ template <class... T> const void* get_element_data(const QEF::IRTensorValue& val
 }  // namespace
 
 uint64_t qef_op_id(const QEF::IROperation& qef_op) {
-  const QEF::IRValue* id = qef_op.TryGetAttribute("qefId");
-  const uint64_t* value = id ? id->TryGetScalar<uint64_t>() : nullptr;
-  return value ? *value : ~uint64_t{0};
+  const QEF::IRValue* id_attribute = qef_op.TryGetAttribute("qefId");
+  const uint64_t* id_value = id_attribute ? id_attribute->TryGetScalar<uint64_t>() : nullptr;
+  return id_value ? *id_value : ~uint64_t{0};
 }
 
 std::set<std::string> read_string_set_attribute(const QEF::IRObject& object) {
@@ -50,7 +51,7 @@ void read_operation_common(Operation& op, const QEF::IROperation& qef_op, const 
   if (const QEF::IRValue* attribute = qef_op.TryGetAttribute("minimum_compute_type")) {
     const std::string& name = attribute->GetScalar<std::string>();
     const QEF::IRDataTypeInfo* type_info = QEF::FindDataType(name);
-    // Operations can't compute in types of less than 8 bits, which are only for storage.
+    // Types of less than 8 bits are only for storage, so operations can't compute in them.
     op.compute_type =
         type_info && (type_info->bits >= 8 || type_info->type == QEF::IRDataType::String) ? type_info->velt : 0;
     if (!op.compute_type)
@@ -67,10 +68,9 @@ std::string anonymous_argument_name(const QEF::IROperation& qef_op, std::string_
 }
 
 void set_constant_from_qef_value(TensorConstant& constant, const QEF::IRTensorValue& value) {
-  const void* data =
-      get_element_data<bool, QEF::Fp16, float, QEF::Bf16, int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t,
-                       uint32_t, uint64_t, QEF::Int4, QEF::UInt1, QEF::UInt2, QEF::UInt3, QEF::UInt4, QEF::UInt6>(
-          value);
+  const void* data = get_data_if_type_is_one_of<bool, QEF::Fp16, float, QEF::Bf16, int8_t, int16_t, int32_t, int64_t,
+                                                uint8_t, uint16_t, uint32_t, uint64_t, QEF::Int4, QEF::UInt1,
+                                                QEF::UInt2, QEF::UInt3, QEF::UInt4, QEF::UInt6>(value);
   if (!data && value.GetCount() != 0) throw ReadFailure{MessageLevel::error, "Unsupported QEF data type"};
   std::optional<WeightFilePosition> file_position;
   if (const QEF::IRExternal* external = value.GetExternal())
@@ -82,14 +82,15 @@ void set_constant_from_qef_value(TensorConstant& constant, const QEF::IRTensorVa
 namespace {
 Tensor* add_literal_constant(ParserSubgraphContext& context, const std::string& name, const QEF::IRValue& value,
                              const QEF::IRLocation& location) {
-  const std::unique_ptr<Tensor> prototype = read_value_type(name, value.GetType(), location, context.get_options());
-  if (!prototype || !value.TryAsTensor()) return nullptr;
-  if (prototype->has_dynamic_shape()) {
+  const std::unique_ptr<Tensor> declared_tensor =
+      read_value_type(name, value.GetType(), location, context.get_options());
+  if (!declared_tensor || !value.TryAsTensor()) return nullptr;
+  if (declared_tensor->has_dynamic_shape()) {
     context.report_message(MessageLevel::error, location.ToString(), "no support for dynamic shaped literal tensors",
                            ~0ull);
     return nullptr;
   }
-  auto constant = std::make_unique<TensorConstant>(*prototype);
+  auto constant = std::make_unique<TensorConstant>(*declared_tensor);
   set_constant_from_qef_value(*constant, value.AsTensor());
   return context.subgraph().add_tensor(std::move(constant));
 }

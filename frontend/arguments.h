@@ -12,10 +12,10 @@ namespace velt::graph_compiler {
 struct ReadFailure { uint32_t level; std::string text; };
 [[noreturn]] inline void fail_reading(const std::string& text) { throw ReadFailure{MessageLevel::error, text}; }
 
-// Returns the attribute "qefId", or ~0 if the attribute is missing or invalid.
+// Returns the operation's id from the attribute "qefId", or ~0 if the attribute is missing or invalid.
 uint64_t qef_op_id(const QEF::IROperation& qef_op);
 void read_operation_common(Operation& op, const QEF::IROperation& qef_op, const ParseContext& opsets);
-// Returns the strings in the attribute "m2a_attr".
+// Returns the strings in the attribute "m2a_attr", or an empty set if the attribute is missing.
 std::set<std::string> read_string_set_attribute(const QEF::IRObject& object);
 
 // Return the tensor of an argument, or null if the argument is missing. A literal value becomes a constant of the
@@ -31,8 +31,8 @@ std::string anonymous_argument_name(const QEF::IROperation& qef_op, std::string_
 // Points the constant to the data of a model value. The data isn't copied.
 void set_constant_from_qef_value(TensorConstant& constant, const QEF::IRTensorValue& value);
 
-// Convert a scalar of type fp32, fp16, bf16, int32, uint16, uint64 or bool. Other types throw ReadFailure. Floats are
-// truncated to integers; NaN and values out of range become the smallest int32.
+// Convert a scalar of type fp32, fp16, bf16, int32, uint16, uint64 or bool. Throw ReadFailure for scalars of other
+// types. Floats are truncated to integers; NaN and values out of range become the smallest int32.
 float scalar_to_float(const QEF::IRValue& value);
 int32_t scalar_to_int32(const QEF::IRValue& value);
 half scalar_to_half(const QEF::IRValue& value);

@@ -39,7 +39,8 @@ class CancellationDisabler {
   int previous_state_;
 };
 
-// The options of a compilation (the caller's or the defaults), and the thread's state while it runs.
+// Holds the compile options (the caller's, or the defaults), and prepares the thread for a compilation until it is
+// destroyed: disables cancellation and sets the default floating-point environment.
 class CompileScope {
  public:
   explicit CompileScope(velt_graph_compile_options_t handle)
@@ -51,8 +52,8 @@ class CompileScope {
   const default_fp_environment fp_environment_;
   const GraphOptionsInternal* custom_options_;
   const GraphOptionsInternal default_options_;
-  // If the program has closed its standard error, an output file may have got descriptor 2. The log is silenced then,
-  // because it would write into that file.
+  // If the process has closed stderr, an output file may have got file descriptor 2. Log messages would then be written
+  // into this file, so logging is disabled.
   const platform::silence log_silencer_{(**this).output_descriptor == STDERR_FILENO ||
                                         (**this).weights_descriptor == STDERR_FILENO};
 };
@@ -65,7 +66,7 @@ auto make_exception_reporter(const GraphOptionsInternal& options, const char* pr
   };
 }
 
-// Traces a step of loading a program, until the returned object is destroyed.
+// Starts a trace interval for a step of loading a program. The interval ends when the returned object is destroyed.
 platform::marked_interval begin_trace_interval(const GraphOptionsInternal& options, const std::string& path,
                                                const char* name) {
   return {options.compile_signposts ? platform::mark_id(path.c_str()) : 0, name};
@@ -155,30 +156,32 @@ void release_qef_context(LoadedProgram& loaded, const std::string& path, const G
 // Sets `function_name` to the function for which the graph was compiled, or to null if the graph contains all functions
 // of the program. The compiled function comes first in the graph, before the functions that it calls. Returns false
 // after reporting an error.
-bool find_compiled_function_name(velt_graph_t graph, const QEF::IRProgram& qef_program,
-                                 const GraphOptionsInternal& options, const char* caller, const char*& function_name) {
+bool try_get_compiled_function_name(velt_graph_t graph, const QEF::IRProgram& qef_program,
+                                    const GraphOptionsInternal& options, const char* caller,
+                                    const char*& function_name) {
   function_name = nullptr;
-  const auto& program_functions = qef_program.GetFunctions();
-  const int64_t count = VELTGraphGetFunctionCount(graph);
-  // This graph can't have been compiled from this program, which `repack_weights_compile` will report.
-  if (count <= 0 || static_cast<size_t>(count) > program_functions.size()) return true;
-  std::vector<const char*> graph_function_names(static_cast<size_t>(count));
+  const auto& qef_functions = qef_program.GetFunctions();
+  const int64_t function_count = VELTGraphGetFunctionCount(graph);
+  // The numbers of functions don't match, so the graph was compiled from another program. `repack_weights_compile`
+  // reports this error.
+  if (function_count <= 0 || static_cast<size_t>(function_count) > qef_functions.size()) return true;
+  std::vector<const char*> graph_function_names(static_cast<size_t>(function_count));
   if (VELTGraphGetFunctionNames(graph, graph_function_names.size(), graph_function_names.data()) != 0) {
     options.report(error, (std::string(caller) + ": could not obtain function list").c_str());
     return false;
   }
   const auto has_name = [](const char* text, const auto& function) { return function.first == text; };
-  if (!std::ranges::equal(graph_function_names, program_functions, has_name)) function_name = graph_function_names[0];
+  if (!std::ranges::equal(graph_function_names, qef_functions, has_name)) function_name = graph_function_names[0];
   return true;
 }
 
 velt_graph_t compile(program_holder program, const char* function, velt_graph_compile_options_t options_handle) {
   const CompileScope options(options_handle);
-  const ProgressLog progress(*options, "");
+  const ProgressLog progress_log(*options, "");
   const auto compile_program = [&] {
     return graph_compiler::compile_graph_buffer(std::move(program), function, *options);
   };
-  return progress.log_result(
+  return progress_log.log_result(
       catch_exceptions(compile_program, make_exception_reporter(*options, "VELT failed to compile")));
 }
 
@@ -189,7 +192,7 @@ velt_graph_t repack_program(program_holder program, velt_graph_t graph, velt_gra
     const QEF::IRProgram* qef_program =
         std::visit([](const auto& pointer) -> const QEF::IRProgram* { return std::to_address(pointer); }, program);
     if (qef_program &&
-        !find_compiled_function_name(graph, *qef_program, *options, "VELT cannot obtain weight data", function))
+        !try_get_compiled_function_name(graph, *qef_program, *options, "VELT cannot obtain weight data", function))
       return null_graph;
     return graph_compiler::repack_weights_compile(std::move(program), function, *options, graph);
   };
@@ -220,7 +223,7 @@ using namespace velt;
 velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function,
                                          velt_graph_compile_options_t options_handle) {
   const CompileScope options(options_handle);
-  const ProgressLog progress(*options, path ? path : "");
+  const ProgressLog progress_log(*options, path ? path : "");
   const auto compile_file = [&] {
     const std::string source = path ? path : "";
     LoadedProgram loaded = load_qef_program(source, *options);
@@ -229,7 +232,7 @@ velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function,
     release_qef_context(loaded, source, *options);
     return graph;
   };
-  return progress.log_result(
+  return progress_log.log_result(
       catch_exceptions(compile_file, make_exception_reporter(*options, "VELT failed to compile")));
 }
 
@@ -241,7 +244,7 @@ velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph,
     LoadedProgram loaded = load_qef_program(source, *options);
     const char* function;
     if (!loaded.program ||
-        !find_compiled_function_name(graph, *loaded.program, *options, "VELTRepackWeightsFromFile", function))
+        !try_get_compiled_function_name(graph, *loaded.program, *options, "VELTRepackWeightsFromFile", function))
       return null_graph;
     const velt_graph_t weights =
         graph_compiler::repack_weights_compile(std::move(loaded.program), function, *options, graph);

@@ -5,8 +5,8 @@
 namespace velt::graph_compiler {
 
 size_t TensorNames::find_slot(uint32_t hash, std::string_view name) const {
-  const size_t mask = slots_.size() - 1;
-  for (size_t i = hash & mask;; i = (i + 1) & mask) {
+  const size_t index_mask = slots_.size() - 1;
+  for (size_t i = hash & index_mask;; i = (i + 1) & index_mask) {
     if (slots_[i].hash == 0) return i;
     const Tensor* tensor = slots_[i].hash == hash ? tensors_[slots_[i].tensor_index] : nullptr;
     if (tensor && tensor->unversioned_name() == name) return i;
@@ -19,7 +19,7 @@ Tensor* TensorNames::find(std::string_view name) const {
 }
 
 void TensorNames::add(Tensor* tensor) {
-  if (2 * (tensors_.size() + 1) > slots_.size()) grow();
+  if (2 * (tensors_.size() + 1) > slots_.size()) double_slot_count();
   const uint32_t hash = nonzero_hash(tensor->unversioned_name());
   slots_[find_slot(hash, tensor->unversioned_name())] = {hash, static_cast<uint32_t>(tensors_.size())};
   tensors_.push_back(tensor);
@@ -30,12 +30,12 @@ void TensorNames::remove(const Tensor* tensor) {
   if (slot.hash) tensors_[slot.tensor_index] = nullptr;
 }
 
-void TensorNames::grow() {
+void TensorNames::double_slot_count() {
   std::vector<Slot> old_slots(2 * slots_.size());
   old_slots.swap(slots_);
   for (const Slot& slot : old_slots) {
     if (slot.hash == 0 || !tensors_[slot.tensor_index]) continue;
-    // Copy the entry to a free slot. Names in the table are unique, so they needn't be compared.
+    // Find a free slot by linear probing. All names in the table are different, so they needn't be compared.
     size_t i = slot.hash;
     while (slots_[i & (slots_.size() - 1)].hash != 0) ++i;
     slots_[i & (slots_.size() - 1)] = slot;
@@ -44,18 +44,18 @@ void TensorNames::grow() {
 
 Tensor* ParserSubgraphContext::find_tensor(std::string_view name) const {
   for (const ParserSubgraphContext* context = this; context; context = context->parent_)
-    if (Tensor* found = context->names_.find(name)) return found;
+    if (Tensor* tensor = context->tensors_by_name_.find(name)) return tensor;
   return nullptr;
 }
 
 Tensor* ParserSubgraphContext::add_tensor(std::unique_ptr<Tensor> tensor) {
-  Tensor* added = subgraph_->add_tensor(std::move(tensor));
-  names_.add(added);
-  return added;
+  Tensor* added_tensor = subgraph_->add_tensor(std::move(tensor));
+  tensors_by_name_.add(added_tensor);
+  return added_tensor;
 }
 
 std::unique_ptr<Tensor> ParserSubgraphContext::release_tensor(Tensor* tensor) {
-  names_.remove(tensor);
+  tensors_by_name_.remove(tensor);
   return subgraph_->release_tensor(tensor);
 }
 
@@ -79,9 +79,9 @@ ParserSubgraphContext& ParserSubgraphContext::make_child_context() {
 }
 
 const std::string& ParseContext::canonical_operator_name(const QEF::IROperation& qef_op) const {
-  const auto& names = opset_of(qef_op).GetReversedOperatorNamesMap();
-  const auto found = names.find(qef_op.GetOperatorName());
-  if (found != names.end()) return found->second;
+  const auto& canonical_names = opset_of(qef_op).GetReversedOperatorNamesMap();
+  const auto found = canonical_names.find(qef_op.GetOperatorName());
+  if (found != canonical_names.end()) return found->second;
   return platform::lazy_static<[] { return std::string("not found in reverse map"); }>();
 }
 

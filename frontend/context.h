@@ -1,5 +1,5 @@
-// The state that operator readers need besides the operation: the block to which they add operations, and the tensor
-// names that are visible in this block.
+// Context for the functions that read model operations: the block to which they add operations, and the tensor names
+// that are visible in this block.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -15,8 +15,8 @@
 
 namespace velt::graph_compiler {
 
-// A hash table that finds tensors by name, without the version suffix of states. Names aren't copied, so a tensor must
-// be removed before it is renamed.
+// A hash table that finds tensors by name. The names of states are stored without their version suffix. Names aren't
+// copied, so a tensor must be removed before it is renamed.
 class TensorNames {
  public:
   Tensor* find(std::string_view name) const;                     // null if there is no such tensor
@@ -31,13 +31,14 @@ class TensorNames {
   }
   // Returns the slot that contains the name, or the free slot where the name would be inserted.
   size_t find_slot(uint32_t hash, std::string_view name) const;
-  void grow();
+  void double_slot_count();
 
   std::vector<Slot> slots_ = std::vector<Slot>(16);              // linear probing, at most half full
   std::vector<Tensor*> tensors_;                                 // in the order of insertion; null for removed tensors
 };
 
-// The block that is being read. Tensor names are looked up in the block, then in the enclosing blocks.
+// Context for reading one block of a model function: the function's body, a branch, or the body of a loop. Tensor names
+// are looked up in this block, then in the enclosing blocks.
 class ParserSubgraphContext {
  public:
   explicit ParserSubgraphContext(Subgraph& subgraph) : subgraph_(&subgraph) {}
@@ -52,7 +53,7 @@ class ParserSubgraphContext {
   std::unique_ptr<Tensor> release_tensor(Tensor* tensor);
   Tensor* rename_tensor(Tensor* tensor, std::string name);
   Tensor* hand_tensor_to_parent(Tensor* tensor, std::string name);
-  void add_function_input(Tensor* tensor) { names_.add(tensor); }
+  void add_function_input(Tensor* tensor) { tensors_by_name_.add(tensor); }
 
   // Creates a nested block and returns its context, which is destroyed together with this one.
   ParserSubgraphContext& make_child_context();
@@ -64,23 +65,25 @@ class ParserSubgraphContext {
  private:
   Subgraph* subgraph_;
   ParserSubgraphContext* parent_ = nullptr;
-  TensorNames names_;
+  TensorNames tensors_by_name_;
   std::list<ParserSubgraphContext> children_;
 };
 
-// Looks up operators in the opset of the function that is being read.
+// Finds the opset of a model operation, which contains the definitions of operators. Operations without an opset of
+// their own use the one of their function.
 class ParseContext {
  public:
-  explicit ParseContext(const QEF::IROpset& opset) : opset_(&opset) {}
+  explicit ParseContext(const QEF::IROpset& default_opset) : default_opset_(&default_opset) {}
 
   const QEF::IROpset& opset_of(const QEF::IROperation& qef_op) const {
-    return qef_op.GetOpset() ? *qef_op.GetOpset() : *opset_;
+    return qef_op.GetOpset() ? *qef_op.GetOpset() : *default_opset_;
   }
-  // Returns "not found in reverse map" if the opset doesn't contain the operator.
+  // Returns the compiler's name for the operator of a model operation, or "not found in reverse map" if the opset
+  // doesn't contain the operator.
   const std::string& canonical_operator_name(const QEF::IROperation& qef_op) const;
 
  private:
-  const QEF::IROpset* opset_;
+  const QEF::IROpset* default_opset_;
 };
 
 // Converts a model operation to `Operation` objects and adds them to the block. Returns 0, or a nonzero value after

@@ -13,8 +13,8 @@
 struct VELTValue {
   using bytes = std::vector<std::byte>;
   struct dictionary {
-    std::map<std::string, VELTValue*, std::less<>> named;
-    std::map<int64_t, VELTValue*> numbered;
+    std::map<std::string, VELTValue*, std::less<>> by_name;
+    std::map<int64_t, VELTValue*> by_number;
   };
 
   std::variant<std::string, int64_t, bool, bytes, dictionary> content;
@@ -23,8 +23,8 @@ struct VELTValue {
   ~VELTValue() {
     const auto* entries = std::get_if<dictionary>(&content);
     if (!entries) return;
-    for (const auto& [key, value] : entries->named) VELTValueRelease(value);
-    for (const auto& [key, value] : entries->numbered) VELTValueRelease(value);
+    for (const auto& [key, value] : entries->by_name) VELTValueRelease(value);
+    for (const auto& [key, value] : entries->by_number) VELTValueRelease(value);
   }
 };
 
@@ -90,24 +90,24 @@ const void* VELTValueGetData(const VELTValue* value, size_t* size) {
 
 void VELTDictionaryAdd(VELTValue* dictionary, const char* key, VELTValue* value) {
   if (auto* entries = try_get_entries(dictionary); entries && key && value)
-    add_entry(entries->named, key, value);
+    add_entry(entries->by_name, key, value);
 }
 void VELTDictionaryAddNumbered(VELTValue* dictionary, int64_t key, VELTValue* value) {
   if (auto* entries = try_get_entries(dictionary); entries && value)
-    add_entry(entries->numbered, key, value);
+    add_entry(entries->by_number, key, value);
 }
 VELTValue* VELTDictionaryGet(const VELTValue* dictionary, const char* key) {
   const auto* entries = try_get_content<VELTValue::dictionary>(dictionary);
-  return entries && key ? find_entry(entries->named, std::string_view(key)) : nullptr;
+  return entries && key ? find_entry(entries->by_name, std::string_view(key)) : nullptr;
 }
 VELTValue* VELTDictionaryGetNumbered(const VELTValue* dictionary, int64_t key) {
   const auto* entries = try_get_content<VELTValue::dictionary>(dictionary);
-  return entries ? find_entry(entries->numbered, key) : nullptr;
+  return entries ? find_entry(entries->by_number, key) : nullptr;
 }
 size_t VELTDictionaryGetNumbers(const VELTValue* dictionary, size_t capacity, int64_t* keys) {
   const auto* entries = try_get_content<VELTValue::dictionary>(dictionary);
   if (!entries) return 0;
-  for (const auto& [key, value] : entries->numbered)
+  for (const auto& [key, value] : entries->by_number)
     if (capacity > 0) *keys++ = key, --capacity;
-  return entries->numbered.size();
+  return entries->by_number.size();
 }

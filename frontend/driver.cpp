@@ -41,8 +41,8 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
     options.report(error, "VELT Graph Compile: Invalid QEF program provided.");
     return nullptr;
   }
-  // The outputs must not overwrite a file from which constants are read. This check needs all these files open, but
-  // some are closed before the outputs are written.
+  // Reject output files from which constants are read. Files can only be recognized as long as they are open, but some
+  // are closed before the outputs are written.
   if (platform::is_target_mapped({options.output_path, options.output_descriptor}) ||
       platform::is_target_mapped({options.weights_path, options.weights_descriptor})) {
     options.report(error, "an output can't replace a file from which constants are read");
@@ -79,7 +79,7 @@ velt_graph_t repack_weights_compile(program_holder holder, const char* function_
     options.report(error, "VELT Repack Weights: cannot write IR to file when only extracting weights");
     return null_graph;
   }
-  // Check the existing graph before the slow compilation. No compiled graph can match an invalid one.
+  // Reject an invalid graph before the slow compilation, because it can't match the compiled graph.
   IR::SerializedHeader header{};
   const bool is_valid_graph = get_format_version(existing_graph, "VELTRepackWeights") != 0;
   if (is_valid_graph) std::memcpy(&header, existing_graph.data, sizeof header);

@@ -20,41 +20,44 @@ namespace {
 
 constexpr size_t options_size = 224;
 
-velt_graph_compile_options_t options_handle(void* options) { return {options, options ? options_size : 0}; }
+velt_graph_compile_options_t make_options_handle(void* options) { return {options, options ? options_size : 0}; }
 
 // Returns the total size that the graph's header states. If the graph is null or invalid, logs an error that begins
 // with `message_prefix` and returns -1.
-int64_t graph_size(const void* graph, const char* message_prefix) {
+int64_t read_graph_size(const void* graph, const char* message_prefix) {
   IR::SerializedHeader header{};
   if (graph) std::memcpy(&header, graph, 16);                       // copies the magic number, the version and the size
-  if (header.magic != IR::magic || header.ir_version == 0) return report_failure("%s passed invalid graph", message_prefix);
+  if (header.magic != IR::magic || header.ir_version == 0)
+    return report_failure("%s passed invalid graph", message_prefix);
   if (header.ir_version > IR::version)
     return report_failure("%s passed graph with unsupported ir_version %u", message_prefix, header.ir_version);
   return static_cast<int64_t>(header.total_file_size);
 }
 
-velt_graph_t graph_handle(const void* graph) {
+velt_graph_t make_graph_handle(const void* graph) {
   const int64_t size = VELTGraphGetSize(graph);
   return {graph, size < 0 ? 0 : static_cast<size_t>(size)};
 }
-// The real size of the context is unknown, but the called functions only require this minimum.
-velt_graph_context_t context_handle(void* context) { return {context, sizeof(GraphInternal)}; }
+// Returns a handle with the minimum size that the called functions require, because the real size of the context is
+// unknown.
+velt_graph_context_t make_context_handle(void* context) { return {context, sizeof(GraphInternal)}; }
 
 // Returns the number of inputs and outputs of the context's only function. Returns -1 after logging an error if the
 // context is null or has several functions.
 int64_t count_arguments(void* context, const char* entry_point) {
-  const GraphView* view = get_valid_context(context_handle(context), entry_point);
-  const int64_t output_count = view ? num_outputs(*view, nullptr) : -1;
-  return output_count < 0 ? -1 : output_count + num_inputs(*view, nullptr);
+  const GraphView* graph_view = get_valid_context(make_context_handle(context), entry_point);
+  const int64_t output_count = graph_view ? num_outputs(*graph_view, nullptr) : -1;
+  return output_count < 0 ? -1 : output_count + num_inputs(*graph_view, nullptr);
 }
 
-// Creates a list of `count` entries, each returned by make_entry(i), and calls call(entries). Returns -1 if the
+// Creates a list of `count` entries, each returned by make_entry(i), and calls process_list(list). Returns -1 if the
 // allocation fails.
-template <class MakeEntry, class Work> int call_with_argument_list(int64_t count, MakeEntry&& make_entry, Work&& call) {
+template <class MakeEntry, class ProcessList>
+int call_with_argument_list(int64_t count, MakeEntry&& make_entry, ProcessList&& process_list) {
   const auto make_list_and_call = [&] {
-    std::vector<decltype(make_entry(size_t{}))> entries;
-    for (size_t i = 0; i < static_cast<size_t>(count); ++i) entries.push_back(make_entry(i));
-    return call(std::span(entries));
+    std::vector<decltype(make_entry(size_t{}))> list;
+    for (size_t i = 0; i < static_cast<size_t>(count); ++i) list.push_back(make_entry(i));
+    return process_list(std::span(list));
   };
   return catch_exceptions(make_list_and_call);
 }
@@ -67,13 +70,13 @@ const void* velt::GraphCompile(VELTTargetSystem target, std::unique_ptr<QEF::IRP
                                const GraphOptions* options) {
   if (target != VELTTargetSystemLocal)
     return report_failure<nullptr>("VELT: Cross compilation is not presently supported\n");
-  return GraphCompile(*program, function.c_str(), options_handle(const_cast<GraphOptions*>(options))).data;
+  return GraphCompile(*program, function.c_str(), make_options_handle(const_cast<GraphOptions*>(options))).data;
 }
 
 const void* VELTGraphCompileFromFile(VELTTargetSystem target, const char* path, const char* function,
                                      void* custom_options) {
   const velt_graph_compile_options_t options =
-      custom_options ? options_handle(custom_options) : VELTGraphCompileOptionsMakeDefault();
+      custom_options ? make_options_handle(custom_options) : VELTGraphCompileOptionsMakeDefault();
   VELTGraphCompileOptionsSetTarget(options, target);
   const void* graph = VELTGraphCompileFromFile_v2(path, function, options).data;
   if (!custom_options) VELTGraphCompileOptionsDestroy(options);
@@ -82,72 +85,71 @@ const void* VELTGraphCompileFromFile(VELTTargetSystem target, const char* path, 
 
 void* VELTGraphOptionsCreateDefault(void) { return VELTGraphCompileOptionsMakeDefault().data; }
 void VELTGraphOptionsSetSingleThread(void* options, bool value) {
-  VELTGraphCompileOptionsSetTargetSingleThread(options_handle(options), value);
+  VELTGraphCompileOptionsSetTargetSingleThread(make_options_handle(options), value);
 }
 void VELTGraphOptionsSetDebugInfo(void* options, bool value) {
-  VELTGraphCompileOptionsSetGenerateDebugInfo(options_handle(options), value);
+  VELTGraphCompileOptionsSetGenerateDebugInfo(make_options_handle(options), value);
 }
 void VELTGraphOptionsSetPredefinedOptimizations(void* options, uint32_t value) {
-  VELTGraphCompileOptionsSetPredefinedOptimizations(options_handle(options), value);
+  VELTGraphCompileOptionsSetPredefinedOptimizations(make_options_handle(options), value);
 }
 void VELTGraphOptionsSetOutputPath(void* options, const char* path) {
-  VELTGraphCompileOptionsSetOutputPathWithPermissionsAndProtectionClass(options_handle(options), path, 0600, -1);
+  VELTGraphCompileOptionsSetOutputPathWithPermissionsAndProtectionClass(make_options_handle(options), path, 0600, -1);
 }
 void VELTGraphOptionsSetOptimizationPreference(void* options, int32_t value) {
-  VELTGraphCompileOptionsSetOptimizationPreference(options_handle(options), value);
+  VELTGraphCompileOptionsSetOptimizationPreference(make_options_handle(options), value);
 }
 void VELTGraphOptionsSetDownconvertMode(void* options, int32_t value) {
-  VELTGraphCompileOptionsSetDownconvertMode(options_handle(options), value);
+  VELTGraphCompileOptionsSetDownconvertMode(make_options_handle(options), value);
 }
 
 // --- Queries ------------------------------------------------------------------------------------------
 
-int64_t VELTGraphGetSize(const void* graph) { return graph_size(graph, "VELT GraphGetSize"); }
+int64_t VELTGraphGetSize(const void* graph) { return read_graph_size(graph, "VELT GraphGetSize"); }
 
 int VELTGraphGetInputNames(const void* graph, const char* function, uint64_t capacity, const char** names) {
-  return VELTGraphGetInputNames_v2(graph_handle(graph), function, capacity, names);
+  return VELTGraphGetInputNames_v2(make_graph_handle(graph), function, capacity, names);
 }
 int VELTGraphGetOutputNames(const void* graph, const char* function, uint64_t capacity, const char** names) {
-  return VELTGraphGetOutputNames_v2(graph_handle(graph), function, capacity, names);
+  return VELTGraphGetOutputNames_v2(make_graph_handle(graph), function, capacity, names);
 }
 uint64_t VELTGraphGetNumInputs(const void* graph, const char* function) {
-  return VELTGraphGetInputCount(graph_handle(graph), function);
+  return VELTGraphGetInputCount(make_graph_handle(graph), function);
 }
 uint64_t VELTGraphGetNumOutputs(const void* graph, const char* function) {
-  return VELTGraphGetOutputCount(graph_handle(graph), function);
+  return VELTGraphGetOutputCount(make_graph_handle(graph), function);
 }
 int VELTGraphGetTensorDescriptor(const void* graph, const char* function, const char* argument, bool resolve,
                                  VELTNDArrayDescriptor* descriptor) {
-  return VELTGraphGetTensorDescriptor_v2(graph_handle(graph), function, argument, resolve, descriptor);
+  return VELTGraphGetTensorDescriptor_v2(make_graph_handle(graph), function, argument, resolve, descriptor);
 }
 int64_t VELTGraphGetWorkspaceSize(const void* graph) {
-  return VELTGraphGetWorkspaceSize_v2(graph_handle(graph), nullptr);
+  return VELTGraphGetWorkspaceSize_v2(make_graph_handle(graph), nullptr);
 }
 int64_t VELTGraphGetArgPosition(const void* graph, const char* argument) {
-  return VELTGraphGetArgumentPosition(graph_handle(graph), nullptr, argument);
+  return VELTGraphGetArgumentPosition(make_graph_handle(graph), nullptr, argument);
 }
 
 // --- Contexts -----------------------------------------------------------------------------------------
 
-void* VELTGraphContextCreate(const void* graph) { return VELTGraphContextMake(graph_handle(graph)).data; }
-void VELTGraphContextDestroy(void* context) { VELTGraphContextDestroy_v2(context_handle(context)); }
+void* VELTGraphContextCreate(const void* graph) { return VELTGraphContextMake(make_graph_handle(graph)).data; }
+void VELTGraphContextDestroy(void* context) { VELTGraphContextDestroy_v2(make_context_handle(context)); }
 
 int64_t VELTGraphContextGetContextSize(const void* graph) {
-  const int64_t size = graph_size(graph, "VELT GraphGetWorkspaceSize");
-  if (size < 0) return -1;
-  const uint64_t size_of_context = context_size(graph, static_cast<size_t>(size));
-  if (size_of_context == IR::none) return -1;
-  GraphView view;                                    // the graph needn't be verified again, because `context_size` has
-                                                     // verified it
-  init_graph_sections(view, graph, static_cast<size_t>(size));
+  const int64_t graph_size = read_graph_size(graph, "VELT GraphGetWorkspaceSize");
+  if (graph_size < 0) return -1;
+  const uint64_t context_byte_size = context_size(graph, static_cast<size_t>(graph_size));
+  if (context_byte_size == IR::none) return -1;
+  GraphView graph_view;                              // already verified by `context_size`
+  init_graph_sections(graph_view, graph, static_cast<size_t>(graph_size));
   // Persistent memory is aligned to 256 bytes within the caller's buffer, which may not be aligned itself.
   const bool has_persistent_memory =
-      std::ranges::any_of(view.functions, [](const auto& function) { return function.persistent_size != 0; });
-  return static_cast<int64_t>(size_of_context + (has_persistent_memory ? 256 : 0));
+      std::ranges::any_of(graph_view.functions, [](const auto& function) { return function.persistent_size != 0; });
+  return static_cast<int64_t>(context_byte_size + (has_persistent_memory ? 256 : 0));
 }
 
 int VELTGraphContextInitialize(void* buffer, const void* graph) {
-  const int64_t size = graph_size(graph, "VELTGraphContextInitialize");
+  const int64_t size = read_graph_size(graph, "VELTGraphContextInitialize");
   if (size < 0) return -1;
   return buffer ? initialize_context(buffer, graph, static_cast<size_t>(size))
                 : report_failure("VELTGraphContextInitialize: received NULL instead of a block.");
@@ -155,10 +157,10 @@ int VELTGraphContextInitialize(void* buffer, const void* graph) {
 
 int VELTGraphContextGetTensorDescriptor(void* context, const char* function, const char* argument, bool resolve,
                                         VELTNDArrayDescriptor* descriptor) {
-  return VELTGraphContextGetTensorDescriptor_v2(context_handle(context), function, argument, resolve, descriptor);
+  return VELTGraphContextGetTensorDescriptor_v2(make_context_handle(context), function, argument, resolve, descriptor);
 }
 int VELTGraphContextSetDynamicShapes(void* context, const char* function, size_t count, velt_graph_shape_t* shapes) {
-  return VELTGraphContextSetDynamicShapes_v2(context_handle(context), function, count, shapes);
+  return VELTGraphContextSetDynamicShapes_v2(make_context_handle(context), function, count, shapes);
 }
 int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
   const int64_t count = count_arguments(context, __func__);
@@ -169,34 +171,36 @@ int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
     return velt_graph_shape_t{sizes[i] ? view.declared_tensors[first_tensor + i].rank : 0, sizes[i]};
   };
   return call_with_argument_list(count, make_shape, [&](std::span<velt_graph_shape_t> shapes) {
-    return VELTGraphContextSetDynamicShapes_v2(context_handle(context), nullptr, shapes.size(), shapes.data());
+    return VELTGraphContextSetDynamicShapes_v2(make_context_handle(context), nullptr, shapes.size(), shapes.data());
   });
 }
 int64_t VELTGraphContextGetWorkspaceSize(void* context) {
-  return VELTGraphContextGetWorkspaceSize_v2(context_handle(context), nullptr);
+  return VELTGraphContextGetWorkspaceSize_v2(make_context_handle(context), nullptr);
 }
 int VELTGraphContextGetArgPosition(void* context, const char* argument) {
-  const int64_t position = VELTGraphContextGetArgumentPosition(context_handle(context), nullptr, argument);
+  const int64_t position = VELTGraphContextGetArgumentPosition(make_context_handle(context), nullptr, argument);
   return position == -1 ? 0x7fffffff : static_cast<int>(position);
 }
 int VELTGraphContextSetArgType(void* context, VELTGraphArgumentType type) {
-  return VELTGraphContextSetArgumentType(context_handle(context), type);
+  return VELTGraphContextSetArgumentType(make_context_handle(context), type);
 }
 
 int VELTGraphContextExecute(void* context, void* const* pointers, void* workspace) {
   const int64_t count = count_arguments(context, __func__);
   if (count < 0) return -1;
-  const bool is_raw = static_cast<const GraphInternal*>(context)->settings.argument_type == 0;
-  const auto make_argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], is_raw ? SIZE_MAX : 0}; };
+  const bool has_raw_pointers = static_cast<const GraphInternal*>(context)->settings.argument_type == 0;
+  const auto make_argument = [&](size_t i) {
+    return velt_graph_argument_t{pointers[i], has_raw_pointers ? SIZE_MAX : 0};
+  };
   const int64_t workspace_size = workspace ? VELTGraphContextGetWorkspaceSize(context) : 0;
   return call_with_argument_list(count, make_argument, [&](std::span<velt_graph_argument_t> arguments) {
-    return VELTGraphContextExecute_v2(context_handle(context), nullptr, arguments.size(), arguments.data(),
+    return VELTGraphContextExecute_v2(make_context_handle(context), nullptr, arguments.size(), arguments.data(),
                                       static_cast<size_t>(workspace_size), workspace);
   });
 }
 
 int VELTGraphExecute(const void* graph, void* const* pointers, void* workspace) {
-  const velt_graph_t handle = graph_handle(graph);
+  const velt_graph_t handle = make_graph_handle(graph);
   const uint64_t count = VELTGraphGetArgumentCount(handle, nullptr);
   if (count == ~uint64_t{0}) return -1;
   const auto make_argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], SIZE_MAX}; };

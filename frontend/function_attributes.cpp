@@ -65,13 +65,13 @@ void apply_option(GraphOptionsInternal& options, const std::string& key, const s
 
 // Returns the function input with the name in `key`. Returns null after reporting a warning if there is no such input.
 Tensor* find_named_input(Function& function, const QEF::IRFunction& qef_function, const QEF::IRValue& key,
-                         const std::string& type) {
+                         const std::string& information_type) {
   const std::string* name = try_get_string(key);
   if (!name) fail_flexible_shapes("expected dictionary key to be of type string");
   for (Tensor* input : function.inputs)
     if (input->unversioned_name() == *name) return input;
   function.report_message(MessageLevel::warning, qef_function.GetLocation().ToString(),
-                          "FlexibleShapeInformation provides " + type + " for '" + *name +
+                          "FlexibleShapeInformation provides " + information_type + " for '" + *name +
                               "' but failed to find an input with that name", ~0ull);
   return nullptr;
 }
@@ -112,18 +112,18 @@ void read_shape_information(Function& function, const QEF::IRFunction& qef_funct
   if (!type_and_entries_list) fail_flexible_shapes("expected tuple<tuple>");
   if (type_and_entries_list->GetValues().size() != 2)
     fail_flexible_shapes("expected type info tuple to have exactly two entries");
-  const std::string* type = try_get_string(*type_and_entries_list->GetValues()[0]);
-  if (!type) fail_flexible_shapes("expected first element of type info tuple to be a string");
+  const std::string* information_type = try_get_string(*type_and_entries_list->GetValues()[0]);
+  if (!information_type) fail_flexible_shapes("expected first element of type info tuple to be a string");
   const QEF::IRDictionaryValue* entries = type_and_entries_list->GetValues()[1]->TryAsDictionary();
   if (!entries) fail_flexible_shapes("expected second element of type info tuple to be a dictionary");
-  if (*type == "EnumeratedShapes")
+  if (*information_type == "EnumeratedShapes")
     return function.report_message(MessageLevel::information, qef_function.GetLocation().ToString(),
                                    "FlexibleShapeInformation of type EnumeratedShapes is currently ignored", ~0ull);
-  const bool is_default = *type == "DefaultShapes";
-  if (!is_default && *type != "RangeDims")
+  const bool is_default = *information_type == "DefaultShapes";
+  if (!is_default && *information_type != "RangeDims")
     throw ReadFailure{MessageLevel::warning, "Failed to parse FlexibleShapeInformation, unexpected information type"};
   for (const auto& [key, value] : entries->GetValues())
-    if (Tensor* input = find_named_input(function, qef_function, *key, *type))
+    if (Tensor* input = find_named_input(function, qef_function, *key, *information_type))
       (is_default ? read_default_shape : read_dimension_ranges)(function, *input, *try_get_string(*key), *value);
 }
 

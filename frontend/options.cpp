@@ -15,16 +15,16 @@ namespace {
 
 using Handle = velt_graph_compile_options_t;
 
-// The size in bytes that handles to compile options state. The options object may be larger.
+// The size in bytes that a handle states for its options object. The object may be larger.
 constexpr size_t handle_size = 224;
 
 // Returns the options object of a handle. Returns null after logging an error with the entry point's name if the handle
 // is invalid.
 GraphOptionsInternal* get_valid_options(Handle handle, const char* entry_point) {
-  const char* fault = !handle.data ? "received NULL graph compile options"
-                      : handle.size < handle_size ? "graph compile options size too small" : nullptr;
-  if (!fault) return static_cast<GraphOptionsInternal*>(handle.data);
-  return report_failure<nullptr>("VELT Graph: %s : %s.", entry_point, fault);
+  const char* error_text = !handle.data ? "received NULL graph compile options"
+                           : handle.size < handle_size ? "graph compile options size too small" : nullptr;
+  if (!error_text) return static_cast<GraphOptionsInternal*>(handle.data);
+  return report_failure<nullptr>("VELT Graph: %s : %s.", entry_point, error_text);
 }
 
 template <class Field>

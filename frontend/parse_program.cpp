@@ -23,11 +23,11 @@ int read_operation(ParserSubgraphContext& context, const QEF::IROperation& qef_o
   const std::string& canonical_name = opsets.canonical_operator_name(qef_op);
   if (const OpReader* reader = find_op_reader(canonical_name)) return (*reader)(context, qef_op, opsets);
   const std::string operator_name(qef_op.GetOperatorName());
-  const bool is_known = qef_op.GetOperator();
+  const bool is_known_operator = qef_op.GetOperator();
   context.report_message(MessageLevel::unsupported, qef_op.GetLocation().ToString(),
                          "VELT Graph Compile: Attempted to parse unsupported op '" + operator_name +
                              "' (reversed name '" + canonical_name + "')\n" +
-                             (is_known ? "" : opsets.opset_of(qef_op).DescribeUnknownOperator(operator_name)),
+                             (is_known_operator ? "" : opsets.opset_of(qef_op).DescribeUnknownOperator(operator_name)),
                          ~0ull);
   return -1;
 }
@@ -63,10 +63,10 @@ int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& q
   std::string& error_messages = context.subgraph().function()->op_messages[qef_op_id(qef_op)];
   uint64_t& validated_id = context.subgraph().program()->validated_op_id;
   const uint64_t previous_validated_id = std::exchange(validated_id, qef_op_id(qef_op));
-  int result = -1;
+  int status = -1;
   try {
     if (const OpReader* reader = find_op_reader(opsets.canonical_operator_name(qef_op)))
-      result = (*reader)(context, qef_op, opsets);
+      status = (*reader)(context, qef_op, opsets);
     else
       error_messages +=
           "VELT Graph Validate: Attempted to parse unsupported op named: " + std::string(qef_op.GetOperatorName());
@@ -74,19 +74,19 @@ int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& q
     error_messages += exception.what();
   }
   validated_id = previous_validated_id;
-  return result == 0 ? 0 : add_validation_placeholder(context, qef_op);
+  return status == 0 ? 0 : add_validation_placeholder(context, qef_op);
 }
 
 int parse_operations(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& opsets) {
   const bool is_validating = context.subgraph().program()->validation_mode;
-  int result = 0;
+  int status = 0;
   for (const QEF::IROperation* qef_op : block.GetOperations()) {
-    result = (is_validating ? validate_operation : read_operation)(context, *qef_op, opsets);
-    // Validation stores errors by operation id. So it continues after a failed operation only if the operation has an
-    // id.
-    if (result != 0 && (!is_validating || !has_valid_id(*qef_op))) return result;
+    status = (is_validating ? validate_operation : read_operation)(context, *qef_op, opsets);
+    // Errors are stored by the id of the operation. So validation continues after a failed operation only if the
+    // operation has an id.
+    if (status != 0 && (!is_validating || !has_valid_id(*qef_op))) return status;
   }
-  return result;
+  return status;
 }
 
 // --- Functions ---
@@ -138,13 +138,13 @@ void collect_callees(const QEF::IRBlock& block, const ParseContext& opsets, std:
 
 class ProgramReader {
  public:
-  ProgramReader(const QEF::IRProgram& qef_program, Program& program) : source_(qef_program), program_(program) {}
+  ProgramReader(const QEF::IRProgram& qef_program, Program& program) : qef_program_(qef_program), program_(program) {}
 
   int read_function(const std::string& name) {
-    const QEF::IRFunction* qef_function = source_.FindFunction(name);
+    const QEF::IRFunction* qef_function = qef_program_.FindFunction(name);
     if (!qef_function) return report_error("QEF program does not have function: " + name);
-    visited_.insert(name);
-    program_.parse_status = parse_function(program_, *source_.GetContext(), *qef_function);
+    read_function_names_.insert(name);
+    program_.parse_status = parse_function(program_, *qef_program_.GetContext(), *qef_function);
     if (program_.parse_status != 0) return -1;
     program_.function_names.push_back(name);
     return 0;
@@ -156,13 +156,13 @@ class ProgramReader {
     while (!pending.empty()) {
       const std::string name = std::move(pending.back());
       pending.pop_back();
-      if (visited_.contains(name))
+      if (read_function_names_.contains(name))
         return report_error("QEF program calls function " + name + " multiple times. This is not yet supported");
       if (read_function(name) != 0) return -1;
-      const QEF::IRFunction& qef_function = *source_.FindFunction(name);
+      const QEF::IRFunction& qef_function = *qef_program_.FindFunction(name);
       std::vector<std::string> callees;
       collect_callees(qef_function.GetBlock(),
-                      ParseContext(*source_.GetContext()->GetOpset(qef_function.GetOpsetName())), callees);
+                      ParseContext(*qef_program_.GetContext()->GetOpset(qef_function.GetOpsetName())), callees);
       pending.insert(pending.end(), callees.rbegin(), callees.rend());
     }
     return 0;
@@ -174,9 +174,9 @@ class ProgramReader {
   }
 
  private:
-  const QEF::IRProgram& source_;
+  const QEF::IRProgram& qef_program_;
   Program& program_;
-  std::set<std::string> visited_;
+  std::set<std::string> read_function_names_;
 };
 
 }  // namespace

@@ -13,9 +13,8 @@ namespace velt::graph_compiler {
 std::unique_ptr<Program> parse_program(const QEF::IRProgram& qef_program, const GraphOptionsInternal& options,
                                        const std::string& function_name);
 
-// Converts one function and adds it to `qef_program`. Returns 0, or a nonzero value after reporting errors. In
-// validation mode, operations that can't be read are skipped, and their errors are stored in the function's
-// `op_messages`.
+// Converts one function and adds it to `program`. Returns 0, or a nonzero value after reporting errors. In validation
+// mode, operations that can't be read are skipped, and their errors are stored in the function's `op_messages`.
 int parse_function(Program& program, const QEF::QEFContext& context, const QEF::IRFunction& qef_function);
 
 }  // namespace velt::graph_compiler

@@ -92,15 +92,16 @@ int32_t argument_intent(IR::Storage storage) {
   }
 }
 
-// Returns f(graph), or null if the graph has no operation `index`. Callers query the operations one by one, so the
-// graph isn't verified: only what a query reads is checked.
+// Returns get_operation_text(graph), or null if the graph has no operation `index`. Callers query the operations one by
+// one, so the graph isn't verified: only what a query reads is checked.
 template <class F>
-const char* call_if_operation_exists(velt_graph_t handle, const char* entry_point, uint64_t index, F&& f) {
-  if (!check_graph_handle(handle, entry_point)) return nullptr;
+const char* call_if_operation_exists(velt_graph_t graph_handle, const char* entry_point, uint64_t index,
+                                     F&& get_operation_text) {
+  if (!check_graph_handle(graph_handle, entry_point)) return nullptr;
   GraphView graph;
-  init_graph_sections(graph, handle.data, handle.size);
+  init_graph_sections(graph, graph_handle.data, graph_handle.size);
   if (graph.status != ViewStatus::valid) return nullptr;
-  if (index < graph.operations.size()) return f(graph);
+  if (index < graph.operations.size()) return get_operation_text(graph);
   const text<256> message("%s called on invalid op_id", entry_point);
   default_context_message_callback(error, message.c_str(), nullptr, nullptr);
   return nullptr;
@@ -159,8 +160,8 @@ uint64_t VELTGraphGetOutputCount(velt_graph_t graph, const char* function) {
 
 uint64_t VELTGraphGetArgumentCount(velt_graph_t graph, const char* function) {
   return with_argument_view(graph, {"VELTGraphGetArgumentCount"}, invalid_count, [&](const GraphView& view) {
-    const int64_t outputs = num_outputs(view, function);
-    return outputs < 0 ? invalid_count : static_cast<uint64_t>(outputs + num_inputs(view, function));
+    const int64_t output_count = num_outputs(view, function);
+    return output_count < 0 ? invalid_count : static_cast<uint64_t>(output_count + num_inputs(view, function));
   });
 }
 
@@ -304,8 +305,8 @@ uint64_t VELTGraphGetOperationCount(velt_graph_t graph) {
 }
 
 uint64_t VELTGraphGetPerformanceDataSize(velt_graph_t graph) {
-  const uint64_t operations = VELTGraphGetOperationCount(graph);
-  return operations == invalid_count ? invalid_count : operations * sizeof(PerformanceRecord);
+  const uint64_t operation_count = VELTGraphGetOperationCount(graph);
+  return operation_count == invalid_count ? invalid_count : operation_count * sizeof(PerformanceRecord);
 }
 
 const char* VELTGraphGetOperationTypeName(velt_graph_t graph, const void*, uint64_t operation) {

@@ -34,19 +34,19 @@ Tensor* OperationParserBase::add_output(std::string_view name, size_t index) {
   return tensor;
 }
 
-template <class T> static bool append_numbers(const QEF::IRValue& value, std::vector<int64_t>& result) {
-  const auto view = value.AsTensor().template TryGetDataView<T>();
-  if (view) result.insert(result.end(), view->begin(), view->end());
-  return view.has_value();
+template <class T> static bool append_if_type_is(const QEF::IRValue& value, std::vector<int64_t>& numbers) {
+  const auto typed_values = value.AsTensor().template TryGetDataView<T>();
+  if (typed_values) numbers.insert(numbers.end(), typed_values->begin(), typed_values->end());
+  return typed_values.has_value();
 }
 
 std::vector<int64_t> OperationParserBase::read_ints(std::string_view parameter) const {
-  std::vector<int64_t> result;
+  std::vector<int64_t> numbers;
   if (const QEF::IRValue* argument = find_constant_value(parameter))
-    (void)(append_numbers<int32_t>(*argument, result) || append_numbers<int8_t>(*argument, result) ||
-           append_numbers<int16_t>(*argument, result) || append_numbers<uint32_t>(*argument, result) ||
-           append_numbers<int64_t>(*argument, result) || append_numbers<bool>(*argument, result));
-  return result;
+    (void)(append_if_type_is<int32_t>(*argument, numbers) || append_if_type_is<int8_t>(*argument, numbers) ||
+           append_if_type_is<int16_t>(*argument, numbers) || append_if_type_is<uint32_t>(*argument, numbers) ||
+           append_if_type_is<int64_t>(*argument, numbers) || append_if_type_is<bool>(*argument, numbers));
+  return numbers;
 }
 
 int64_t OperationParserBase::read_axis(std::string_view parameter, size_t rank, int64_t default_value) const {
@@ -56,11 +56,11 @@ int64_t OperationParserBase::read_axis(std::string_view parameter, size_t rank, 
 
 float OperationParserBase::read_weight_scalar(std::string_view parameter, float default_value) {
   const float value = read_constant<float>(parameter, default_value);
-  bind_weight_scalar(parameter, value);
+  add_scalar_weight_input(parameter, value);
   return value;
 }
 
-void OperationParserBase::bind_weight_scalar(std::string_view parameter, float value) {
+void OperationParserBase::add_scalar_weight_input(std::string_view parameter, float value) {
   if (context.weights_inline()) return;
   auto tensor = TensorConstant::make_fp32(anonymous_argument_name(qef_op, parameter), std::span(&value, 1));
   operation_->set_input(parameter, context.add_tensor(std::move(tensor)));

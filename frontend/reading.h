@@ -1,7 +1,8 @@
 // Building blocks for the readers of operators. A reader converts an operation of the model to `Operation` objects. It
 // is a table entry that lists its steps:
 //
-//   {"softmax", make_reader<op::softmax>(in("input", "x"), store_axis(&op::softmax::axis, "axis", 0), out())},
+//   {"softmax", make_reader<op::softmax>(store_input("input", "x"), store_axis(&op::softmax::axis, "axis", 0),
+//                                        store_output())},
 //
 // If a step fails, the error is reported, and neither the operation nor its outputs are added to the block. Readers
 // with special rules are functions that use `OperationParser` directly, inside `catch_read_failure`.
@@ -43,7 +44,8 @@ class OperationParserBase {
   const QEF::IRValue* find_constant_value(std::string_view parameter, size_t index = 0) const {
     return qef_op.TryGetParameterValue(parameter, index);
   }
-  // Returns a constant argument, converted to T: float, half, int32_t, bool or std::string.
+  // Returns a constant argument, converted to T: float, half, int32_t, bool or std::string. Returns `default_value` if
+  // the argument is missing, or only known at run time.
   template <class T> T read_constant(std::string_view parameter, T default_value) const {
     const QEF::IRValue* argument = find_constant_value(parameter);
     if (!argument) return default_value;
@@ -61,7 +63,7 @@ class OperationParserBase {
   // Returns a constant scalar, which the caller stores in a field of the operation. If weights are stored in a separate
   // file, the scalar is also bound as an input.
   float read_weight_scalar(std::string_view parameter, float default_value);
-  void bind_weight_scalar(std::string_view parameter, float value);
+  void add_scalar_weight_input(std::string_view parameter, float value);
 
   // Adds the operation and its outputs to the block.
   int add_operation_to_block();
@@ -112,10 +114,10 @@ template <class Op, class... Steps> OpReader make_reader(Steps... steps) {
 
 // --- Steps ----------------------------------------------------------------------------------------------
 
-inline auto in(const char* name, const char* parameter) {
+inline auto store_input(const char* name, const char* parameter) {
   return [=](OperationParserBase& parser) { parser.read_input(name, parameter); };
 }
-inline auto out(const char* name = "output", size_t index = 0) {
+inline auto store_output(const char* name = "output", size_t index = 0) {
   return [=](OperationParserBase& parser) { parser.create_output(name, index); };
 }
 // Returns a step that stores a constant argument in a field of the operation. A missing argument is replaced by
@@ -146,29 +148,29 @@ inline Tensor* add_intermediate_tensor(ParserSubgraphContext& context, const Ten
 template <class Op>
 Op& add_internal_op(ParserSubgraphContext& context, const Operation& origin, const char* kind, Tensor* input,
                     Tensor* output, Tensor* shape = nullptr) {
-  auto added = std::make_unique<Op>();
-  added->kind = kind;
-  added->type = std::string("internal.") + kind;
-  added->location = origin.location;
-  added->set_input("input", input);
-  if (shape) added->set_input("shape", shape);
-  added->set_output("output", output);
-  Op& result = *added;
-  context.subgraph().add_operation(std::move(added));
-  return result;
+  auto new_op = std::make_unique<Op>();
+  new_op->kind = kind;
+  new_op->type = std::string("internal.") + kind;
+  new_op->location = origin.location;
+  new_op->set_input("input", input);
+  if (shape) new_op->set_input("shape", shape);
+  new_op->set_output("output", output);
+  Op& added_op = *new_op;
+  context.subgraph().add_operation(std::move(new_op));
+  return added_op;
 }
 
 // --- The table ------------------------------------------------------------------------------------------
 
-struct ReaderRow {
+struct NamedReader {
   std::string name;         // canonical operator name
   OpReader reader;
 };
-using ReaderRows = std::vector<ReaderRow>;
+using NamedReaders = std::vector<NamedReader>;
 
 // Adds a table row with the same reader for each of the operators.
-inline void add_readers(ReaderRows& rows, std::initializer_list<const char*> names, const OpReader& reader) {
-  for (const char* name : names) rows.push_back({name, reader});
+inline void add_readers(NamedReaders& readers, std::initializer_list<const char*> names, const OpReader& reader) {
+  for (const char* name : names) readers.push_back({name, reader});
 }
 
 }  // namespace velt::graph_compiler

@@ -99,10 +99,10 @@ std::unique_ptr<Tensor> make_buffer_tensor(std::string_view name, const QEF::IRT
 }
 
 std::unique_ptr<Tensor> make_pixel_tensor(std::string_view name, const QEF::IRPixelBufferType& type) {
-  struct format { int64_t code; VELTDataType type; bool has_channels; };
-  static constexpr format formats[] = {{1, VELTDataTypeUInt8, false}, {2, VELTDataTypeFloat16, false},
+  struct pixel_format { int64_t code; VELTDataType type; bool has_channels; };
+  static constexpr pixel_format formats[] = {{1, VELTDataTypeUInt8, false}, {2, VELTDataTypeFloat16, false},
                                        {12, VELTDataTypeUInt8, true}, {14, VELTDataTypeFloat16, true}};
-  for (const format& candidate : formats) {
+  for (const pixel_format& candidate : formats) {
     if (candidate.code != type.GetFormat()) continue;
     std::vector<int64_t> sizes = to_tensor_sizes(type.GetDimensions());
     if (candidate.has_channels) sizes.push_back(4);

@@ -10,9 +10,9 @@
 namespace velt {
 
 using following_operations = std::span<const IR::SerializedOperationV3>;
-size_t run_fused_arithmetic(const OpCall& call, following_operations following);
+size_t run_fused_arithmetic(const OpCall& call, following_operations next_operations);
 // Whether `run_fused_arithmetic` is worth a try.
-bool may_fuse_arithmetic(const OpCall& call, following_operations following);
+bool may_fuse_arithmetic(const OpCall& call, following_operations next_operations);
 size_t run_fused_attention(const OpCall& call, following_operations following_ops);
 // The `plan_fused` of attention.
 FusedMemory plan_fused_attention(const GraphInternal& context, following_operations operations);

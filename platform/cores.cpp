@@ -72,8 +72,8 @@ std::string_view split_off_until(std::string_view& text, char end) {
 // quota.
 unsigned cpu_quota_cores(const char* cgroup_list_path, const char* cgroup_root) {
   unsigned min_cores = UINT_MAX;
-  const small_file groups(cgroup_list_path);
-  for (std::string_view remaining_lines = groups.text;
+  const small_file cgroup_list(cgroup_list_path);
+  for (std::string_view remaining_lines = cgroup_list.text;
        !remaining_lines.empty();) {  // a line such as "4:cpu,cpuacct:/container"
     std::string_view group_path = split_off_until(remaining_lines, '\n');
     split_off_until(group_path, ':');
@@ -98,19 +98,20 @@ pinned_thread::pinned_thread() : old_affinity_(get_affinity(0)), pinned_affinity
 }
 
 pinned_thread::~pinned_thread() {
-  const processor_set current = get_affinity(0);
-  if (CPU_EQUAL_S(sizeof current, current.data(), pinned_affinity_.data()))
+  const processor_set current_affinity = get_affinity(0);
+  if (CPU_EQUAL_S(sizeof current_affinity, current_affinity.data(), pinned_affinity_.data()))
     sched_setaffinity(0, sizeof old_affinity_, old_affinity_.data());
 }
 
 unsigned physical_core_count() {
   const processor_set processors = process_affinity();
-  processor_set cores{};                               // contains the lowest-numbered logical processor of each core
+  processor_set cores{};                               // the lowest-numbered logical processor of each core
   for (int i = 0; i < static_cast<int>(8 * sizeof processors); ++i)
     if (CPU_ISSET_S(i, sizeof processors, processors.data()))
       CPU_SET_S(first_processor_of_core(i), sizeof cores, cores.data());
-  const int count = CPU_COUNT_S(sizeof cores, cores.data());
-  return std::min(count ? static_cast<unsigned>(count) : 2, cpu_quota_cores("/proc/self/cgroup", "/sys/fs/cgroup"));
+  const int core_count = CPU_COUNT_S(sizeof cores, cores.data());
+  return std::min(core_count ? static_cast<unsigned>(core_count) : 2,
+                  cpu_quota_cores("/proc/self/cgroup", "/sys/fs/cgroup"));
 }
 
 }  // namespace velt::platform

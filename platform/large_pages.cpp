@@ -51,10 +51,10 @@ class buffer_cache {
   // Buffers of more than 4 times the size aren't used.
   void* take_buffer(size_t& size) {
     for (std::atomic<size_t*>& slot : slots_) {
-      size_t* const buffer = slot.load(std::memory_order_relaxed) ? slot.exchange(nullptr) : nullptr;
-      if (!buffer) continue;
-      if (*buffer >= size && *buffer / 4 <= size) return size = *buffer, buffer;
-      put_buffer(buffer, *buffer);
+      size_t* const cached_buffer = slot.load(std::memory_order_relaxed) ? slot.exchange(nullptr) : nullptr;
+      if (!cached_buffer) continue;
+      if (*cached_buffer >= size && *cached_buffer / 4 <= size) return size = *cached_buffer, cached_buffer;
+      put_buffer(cached_buffer, *cached_buffer);
     }
     return nullptr;
   }
@@ -63,7 +63,7 @@ class buffer_cache {
     auto* buffer = static_cast<size_t*>(memory);
     *buffer = size;
     for (std::atomic<size_t*>& slot : slots_)
-      if (size_t* empty = nullptr; slot.compare_exchange_strong(empty, buffer)) return;
+      if (size_t* empty_slot = nullptr; slot.compare_exchange_strong(empty_slot, buffer)) return;
     buffer = slots_[next_replaced_.fetch_add(1, std::memory_order_relaxed) % std::size(slots_)].exchange(buffer);
     ::operator delete(buffer, buffer_alignment);
   }

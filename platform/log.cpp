@@ -8,7 +8,7 @@ namespace velt::platform {
 namespace {
 
 // These variables aren't synchronized, so `set_log_sink` must be called before other functions of the library.
-log_sink current_log_sink = nullptr;
+log_sink installed_log_sink = nullptr;
 void* log_context = nullptr;
 log_level current_min_level = log_level::info;
 
@@ -27,14 +27,14 @@ const log_handle& get_layer_log() {
 }
 
 void set_log_sink(log_sink sink, void* context, log_level min_level) {
-  current_log_sink = sink;
+  installed_log_sink = sink;
   log_context = context;
   current_min_level = sink ? min_level : log_level::info;
 }
 
 void log(const log_handle& handle, log_level level, const char* text) {
   if (level < current_min_level) return;
-  if (current_log_sink) return current_log_sink(log_context, handle, level, text);
+  if (installed_log_sink) return installed_log_sink(log_context, handle, level, text);
   if (is_silent) return;
   const char* end = text;
   while (*end) ++end;

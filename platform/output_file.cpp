@@ -21,10 +21,10 @@ namespace fs = std::filesystem;
 // Resolves symbolic links in the last component of a path. The target need not exist.
 fs::path follow_links(fs::path path) {
   std::error_code error;
-  for (int links = 0; links < 40 && fs::is_symlink(path, error); ++links) {
-    const fs::path next = fs::read_symlink(path, error);
+  for (int link_count = 0; link_count < 40 && fs::is_symlink(path, error); ++link_count) {
+    const fs::path link_target = fs::read_symlink(path, error);
     if (error) break;
-    path = path.parent_path() / next;                // if `next` is absolute, the result is `next`
+    path = path.parent_path() / link_target;         // an absolute `link_target` replaces the whole path
   }
   return path;
 }
@@ -32,7 +32,7 @@ fs::path follow_links(fs::path path) {
 fs::path parent_directory(const fs::path& path) { return path.has_parent_path() ? path.parent_path() : fs::path("."); }
 
 // Returns a path with a random file name, in the directory of `target`.
-std::string temporary_name(const std::string& target) {
+std::string make_temporary_path(const std::string& target) {
   std::random_device random;
   char name[32];
   std::snprintf(name, sizeof name, ".velt-%08x%08x", random(), random());
@@ -68,31 +68,31 @@ template <class F> int retry_if_interrupted(F&& call) {
   return result;
 }
 
-bool is_unsupported(int error) { return error == EOPNOTSUPP || error == ENOTTY || error == EINVAL; }
+bool is_unsupported_error(int error) { return error == EOPNOTSUPP || error == ENOTTY || error == EINVAL; }
 
 }  // namespace
 
 output_file::~output_file() {
-  drop_mapping();
-  if (old_in_place_size_) retry_if_interrupted([&] { return ftruncate(descriptor_, *old_in_place_size_); });
+  unmap_file();
+  if (original_size_) retry_if_interrupted([&] { return ftruncate(descriptor_, *original_size_); });
   if (owns_descriptor_) close(descriptor_);
   if (!temporary_path_.empty()) unlink(temporary_path_.c_str());
 }
 
-output_file::outcome output_file::open(const std::string& path, int mode) {
+output_file::optional_failure output_file::open(const std::string& path, int mode) {
   const std::string target_path = follow_links(path).string();
   struct stat status;
   const bool exists = stat(path.c_str(), &status) == 0;
   // Don't replace a file without write permission, although the permissions of its directory would allow it. Exception:
   // the owner may replace a read-only file by another read-only file.
-  const bool replaces_own_by_read_only = !(mode & S_IWUSR) && exists && status.st_uid == geteuid();
-  if (!replaces_own_by_read_only && faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES)
+  const bool is_read_only_replacement_by_owner = !(mode & S_IWUSR) && exists && status.st_uid == geteuid();
+  if (!is_read_only_replacement_by_owner && faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES)
     return failure{step::open, errno};
   // Paths such as /dev/fd/3 can exist although their target has no name any more. Such files are written in place.
   if (!exists || (S_ISREG(status.st_mode) && access(target_path.c_str(), F_OK) == 0)) {
     descriptor_ = open_unnamed_file(target_path, mode);
     if (descriptor_ < 0) {
-      temporary_path_ = temporary_name(target_path);
+      temporary_path_ = make_temporary_path(target_path);
       descriptor_ = open_above_stderr(temporary_path_.c_str(), O_RDWR | O_CREAT | O_EXCL, mode);
       if (descriptor_ < 0) temporary_path_.clear();
     }
@@ -107,15 +107,15 @@ output_file::outcome output_file::open(const std::string& path, int mode) {
 
 void output_file::adopt_descriptor(int descriptor) { descriptor_ = descriptor; }
 
-output_file::outcome output_file::reserve_disk_space() {
+output_file::optional_failure output_file::reserve_disk_space() {
   if (size_ == 0) return std::nullopt;
   int error;
   do error = posix_fallocate(descriptor_, 0, static_cast<off_t>(size_));
   while (error == EINTR);
-  return error == 0 || is_unsupported(error) ? std::nullopt : outcome(failure{step::reserve, error});
+  return error == 0 || is_unsupported_error(error) ? std::nullopt : optional_failure(failure{step::reserve, error});
 }
 
-output_file::outcome output_file::map_and_reserve(uint64_t size) {
+output_file::optional_failure output_file::map_and_reserve(uint64_t size) {
   if (is_in_place() && is_file_mapped(descriptor_)) return failure{step::empty, ETXTBSY};
   if (size > 0) {
     void* mapping = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor_, 0);
@@ -130,64 +130,65 @@ output_file::outcome output_file::map_and_reserve(uint64_t size) {
     if (fstat(descriptor_, &status) != 0 ||
         retry_if_interrupted([&] { return ftruncate(descriptor_, status.st_size); }) != 0)
       return failure{step::resize, errno};
-    old_in_place_size_ = status.st_size;
+    original_size_ = status.st_size;
   }
   return reserve_disk_space();
 }
 
-output_file::outcome output_file::clear_and_resize() {
-  if (old_in_place_size_) {                            // Discard the old content of the file.
+output_file::optional_failure output_file::clear_and_resize() {
+  if (original_size_) {                                // Discard the old content of the file.
     if (retry_if_interrupted([&] { return ftruncate(descriptor_, 0); }) != 0) return failure{step::resize, errno};
-    old_in_place_size_.reset();
-    if (const outcome failed = reserve_disk_space()) return failed;
+    original_size_.reset();
+    if (const optional_failure reserve_failure = reserve_disk_space()) return reserve_failure;
   }
   if (retry_if_interrupted([&] { return ftruncate(descriptor_, static_cast<off_t>(size_)); }) == 0) return std::nullopt;
   return failure{step::resize, errno};
 }
 
-output_file::outcome output_file::shrink(uint64_t size) {
-  unmap_after(size);                                   // memory after the end of the file is inaccessible
+output_file::optional_failure output_file::shrink(uint64_t size) {
+  // Unmap first, because memory after the end of the file is inaccessible.
+  unmap_after(size);
   if (retry_if_interrupted([&] { return ftruncate(descriptor_, static_cast<off_t>(size)); }) != 0)
     return failure{step::resize, errno};
   return std::nullopt;
 }
 
 void output_file::unmap_after(uint64_t size) {
-  if (size == 0) drop_mapping();
+  if (size == 0) unmap_file();
   const uint64_t page_size = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
   const uint64_t kept_size = (size + page_size - 1) / page_size * page_size;
   if (data_ && kept_size < size_) munmap(data_ + kept_size, size_ - kept_size);
   size_ = size;
 }
 
-output_file::outcome output_file::sync() {
+output_file::optional_failure output_file::sync() {
   if (data_ && msync(data_, size_, MS_SYNC) != 0) return failure{step::sync, errno};
-  if (retry_if_interrupted([&] { return fsync(descriptor_); }) != 0 && !is_unsupported(errno))
+  if (retry_if_interrupted([&] { return fsync(descriptor_); }) != 0 && !is_unsupported_error(errno))
     return failure{step::sync, errno};
   return std::nullopt;
 }
 
-output_file::outcome output_file::remove_old() {
+output_file::optional_failure output_file::remove_old_file() {
   if (target_path_.empty() || unlink(target_path_.c_str()) == 0 || errno == ENOENT) return std::nullopt;
   return failure{step::publish, errno};
 }
 
-output_file::outcome output_file::publish(bool durable) {
+output_file::optional_failure output_file::publish(bool sync_directory) {
   if (target_path_.empty()) return std::nullopt;
   if (temporary_path_.empty()) {
-    std::string name = temporary_name(target_path_);
-    if (link_to_name(descriptor_, name) != 0) return failure{step::publish, errno};
-    temporary_path_ = std::move(name);
+    std::string temporary_path = make_temporary_path(target_path_);
+    if (link_to_name(descriptor_, temporary_path) != 0) return failure{step::publish, errno};
+    temporary_path_ = std::move(temporary_path);
   }
   if (rename(temporary_path_.c_str(), target_path_.c_str()) != 0) return failure{step::publish, errno};
   temporary_path_.clear();
-  if (!durable) return std::nullopt;
+  if (!sync_directory) return std::nullopt;
   const int directory = ::open(parent_directory(target_path_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
   if (directory < 0) return std::nullopt;              // The directory isn't readable, so it can't be synchronized.
-  const bool is_synced = retry_if_interrupted([&] { return fsync(directory); }) == 0 || is_unsupported(errno);
+  const bool is_synced = retry_if_interrupted([&] { return fsync(directory); }) == 0 || is_unsupported_error(errno);
   const int error = errno;
   close(directory);
-  return is_synced ? std::nullopt : outcome(failure{step::sync, error});
+  return is_synced ? std::nullopt : optional_failure(failure{step::sync, error});
 }
 
 std::span<std::byte> output_file::release_mapping() {
@@ -197,7 +198,7 @@ std::span<std::byte> output_file::release_mapping() {
   return mapping;
 }
 
-void output_file::drop_mapping() {
+void output_file::unmap_file() {
   if (data_) munmap(data_, size_);
   data_ = nullptr;
   size_ = 0;
@@ -205,29 +206,31 @@ void output_file::drop_mapping() {
 
 bool is_same_file(output_target a, output_target b) {
   // Identifies an existing file by its inode, and a missing one by the inode of its directory and its name.
-  struct identity { dev_t device = 0; ino_t inode = 0; std::string name; bool is_known = false; };
+  struct file_identity { dev_t device = 0; ino_t inode = 0; std::string name; bool is_known = false; };
   const auto identify = [](const output_target& target) {
     struct stat status;
     if (target.descriptor != -1)
-      return fstat(target.descriptor, &status) == 0 ? identity{status.st_dev, status.st_ino, "", true} : identity{};
-    if (target.path.empty()) return identity{};
+      return fstat(target.descriptor, &status) == 0 ? file_identity{status.st_dev, status.st_ino, "", true}
+                                                    : file_identity{};
+    if (target.path.empty()) return file_identity{};
     const fs::path path = follow_links(target.path);
-    if (stat(path.c_str(), &status) == 0) return identity{status.st_dev, status.st_ino, "", true};
-    if (stat(parent_directory(path).c_str(), &status) != 0) return identity{};
-    return identity{status.st_dev, status.st_ino, path.filename().string(), true};
+    if (stat(path.c_str(), &status) == 0) return file_identity{status.st_dev, status.st_ino, "", true};
+    if (stat(parent_directory(path).c_str(), &status) != 0) return file_identity{};
+    return file_identity{status.st_dev, status.st_ino, path.filename().string(), true};
   };
-  const identity first = identify(a);
-  if (!first.is_known) return false;                   // The usual case: `a` is no output file.
-  const identity second = identify(b);
-  return second.is_known && first.device == second.device && first.inode == second.inode && first.name == second.name;
+  const file_identity identity_a = identify(a);
+  if (!identity_a.is_known) return false;              // `a` names no file, which is the usual case.
+  const file_identity identity_b = identify(b);
+  return identity_b.is_known && identity_a.device == identity_b.device && identity_a.inode == identity_b.inode &&
+         identity_a.name == identity_b.name;
 }
 
 bool is_target_mapped(output_target target) {
   if (target.descriptor != -1) return is_file_mapped(target.descriptor);
   const int descriptor = open_above_stderr(target.path.c_str(), O_PATH, 0);
-  const bool result = descriptor != -1 && is_file_mapped(descriptor);
+  const bool is_mapped = descriptor != -1 && is_file_mapped(descriptor);
   if (descriptor != -1) close(descriptor);
-  return result;
+  return is_mapped;
 }
 
 }  // namespace velt::platform

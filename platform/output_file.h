@@ -14,10 +14,10 @@ namespace velt::platform {
 
 class output_file {
  public:
-  // The step that failed, and the value of errno.
+  // The steps of writing a file. A `failure` contains the step that failed, and the value of errno.
   enum class step : uint8_t { open, empty, reserve, resize, map, sync, publish };
   struct failure { step failed_step; int error; };
-  using outcome = std::optional<failure>;
+  using optional_failure = std::optional<failure>;
 
   output_file() = default;
   ~output_file();                                    // discards the new file if `publish` hasn't been called
@@ -26,33 +26,34 @@ class output_file {
 
   // Creates a new file that `publish` will put at this path. Symbolic links are followed. The file at the path is
   // written in place if it is no regular file or has no name, or if no file can be created in its directory.
-  outcome open(const std::string& path, int mode);
+  optional_failure open(const std::string& path, int mode);
   // Uses a file that the caller has opened. It is written in place, and stays open.
   void adopt_descriptor(int descriptor);
 
   // Maps the file, and reserves disk space for `size` bytes, so that writes to the mapping can't fail. A file that is
   // written in place isn't changed yet. It is rejected if this process has mapped it for reading (`is_file_mapped`).
-  outcome map_and_reserve(uint64_t size);
-  outcome clear_and_resize();                        // discards the old content; the file is then filled with zeros
-  outcome shrink(uint64_t size);                     // reduces the size of the file; the mapping keeps its address
-  void unmap_after(uint64_t size);                   // reduces the size of the mapping, but not of the file
-  outcome sync();                                    // writes all data to the disk, and waits for the end
-  outcome publish(bool durable);                     // replaces the old file; `durable` waits for the disk
-  outcome remove_old();                              // removes the file that `publish` would replace
+  optional_failure map_and_reserve(uint64_t size);
+  optional_failure clear_and_resize();               // discards the old content of the file, and fills it with zeros
+  optional_failure shrink(uint64_t size);            // reduces the size of the file; the mapping keeps its address
+  void unmap_after(uint64_t size);                   // reduces the size of the mapping, but not that of the file
+  optional_failure sync();                           // writes all data to the disk, and waits for the end
+  optional_failure publish(bool sync_directory);     // replaces the old file; `sync_directory` makes this durable
+  optional_failure remove_old_file();                // removes the file that `publish` would replace
 
   std::span<std::byte> bytes() const { return {data_, size_}; }
   bool is_in_place() const { return target_path_.empty(); }
   std::span<std::byte> release_mapping();            // the caller has to release it with `munmap`
 
  private:
-  outcome reserve_disk_space();
-  void drop_mapping();
+  optional_failure reserve_disk_space();
+  void unmap_file();
 
   int descriptor_ = -1;
   bool owns_descriptor_ = false;
-  // `temporary_path_` is the path until `publish`. It is empty if the new file has no name yet.
+  // `target_path_` is the path that `publish` replaces, or empty if the file is written in place. `temporary_path_` is
+  // the path of the new file until then, or empty if the file has no name yet.
   std::string target_path_, temporary_path_;
-  std::optional<off_t> old_in_place_size_;           // original size of a file that is written in place
+  std::optional<off_t> original_size_;               // original size of a file that is written in place
   std::byte* data_ = nullptr;
   uint64_t size_ = 0;
 };

@@ -62,7 +62,8 @@ void wake_threads(std::atomic<uint32_t>& futex_word, unsigned thread_count) {
   syscall(SYS_futex, &futex_word, FUTEX_WAKE_PRIVATE, thread_count, nullptr, nullptr, 0);
 }
 
-// Decides whether an idle helper thread waits actively or sleeps. This depends on whether other programs use its core.
+// Decides whether an idle helper thread waits actively (spins) or sleeps. This depends on whether other threads compute
+// on its core.
 //
 // While a helper waits actively, it calls sched_yield regularly. On an idle core, that returns at once. If another
 // thread is computing on the core, each call loses a whole time slice. After three such calls in a row, the helper
@@ -70,7 +71,7 @@ void wake_threads(std::atomic<uint32_t>& futex_word, unsigned thread_count) {
 // could otherwise wake up on the core of the calling thread. After `yield_interval`, it tries to wait actively again.
 class core_contention {
  public:
-  void yield_core() {
+  void yield_and_detect_contention() {
     const auto begin = clock::now();
     sched_yield();
     const auto end = clock::now();
@@ -94,8 +95,9 @@ class core_contention {
 
   // Updates the estimated gain after the helper has taken part in a loop. `work` is the time that it spent on items,
   // and `delay` the time from the start of the loop until it entered.
-  void record_help(clock::duration work, clock::duration delay) {
-    median_delay_ += delay > median_delay_ ? 1us : -1us;                   // This approaches the median of all delays.
+  void update_net_gain(clock::duration work, clock::duration delay) {
+    // Moves by 1 microsecond toward each new delay, and so approaches the median of the delays.
+    median_delay_ += delay > median_delay_ ? 1us : -1us;
     net_gain_ = std::min<clock::duration>(net_gain_ + work - median_delay_, max_loss);
   }
 
@@ -103,9 +105,9 @@ class core_contention {
   // A longer sched_yield has lost a time slice, since the scheduler's time slices are 2 to 4 ms long.
   static constexpr auto min_time_slice = 1500us, max_loss = 1000us, yield_interval = 100'000us;
 
-  unsigned lost_time_slices_ = 0;                      // successive calls that lost a time slice
+  unsigned lost_time_slices_ = 0;                      // number of successive sched_yield calls that lost a time slice
   clock::time_point next_yield_;
-  std::optional<pinned_thread> pinned_;               // set while another thread uses the core
+  std::optional<pinned_thread> pinned_;               // pins the helper to its core while another thread uses that core
   clock::duration median_delay_{}, net_gain_{};
 };
 
@@ -113,7 +115,7 @@ class core_contention {
 // by threads that have entered.
 class alignas(64) loop_job {
  public:
-  void start(size_t item_count, unsigned max_helpers, parallel_body body, void* context) {
+  void start_loop(size_t item_count, unsigned max_helpers, parallel_body body, void* context) {
     range_count_ = std::min(size_t{max_helpers} + 1, std::size(ranges_));
     for (size_t i = 0; i < range_count_; ++i) {
       ranges_[i].next.store(item_count / range_count_ * i + std::min(i, item_count % range_count_),
@@ -126,19 +128,19 @@ class alignas(64) loop_job {
     exception_ = nullptr;
     has_failed_.store(false, std::memory_order_relaxed);
     start_time_ = clock::now();
-    helper_state_.store(max_helpers * helper_slot_unit, std::memory_order_release);
+    helper_state_.store(max_helpers * one_helper_slot, std::memory_order_release);
   }
 
   // Called by a helper that wants to take part. Returns its worker number, or 0 if the loop needs no more helpers.
-  unsigned enter_helper() {
+  unsigned try_enter() {
     uint32_t state = helper_state_.load(std::memory_order_relaxed);
     do
-      if (state < helper_slot_unit) return 0;
-    while (!helper_state_.compare_exchange_weak(state, state - helper_slot_unit + 1, std::memory_order_acquire,
+      if (state < one_helper_slot) return 0;
+    while (!helper_state_.compare_exchange_weak(state, state - one_helper_slot + 1, std::memory_order_acquire,
                                                 std::memory_order_relaxed));
-    return state / helper_slot_unit;
+    return state / one_helper_slot;
   }
-  void leave_helper() {
+  void leave() {
     if (helper_state_.fetch_sub(1, std::memory_order_release) == (caller_sleeps_bit | 1))
       wake_threads(helper_state_, 1);
   }
@@ -163,7 +165,7 @@ class alignas(64) loop_job {
   // that an item has thrown, or null.
   std::exception_ptr wait_for_helpers() {
     const auto has_no_helpers = [&] { return helper_state_.load(std::memory_order_acquire) == 0; };
-    if ((helper_state_.fetch_and(helper_slot_unit - 1, std::memory_order_acquire) & (helper_slot_unit - 1)) != 0 &&
+    if ((helper_state_.fetch_and(one_helper_slot - 1, std::memory_order_acquire) & (one_helper_slot - 1)) != 0 &&
         !spin_until(has_no_helpers, [] {})) {
       for (uint32_t active_helpers = helper_state_.fetch_or(caller_sleeps_bit) & ~caller_sleeps_bit;
            active_helpers != 0; active_helpers = helper_state_.load(std::memory_order_acquire) & ~caller_sleeps_bit)
@@ -176,7 +178,7 @@ class alignas(64) loop_job {
  private:
   // Bits of `helper_state_`: bits 0 to 14 count the helpers that are taking part, bit 15 is set while the calling
   // thread sleeps, and bits 16 to 31 count the helpers that may still enter.
-  static constexpr uint32_t caller_sleeps_bit = 0x8000, helper_slot_unit = 0x10000;
+  static constexpr uint32_t caller_sleeps_bit = 0x8000, one_helper_slot = 0x10000;
 
   struct alignas(64) item_range {
     std::atomic<size_t> next = 0;
@@ -185,18 +187,18 @@ class alignas(64) loop_job {
 
   // Processes items of a range in chunks. A chunk has an eighth of the remaining items, so that the last chunks are
   // small and all threads finish at about the same time.
-  void process_range(item_range& items, unsigned worker) {
-    for (size_t unclaimed_item; (unclaimed_item = items.next.load(std::memory_order_relaxed)) < items.end;) {
-      const size_t chunk_size = std::max<size_t>(1, (items.end - unclaimed_item) / 8);
-      const size_t first_item = items.next.fetch_add(chunk_size, std::memory_order_relaxed);
-      for (size_t i = first_item, end_item = std::min(items.end, first_item + chunk_size); i < end_item; ++i) {
+  void process_range(item_range& range, unsigned worker) {
+    for (size_t unclaimed_item; (unclaimed_item = range.next.load(std::memory_order_relaxed)) < range.end;) {
+      const size_t chunk_size = std::max<size_t>(1, (range.end - unclaimed_item) / 8);
+      const size_t first_item = range.next.fetch_add(chunk_size, std::memory_order_relaxed);
+      for (size_t i = first_item, end_item = std::min(range.end, first_item + chunk_size); i < end_item; ++i) {
         if (has_failed_.load(std::memory_order_relaxed)) return;
         body_(context_, i, worker);
       }
     }
   }
 
-  // Members that change during the loop are in cache lines of their own.
+  // Members that change during the loop have cache lines of their own, to avoid false sharing.
   size_t range_count_ = 0;
   parallel_body body_ = nullptr;
   void* context_ = nullptr;
@@ -218,7 +220,7 @@ class pool {
       return;
     }
     loop_job& job = jobs_[job_index];
-    job.start(item_count, static_cast<unsigned>(max_helpers), body, context);
+    job.start_loop(item_count, static_cast<unsigned>(max_helpers), body, context);
     open_jobs_.fetch_or(1u << job_index);
     wake_sleepers(1);
     job.process_items(0, 0);
@@ -234,10 +236,10 @@ class pool {
   // such as SIGSEGV stay unblocked: if they were blocked, the system would end the process without calling the
   // program's handler. Helpers get the affinity of the process, not that of the calling thread.
   void start_helpers() {
-    sigset_t blocked, old_mask;
-    sigfillset(&blocked);
-    for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS}) sigdelset(&blocked, signal);
-    pthread_sigmask(SIG_SETMASK, &blocked, &old_mask);
+    sigset_t blocked_signals, old_signal_mask;
+    sigfillset(&blocked_signals);
+    for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS}) sigdelset(&blocked_signals, signal);
+    pthread_sigmask(SIG_SETMASK, &blocked_signals, &old_signal_mask);
     const processor_set processors = process_affinity();
     try {
       for (unsigned i = 0; i < helper_count_; ++i)
@@ -246,9 +248,9 @@ class pool {
           pthread_setname_np(pthread_self(), "velt");
           run_helper(i);
         }).detach();
-    } catch (const std::exception&) {                  // If a thread can't be created, the pool works with fewer.
+    } catch (const std::exception&) {                  // If a thread can't be created, the pool has fewer threads.
     }
-    pthread_sigmask(SIG_SETMASK, &old_mask, nullptr);
+    pthread_sigmask(SIG_SETMASK, &old_signal_mask, nullptr);
   }
 
  private:
@@ -270,16 +272,16 @@ class pool {
         open_jobs &= open_jobs - 1;
       const auto job_index = static_cast<unsigned>(std::countr_zero(open_jobs));
       loop_job& job = jobs_[job_index];
-      const unsigned worker = job.enter_helper();
+      const unsigned worker = job.try_enter();
       if (!worker) continue;
-      if (worker == 1) open_jobs_.fetch_and(~(1u << job_index));  // no further helper can enter
+      if (worker == 1) open_jobs_.fetch_and(~(1u << job_index));  // this helper took the last slot of the job
       else wake_sleepers(2);
       job.use_caller_fp_environment();
       const auto work_begin = clock::now();
       const clock::duration start_delay = work_begin - job.start_time();
       job.process_items(worker, helper_index + 1);
-      job.leave_helper();
-      contention.record_help(clock::now() - work_begin, start_delay);
+      job.leave();
+      contention.update_net_gain(clock::now() - work_begin, start_delay);
     }
   }
 
@@ -293,7 +295,7 @@ class pool {
     uint32_t open_jobs = 0;
     const auto has_open_jobs = [&] { return (open_jobs = open_jobs_.load(std::memory_order_relaxed)) != 0; };
     while (contention.should_sleep() ? !has_open_jobs()
-                                     : !spin_until(has_open_jobs, [&] { contention.yield_core(); })) {
+                                     : !spin_until(has_open_jobs, [&] { contention.yield_and_detect_contention(); })) {
       sleeping_helpers_.fetch_add(1);
       sleep_while(open_jobs_, 0);
       sleeping_helpers_.fetch_sub(1);
@@ -314,22 +316,25 @@ std::atomic<pool*> process_pool = nullptr;
 std::atomic<bool> has_fork_handler = false;
 
 constinit thread_local struct {
-  clock::time_point helpers_start{};
+  clock::time_point helpers_allowed_from{};
   bool has_requested_helpers = false;
 
-  bool can_use_helpers() const { return helpers_start == clock::time_point{} || clock::now() >= helpers_start; }
+  bool can_use_helpers() const {
+    return helpers_allowed_from == clock::time_point{} || clock::now() >= helpers_allowed_from;
+  }
 } thread_loop_state;
 
 // Returns the pool, which is created at first use, or null if there isn't enough memory.
 pool* get_pool() try {
-  pool* current = process_pool.load(std::memory_order_acquire);
-  if (current) return current;
+  pool* current_pool = process_pool.load(std::memory_order_acquire);
+  if (current_pool) return current_pool;
   auto new_pool = std::make_unique<pool>();
-  if (!process_pool.compare_exchange_strong(current, new_pool.get(), std::memory_order_acq_rel)) return current;
-  current = new_pool.release();
+  if (!process_pool.compare_exchange_strong(current_pool, new_pool.get(), std::memory_order_acq_rel))
+    return current_pool;
+  current_pool = new_pool.release();
   if (!has_fork_handler.exchange(true)) pthread_atfork(nullptr, nullptr, [] { process_pool.store(nullptr); });
-  current->start_helpers();
-  return current;
+  current_pool->start_helpers();
+  return current_pool;
 } catch (const std::exception&) {
   return nullptr;
 }

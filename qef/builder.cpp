@@ -10,7 +10,7 @@ namespace {
 
 ParserOptions builder_options() {
   ParserOptions options;
-  options.SetPath("program");                   // Error messages use this path as the name of the file.
+  options.SetPath("program");                   // file name in error messages
   options.SetValidate(true);
   return options;
 }
@@ -19,8 +19,8 @@ struct Options { ParserOptions options = builder_options(); };
 
 }  // namespace
 
-// Builds programs from C++ calls. It is a parser that gets the contents of each statement as arguments, instead of
-// reading text.
+// Builds programs from C++ calls. It derives from the parser of program texts, and passes the contents of each
+// statement as arguments, instead of reading them from a text.
 class ProgramBuilder::Maker : Options, Parser {
  public:
   explicit Maker(const std::shared_ptr<const QEFContext>& context) : Parser(context, options, {}) {}
@@ -29,12 +29,12 @@ class ProgramBuilder::Maker : Options, Parser {
   // std::invalid_argument.
   template <class F> decltype(auto) call_or_roll_back(F&& action) {
     const velt::default_fp_environment fp_environment;
-    const size_t first_definition = shadowed_names_.size();
+    const size_t first_shadowed_name = shadowed_names_.size();
     try {
       if (finished_) throw ParseError({}, "the program is finished");
       return action(*this);
     } catch (const ParseError& error) {
-      restore_names(first_definition);
+      restore_names(first_shadowed_name);
       throw std::invalid_argument(error.what());
     }
   }
@@ -66,7 +66,7 @@ class ProgramBuilder::Maker : Options, Parser {
   const IRValue& make_string_constant(const char* text) {
     check_string(text);
     elements_.reset(IRDataType::String);
-    elements_.texts.emplace_back(text);
+    elements_.strings.emplace_back(text);
     return make_constant(intern_type({IRDataType::String, shape()}));
   }
 
@@ -124,10 +124,10 @@ class ProgramBuilder::Maker : Options, Parser {
     parts.blocks = objects_->copy(std::span(annotations.blocks));
     operator_call_.set_blocks(parts.blocks);
 
-    std::vector<DeclaredResult> declared;
+    std::vector<DeclaredResult> declared_results;
     for (const ProgramBuilder::Result& result : results)
-      declared.push_back({&get_name(result.name), current_position(), result.type, current_position()});
-    const IROperation* operation = make_operation(op, parts, current_position(), parsed_annotations, declared);
+      declared_results.push_back({&get_name(result.name), current_position(), result.type, current_position()});
+    const IROperation* operation = make_operation(op, parts, current_position(), parsed_annotations, declared_results);
     operations_.push_back(operation);
     std::erase_if(unused_blocks_, [&](const UnusedBlock& unused_block) {
       return std::ranges::count(annotations.blocks, unused_block.block) != 0;
@@ -215,19 +215,19 @@ class ProgramBuilder::Maker : Options, Parser {
     open_blocks_.push_back(open_block(objects_->copy(std::span<const IRNamedValueType>(input_types))));
   }
   const IRBlock* close_innermost_block(const std::vector<std::string_view>& outputs) {
-    std::vector<IRNamedValueType> returned;
+    std::vector<IRNamedValueType> returned_values;
     for (const std::string_view name : outputs)
-      returned.push_back(check_returned_value(get_name(name), current_position()));
-    const OpenBlock open_block = open_blocks_.back();
-    close_block(open_block, returned);
+      returned_values.push_back(check_returned_value(get_name(name), current_position()));
+    const BlockScope scope = open_blocks_.back();
+    close_block(scope, returned_values);
     open_blocks_.pop_back();
     std::erase_if(unused_blocks_,
-                  [&](const UnusedBlock& unused_block) { return unused_block.outer_block == open_block.block; });
-    return open_block.block;
+                  [&](const UnusedBlock& unused_block) { return unused_block.outer_block == scope.block; });
+    return scope.block;
   }
 
-  std::vector<OpenBlock> open_blocks_;
-  std::vector<UnusedBlock> unused_blocks_;      // blocks that have ended, but that no operation contains yet
+  std::vector<BlockScope> open_blocks_;
+  std::vector<UnusedBlock> unused_blocks_;      // blocks that have ended, but aren't part of an operation yet
   std::string_view function_name_, opset_name_;
   position function_pos_;
   Annotations function_annotations_;

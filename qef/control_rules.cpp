@@ -22,15 +22,16 @@ int64_t get_index_count(const ints& indices) {
   return indices.size() == 0 ? shape::unknown : static_cast<int64_t>(indices.size());
 }
 
-std::string check_written_value(OperatorCall& call, size_t parameter, const shape& expected) {
-  const shape& value = call.tensor_shape(parameter);
-  if (std::ranges::equal(value.sizes(), expected.sizes(), shape_rules::are_compatible_sizes) || call.has_unknown_rank())
+std::string check_written_value(OperatorCall& call, size_t parameter, const shape& expected_shape) {
+  const shape& value_shape = call.tensor_shape(parameter);
+  if (std::ranges::equal(value_shape.sizes(), expected_shape.sizes(), shape_rules::are_compatible_sizes) ||
+      call.has_unknown_rank())
     return {};
   return "value is " + call.argument_type(parameter).ToString() + ", the list holds " +
          get_list_type(call).GetElementType().ToString();
 }
 
-// Returns the type of a value that comes from one of two blocks. Sizes that differ between `a` and `b` are unknown in
+// Returns the type of a value that either of two blocks returns. Sizes that differ between `a` and `b` are unknown in
 // the result. Returns null if the types are incompatible.
 const IRValueType* find_common_type(const IRValueType& a, const IRValueType& b, Storage& storage) {
   if (is_assignable(a, b)) return &b;
@@ -123,10 +124,10 @@ std::string infer_scalar(OperatorCall& call) {
 // --- Blocks and calls
 
 std::string infer_cond(OperatorCall& call) {
-  const auto blocks = call.blocks();
-  if (blocks.size() != 2) return "two blocks are needed, one for true and one for false";
-  const TypeSpan true_outputs = blocks[0]->GetOutputs(), false_outputs = blocks[1]->GetOutputs();
-  if (!blocks[0]->GetInputs().empty() || !blocks[1]->GetInputs().empty()) return "its blocks take no inputs";
+  const auto branches = call.blocks();
+  if (branches.size() != 2) return "two blocks are needed, one for true and one for false";
+  const TypeSpan true_outputs = branches[0]->GetOutputs(), false_outputs = branches[1]->GetOutputs();
+  if (!branches[0]->GetInputs().empty() || !branches[1]->GetInputs().empty()) return "its blocks take no inputs";
   if (true_outputs.size() != call.results.size() || false_outputs.size() != call.results.size())
     return "there are " + std::to_string(call.results.size()) + " results, the blocks return " +
            std::to_string(true_outputs.size()) + " and " + std::to_string(false_outputs.size());

@@ -13,7 +13,8 @@ std::string infer_list_write(OperatorCall& call);
 std::string infer_list_scatter(OperatorCall& call);
 std::string infer_cond(OperatorCall& call);
 std::string infer_while_loop(OperatorCall& call);
-// Uses the declared types of the results. The parser compares them with the called function at the end of the program.
+// Gives the results of a function call their declared types. At the end of the program, the parser compares these types
+// with those that the function returns.
 std::string infer_call(OperatorCall& call);
 std::string infer_read_state(OperatorCall& call);
 std::string infer_write_state(OperatorCall& call);

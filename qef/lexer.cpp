@@ -77,9 +77,10 @@ std::string token::describe() const {
   if (kind == end) return "the end of the text";
   std::string shortened(text);
   if (text.size() > max_length) {
-    size_t cut = max_length - 3;
-    while ((static_cast<uint8_t>(text[cut]) & 0xc0) == 0x80) --cut;       // Don't cut a UTF-8 character in two.
-    shortened = shortened.substr(0, cut) + "...";
+    size_t cut_position = max_length - 3;
+    // Don't cut a UTF-8 character in two.
+    while ((static_cast<uint8_t>(text[cut_position]) & 0xc0) == 0x80) --cut_position;
+    shortened = shortened.substr(0, cut_position) + "...";
   }
   return kind == string ? '"' + shortened + '"' : '`' + shortened + '`';
 }

@@ -60,8 +60,8 @@ struct related_tensor {
 };
 
 void check_ranks(const IRTensorValueType& x, std::span<const related_tensor> tensors) {
-  for (const related_tensor& other : tensors)
-    if (other.type->Rank() != x.Rank()) throw_bad_shape(other.rank_error);
+  for (const related_tensor& tensor : tensors)
+    if (tensor.type->Rank() != x.Rank()) throw_bad_shape(tensor.rank_error);
 }
 
 void check_kbit_quantize(const IROperation& operation) {
@@ -72,35 +72,35 @@ void check_kbit_quantize(const IROperation& operation) {
   if (axis < 0 || axis >= rank) throw_bad_value("axis specifies a value that is out of range given shape of x");
   if (group_size < 0) throw_bad_value("group_size must be positive");
 
-  std::vector<related_tensor> results = {
+  std::vector<related_tensor> result_tensors = {
       {&result_type(operation, 0), "quantized output values has different rank to input x",
        "quantized output values shape does not correspond to that of x",
        "quantized output values shapes does not correspond to that of x"},
       {&result_type(operation, 1), "scale output has different rank to input x",
        "scale shape does not correspond to that of x", "scale shape does not correspond to that of x"}};
   if (operation.GetOutputs().size() > 2)
-    results.push_back({&result_type(operation, 2), "zero_point output has different rank to input x",
-                       "zero_point shape does not correspond to that of x",
-                       "zero_point shape does not correspond to that of x"});
-  check_ranks(x, results);
+    result_tensors.push_back({&result_type(operation, 2), "zero_point output has different rank to input x",
+                              "zero_point shape does not correspond to that of x",
+                              "zero_point shape does not correspond to that of x"});
+  check_ranks(x, result_tensors);
   for (size_t i = 0; i < x.Rank(); ++i) {
-    for (const related_tensor& result : results) result.check_rank_is_known_as_in(x);
+    for (const related_tensor& tensor : result_tensors) tensor.check_rank_is_known_as_in(x);
     if (!x.HasFixedRank()) continue;
     const bool has_one_scale = group_size == 0 && static_cast<int64_t>(i) == axis;
-    results[0].check_size_is_known_as_in(x, i);
-    for (const related_tensor& scales : std::span(results).subspan(1))
+    result_tensors[0].check_size_is_known_as_in(x, i);
+    for (const related_tensor& scales : std::span(result_tensors).subspan(1))
       scales.check_size_is_known_as_in(x, i, has_one_scale);
-    const int64_t size = x.GetDimensions()[i], packed_size = results[0].size(i);
+    const int64_t size = x.GetDimensions()[i], packed_size = result_tensors[0].size(i);
     if (size < 0) continue;
-    // The last dimension may have half the size, because two 4-bit values share a byte.
+    // In the last dimension, the quantized tensor may have half the size, because two 4-bit values share a byte.
     if (packed_size != size && !(i + 1 == x.Rank() && packed_size == (size + 1) / 2))
-      throw_bad_shape(results[0].size_error);
+      throw_bad_shape(result_tensors[0].size_error);
     // A group size of 0 means that the whole axis has a single scale.
     const int64_t group_count = group_size == 0 ? 1 : size / group_size + (size % group_size != 0);
-    const int64_t scale_count = results[1].size(i);
+    const int64_t scale_count = result_tensors[1].size(i);
     if (scale_count != size && !(static_cast<int64_t>(i) == axis && scale_count == group_count))
-      throw_bad_shape(results[1].size_error);
-    if (results.size() > 2 && results[2].size(i) != scale_count)
+      throw_bad_shape(result_tensors[1].size_error);
+    if (result_tensors.size() > 2 && result_tensors[2].size(i) != scale_count)
       throw_bad_shape("zero_point table shape does not correspond to that of x");
   }
 }
@@ -133,7 +133,7 @@ void check_kbit_dequantize(const IROperation& operation) {
   rank_checked.push_back(output);
   check_ranks(x, rank_checked);
   for (size_t i = 0; i < x.Rank(); ++i) {
-    for (const related_tensor& other : rank_checked) other.check_rank_is_known_as_in(x);
+    for (const related_tensor& tensor : rank_checked) tensor.check_rank_is_known_as_in(x);
     if (!x.HasFixedRank()) continue;
     const bool has_one_scale = group_size == 0 && static_cast<int64_t>(i) == axis;
     output.check_size_is_known_as_in(x, i);
@@ -143,7 +143,8 @@ void check_kbit_dequantize(const IROperation& operation) {
     if (output_size != output_shape[i]) throw_bad_shape("output shape does not match value of output_shape parameter");
     if (output_size != size && !(i + 1 == x.Rank() && output_size >= 2 * size - 1 && output_size <= 2 * size))
       throw_bad_shape(output.size_error);
-    // Along `axis`, each scale is for up to `group_size` elements, or for the whole axis if the group size is 0.
+    // Whether `axis` is split into groups that each have one scale. A group has up to `group_size` elements, or the
+    // whole axis if `group_size` is 0.
     const bool is_grouped =
         static_cast<int64_t>(i) == axis &&
         (group_size == 0 ? scale_count == 1

@@ -5,20 +5,20 @@
 namespace QEF {
 namespace {
 
-// Calls `use_elements` with a view of a constant's elements, if the constant has integers or booleans of at least 8
+// Calls `process_elements` with a view of a constant's elements, if the constant has integers or booleans of at least 8
 // bits.
-template <class F> void with_int_elements(const IRTensorValue& value, F&& use_elements) {
-  const auto call_if_type = [&]<class T>(std::type_identity<T>) {
-    if (const auto view = value.TryGetDataView<T>()) use_elements(*view);
+template <class F> void with_int_elements(const IRTensorValue& value, F&& process_elements) {
+  const auto process_if_type = [&]<class T>(std::type_identity<T>) {
+    if (const auto view = value.TryGetDataView<T>()) process_elements(*view);
   };
-  call_if_type(std::type_identity<int32_t>{});
-  call_if_type(std::type_identity<int64_t>{});
-  call_if_type(std::type_identity<bool>{});
-  call_if_type(std::type_identity<int8_t>{});
-  call_if_type(std::type_identity<int16_t>{});
-  call_if_type(std::type_identity<uint16_t>{});
-  call_if_type(std::type_identity<uint32_t>{});
-  call_if_type(std::type_identity<uint64_t>{});
+  process_if_type(std::type_identity<int32_t>{});
+  process_if_type(std::type_identity<int64_t>{});
+  process_if_type(std::type_identity<bool>{});
+  process_if_type(std::type_identity<int8_t>{});
+  process_if_type(std::type_identity<int16_t>{});
+  process_if_type(std::type_identity<uint16_t>{});
+  process_if_type(std::type_identity<uint32_t>{});
+  process_if_type(std::type_identity<uint64_t>{});
 }
 
 }  // namespace

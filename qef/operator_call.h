@@ -1,6 +1,6 @@
-// The operation that the parser currently checks. It has the arguments, indexed by the operator's parameters, and the
-// results with their declared types. Shape rules check the arguments and infer the shapes of the results; `infer<rule>`
-// calls them with the contents of this class.
+// The operation that the parser currently checks: its arguments, indexed by the operator's parameters, and its results
+// with their declared types. `infer<rule>` passes them to a shape rule, which checks the arguments and infers the
+// shapes of the results.
 #pragma once
 
 #include "qef/opset.h"
@@ -15,7 +15,7 @@ class OperatorCall {
  public:
   using Arguments = std::span<const IRArgument>;
 
-  // Prepares the object for the next operation. Its memory is reused.
+  // Clears the object for the next operation, but keeps its memory.
   void reset(Storage& storage, const IROperator& definition) {
     storage_ = &storage;
     definition_ = &definition;
@@ -99,8 +99,8 @@ template <class T> T read_argument(OperatorCall& call, size_t i) {
 template <class... Parameters>
 std::string apply_rule(shape_rules::shape_error (*rule)(Parameters...), OperatorCall& call) {
   return [&]<size_t... parameter>(std::index_sequence<parameter...>) {
-    const std::tuple<Parameters...> values{read_argument<Parameters>(call, parameter)...};
-    return call.has_unknown_rank() ? shape_rules::shape_error() : std::apply(rule, values);
+    const std::tuple<Parameters...> rule_arguments{read_argument<Parameters>(call, parameter)...};
+    return call.has_unknown_rank() ? shape_rules::shape_error() : std::apply(rule, rule_arguments);
   }(std::index_sequence_for<Parameters...>{});
 }
 

@@ -27,21 +27,23 @@ template <auto rule> std::string infer_with_optional_axes(OperatorCall& call) {
 
 // Infers the length of a range if all three arguments are constant. The elements are int32 if all arguments are int32.
 std::string infer_range_1d(OperatorCall& call) {
-  bool are_ints = true, are_constant = true;
+  bool are_all_ints = true, are_all_constant = true;
   for (size_t i : {0, 1, 2}) {
-    are_ints &= call.argument_type(i).AsTensorType().GetDataType() == IRDataType::Int32;
-    are_constant &= call.constant_value(i) != nullptr;
+    are_all_ints &= call.argument_type(i).AsTensorType().GetDataType() == IRDataType::Int32;
+    are_all_constant &= call.constant_value(i) != nullptr;
   }
   call.result_shapes[0] = {shape::unknown};
-  if (are_constant) {
+  if (are_all_constant) {
     const auto read_float = [&](size_t i) { return static_cast<float>(call.float_value(i)); };
-    const auto length = are_ints ? range_length(call.int_value(0), call.int_value(1), call.int_value(2))
-                                 : range_length(read_float(0), read_float(1), read_float(2));
+    const auto length = are_all_ints ? range_length(call.int_value(0), call.int_value(1), call.int_value(2))
+                                     : range_length(read_float(0), read_float(1), read_float(2));
     if (!length) return "no step leads from start to end";
     call.result_shapes[0] = {*length};
   }
-  const IRTensorValueType* declared = call.declared_tensor_type(0);
-  call.results[0].data_type = declared ? declared->GetDataType() : are_ints ? IRDataType::Int32 : IRDataType::Fp32;
+  const IRTensorValueType* declared_type = call.declared_tensor_type(0);
+  call.results[0].data_type = declared_type  ? declared_type->GetDataType()
+                              : are_all_ints ? IRDataType::Int32
+                                             : IRDataType::Fp32;
   return {};
 }
 
@@ -49,10 +51,10 @@ std::string infer_range_1d(OperatorCall& call) {
 // because `reshape` interprets a 0 as "keep this size".
 std::string infer_shape(OperatorCall& call) {
   const shape& x = call.tensor_shape(0);
-  const IRTensorValueType* declared = call.declared_tensor_type(0);
-  const auto is_usable = [](int64_t n) { return n > 0 && n <= std::numeric_limits<int32_t>::max(); };
-  if (!call.has_unknown_rank() && std::ranges::all_of(x.sizes(), is_usable) &&
-      (!declared || declared->GetDataType() == IRDataType::Int32)) {
+  const IRTensorValueType* declared_type = call.declared_tensor_type(0);
+  const auto is_positive_int32 = [](int64_t n) { return n > 0 && n <= std::numeric_limits<int32_t>::max(); };
+  if (!call.has_unknown_rank() && std::ranges::all_of(x.sizes(), is_positive_int32) &&
+      (!declared_type || declared_type->GetDataType() == IRDataType::Int32)) {
     const std::vector<int32_t> sizes(x.sizes().begin(), x.sizes().end());
     Storage& storage = call.storage();
     call.results[0].value = storage.make<IRTensorValue>(
@@ -113,20 +115,20 @@ constexpr Row operator_table[] = {
     // Elementwise
     {"relu relu6 sigmoid silu softsign softplus erf identity abs acos acosh asin asinh atan atanh ceil cos cosh exp "
      "exp2 floor round sign sin sinh sqrt square tan tanh",
-     "x", "x", infer<same_shape>},
-    {"leaky_relu elu thresholded_relu threshold", "x, alpha=f", "x", infer<same_shape>},
-    {"scaled_tanh sigmoid_hard clamped_relu linear_activation clip", "x, alpha=f, beta=f", "x", infer<same_shape>},
-    {"inverse rsqrt log", "x, epsilon=f", "x", infer<same_shape>},
-    {"gelu", "x, mode=s?", "x", infer<same_shape>},
+     "x", "x", infer<copy_shape>},
+    {"leaky_relu elu thresholded_relu threshold", "x, alpha=f", "x", infer<copy_shape>},
+    {"scaled_tanh sigmoid_hard clamped_relu linear_activation clip", "x, alpha=f, beta=f", "x", infer<copy_shape>},
+    {"inverse rsqrt log", "x, epsilon=f", "x", infer<copy_shape>},
+    {"gelu", "x, mode=s?", "x", infer<copy_shape>},
     {"prelu", "x, alpha", "x", infer<prelu>},
     {"softplus_parametric", "x, alpha, beta", "x", infer<softplus_parametric>},
-    {"softmax", "x, axis=i?0", "x", infer<same_shape_with_axis>},
-    {"cast", "x", "written", infer<same_shape>},
-    {"add floor_div maximum minimum mod mul pow real_div sub", "x, y", "x", infer<binary>},
+    {"softmax", "x, axis=i?0", "x", infer<check_axis_and_copy_shape>},
+    {"cast", "x", "written", infer<copy_shape>},
+    {"add floor_div maximum minimum mod mul pow real_div sub", "x, y", "x", infer<broadcast_binary>},
     {"equal greater greater_equal less less_equal logical_and logical_nand logical_nor logical_or logical_xor "
      "not_equal",
-     "x, y", "bool", infer<binary>},
-    {"logical_not", "x", "bool", infer<same_shape>},
+     "x, y", "bool", infer<broadcast_binary>},
+    {"logical_not", "x", "bool", infer<copy_shape>},
     {"select", "cond, a, b", "a", infer<select>},
 
     // Reshaping and permuting
@@ -186,14 +188,14 @@ constexpr Row operator_table[] = {
     {"batch_norm", "x, mean, variance, gamma?, beta?, epsilon=f?", "x", infer<batch_norm>},
     {"instance_norm", "x, gamma?, beta?, epsilon=f?", "x", infer<instance_norm>},
     {"layer_norm layer_norm_train", "x, gamma?, beta?, axes=i[]?, epsilon=f?", "x", infer<layer_norm>},
-    {"l2_norm", "x, epsilon=f?", "x", infer<same_shape>},
+    {"l2_norm", "x, epsilon=f?", "x", infer<copy_shape>},
     {"local_response_norm", "x, size=i, alpha=f?, beta=f?, k=f?", "x", infer<local_response_norm>},
     {"reduce_l1_norm reduce_l2_norm reduce_log_sum reduce_log_sum_exp reduce_max reduce_mean reduce_min reduce_prod "
      "reduce_sum reduce_sum_square",
      "x, axes=i[]?, keep_dims=b?", "x", infer<reduce>},
     {"reduce_argmax reduce_argmin", "x, axis=i?-1, keep_dims=b?", "int32", infer<reduce_arg>},
-    {"cumsum", "x, axis=i?0, exclusive=b, reverse=b", "x", infer<same_shape_with_axis>},
-    {"argsort", "x, axis=i?-1, ascending=b?", "int32", infer<same_shape_with_axis>},
+    {"cumsum", "x, axis=i?0, exclusive=b, reverse=b", "x", infer<check_axis_and_copy_shape>},
+    {"argsort", "x, axis=i?-1, ascending=b?", "int32", infer<check_axis_and_copy_shape>},
     {"topk", "x, k=i?1, axis=i?-1, ascending=b?", "x, int32?", infer<topk>},
 
     // Gathers, scatters, slices, splits
@@ -229,7 +231,7 @@ constexpr Row operator_table[] = {
 
     // Creating tensors
     {"fill", "shape~i[], value~e", "value", infer<fill>},
-    {"fill_like", "ref_tensor, value~e?", "value", infer<same_shape>},
+    {"fill_like", "ref_tensor, value~e?", "value", infer<copy_shape>},
     {"one_hot", "indices, one_hot_vector_size~i, axis=i, on_value=f, off_value=f", "on_value", infer<one_hot>},
     {"range_1d", "start~f, end~f, step~f", "start", infer_range_1d},
     {"shape", "x", "int32", infer_shape},
@@ -274,7 +276,7 @@ constexpr Row operator_table[] = {
     {"constexpr_blockwise_shift_scale", "data, scale, offset?", "scale", infer<constexpr_blockwise_shift_scale>},
     {"constexpr_affine_dequantize", "@quantized_data, @zero_point, @scale, @axis=i", "scale",
      infer<constexpr_affine_dequantize>},
-    {"constexpr_cast", "source_val", "written", infer<same_shape>, "@source_val"},
+    {"constexpr_cast", "source_val", "written", infer<copy_shape>, "@source_val"},
     {"constexpr_sparse_to_dense", "nonzero_data, mask", "written", infer_sparse_to_dense, "@nonzero_data, @mask"},
     {"constexpr_lut_to_dense", "indices, lut, vector_axis=i?", "lut", infer<constexpr_lut_to_dense>},
 };

@@ -10,16 +10,16 @@
 namespace QEF {
 namespace {
 
-constexpr uint32_t type_bits(std::initializer_list<IRDataType> types) {
-  uint32_t bits = 0;
-  for (IRDataType type : types) bits |= 1u << static_cast<uint32_t>(type);
-  return bits;
+constexpr uint32_t data_type_mask(std::initializer_list<IRDataType> types) {
+  uint32_t mask = 0;
+  for (IRDataType type : types) mask |= 1u << static_cast<uint32_t>(type);
+  return mask;
 }
 
-constexpr uint32_t all_tensor_types = [] {
-  uint32_t bits = 0;
-  for (const IRDataTypeInfo& row : data_type_table) bits |= type_bits({row.type});
-  return bits & ~type_bits({IRDataType::String});
+constexpr uint32_t all_tensor_types_mask = [] {
+  uint32_t mask = 0;
+  for (const IRDataTypeInfo& row : data_type_table) mask |= data_type_mask({row.type});
+  return mask & ~data_type_mask({IRDataType::String});
 }();
 
 struct ParameterKind {
@@ -29,26 +29,26 @@ struct ParameterKind {
 };
 
 constexpr ParameterKind parameter_kinds[] = {
-    {'i', IRParameter::Accepts::scalar, type_bits({IRDataType::Int32})},
-    {'I', IRParameter::Accepts::scalar, type_bits({IRDataType::Int8, IRDataType::Int16, IRDataType::Int32})},
+    {'i', IRParameter::Accepts::scalar, data_type_mask({IRDataType::Int32})},
+    {'I', IRParameter::Accepts::scalar, data_type_mask({IRDataType::Int8, IRDataType::Int16, IRDataType::Int32})},
     {'n', IRParameter::Accepts::scalar,
-     type_bits({IRDataType::Int8, IRDataType::Int16, IRDataType::Int32, IRDataType::UInt16, IRDataType::UInt32})},
-    {'u', IRParameter::Accepts::scalar, type_bits({IRDataType::UInt32})},
-    {'l', IRParameter::Accepts::scalar, type_bits({IRDataType::Int64})},
-    {'U', IRParameter::Accepts::scalar, type_bits({IRDataType::UInt64})},
-    {'b', IRParameter::Accepts::scalar, type_bits({IRDataType::Bool})},
-    {'s', IRParameter::Accepts::scalar, type_bits({IRDataType::String})},
+     data_type_mask({IRDataType::Int8, IRDataType::Int16, IRDataType::Int32, IRDataType::UInt16, IRDataType::UInt32})},
+    {'u', IRParameter::Accepts::scalar, data_type_mask({IRDataType::UInt32})},
+    {'l', IRParameter::Accepts::scalar, data_type_mask({IRDataType::Int64})},
+    {'U', IRParameter::Accepts::scalar, data_type_mask({IRDataType::UInt64})},
+    {'b', IRParameter::Accepts::scalar, data_type_mask({IRDataType::Bool})},
+    {'s', IRParameter::Accepts::scalar, data_type_mask({IRDataType::String})},
     {'f', IRParameter::Accepts::scalar,
-     type_bits({IRDataType::Fp32, IRDataType::Fp16, IRDataType::Bf16, IRDataType::Int32, IRDataType::UInt16,
-                IRDataType::UInt64, IRDataType::Bool})},
-    {'e', IRParameter::Accepts::scalar, all_tensor_types},
-    {'F', IRParameter::Accepts::tensor, type_bits({IRDataType::Bf16, IRDataType::Fp16, IRDataType::Fp32})},
-    {'H', IRParameter::Accepts::tensor, type_bits({IRDataType::Fp16})},
-    {'B', IRParameter::Accepts::tensor, type_bits({IRDataType::UInt8})},
+     data_type_mask({IRDataType::Fp32, IRDataType::Fp16, IRDataType::Bf16, IRDataType::Int32, IRDataType::UInt16,
+                     IRDataType::UInt64, IRDataType::Bool})},
+    {'e', IRParameter::Accepts::scalar, all_tensor_types_mask},
+    {'F', IRParameter::Accepts::tensor, data_type_mask({IRDataType::Bf16, IRDataType::Fp16, IRDataType::Fp32})},
+    {'H', IRParameter::Accepts::tensor, data_type_mask({IRDataType::Fp16})},
+    {'B', IRParameter::Accepts::tensor, data_type_mask({IRDataType::UInt8})},
     {'L', IRParameter::Accepts::tensor_list, 0},
     {'S', IRParameter::Accepts::state, 0},
     {'M', IRParameter::Accepts::buffer, 0},
-    {'*', IRParameter::Accepts::any, all_tensor_types},
+    {'*', IRParameter::Accepts::any, all_tensor_types_mask},
 };
 
 // Removes a prefix from a text. Returns false, and leaves the text unchanged, if it doesn't begin with the prefix.
@@ -72,13 +72,13 @@ template <class F> void for_each_entry(std::string_view text, F&& process_entry)
 std::vector<IRParameter> IRParameter::Parse(std::string_view text) {
   std::vector<IRParameter> parameters;
   for_each_entry(text, [&](std::string_view entry) {
-    IRParameter parameter{.data_types = all_tensor_types};
+    IRParameter parameter{.data_types = all_tensor_types_mask};
     parameter.is_attribute = consume_prefix(entry, "@");
-    const size_t end = std::min(entry.find_first_of("=~:.?"), entry.size());
-    parameter.name = entry.substr(0, end);
-    entry.remove_prefix(end);
+    const size_t name_end = std::min(entry.find_first_of("=~:.?"), entry.size());
+    parameter.name = entry.substr(0, name_end);
+    entry.remove_prefix(name_end);
     if (parameter.name == "*")
-      parameter = {.name = "*", .accepts = Accepts::any, .data_types = all_tensor_types, .is_optional = true};
+      parameter = {.name = "*", .accepts = Accepts::any, .data_types = all_tensor_types_mask, .is_optional = true};
     parameter.must_be_constant = entry.starts_with('=') || parameter.is_attribute;
     if (consume_prefix(entry, "=") || consume_prefix(entry, "~") || consume_prefix(entry, ":")) {
       for (const ParameterKind& kind : parameter_kinds)
@@ -109,12 +109,12 @@ std::string IRParameter::Describe() const {
     default: break;
   }
   std::string types;
-  if (data_types != all_tensor_types) {
-    int remaining = std::popcount(data_types);
+  if (data_types != all_tensor_types_mask) {
+    int remaining_type_count = std::popcount(data_types);
     for (const IRDataTypeInfo& row : data_type_table)
-      if (data_types & type_bits({row.type})) {
+      if (data_types & data_type_mask({row.type})) {
         types += row.name;
-        if (--remaining > 0) types += remaining == 1 ? " or " : ", ";
+        if (--remaining_type_count > 0) types += remaining_type_count == 1 ? " or " : ", ";
       }
   }
   if (accepts == Accepts::tensor) return types.empty() ? "a tensor" : "a tensor of " + types;
@@ -183,8 +183,8 @@ size_t edit_distance(std::string_view a, std::string_view b) {
 }  // namespace
 
 std::string IROpset::DescribeUnknownOperator(std::string_view name) const {
-  const std::string text = "there is no operator `" + std::string(name) + "`";
-  // the opset, such as "veltx."; the suggestion gets the same prefix
+  const std::string error_text = "there is no operator `" + std::string(name) + "`";
+  // the opset's prefix, such as "veltx.", which is also put before the suggestion
   const std::string_view prefix = name.substr(0, name.find('.') + 1);
   std::string lowercase_name(name.substr(prefix.size()));
   // Convert to lower case, so that ReLU is similar to relu.
@@ -202,7 +202,8 @@ std::string IROpset::DescribeUnknownOperator(std::string_view name) const {
                                                         !lowercase_name.starts_with(op_name), op_name});
   }
   const std::string_view suggestion = std::get<2>(best_candidate);
-  return suggestion.empty() ? text : text + ": did you mean `" + std::string(prefix) + std::string(suggestion) + "`?";
+  return suggestion.empty() ? error_text
+                            : error_text + ": did you mean `" + std::string(prefix) + std::string(suggestion) + "`?";
 }
 
 QEFContext::QEFContext() = default;

@@ -70,7 +70,7 @@ const IRNamedValueType& Parser::find_value(const Name& name, position pos) const
 
 token Parser::take_token() {
   const token result = next_token_;
-  advance();
+  skip_token();
   return result;
 }
 
@@ -121,7 +121,7 @@ std::unique_ptr<IRProgram> Parser::parse() {
   next_token_ = lexer_.next_token();
   expect("qef");
   if (next_token_.kind != token::integer || next_token_.text != "1") throw_expected("version 1 of the format");
-  advance();
+  skip_token();
   while (next_token_.kind != token::end) parse_function();
   return finish_program();
 }
@@ -183,23 +183,23 @@ void Parser::add_function(position pos, std::string_view name, std::string_view 
 // Parses a block, including its braces.
 const IRBlock* Parser::parse_block(std::span<const IRNamedValueType> inputs) {
   const NestingGuard level(block_depth_, next_token_.pos, "blocks");
-  const OpenBlock open = open_block(inputs);
+  const BlockScope scope = open_block(inputs);
   expect('{');
   while (!next_token_.is("return")) {
     if (next_token_.kind != token::word && next_token_.kind != token::quoted) throw_expected("a statement or `return`");
     operations_.push_back(next_token_.is("const") ? parse_constant() : parse_statement());
   }
-  advance();
-  std::vector<IRNamedValueType> returned;
+  skip_token();
+  std::vector<IRNamedValueType> returned_values;
   if (!next_token_.is('}')) {
     do {
       const position value_pos = next_token_.pos;
-      returned.push_back(check_returned_value(parse_name("the name of a value"), value_pos));
+      returned_values.push_back(check_returned_value(parse_name("the name of a value"), value_pos));
     } while (accept(','));
   }
   expect('}');
-  close_block(open, returned);
-  return open.block;
+  close_block(scope, returned_values);
+  return scope.block;
 }
 
 const IRNamedValueType& Parser::check_returned_value(const Name& name, position pos) const {
@@ -212,25 +212,25 @@ const IRNamedValueType& Parser::check_returned_value(const Name& name, position 
   return value;
 }
 
-Parser::OpenBlock Parser::open_block(std::span<const IRNamedValueType> inputs) {
+Parser::BlockScope Parser::open_block(std::span<const IRNamedValueType> inputs) {
   IRBlock* block = objects_->make<IRBlock>(inputs, current_block_);
-  const OpenBlock open{block, shadowed_names_.size(), operations_.size(), std::exchange(block_id_, ++last_block_id_),
-                       std::exchange(current_block_, block)};
+  const BlockScope scope{block, shadowed_names_.size(), operations_.size(), std::exchange(block_id_, ++last_block_id_),
+                         std::exchange(current_block_, block)};
   for (size_t i = 0; i < inputs.size(); ++i) define_name(names_[inputs[i].GetName()], input_positions_[i], inputs[i]);
-  return open;
+  return scope;
 }
 
-void Parser::close_block(const OpenBlock& open, std::span<const IRNamedValueType> returned) {
-  const auto operations = std::span<const IROperation* const>(operations_).subspan(open.first_operation);
-  open.block->Complete(objects_->copy(operations), objects_->copy(returned));
-  operations_.resize(open.first_operation);
-  restore_names(open.first_shadowed);
-  block_id_ = open.parent_id;
-  current_block_ = open.parent;
+void Parser::close_block(const BlockScope& scope, std::span<const IRNamedValueType> returned_values) {
+  const auto operations = std::span<const IROperation* const>(operations_).subspan(scope.first_operation);
+  scope.block->Complete(objects_->copy(operations), objects_->copy(returned_values));
+  operations_.resize(scope.first_operation);
+  restore_names(scope.first_shadowed_name);
+  block_id_ = scope.outer_block_id;
+  current_block_ = scope.outer_block;
 }
 
-void Parser::restore_names(size_t first_shadowed) {
-  while (shadowed_names_.size() > first_shadowed) {
+void Parser::restore_names(size_t first_shadowed_name) {
+  while (shadowed_names_.size() > first_shadowed_name) {
     const ShadowedName& shadowed = shadowed_names_.back();
     shadowed.name->value = shadowed.value;
     shadowed.name->block_id = shadowed.block_id;
@@ -278,7 +278,7 @@ const IROperation* Parser::parse_constant() {
       IROperation::Parts{.name = "const", .definition = opset_->FindOperator("const"), .outputs = output});
 }
 
-void Parser::parse_result(Name& name, position pos) {
+void Parser::parse_result_declaration(Name& name, position pos) {
   DeclaredResult result{&name, pos, nullptr, {}};
   if (accept(':')) {
     result.type_pos = next_token_.pos;
@@ -289,15 +289,15 @@ void Parser::parse_result(Name& name, position pos) {
 
 const IROperation* Parser::parse_statement() {
   const size_t first_result = declared_results_.size();
-  const token first = take_token();
+  const token first_token = take_token();
   OperatorReference op;
   if (next_token_.is('(') || next_token_.is('.')) {
-    op = parse_operator_name(first);
+    op = parse_operator_name(first_token);
   } else {
-    parse_result(get_unreserved_name(first), first.pos);
+    parse_result_declaration(get_unreserved_name(first_token), first_token.pos);
     while (accept(',')) {
       const position pos = next_token_.pos;
-      parse_result(parse_name("the name of a result"), pos);
+      parse_result_declaration(parse_name("the name of a result"), pos);
     }
     expect('=');
     if (next_token_.kind != token::word && next_token_.kind != token::quoted) throw_expected("the name of an operator");
@@ -322,16 +322,18 @@ const IROperation* Parser::parse_statement() {
   }
 
   const IROperation* operation =
-      make_operation(op, parts, first.pos, annotations, std::span(declared_results_).subspan(first_result));
+      make_operation(op, parts, first_token.pos, annotations, std::span(declared_results_).subspan(first_result));
   declared_results_.resize(first_result);
   return operation;
 }
 
 // Creates an operation whose arguments have been checked, infers the types of its results, and defines their names.
 const IROperation* Parser::make_operation(const OperatorReference& op, IROperation::Parts& parts, position pos,
-                                          const Annotations& annotations, std::span<const DeclaredResult> declared) {
-  parts.outputs = infer_results(op, declared);
-  for (size_t i = 0; i < declared.size(); ++i) define_name(*declared[i].name, declared[i].pos, parts.outputs[i]);
+                                          const Annotations& annotations,
+                                          std::span<const DeclaredResult> declared_results) {
+  parts.outputs = infer_results(op, declared_results);
+  for (size_t i = 0; i < declared_results.size(); ++i)
+    define_name(*declared_results[i].name, declared_results[i].pos, parts.outputs[i]);
   const IROperation* operation =
       objects_->make<IROperation>(make_location(pos, annotations.location), annotations.attributes, parts);
   if (op.definition && options_.GetValidate())
@@ -364,14 +366,14 @@ void Parser::check_function_call(const FunctionCall& call) const {
   }
   if (argument != end) throw_error(quote(callee_name) + " has no input " + quote(argument->name));
 
-  const auto returned = callee.GetBlock().GetOutputs(), results = operation.GetOutputs();
-  if (returned.size() != results.size())
-    throw_error(quote(callee_name) + " returns " + std::to_string(returned.size()) + " values, not " +
-                std::to_string(results.size()));
-  for (size_t i = 0; i < results.size(); ++i)
-    if (!is_assignable(returned[i].GetType(), results[i].GetType()))
-      throw_error(std::string(results[i].GetName()) + " is " + returned[i].GetType().ToString() + ", not " +
-                  results[i].GetType().ToString());
+  const auto returned_values = callee.GetBlock().GetOutputs(), declared_results = operation.GetOutputs();
+  if (returned_values.size() != declared_results.size())
+    throw_error(quote(callee_name) + " returns " + std::to_string(returned_values.size()) + " values, not " +
+                std::to_string(declared_results.size()));
+  for (size_t i = 0; i < declared_results.size(); ++i)
+    if (!is_assignable(returned_values[i].GetType(), declared_results[i].GetType()))
+      throw_error(std::string(declared_results[i].GetName()) + " is " + returned_values[i].GetType().ToString() +
+                  ", not " + declared_results[i].GetType().ToString());
 }
 
 // --- Entry points
@@ -385,22 +387,22 @@ constexpr size_t max_text_size = size_t{1} << 30;
 bool read_file(const std::string& path, std::string& content, std::string& error) {
   std::FILE* file = std::fopen(path.c_str(), "rbe");
   struct stat status;
-  bool is_read = file && fstat(fileno(file), &status) == 0;
-  size_t size = 0, read_size = 0;
-  if (is_read) {
+  bool succeeded = file && fstat(fileno(file), &status) == 0;
+  size_t content_size = 0, chunk_size = 0;
+  if (succeeded) {
     content.resize(static_cast<size_t>(std::clamp<off_t>(status.st_size, 0, max_text_size)) + 1);
     do {
       // Continue if the file has grown, or its size is unknown because it is a pipe or device.
-      if (size == content.size()) content.resize(2 * size);
-      read_size = std::fread(content.data() + size, 1, content.size() - size, file);
-      size += read_size;
-    } while (read_size > 0 && size <= max_text_size);
-    is_read = !std::ferror(file);
+      if (content_size == content.size()) content.resize(2 * content_size);
+      chunk_size = std::fread(content.data() + content_size, 1, content.size() - content_size, file);
+      content_size += chunk_size;
+    } while (chunk_size > 0 && content_size <= max_text_size);
+    succeeded = !std::ferror(file);
   }
-  if (!is_read) error = std::strerror(errno);
+  if (!succeeded) error = std::strerror(errno);
   if (file) std::fclose(file);
-  content.resize(size);
-  return is_read;
+  content.resize(content_size);
+  return succeeded;
 }
 
 }  // namespace
@@ -409,7 +411,7 @@ namespace Text {
 
 std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>& context, ParserOptions& options,
                                         std::string_view text) {
-  const velt::default_fp_environment fp_environment;          // Numbers must be rounded to nearest.
+  const velt::default_fp_environment fp_environment;          // The conversion of numbers requires rounding to nearest.
   options.SetError({});
   const std::string& path = options.GetPath();
   const std::string file = path.substr(path.rfind('/') + 1);

@@ -21,7 +21,7 @@ struct Name {
   const IRNamedValueType* value = nullptr;      // null if no value has this name
   uint32_t block_id = 0;                        // the block in which the value was defined
   bool is_reserved = false;
-  uint32_t last_list_id = 0;                    // last list that contains the name, to detect duplicates
+  uint32_t last_list_id = 0;                    // the last list that contains the name, to detect duplicates
   const IROpset* opset = nullptr;               // the opset that was last searched for an operator with this name
   const IROperator* definition = nullptr;       // the operator that was found, or null
 };
@@ -61,10 +61,10 @@ class Parser {
   };
 
   // --- Tokens
-  void advance() { next_token_ = lexer_.next_token(); }
+  void skip_token() { next_token_ = lexer_.next_token(); }
   token take_token();
-  bool accept(char sign) { return next_token_.is(sign) && (advance(), true); }
-  bool accept(std::string_view word) { return next_token_.is(word) && (advance(), true); }
+  bool accept(char sign) { return next_token_.is(sign) && (skip_token(), true); }
+  bool accept(std::string_view word) { return next_token_.is(word) && (skip_token(), true); }
   void expect(char sign) {
     if (!accept(sign)) throw_expected(quote({&sign, 1}));
   }
@@ -105,11 +105,11 @@ class Parser {
   };
 
   // A block that is being parsed, and the parser's state that is restored at the end of the block.
-  struct OpenBlock {
+  struct BlockScope {
     IRBlock* block;
-    size_t first_shadowed, first_operation;
-    uint32_t parent_id;
-    const IRBlock* parent;
+    size_t first_shadowed_name, first_operation;
+    uint32_t outer_block_id;
+    const IRBlock* outer_block;
   };
 
   Name& parse_name(std::string_view expected);
@@ -126,15 +126,15 @@ class Parser {
                     std::span<const IRNamedValueType> inputs, const Annotations& annotations, const IRBlock& block);
   const IRBlock* parse_block(std::span<const IRNamedValueType> inputs);
   // Begins a block. `input_positions_` must have the positions of the inputs in the text.
-  OpenBlock open_block(std::span<const IRNamedValueType> inputs);
-  // Gives names their previous values back, for all names that were defined since `shadowed_names_` had
-  // `first_shadowed` entries.
-  void restore_names(size_t first_shadowed);
-  void close_block(const OpenBlock& open, std::span<const IRNamedValueType> returned);
+  BlockScope open_block(std::span<const IRNamedValueType> inputs);
+  // Ends a scope: restores the previous values of all names that were redefined in it. `first_shadowed_name` is the
+  // size that `shadowed_names_` had at the beginning of the scope.
+  void restore_names(size_t first_shadowed_name);
+  void close_block(const BlockScope& scope, std::span<const IRNamedValueType> returned_values);
   const IRNamedValueType& check_returned_value(const Name& name, position pos) const;
   const IROperation* parse_constant();
   const IROperation* parse_statement();
-  void parse_result(Name& name, position pos);
+  void parse_result_declaration(Name& name, position pos);
   Annotations parse_annotations(std::optional<IRAttribute> first_attribute = {});
   IRLocation make_location(position pos, std::string_view text) const { return {file_, pos.line, pos.column, text}; }
   void define_name(Name& name, position pos, const IRNamedValueType& value);
@@ -148,12 +148,12 @@ class Parser {
     const IRDataTypeInfo* type;
     size_t count;
     std::vector<std::byte> bytes;
-    std::vector<std::string> texts;
+    std::vector<std::string> strings;
 
     void reset(IRDataType data_type);
     void append(const token& element);
     template <class T> void append_bytes(T value);
-    void append_bits(unsigned value);
+    void append_sub_byte_element(unsigned value);
     void repeat_first_element(size_t total_count);  // fills a tensor of `total_count` elements with the only element
   };
 
@@ -170,9 +170,9 @@ class Parser {
   const IRValue& parse_untyped_list();
   const IRValue& parse_typed_literal();
   const IRValue& parse_external_data(const IRTensorValueType& type, position pos);
-  const IRValue& make_constant(const IRTensorValueType& type, bool is_filled = false);
+  const IRValue& make_constant(const IRTensorValueType& type, bool repeats_one_value = false);
   const IRValue& copy_constant(const IRTensorValueType& type, std::span<const std::byte> bytes, size_t count,
-                               bool is_filled = false);
+                               bool repeats_one_value = false);
   const IRValue& parse_list_or_tuple(bool is_tuple);
   const IRValue& parse_dictionary();
 
@@ -189,7 +189,7 @@ class Parser {
     position pos;
   };
 
-  OperatorReference parse_operator_name(const token& first);
+  OperatorReference parse_operator_name(const token& first_token);
   OperatorReference find_prefixed_operator(const Name& opset, Name& operator_name, position pos);
   const IROperator* find_operator(const IROpset& opset, Name& name) const;
   NamedSpan<IRParameterArguments> parse_arguments(const IROperator* definition);
@@ -198,11 +198,11 @@ class Parser {
   NamedSpan<IRParameterArguments> copy_sorted_arguments();
   void check_arguments(const OperatorReference& op, const NamedSpan<IRAttribute>& attributes);
   std::span<const IRNamedValueType> infer_results(const OperatorReference& op,
-                                                  std::span<const DeclaredResult> declared);
-  const IRValueType& infer_result_type(const IROperator::ResultDefinition& definition, size_t i,
-                                       const DeclaredResult& declared);
+                                                  std::span<const DeclaredResult> declared_results);
+  const IRValueType& infer_result_type(const IROperator::ResultDefinition& result_definition, size_t i,
+                                       const DeclaredResult& declared_result);
   const IROperation* make_operation(const OperatorReference& op, IROperation::Parts& parts, position pos,
-                                    const Annotations& annotations, std::span<const DeclaredResult> declared);
+                                    const Annotations& annotations, std::span<const DeclaredResult> declared_results);
 
   std::shared_ptr<const QEFContext> context_;
   const ParserOptions& options_;
@@ -221,8 +221,9 @@ class Parser {
   const IRBlock* current_block_ = nullptr;
   uint32_t block_id_ = 0, last_block_id_ = 0, last_list_id_ = 0;
   int block_depth_ = 0, literal_depth_ = 0;
-  size_t filled_bytes_ = 0;                     // total size of constants that repeat a single value
-  std::array<const IRTensorValueType*, 64> type_cache_{};     // cache: programs use few different types
+  size_t repeated_value_bytes_ = 0;             // total size of constants that repeat a single value
+  std::array<const IRTensorValueType*, 64> type_cache_{};     // recently used types, so that equal types share an
+                                                              // object
 
   // Stacks for nested blocks. The entries of the current block are at the end.
   std::vector<ShadowedName> shadowed_names_;    // previous values of redefined names
@@ -245,7 +246,7 @@ uint64_t byte_count(const IRTensorValueType& type);
 
 // Whether a value of one type can be used where another type is declared. An unknown size in the declared type accepts
 // any size.
-bool is_assignable(const IRValueType& value, const IRValueType& declared);
+bool is_assignable(const IRValueType& value_type, const IRValueType& declared_type);
 
 // Whether a tensor has at most 2^62 bits, the maximum for all tensors.
 bool is_supported_tensor_size(const shape& sizes, IRDataType type);

@@ -27,24 +27,26 @@ bool accepts_type(const IRParameter& parameter, const IRValueType& type) {
 
 }  // namespace
 
-bool is_assignable(const IRValueType& value, const IRValueType& declared) {
+bool is_assignable(const IRValueType& value_type, const IRValueType& declared_type) {
   const auto are_assignable = [](std::span<const int64_t> sizes, std::span<const int64_t> declared_sizes) {
-    return std::ranges::equal(sizes, declared_sizes, [](int64_t n, int64_t m) { return m < 0 || n == m; });
+    return std::ranges::equal(sizes, declared_sizes, [](int64_t size, int64_t declared_size) {
+      return declared_size < 0 || size == declared_size;
+    });
   };
-  if (const IRTensorValueType* declared_tensor = declared.TryAsTensorType()) {
-    const IRTensorValueType* tensor = value.TryAsTensorType();
-    if (!tensor || tensor->GetDataType() != declared_tensor->GetDataType()) return false;
-    if (!declared_tensor->HasFixedRank()) return true;
-    if (!tensor->HasFixedRank())
-      return std::ranges::all_of(declared_tensor->GetDimensions(), [](int64_t n) { return n < 0; });
-    return are_assignable(tensor->GetDimensions(), declared_tensor->GetDimensions());
+  if (const IRTensorValueType* declared_tensor_type = declared_type.TryAsTensorType()) {
+    const IRTensorValueType* tensor_type = value_type.TryAsTensorType();
+    if (!tensor_type || tensor_type->GetDataType() != declared_tensor_type->GetDataType()) return false;
+    if (!declared_tensor_type->HasFixedRank()) return true;
+    if (!tensor_type->HasFixedRank())
+      return std::ranges::all_of(declared_tensor_type->GetDimensions(), [](int64_t n) { return n < 0; });
+    return are_assignable(tensor_type->GetDimensions(), declared_tensor_type->GetDimensions());
   }
-  if (const IRListValueType* declared_list = declared.TryAsListType()) {
-    const IRListValueType* list = value.TryAsListType();
-    return list && is_assignable(list->GetElementType(), declared_list->GetElementType()) &&
-           (declared_list->GetLength() < 0 || declared_list->GetLength() == list->GetLength());
+  if (const IRListValueType* declared_list_type = declared_type.TryAsListType()) {
+    const IRListValueType* list_type = value_type.TryAsListType();
+    return list_type && is_assignable(list_type->GetElementType(), declared_list_type->GetElementType()) &&
+           (declared_list_type->GetLength() < 0 || declared_list_type->GetLength() == list_type->GetLength());
   }
-  return value.ToString() == declared.ToString();       // States and buffers must have exactly the same type.
+  return value_type.ToString() == declared_type.ToString();  // States and buffers must have exactly the same type.
 }
 
 // Returns an operator of an opset, or null. The result is cached in `name`, since most operators are used many times.
@@ -57,12 +59,12 @@ const IROperator* Parser::find_operator(const IROpset& opset, Name& name) const 
   return name.definition;
 }
 
-// Parses the rest of an operator's name. `first` is the first word of the name: the opset if a point follows, otherwise
-// the operator.
-Parser::OperatorReference Parser::parse_operator_name(const token& first) {
-  Name& word = get_unreserved_name(first);
-  if (!accept('.')) return {word.text, nullptr, find_operator(*opset_, word), first.pos};
-  return find_prefixed_operator(word, parse_name("the name of an operator"), first.pos);
+// Parses the rest of an operator's name. `first_token` is the first word of the name: the opset if a point follows,
+// otherwise the operator.
+Parser::OperatorReference Parser::parse_operator_name(const token& first_token) {
+  Name& word = get_unreserved_name(first_token);
+  if (!accept('.')) return {word.text, nullptr, find_operator(*opset_, word), first_token.pos};
+  return find_prefixed_operator(word, parse_name("the name of an operator"), first_token.pos);
 }
 
 Parser::OperatorReference Parser::find_prefixed_operator(const Name& prefix, Name& operator_name, position pos) {
@@ -156,11 +158,11 @@ void Parser::check_arguments(const OperatorReference& op, const NamedSpan<IRAttr
 
 // Infers the types of an operation's results, and checks the declared types against them.
 std::span<const IRNamedValueType> Parser::infer_results(const OperatorReference& op,
-                                                        std::span<const DeclaredResult> declared) {
+                                                        std::span<const DeclaredResult> declared_results) {
   std::vector<IRNamedValueType>& outputs = inferred_outputs_;
   outputs.clear();
   if (!op.definition) {
-    for (const DeclaredResult& result : declared) {
+    for (const DeclaredResult& result : declared_results) {
       if (!result.type && !options_.GetCheck())
         throw ParseError(result.pos, "the type of " + quote(result.name->text) + " must be written");
       if (!result.type) throw ParseError(op.pos, (op.opset ? op.opset : opset_)->DescribeUnknownOperator(op.name));
@@ -169,74 +171,84 @@ std::span<const IRNamedValueType> Parser::infer_results(const OperatorReference&
     return objects_->copy(std::span<const IRNamedValueType>(outputs));
   }
 
-  const std::span<const IROperator::ResultDefinition> definitions = op.definition->GetResults();
-  const size_t max_count = definitions.size(),
-               min_count = max_count - std::ranges::count_if(definitions, &IROperator::ResultDefinition::is_optional);
-  const bool is_variadic = max_count > 0 && definitions.back().is_variadic;
-  if (declared.size() < min_count || (declared.size() > max_count && !is_variadic))
-    throw ParseError(op.pos, std::string(op.name) + " has " + std::to_string(min_count) +
+  const std::span<const IROperator::ResultDefinition> result_definitions = op.definition->GetResults();
+  const size_t max_result_count = result_definitions.size(),
+               min_result_count = max_result_count -
+                                  std::ranges::count_if(result_definitions, &IROperator::ResultDefinition::is_optional);
+  const bool is_variadic = max_result_count > 0 && result_definitions.back().is_variadic;
+  if (declared_results.size() < min_result_count || (declared_results.size() > max_result_count && !is_variadic))
+    throw ParseError(op.pos, std::string(op.name) + " has " + std::to_string(min_result_count) +
                                   (is_variadic             ? " or more"
-                                   : min_count < max_count ? " to " + std::to_string(max_count)
-                                                           : "") +
-                                  " results, not " + std::to_string(declared.size()));
-  for (size_t i = 0; i < declared.size(); ++i) {
-    const IRTensorValueType* tensor = declared[i].type ? declared[i].type->TryAsTensorType() : nullptr;
-    if (!declared[i].type && definitions[std::min(i, max_count - 1)].needs_declared_type())
-      throw ParseError(declared[i].pos, std::string(op.name) + " needs the type of its result: " +
-                                             std::string(declared[i].name->text) + ": type = ...");
-    operator_call_.results.push_back({declared[i].type, nullptr, nullptr, {}});
-    operator_call_.result_shapes.push_back(tensor && tensor->HasFixedRank() ? tensor->GetShape() : shape());
+                                   : min_result_count < max_result_count ? " to " + std::to_string(max_result_count)
+                                                                         : "") +
+                                  " results, not " + std::to_string(declared_results.size()));
+  for (size_t i = 0; i < declared_results.size(); ++i) {
+    const IRTensorValueType* declared_tensor_type =
+        declared_results[i].type ? declared_results[i].type->TryAsTensorType() : nullptr;
+    if (!declared_results[i].type && result_definitions[std::min(i, max_result_count - 1)].needs_declared_type())
+      throw ParseError(declared_results[i].pos, std::string(op.name) + " needs the type of its result: " +
+                                                     std::string(declared_results[i].name->text) + ": type = ...");
+    operator_call_.results.push_back({declared_results[i].type, nullptr, nullptr, {}});
+    operator_call_.result_shapes.push_back(
+        declared_tensor_type && declared_tensor_type->HasFixedRank() ? declared_tensor_type->GetShape() : shape());
   }
 
-  if (const std::string problem = op.definition->GetInfer()(operator_call_); !problem.empty())
-    throw ParseError(op.pos, std::string(op.name) + ": " + problem);
-  for (size_t i = 0; i < declared.size(); ++i) {
-    const IROperator::ResultDefinition& definition = definitions[std::min(i, max_count - 1)];
-    outputs.emplace_back(declared[i].name->text, infer_result_type(definition, i, declared[i]),
+  if (const std::string error_text = op.definition->GetInfer()(operator_call_); !error_text.empty())
+    throw ParseError(op.pos, std::string(op.name) + ": " + error_text);
+  for (size_t i = 0; i < declared_results.size(); ++i) {
+    const IROperator::ResultDefinition& result_definition = result_definitions[std::min(i, max_result_count - 1)];
+    outputs.emplace_back(declared_results[i].name->text, infer_result_type(result_definition, i, declared_results[i]),
                          operator_call_.results[i].value);
   }
   return objects_->copy(std::span<const IRNamedValueType>(outputs));
 }
 
-const IRValueType& Parser::infer_result_type(const IROperator::ResultDefinition& definition, size_t i,
-                                             const DeclaredResult& declared) {
-  const auto make_mismatch_error = [&](const IRValueType& inferred) {
-    return ParseError(declared.type_pos, std::string(declared.name->text) + " is " + inferred.ToString() + ", not " +
-                                              declared.type->ToString());
+const IRValueType& Parser::infer_result_type(const IROperator::ResultDefinition& result_definition, size_t i,
+                                             const DeclaredResult& declared_result) {
+  const auto make_mismatch_error = [&](const IRValueType& inferred_type) {
+    return ParseError(declared_result.type_pos, std::string(declared_result.name->text) + " is " +
+                                                    inferred_type.ToString() + ", not " +
+                                                    declared_result.type->ToString());
   };
-  // Use the inferred type, which is at least as specific as the declared one, unless its rank is unknown.
-  if (const IRValueType* inferred = operator_call_.results[i].type) {
-    if (declared.type && !is_assignable(*inferred, *declared.type)) throw make_mismatch_error(*inferred);
-    const IRTensorValueType* tensor = inferred->TryAsTensorType();
-    return declared.type && tensor && !tensor->HasFixedRank() ? *declared.type : *inferred;
+  // The inferred type is at least as specific as the declared one, so it is used unless its rank is unknown.
+  if (const IRValueType* inferred_type = operator_call_.results[i].type) {
+    if (declared_result.type && !is_assignable(*inferred_type, *declared_result.type))
+      throw make_mismatch_error(*inferred_type);
+    const IRTensorValueType* tensor = inferred_type->TryAsTensorType();
+    return declared_result.type && tensor && !tensor->HasFixedRank() ? *declared_result.type : *inferred_type;
   }
 
   // A declared data type is used without a check here; the compiler reports types that the operator doesn't support.
-  const IRTensorValueType* declared_tensor = declared.type ? declared.type->TryAsTensorType() : nullptr;
-  if (!declared_tensor && definition.needs_declared_type())
-    throw ParseError(declared.type_pos,
-                     std::string(declared.name->text) + " is a tensor, not " + declared.type->ToString());
-  // Type of the argument that determines the data type. It is reused if the result has the same type.
-  const IRTensorValueType* argument_tensor = nullptr;
-  if (definition.parameter) {
-    const size_t parameter = operator_call_.has_argument(*definition.parameter) ? *definition.parameter : 0;
-    argument_tensor = operator_call_.argument_type(parameter).TryAsTensorType();
+  const IRTensorValueType* declared_tensor_type =
+      declared_result.type ? declared_result.type->TryAsTensorType() : nullptr;
+  if (!declared_tensor_type && result_definition.needs_declared_type())
+    throw ParseError(declared_result.type_pos,
+                     std::string(declared_result.name->text) + " is a tensor, not " + declared_result.type->ToString());
+  // The type of the argument that determines the data type of the result. The type object is reused if the result also
+  // has the argument's shape.
+  const IRTensorValueType* argument_tensor_type = nullptr;
+  if (result_definition.parameter) {
+    const size_t parameter =
+        operator_call_.has_argument(*result_definition.parameter) ? *result_definition.parameter : 0;
+    argument_tensor_type = operator_call_.argument_type(parameter).TryAsTensorType();
   }
-  const IRDataType data_type = declared_tensor                       ? declared_tensor->GetDataType()
+  const IRDataType data_type = declared_tensor_type                       ? declared_tensor_type->GetDataType()
                                : operator_call_.results[i].data_type ? *operator_call_.results[i].data_type
-                               : argument_tensor                     ? argument_tensor->GetDataType()
-                                                                     : *definition.data_type;
+                               : argument_tensor_type                     ? argument_tensor_type->GetDataType()
+                                                                     : *result_definition.data_type;
   const shape& sizes = operator_call_.result_shapes[i];
-  const IRTensorValueType inferred =
+  const IRTensorValueType inferred_type =
       operator_call_.has_unknown_rank() ? IRTensorValueType(data_type) : IRTensorValueType(data_type, sizes);
-  if (declared.type && !is_assignable(inferred, *declared.type)) throw make_mismatch_error(inferred);
-  if (operator_call_.has_unknown_rank()) return declared.type ? *declared.type : intern_type(inferred);
-  if (argument_tensor && argument_tensor->GetDataType() == data_type && argument_tensor->HasFixedRank() &&
-      argument_tensor->GetShape() == sizes)
-    return *argument_tensor;
+  if (declared_result.type && !is_assignable(inferred_type, *declared_result.type))
+    throw make_mismatch_error(inferred_type);
+  if (operator_call_.has_unknown_rank())
+    return declared_result.type ? *declared_result.type : intern_type(inferred_type);
+  if (argument_tensor_type && argument_tensor_type->GetDataType() == data_type &&
+      argument_tensor_type->HasFixedRank() && argument_tensor_type->GetShape() == sizes)
+    return *argument_tensor_type;
   if (!is_supported_tensor_size(sizes, data_type))
-    throw ParseError(declared.pos, quote(declared.name->text) + " has more than 2^62 bits");
-  return intern_type(inferred);
+    throw ParseError(declared_result.pos, quote(declared_result.name->text) + " has more than 2^62 bits");
+  return intern_type(inferred_type);
 }
 
 }  // namespace QEF

@@ -12,7 +12,7 @@ namespace QEF {
 namespace {
 
 constexpr uint64_t max_tensor_bits = uint64_t{1} << 62;
-constexpr size_t max_filled_bytes = size_t{64} << 20;
+constexpr size_t max_repeated_value_bytes = size_t{64} << 20;
 
 // Returns the number of elements, with 1 for each unknown size. Returns nullopt if elements of `element_bits` bits
 // would exceed the maximum size of a tensor.
@@ -76,7 +76,7 @@ int64_t Parser::parse_int(std::string_view expected) {
   if (next_token_.kind != token::integer) throw_expected(expected);
   if (!parse_number(next_token_.text, value))
     throw ParseError(next_token_.pos, next_token_.describe() + " is too large");
-  advance();
+  skip_token();
   return value;
 }
 
@@ -102,7 +102,7 @@ IRTensorValueType Parser::parse_tensor_type() {
   const token element = next_token_;
   const IRDataTypeInfo* info = element.kind == token::word ? FindDataType(element.text) : nullptr;
   if (!info) throw_expected("a type");
-  advance();
+  skip_token();
   if (!accept('[')) return {info->type, shape()};
   if (next_token_.is('.')) {
     for (int i = 0; i < 3; ++i) expect('.');
@@ -166,7 +166,7 @@ const IRValueType& Parser::parse_buffer_type() {
     const token property = next_token_;
     parse_unique_name(list_id, "a property: `interleave`, `strides` or `row_alignment`");
     expect(':');
-    const auto parse_values = [&](std::array<IRProperty, shape::capacity>& values, uint8_t& count) {
+    const auto parse_property_values = [&](std::array<IRProperty, shape::capacity>& values, uint8_t& count) {
       expect('[');
       const shape numbers = parse_sizes();
       std::ranges::copy(numbers.sizes(), values.begin());
@@ -174,13 +174,13 @@ const IRValueType& Parser::parse_buffer_type() {
       return numbers;
     };
     if (property.text == "interleave") {
-      const shape factors = parse_values(layout.interleave, layout.interleave_count);
+      const shape factors = parse_property_values(layout.interleave, layout.interleave_count);
       for (int64_t factor : factors.sizes())
         if (factor == 0 || factor > 255) throw ParseError(property.pos, "interleave factors lie between 1 and 255");
       if (tensor.HasFixedRank() && factors.rank > tensor.Rank())
         throw ParseError(property.pos, "there are more interleave factors than dimensions");
     } else if (property.text == "strides") {
-      const shape strides = parse_values(layout.strides, layout.stride_count);
+      const shape strides = parse_property_values(layout.strides, layout.stride_count);
       if (tensor.HasFixedRank() && strides.rank != tensor.Rank())
         throw ParseError(property.pos, "there must be one stride per dimension");
     } else if (property.text == "row_alignment") {
@@ -216,7 +216,7 @@ void Parser::ElementBuffer::reset(IRDataType data_type) {
   type = FindDataType(data_type);
   count = 0;
   bytes.clear();
-  texts.clear();
+  strings.clear();
 }
 
 template <class T> void Parser::ElementBuffer::append_bytes(T value) {
@@ -227,7 +227,7 @@ template <class T> void Parser::ElementBuffer::append_bytes(T value) {
 
 // Appends an element of less than 8 bits. Elements are packed without gaps, beginning with the lowest bit of the first
 // byte.
-void Parser::ElementBuffer::append_bits(unsigned value) {
+void Parser::ElementBuffer::append_sub_byte_element(unsigned value) {
   size_t bit = count * type->bits;
   for (unsigned remaining_bits = type->bits; remaining_bits > 0; --remaining_bits, ++bit, value >>= 1) {
     if (bit / 8 == bytes.size()) bytes.push_back({});
@@ -245,7 +245,7 @@ void Parser::ElementBuffer::append(const token& element) {
 
   if (type->type == IRDataType::String) {
     if (element.kind != token::string) throw expected_error("a string");
-    texts.push_back(element.unescape());
+    strings.push_back(element.unescape());
   } else if (type->type == IRDataType::Bool) {
     if (!element.is("true") && !element.is("false")) throw expected_error("`true` or `false`");
     append_bytes(element.is("true"));
@@ -256,7 +256,7 @@ void Parser::ElementBuffer::append(const token& element) {
     if (!parse_number(element.text, value)) {
       double value_as_double = 0;
       if (!parse_number(element.text, value_as_double) || std::abs(value_as_double) > 1) throw range_error();
-      value = static_cast<float>(value_as_double);      // too small for a float, so the value is rounded
+      value = static_cast<float>(value_as_double);      // the value underflows as a float, and is rounded
     }
     const auto append_float = [&](auto rounded) {
       if (std::isinf(velt::to_float(rounded)) && !std::isinf(value)) throw range_error();
@@ -270,7 +270,7 @@ void Parser::ElementBuffer::append(const token& element) {
     const auto append_integer = [&]<class T>(T value, uint64_t min, uint64_t max) {
       if (!parse_number(element.text, value) || value < static_cast<T>(min) || value > static_cast<T>(max))
         throw range_error();
-      if (type->bits < 8) append_bits(static_cast<unsigned>(value));
+      if (type->bits < 8) append_sub_byte_element(static_cast<unsigned>(value));
       // Copies the low bytes of `value`, which assumes little-endian order.
       else std::memcpy(&*bytes.insert(bytes.end(), type->bits / 8, {}), &value, type->bits / 8);
     };
@@ -284,12 +284,12 @@ void Parser::ElementBuffer::append(const token& element) {
 
 void Parser::ElementBuffer::repeat_first_element(size_t total_count) {
   if (type->type == IRDataType::String) {
-    texts.resize(total_count, std::string(texts[0]));
+    strings.resize(total_count, std::string(strings[0]));
   } else {
     // Repeat the element until 8 elements fill whole bytes. These bytes can then be copied.
     if (type->bits < 8) {
       const unsigned value = static_cast<unsigned>(bytes[0]);
-      while (count < 8) append_bits(value), ++count;
+      while (count < 8) append_sub_byte_element(value), ++count;
     }
     const size_t pattern_size = bytes.size(), total_size = (total_count * type->bits + 7) / 8;
     bytes.resize(total_size);
@@ -323,20 +323,20 @@ const IRValue& Parser::parse_literal() {
 }
 
 // Creates a constant with the elements in `elements_`.
-const IRValue& Parser::make_constant(const IRTensorValueType& type, bool is_filled) {
+const IRValue& Parser::make_constant(const IRTensorValueType& type, bool repeats_one_value) {
   if (type.GetDataType() == IRDataType::String) {
-    const std::span<const std::string> texts = storage_->store_strings(std::move(elements_.texts));
-    return *storage_->make<IRTensorValue>(*storage_, type, texts.data(), texts.size(), nullptr, is_filled);
+    const std::span<const std::string> texts = storage_->store_strings(std::move(elements_.strings));
+    return *storage_->make<IRTensorValue>(*storage_, type, texts.data(), texts.size(), nullptr, repeats_one_value);
   }
-  return copy_constant(type, elements_.bytes, elements_.count, is_filled);
+  return copy_constant(type, elements_.bytes, elements_.count, repeats_one_value);
 }
 
 const IRValue& Parser::copy_constant(const IRTensorValueType& type, std::span<const std::byte> bytes, size_t count,
-                                     bool is_filled) {
+                                     bool repeats_one_value) {
   // Constants are aligned to their size, up to 64 bytes for vector loads, so that small constants waste no memory.
   const size_t alignment = std::clamp(std::bit_ceil(bytes.size()), size_t{8}, Storage::data_alignment);
   const auto data = storage_->copy(bytes, alignment);
-  return *storage_->make<IRTensorValue>(*storage_, type, data.data(), count, nullptr, is_filled);
+  return *storage_->make<IRTensorValue>(*storage_, type, data.data(), count, nullptr, repeats_one_value);
 }
 
 // Parses a list such as [1, 2.5], after the opening bracket. A first pass over the tokens determines the data type.
@@ -368,7 +368,7 @@ const IRValue& Parser::parse_typed_literal() {
   const IRTensorValueType& type = intern_type(parsed_type);
   if (accept("from")) return parse_external_data(type, pos);
   if (!next_token_.is('{')) throw_expected("`{` or `from`");
-  advance();
+  skip_token();
 
   elements_.reset(type.GetDataType());
   const uint64_t expected_count = element_count(type);
@@ -379,18 +379,18 @@ const IRValue& Parser::parse_typed_literal() {
                        "there are more values than the " + std::to_string(expected_count) + " of the type");
     elements_.append(take_token());
   });
-  const bool is_filled = elements_.count == 1 && expected_count != 1;
-  if (is_filled) {
+  const bool repeats_one_value = elements_.count == 1 && expected_count != 1;
+  if (repeats_one_value) {
     const uint64_t bits = elements_.type->bits ? elements_.type->bits : 8 * sizeof(std::string);
-    if (expected_count > (max_filled_bytes - filled_bytes_) * 8 / bits)
+    if (expected_count > (max_repeated_value_bytes - repeated_value_bytes_) * 8 / bits)
       throw ParseError(pos, "single values fill more than 64 MiB; put large constants into a file");
-    filled_bytes_ += (expected_count * bits + 7) / 8;
+    repeated_value_bytes_ += (expected_count * bits + 7) / 8;
     elements_.repeat_first_element(expected_count);
   }
   if (elements_.count != expected_count)
     throw ParseError(pos, type.ToString() + " needs " + std::to_string(expected_count) + " values, not " +
                                std::to_string(elements_.count));
-  return make_constant(type, is_filled && expected_count > 0);  // filled: repeats a single value
+  return make_constant(type, repeats_one_value && expected_count > 0);
 }
 
 // Creates a constant whose data is in a file, after the keyword "from". The file is mapped into memory, not copied.
@@ -408,15 +408,15 @@ const IRValue& Parser::parse_external_data(const IRTensorValueType& type, positi
   const size_t element_size = std::max(info.bits / 8, 1u);
   if (offset < 0 || static_cast<size_t>(offset) % element_size != 0)
     throw ParseError(offset_pos, "the offset must be a multiple of " + std::to_string(element_size));
-  const uint64_t elements = element_count(type), byte_size = byte_count(type);
-  const uint64_t file_size = file->bytes.size(), begin = static_cast<uint64_t>(offset);
-  if (begin > file_size || byte_size > file_size - begin)
+  const uint64_t count = element_count(type), byte_size = byte_count(type);
+  const uint64_t file_size = file->bytes.size(), begin_offset = static_cast<uint64_t>(offset);
+  if (begin_offset > file_size || byte_size > file_size - begin_offset)
     throw ParseError(pos, std::string(name.text) + " has " + std::to_string(file_size) + " bytes, " +
-                               std::to_string(begin + byte_size) + " are needed");
-  if (info.type == IRDataType::Bool && !file->contains_only_booleans(begin, begin + byte_size))
+                               std::to_string(begin_offset + byte_size) + " are needed");
+  if (info.type == IRDataType::Bool && !file->contains_only_booleans(begin_offset, begin_offset + byte_size))
     throw ParseError(pos, std::string(name.text) + " holds other bytes than 0 and 1 here");
-  const IRExternal* source = storage_->make<IRExternal>(IRExternal{file->path, begin, byte_size});
-  return *storage_->make<IRTensorValue>(*storage_, type, file->bytes.data() + begin, elements, source);
+  const IRExternal* external_data = storage_->make<IRExternal>(IRExternal{file->path, begin_offset, byte_size});
+  return *storage_->make<IRTensorValue>(*storage_, type, file->bytes.data() + begin_offset, count, external_data);
 }
 
 const IRValue& Parser::parse_list_or_tuple(bool is_tuple) {

@@ -26,9 +26,9 @@ class Printer {
 
  private:
   template <class Range, class F> void print_comma_separated(const Range& entries, F&& print_entry) {
-    bool first = true;
+    bool is_first = true;
     for (const auto& entry : entries) {
-      if (!std::exchange(first, false)) text_ += ", ";
+      if (!std::exchange(is_first, false)) text_ += ", ";
       print_entry(entry);
     }
   }
@@ -40,7 +40,7 @@ class Printer {
   }
   void print_string(std::string_view text);
   void print_name(std::string_view name);
-  void print_parameter_name(std::string_view word);  // may equal a reserved word
+  void print_parameter_name(std::string_view name);  // also prints names that equal a reserved word without backquotes
   void print_properties(std::string_view name, std::span<const IRProperty> values);
   void print_tensor(const IRTensorValue& tensor);
   template <class T> void print_float(T value);
@@ -69,9 +69,9 @@ void Printer::print_string(std::string_view text) {
   text_ += '"';
 }
 
-void Printer::print_parameter_name(std::string_view word) {
-  if (is_identifier(word)) text_ += word;
-  else text_.append("`").append(word) += '`';
+void Printer::print_parameter_name(std::string_view name) {
+  if (is_identifier(name)) text_ += name;
+  else text_.append("`").append(name) += '`';
 }
 
 void Printer::print_name(std::string_view text) {
@@ -161,8 +161,8 @@ void Printer::print_element(const IRTensorValue& tensor, size_t i) {
   const auto print_sub_byte_element = [&](const auto& view, unsigned bits, bool is_signed) {
     unsigned value = 0;
     for (unsigned bit_index = 0; bit_index < bits; ++bit_index) {
-      const size_t bit = i * bits + bit_index;
-      value |= (static_cast<unsigned>(view.data()[bit / 8]) >> bit % 8 & 1) << bit_index;
+      const size_t bit_position = i * bits + bit_index;
+      value |= (static_cast<unsigned>(view.data()[bit_position / 8]) >> bit_position % 8 & 1) << bit_index;
     }
     const int sign = is_signed ? static_cast<int>(value >> (bits - 1) << bits) : 0;
     print_int(static_cast<int>(value) - sign);
@@ -247,15 +247,15 @@ void Printer::print_typed_names(std::span<const IRNamedValueType> values) {
 }
 
 void Printer::print_annotations(const IRObject& object, std::string_view excluded_attribute) {
-  bool first = true;
+  bool is_first = true;
   for (const IRAttribute& attribute : object.GetAttributes()) {
     if (attribute.name == excluded_attribute) continue;
-    text_ += std::exchange(first, false) ? " with (" : ", ";
+    text_ += std::exchange(is_first, false) ? " with (" : ", ";
     print_parameter_name(attribute.name);
     text_ += ": ";
     print_literal(*attribute.value);
   }
-  if (!first) text_ += ')';
+  if (!is_first) text_ += ')';
   if (const std::string_view location = object.GetLocation().GetText(); !location.empty()) {
     text_ += " loc ";
     print_string(location);

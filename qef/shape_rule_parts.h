@@ -87,17 +87,17 @@ constexpr int64_t merge_sizes(int64_t a, int64_t b) { return a < 0 || b < 0 ? sh
 using int128 = __int128;
 constexpr int64_t saturate(int128 n) { return n > saturated_size ? saturated_size : static_cast<int64_t>(n); }
 
-inline std::string axis_out_of_range(text name, int64_t axis, size_t rank) {
+inline std::string axis_out_of_range_error(text name, int64_t axis, size_t rank) {
   return std::string(name) + " " + std::to_string(axis) + " lies outside the " + std::to_string(rank) + " dimensions";
 }
 
-inline std::string wrong_shape(text name, const shape& actual, text expected) {
+inline std::string wrong_shape_error(text name, const shape& actual, text expected) {
   return std::string(name) + " is " + describe(actual) + ", not " + std::string(expected);
 }
 
-// Sets the bits in `marked` of all axes in a list, or of all dimensions if the list is omitted. Returns an error if an
-// axis is out of range or occurs twice. `name` is the name of the list in error messages.
-shape_error check_and_mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked);
+// Sets the bits in `marked_axes` of all axes in a list, or of all dimensions if the list is omitted. Returns an error
+// if an axis is out of range or occurs twice. `name` is the name of the list in error messages.
+shape_error check_and_mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked_axes);
 
 }  // namespace shape_rules
 }  // namespace QEF

@@ -27,16 +27,16 @@ int64_t count_elements(std::span<const int64_t> sizes) {
   return is_too_large && product != 0 ? saturated_size : product;
 }
 
-shape_error check_and_mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked) {
+shape_error check_and_mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked_axes) {
   if (!axes.is_given()) {
-    for (size_t i = 0; i < rank; ++i) marked.set(i);
+    for (size_t i = 0; i < rank; ++i) marked_axes.set(i);
     return {};
   }
   for (size_t i = 0; i < axes.size(); ++i) {
     const auto axis = normalize_axis(axes[i], rank);
-    if (!axis) return axis_out_of_range(name, axes[i], rank);
-    if (marked[*axis]) return "dimension " + std::to_string(*axis) + " stands twice in " + std::string(name);
-    marked.set(*axis);
+    if (!axis) return axis_out_of_range_error(name, axes[i], rank);
+    if (marked_axes[*axis]) return "dimension " + std::to_string(*axis) + " stands twice in " + std::string(name);
+    marked_axes.set(*axis);
   }
   return {};
 }
@@ -64,7 +64,7 @@ shape_error broadcast(shapes operands, shape& result) {
   return {};
 }
 
-shape_error binary(const shape& x, const shape& y, shape& result) {
+shape_error broadcast_binary(const shape& x, const shape& y, shape& result) {
   if (x == y) {
     result = x;
     return {};
@@ -76,19 +76,19 @@ shape_error select(const shape& cond, const shape& a, const shape& b, shape& res
   return broadcast(std::array{cond, a, b}, result);
 }
 
-shape_error same_shape(const shape& x, shape& result) {
+shape_error copy_shape(const shape& x, shape& result) {
   result = x;
   return {};
 }
 
-shape_error same_shape_with_axis(const shape& x, int64_t axis, shape& result) {
-  if (!normalize_axis(axis, x.rank)) return axis_out_of_range("axis", axis, x.rank);
-  return same_shape(x, result);
+shape_error check_axis_and_copy_shape(const shape& x, int64_t axis, shape& result) {
+  if (!normalize_axis(axis, x.rank)) return axis_out_of_range_error("axis", axis, x.rank);
+  return copy_shape(x, result);
 }
 
 shape_error band_part(const shape& x, shape& result) {
-  if (x.rank < 2) return wrong_shape("x", x, "a matrix");
-  return same_shape(x, result);
+  if (x.rank < 2) return wrong_shape_error("x", x, "a matrix");
+  return copy_shape(x, result);
 }
 
 // --- Reshaping and permuting
@@ -102,21 +102,23 @@ static shape_error match_without_unit_dimensions(const shape& x, shape& declared
       if (n != 1) remaining.add(n);
     return remaining;
   };
-  const shape a = remove_unit_dimensions(x), b = remove_unit_dimensions(declared);
-  if (!std::ranges::equal(a.sizes(), b.sizes(), [](int64_t n, int64_t m) { return m < 0 || n == m; }))
+  const shape squeezed_x = remove_unit_dimensions(x), squeezed_declared = remove_unit_dimensions(declared);
+  if (!std::ranges::equal(squeezed_x.sizes(), squeezed_declared.sizes(), [](int64_t size, int64_t declared_size) {
+        return declared_size < 0 || size == declared_size;
+      }))
     return describe(x) + " can't become " + describe(declared);
-  for (size_t i = 0, next = 0; i < declared.rank; ++i)
-    if (declared[i] != 1) declared[i] = a[next++];
+  for (size_t i = 0, x_index = 0; i < declared.rank; ++i)
+    if (declared[i] != 1) declared[i] = squeezed_x[x_index++];
   return {};
 }
 
 shape_error squeeze(const shape& x, ints axes, shape& result) {
   if (!axes.is_given()) return match_without_unit_dimensions(x, result);
-  std::bitset<shape::capacity> removed;
-  if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, removed)) return error;
+  std::bitset<shape::capacity> removed_axes;
+  if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, removed_axes)) return error;
   shape remaining;
   for (size_t i = 0; i < x.rank; ++i) {
-    if (!removed[i]) remaining.add(x[i]);
+    if (!removed_axes[i]) remaining.add(x[i]);
     else if (!are_compatible_sizes(x[i], 1))
       return "dimension " + std::to_string(i) + " has size " + describe(x[i]) + ", not 1";
   }
@@ -128,17 +130,17 @@ shape_error expand_dims(const shape& x, ints axes, shape& result) {
   if (!axes.is_given()) return match_without_unit_dimensions(x, result);
   const size_t rank = x.rank + axes.size();
   if (rank > shape::capacity) return std::string(too_many_dimensions);
-  std::bitset<shape::capacity> added;
-  if (const shape_error error = check_and_mark_axes("axes", axes, rank, added)) return error;
+  std::bitset<shape::capacity> added_axes;
+  if (const shape_error error = check_and_mark_axes("axes", axes, rank, added_axes)) return error;
   shape expanded;
-  for (size_t i = 0, next = 0; i < rank; ++i) expanded.add(added[i] ? 1 : x[next++]);
+  for (size_t i = 0, x_index = 0; i < rank; ++i) expanded.add(added_axes[i] ? 1 : x[x_index++]);
   result = expanded;
   return {};
 }
 
 shape_error flatten2d(const shape& x, int64_t axis, shape& result) {
   const int64_t dim = axis < 0 ? axis + x.rank : axis;
-  if (dim < 0 || dim > x.rank) return axis_out_of_range("axis", axis, x.rank);
+  if (dim < 0 || dim > x.rank) return axis_out_of_range_error("axis", axis, x.rank);
   const auto sizes = x.sizes();
   result = {count_elements(sizes.first(static_cast<size_t>(dim))),
             count_elements(sizes.subspan(static_cast<size_t>(dim)))};
@@ -195,10 +197,10 @@ shape_error reshape_like(const shape& x, shape& result) {
 }
 
 shape_error transpose(const shape& x, ints perm, shape& result) {
-  std::bitset<shape::capacity> used;
+  std::bitset<shape::capacity> used_axes;
   if (perm.size() != x.rank)
     return "perm has " + std::to_string(perm.size()) + " entries, x " + std::to_string(x.rank) + " dimensions";
-  if (const shape_error error = check_and_mark_axes("perm", perm, x.rank, used)) return error;
+  if (const shape_error error = check_and_mark_axes("perm", perm, x.rank, used_axes)) return error;
   shape permuted;
   for (size_t i = 0; i < x.rank; ++i) permuted.add(x[*normalize_axis(perm[i], x.rank)]);
   result = permuted;
@@ -206,20 +208,20 @@ shape_error transpose(const shape& x, ints perm, shape& result) {
 }
 
 shape_error reverse(const shape& x, ints axes, shape& result) {
-  std::bitset<shape::capacity> reversed;
-  if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, reversed)) return error;
-  return same_shape(x, result);
+  std::bitset<shape::capacity> reversed_axes;
+  if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, reversed_axes)) return error;
+  return copy_shape(x, result);
 }
 
 shape_error reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis, int64_t batch_axis,
                              shape& result) {
   const auto sequence = normalize_axis(seq_axis, x.rank), batch = normalize_axis(batch_axis, x.rank);
-  if (!sequence) return axis_out_of_range("seq_axis", seq_axis, x.rank);
-  if (!batch) return axis_out_of_range("batch_axis", batch_axis, x.rank);
+  if (!sequence) return axis_out_of_range_error("seq_axis", seq_axis, x.rank);
+  if (!batch) return axis_out_of_range_error("batch_axis", batch_axis, x.rank);
   if (sequence == batch) return "seq_axis and batch_axis are both " + std::to_string(*batch);
   if (lengths.rank != 1 || !are_compatible_sizes(lengths[0], x[*batch]))
     return "lengths is " + describe(lengths) + ", not one length for each of " + describe(x[*batch]) + " sequences";
-  return same_shape(x, result);
+  return copy_shape(x, result);
 }
 
 // --- Concatenating, repeating, padding
@@ -230,7 +232,7 @@ shape_error concat(shapes values, int64_t axis, bool interleave, shape& result) 
   const shape first = scalar_as_vector(values[0]);
   shape concatenated = first;
   const auto dim = normalize_axis(axis, concatenated.rank);
-  if (!dim) return axis_out_of_range("axis", axis, concatenated.rank);
+  if (!dim) return axis_out_of_range_error("axis", axis, concatenated.rank);
   if (interleave && concatenated.rank == shape::capacity) return "interleaved values have at most 7 dimensions";
   for (const shape& value : values.subspan(1)) {
     const shape x = scalar_as_vector(value);
@@ -255,7 +257,7 @@ shape_error stack(shapes values, int64_t axis, shape& result) {
   const shape& first = values[0];
   if (first.rank == shape::capacity) return std::string(too_many_dimensions);
   const auto dim = normalize_axis(axis, first.rank + size_t{1});
-  if (!dim) return axis_out_of_range("axis", axis, first.rank + size_t{1});
+  if (!dim) return axis_out_of_range_error("axis", axis, first.rank + size_t{1});
   shape sizes = first;
   for (const shape& x : values.subspan(1)) {
     if (!std::ranges::equal(x.sizes(), first.sizes(), are_compatible_sizes))
@@ -263,8 +265,8 @@ shape_error stack(shapes values, int64_t axis, shape& result) {
     for (size_t i = 0; i < x.rank; ++i) sizes[i] = merge_sizes(sizes[i], x[i]);
   }
   shape stacked;
-  for (size_t i = 0, next = 0; i <= first.rank; ++i)
-    stacked.add(i == *dim ? static_cast<int64_t>(values.size()) : sizes[next++]);
+  for (size_t i = 0, size_index = 0; i <= first.rank; ++i)
+    stacked.add(i == *dim ? static_cast<int64_t>(values.size()) : sizes[size_index++]);
   result = stacked;
   return {};
 }
@@ -289,17 +291,17 @@ shape_error pad(const shape& x, ints amounts, shape& result) {
            " amounts; two per dimension are allowed, last dimensions last";
   shape padded_shape = x;
   for (size_t i = 0; i < padded_dimensions; ++i) {
-    int64_t& padded_dim = padded_shape[x.rank - padded_dimensions + i];
-    const int64_t before = amounts[2 * i], after = amounts[2 * i + 1];
-    if (padded_dim < 0 || before == unknown_value || after == unknown_value) {
-      padded_dim = shape::unknown;
+    int64_t& size = padded_shape[x.rank - padded_dimensions + i];
+    const int64_t pad_before = amounts[2 * i], pad_after = amounts[2 * i + 1];
+    if (size < 0 || pad_before == unknown_value || pad_after == unknown_value) {
+      size = shape::unknown;
       continue;
     }
-    const int128 padded_size = int128{padded_dim} + before + after;
+    const int128 padded_size = int128{size} + pad_before + pad_after;
     if (padded_size < 0)
-      return "pad takes more than the " + describe(padded_dim) + " of dimension " +
+      return "pad takes more than the " + describe(size) + " of dimension " +
              std::to_string(x.rank - padded_dimensions + i);
-    padded_dim = saturate(padded_size);
+    size = saturate(padded_size);
   }
   result = padded_shape;
   return {};
@@ -308,7 +310,7 @@ shape_error pad(const shape& x, ints amounts, shape& result) {
 // --- Moving blocks of pixels
 
 shape_error depth_to_space(const shape& x, int64_t factor, shape& result) {
-  if (x.rank != 4) return wrong_shape("x", x, "[N, C, H, W]");
+  if (x.rank != 4) return wrong_shape_error("x", x, "[N, C, H, W]");
   if (factor < 1) return "the factor is " + std::to_string(factor) + ", not 1 or more";
   const int128 area = int128{factor} * factor;
   if (x[1] >= 0 && x[1] % area != 0)
@@ -319,7 +321,7 @@ shape_error depth_to_space(const shape& x, int64_t factor, shape& result) {
 }
 
 shape_error space_to_depth(const shape& x, int64_t factor, shape& result) {
-  if (x.rank != 4) return wrong_shape("x", x, "[N, C, H, W]");
+  if (x.rank != 4) return wrong_shape_error("x", x, "[N, C, H, W]");
   if (factor < 1) return "the factor is " + std::to_string(factor) + ", not 1 or more";
   for (size_t i : {2, 3})
     if (x[i] >= 0 && x[i] % factor != 0)
@@ -331,7 +333,7 @@ shape_error space_to_depth(const shape& x, int64_t factor, shape& result) {
 
 // Checks that there is a block size for each spatial dimension, and two non-negative values in `amounts`.
 static shape_error check_block_parameters(const shape& x, ints block_shape, text name, ints amounts) {
-  if (x.rank < 2) return wrong_shape("x", x, "[N, C, ...]");
+  if (x.rank < 2) return wrong_shape_error("x", x, "[N, C, ...]");
   const size_t spatial_rank = x.rank - size_t{2};
   if (block_shape.size() != spatial_rank) return "block_shape needs " + std::to_string(spatial_rank) + " factors";
   if (amounts.size() != 2 * spatial_rank)
@@ -395,11 +397,12 @@ shape_error one_hot(const shape& indices, int64_t one_hot_vector_size, int64_t a
   if (indices.rank == shape::capacity) return std::string(too_many_dimensions);
   const size_t rank = indices.rank + size_t{1};
   const auto dim = normalize_axis(axis, rank);
-  if (!dim) return axis_out_of_range("axis", axis, rank);
+  if (!dim) return axis_out_of_range_error("axis", axis, rank);
   if (one_hot_vector_size < 0 && one_hot_vector_size != unknown_value)
     return "one_hot_vector_size is " + std::to_string(one_hot_vector_size);
   shape output;
-  for (size_t i = 0, next = 0; i < rank; ++i) output.add(i == *dim ? one_hot_vector_size : indices[next++]);
+  for (size_t i = 0, indices_dim = 0; i < rank; ++i)
+    output.add(i == *dim ? one_hot_vector_size : indices[indices_dim++]);
   result = output;
   return {};
 }

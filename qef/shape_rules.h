@@ -8,18 +8,18 @@ namespace QEF::shape_rules {
 // Elementwise
 // dimensions are aligned from the last one on
 shape_error broadcast(shapes operands, shape& result);
-shape_error binary(const shape& x, const shape& y, shape& result);
+shape_error broadcast_binary(const shape& x, const shape& y, shape& result);
 shape_error select(const shape& cond, const shape& a, const shape& b, shape& result);
-shape_error same_shape(const shape& x, shape& result);
-shape_error same_shape_with_axis(const shape& x, int64_t axis, shape& result);  // for softmax, cumsum and argsort
+shape_error copy_shape(const shape& x, shape& result);
+shape_error check_axis_and_copy_shape(const shape& x, int64_t axis, shape& result);  // for softmax, cumsum and argsort
 shape_error band_part(const shape& x, shape& result);
 
-// Reshaping and permuting
-shape_error squeeze(const shape& x, ints axes, shape& result);             // without `axes`, checks a declared shape
-shape_error expand_dims(const shape& x, ints axes, shape& result);         // without `axes`, checks a declared shape
+// Reshaping and permuting. Without `axes`, `squeeze` and `expand_dims` check the declared shape in `result`.
+shape_error squeeze(const shape& x, ints axes, shape& result);
+shape_error expand_dims(const shape& x, ints axes, shape& result);
 shape_error flatten2d(const shape& x, int64_t axis, shape& result);
 shape_error reshape(const shape& x, ints target, shape& result);
-shape_error reshape_like(const shape& x, shape& result);                   // checks a declared shape
+shape_error reshape_like(const shape& x, shape& result);                   // checks the declared shape in `result`
 shape_error transpose(const shape& x, ints perm, shape& result);
 shape_error reverse(const shape& x, ints axes, shape& result);             // reverses all axes if the list is omitted
 shape_error reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis, int64_t batch_axis, shape& result);

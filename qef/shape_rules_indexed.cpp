@@ -6,32 +6,32 @@
 namespace QEF::shape_rules {
 
 // Checks an operator that updates a slice of a tensor, or that computes the gradient of a slice. `slice` must have the
-// shape that `rule` infers for a slice of `tensor`. The result has the shape of `tensor`.
+// shape that `slice_rule` infers for a slice of `tensor`. The result has the shape of `tensor`.
 template <class... Parameters>
-static shape_error check_slice_shape(shape_error (*rule)(Parameters...), const shape& tensor, text name,
-                                     const shape& slice, shape& result, auto... arguments) {
-  shape expected;
-  if (const shape_error error = rule(tensor, arguments..., expected)) return error;
-  if (!std::ranges::equal(slice.sizes(), expected.sizes(), are_compatible_sizes))
-    return wrong_shape(name, slice, describe(expected));
-  return same_shape(tensor, result);
+static shape_error check_slice_shape(shape_error (*slice_rule)(Parameters...), const shape& tensor, text slice_name,
+                                     const shape& slice, shape& result, auto... rule_arguments) {
+  shape expected_shape;
+  if (const shape_error error = slice_rule(tensor, rule_arguments..., expected_shape)) return error;
+  if (!std::ranges::equal(slice.sizes(), expected_shape.sizes(), are_compatible_sizes))
+    return wrong_shape_error(slice_name, slice, describe(expected_shape));
+  return copy_shape(tensor, result);
 }
 
 shape_error gather(const shape& x, const shape& indices, int64_t axis, int64_t batch_dims, shape& result) {
   const auto dim = normalize_axis(axis, x.rank);
-  if (!dim) return axis_out_of_range("axis", axis, x.rank);
+  if (!dim) return axis_out_of_range_error("axis", axis, x.rank);
   if (batch_dims < 0 || batch_dims > static_cast<int64_t>(*dim) || batch_dims > indices.rank)
     return "batch_dims " + std::to_string(batch_dims) + " goes beyond axis " + std::to_string(*dim) + " or indices " +
            describe(indices);
-  const size_t batch = static_cast<size_t>(batch_dims);
+  const size_t batch_rank = static_cast<size_t>(batch_dims);
   shape gathered;
   bool has_valid_rank = true;
   for (size_t i = 0; i < *dim; ++i) has_valid_rank &= gathered.add(x[i]);
-  for (size_t i = 0; i < batch; ++i)
+  for (size_t i = 0; i < batch_rank; ++i)
     if (!are_compatible_sizes(x[i], indices[i]))
-      return "the first " + std::to_string(batch) + " sizes of " + describe(x) + " and " + describe(indices) +
+      return "the first " + std::to_string(batch_rank) + " sizes of " + describe(x) + " and " + describe(indices) +
              " differ";
-  for (size_t i = batch; i < indices.rank; ++i) has_valid_rank &= gathered.add(indices[i]);
+  for (size_t i = batch_rank; i < indices.rank; ++i) has_valid_rank &= gathered.add(indices[i]);
   for (size_t i = *dim + 1; i < x.rank; ++i) has_valid_rank &= gathered.add(x[i]);
   if (!has_valid_rank) return std::string(too_many_dimensions);
   result = gathered;
@@ -40,33 +40,34 @@ shape_error gather(const shape& x, const shape& indices, int64_t axis, int64_t b
 
 shape_error gather_along_axis(const shape& x, const shape& indices, int64_t axis, shape& result) {
   const auto dim = normalize_axis(axis, x.rank);
-  if (!dim) return axis_out_of_range("axis", axis, x.rank);
-  bool are_indices_valid = indices.rank == x.rank;
-  for (size_t i = 0; are_indices_valid && i < x.rank; ++i)
-    are_indices_valid = i == *dim || x[i] < 0 || indices[i] <= x[i];
-  if (!are_indices_valid) return "indices " + describe(indices) + " go beyond " + describe(x);
-  return same_shape(indices, result);
+  if (!dim) return axis_out_of_range_error("axis", axis, x.rank);
+  bool are_indices_in_range = indices.rank == x.rank;
+  for (size_t i = 0; are_indices_in_range && i < x.rank; ++i)
+    are_indices_in_range = i == *dim || x[i] < 0 || indices[i] <= x[i];
+  if (!are_indices_in_range) return "indices " + describe(indices) + " go beyond " + describe(x);
+  return copy_shape(indices, result);
 }
 
 shape_error gather_nd(const shape& x, const shape& indices, int64_t batch_dims, shape& result) {
   if (batch_dims < 0 || batch_dims >= indices.rank || batch_dims > x.rank)
     return "batch_dims " + std::to_string(batch_dims) + " goes beyond " + describe(x) + " or indices " +
            describe(indices);
-  const size_t batch = static_cast<size_t>(batch_dims), last = indices.rank - size_t{1};
-  const int64_t depth = indices[last];
-  if (depth < 0) return "the last size of indices must be known";
-  if (depth > static_cast<int64_t>(x.rank - batch))
-    return "indices name " + describe(depth) + " dimensions, x has " + std::to_string(x.rank - batch);
+  const size_t batch_rank = static_cast<size_t>(batch_dims), last_dim = indices.rank - size_t{1};
+  const int64_t indexed_dim_count = indices[last_dim];
+  if (indexed_dim_count < 0) return "the last size of indices must be known";
+  if (indexed_dim_count > static_cast<int64_t>(x.rank - batch_rank))
+    return "indices name " + describe(indexed_dim_count) + " dimensions, x has " + std::to_string(x.rank - batch_rank);
   shape gathered;
   bool has_valid_rank = true;
-  for (size_t i = 0; i < batch; ++i) {
+  for (size_t i = 0; i < batch_rank; ++i) {
     if (!are_compatible_sizes(x[i], indices[i]))
-      return "the first " + std::to_string(batch) + " sizes of " + describe(x) + " and " + describe(indices) +
+      return "the first " + std::to_string(batch_rank) + " sizes of " + describe(x) + " and " + describe(indices) +
              " differ";
     has_valid_rank &= gathered.add(x[i]);
   }
-  for (size_t i = batch; i < last; ++i) has_valid_rank &= gathered.add(indices[i]);
-  for (size_t i = batch + static_cast<size_t>(depth); i < x.rank; ++i) has_valid_rank &= gathered.add(x[i]);
+  for (size_t i = batch_rank; i < last_dim; ++i) has_valid_rank &= gathered.add(indices[i]);
+  for (size_t i = batch_rank + static_cast<size_t>(indexed_dim_count); i < x.rank; ++i)
+    has_valid_rank &= gathered.add(x[i]);
   if (!has_valid_rank) return std::string(too_many_dimensions);
   result = gathered;
   return {};
@@ -111,12 +112,14 @@ shape_error slice_by_index(const shape& x, ints begin, ints end, ints stride, in
                std::to_string(i);
       continue;
     }
-    const auto masked_bound = [](int64_t mask, int64_t value) { return mask == 1 ? slice_rules::bound() : value; };
+    const auto bound_unless_masked = [](int64_t mask, int64_t value) {
+      return mask == 1 ? slice_rules::bound() : value;
+    };
     const bool is_known = x[i] >= 0 && step != unknown_value && is_begin_masked != unknown_value &&
                           is_end_masked != unknown_value && (is_begin_masked || begin[i] != unknown_value) &&
                           (is_end_masked || end[i] != unknown_value);
-    sliced.add(is_known ? slice_rules::select_by_index(x[i], masked_bound(is_begin_masked, begin[i]),
-                                                       masked_bound(is_end_masked, end[i]), step)
+    sliced.add(is_known ? slice_rules::select_by_index(x[i], bound_unless_masked(is_begin_masked, begin[i]),
+                                                       bound_unless_masked(is_end_masked, end[i]), step)
                               ->count
                         : shape::unknown);
   }
@@ -165,7 +168,7 @@ shape_error split(const shape& x, int64_t axis, std::optional<int64_t> num_split
                   std::span<shape> results) {
   const auto dim = normalize_axis(axis, x.rank);
   const int64_t result_count = static_cast<int64_t>(results.size()), axis_size = dim ? x[*dim] : 0;
-  if (!dim) return axis_out_of_range("axis", axis, x.rank);
+  if (!dim) return axis_out_of_range_error("axis", axis, x.rank);
   if (num_splits && *num_splits != result_count)
     return "num_splits is " + std::to_string(*num_splits) + ", there are " + std::to_string(result_count) + " results";
   if (!split_sizes.is_given()) {
@@ -195,7 +198,7 @@ shape_error split(const shape& x, int64_t axis, std::optional<int64_t> num_split
 
 shape_error sliding_windows(const shape& x, int64_t axis, int64_t size, int64_t stride, shape& result) {
   const auto dim = normalize_axis(axis, x.rank);
-  if (!dim) return axis_out_of_range("axis", axis, x.rank);
+  if (!dim) return axis_out_of_range_error("axis", axis, x.rank);
   if (x.rank == shape::capacity) return std::string(too_many_dimensions);
   if (stride < 1) return "stride is " + std::to_string(stride) + ", not 1 or more";
   if (size < 1 || (x[*dim] >= 0 && size > x[*dim]))

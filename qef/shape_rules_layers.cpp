@@ -18,11 +18,11 @@ shape_error check_element_count(text name, const shape* operand, int64_t expecte
 
 struct channel_operand { text name; const shape* operand; bool allows_scalar; };
 
-shape_error check_channels(const shape& x, std::initializer_list<channel_operand> operands, shape& result) {
-  if (x.rank < 2) return wrong_shape("x", x, "[N, C, ...]");
+shape_error check_per_channel_operands(const shape& x, std::initializer_list<channel_operand> operands, shape& result) {
+  if (x.rank < 2) return wrong_shape_error("x", x, "[N, C, ...]");
   for (const auto& [name, operand, allows_scalar] : operands)
     if (const shape_error error = check_element_count(name, operand, x[1], allows_scalar)) return error;
-  return same_shape(x, result);
+  return copy_shape(x, result);
 }
 
 shape drop_trailing_dimensions(const shape& x, size_t dropped_count) {
@@ -34,18 +34,18 @@ shape drop_trailing_dimensions(const shape& x, size_t dropped_count) {
 }  // namespace
 
 shape_error prelu(const shape& x, const shape& alpha, shape& result) {
-  return check_channels(x, {{"alpha", &alpha, false}}, result);
+  return check_per_channel_operands(x, {{"alpha", &alpha, false}}, result);
 }
 
 shape_error softplus_parametric(const shape& x, const shape& alpha, const shape& beta, shape& result) {
-  return check_channels(x, {{"alpha", &alpha, false}, {"beta", &beta, false}}, result);
+  return check_per_channel_operands(x, {{"alpha", &alpha, false}, {"beta", &beta, false}}, result);
 }
 
 // --- Matrix products and attention
 
 shape_error linear(const shape& x, const shape& weight, const shape* bias, shape& result) {
   if (x.rank == 0) return "x has no dimensions";
-  if (weight.rank != 2) return wrong_shape("weight", weight, "[N, K]");
+  if (weight.rank != 2) return wrong_shape_error("weight", weight, "[N, K]");
   const int64_t columns = x[x.rank - size_t{1}];
   if (!are_compatible_sizes(columns, weight[1]))
     return "x has " + describe(columns) + " columns, weight " + describe(weight[1]);
@@ -90,7 +90,8 @@ shape_error einsum(shapes values, text equation, shape& result) {
   if ((values.size() == 2) != (comma < arrow))
     return make_error("it does not name " + std::to_string(values.size()) + " values");
 
-  std::array<std::array<std::optional<int64_t>, 2>, 26> sizes_by_letter;  // for each letter, its size in both operands
+  // for each letter, the size of its dimension in the first and the second operand
+  std::array<std::array<std::optional<int64_t>, 2>, 26> sizes_by_letter;
   for (size_t v = 0; v < values.size(); ++v) {
     const shape& x = values[v];
     if (input_letters[v].size() != x.rank)
@@ -133,7 +134,7 @@ shape_error einsum(shapes values, text equation, shape& result) {
 
 shape_error scaled_dot_product_attention(const shape& query, const shape& key, const shape& value,
                                          const shape* attn_mask, shape& result) {
-  if (query.rank < 2) return wrong_shape("query", query, "[..., L, E]");
+  if (query.rank < 2) return wrong_shape_error("query", query, "[..., L, E]");
   const size_t row_dim = query.rank - size_t{2}, column_dim = row_dim + 1;
   const auto check_operand = [&](text name, const shape& x, size_t dim, const shape& reference) -> shape_error {
     bool is_valid = x.rank == query.rank && are_compatible_sizes(x[dim], reference[dim]);
@@ -149,7 +150,7 @@ shape_error scaled_dot_product_attention(const shape& query, const shape& key, c
     if (const shape_error error = broadcast(std::array{scores, *attn_mask}, masked_scores))
       return "attn_mask: " + error;
     if (!std::ranges::equal(masked_scores.sizes(), scores.sizes(), are_compatible_sizes))
-      return wrong_shape("attn_mask", *attn_mask, describe(scores));
+      return wrong_shape_error("attn_mask", *attn_mask, describe(scores));
   }
   for (size_t i = 0; i < row_dim; ++i) output[i] = merge_sizes(merge_sizes(query[i], key[i]), value[i]);
   output[column_dim] = value[column_dim];
@@ -161,54 +162,54 @@ shape_error scaled_dot_product_attention(const shape& query, const shape& key, c
 
 shape_error batch_norm(const shape& x, const shape& mean, const shape& variance, const shape* gamma, const shape* beta,
                        shape& result) {
-  return check_channels(
+  return check_per_channel_operands(
       x, {{"mean", &mean, false}, {"variance", &variance, false}, {"gamma", gamma, true}, {"beta", beta, true}},
       result);
 }
 
 shape_error instance_norm(const shape& x, const shape* gamma, const shape* beta, shape& result) {
-  return check_channels(x, {{"gamma", gamma, true}, {"beta", beta, true}}, result);
+  return check_per_channel_operands(x, {{"gamma", gamma, true}, {"beta", beta, true}}, result);
 }
 
 shape_error layer_norm(const shape& x, const shape* gamma, const shape* beta, ints axes, shape& result) {
-  std::bitset<shape::capacity> normalized;
+  std::bitset<shape::capacity> normalized_axes;
   if (axes.is_given())
-    if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, normalized)) return error;
+    if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, normalized_axes)) return error;
   shape normalized_shape;
   for (size_t i = 0; i < x.rank; ++i)
-    if (normalized[i]) normalized_shape.add(x[i]);
+    if (normalized_axes[i]) normalized_shape.add(x[i]);
   for (const auto& [name, operand, allows_scalar] :
        {channel_operand{"gamma", gamma, true}, channel_operand{"beta", beta, true}})
     if (const shape_error error =
             check_element_count(name, operand, count_elements(normalized_shape.sizes()), allows_scalar))
       return error;
-  return same_shape(x, result);
+  return copy_shape(x, result);
 }
 
 shape_error local_response_norm(const shape& x, int64_t size, shape& result) {
-  if (x.rank < 2) return wrong_shape("x", x, "[N, C, ...]");
+  if (x.rank < 2) return wrong_shape_error("x", x, "[N, C, ...]");
   if (size < 1) return "size is " + std::to_string(size) + ", not 1 or more";
-  return same_shape(x, result);
+  return copy_shape(x, result);
 }
 
 shape_error reduce(const shape& x, ints axes, bool keep_dims, shape& result) {
-  std::bitset<shape::capacity> reduced;
-  if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, reduced)) return error;
+  std::bitset<shape::capacity> reduced_axes;
+  if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, reduced_axes)) return error;
   shape remaining;
   for (size_t i = 0; i < x.rank; ++i)
-    if (!reduced[i] || keep_dims) remaining.add(reduced[i] ? 1 : x[i]);
+    if (!reduced_axes[i] || keep_dims) remaining.add(reduced_axes[i] ? 1 : x[i]);
   result = remaining;
   return {};
 }
 
 shape_error reduce_arg(const shape& x, int64_t axis, bool keep_dims, shape& result) {
-  if (!normalize_axis(axis, x.rank)) return axis_out_of_range("axis", axis, x.rank);
+  if (!normalize_axis(axis, x.rank)) return axis_out_of_range_error("axis", axis, x.rank);
   return reduce(x, ints(&axis, 1), keep_dims, result);
 }
 
 shape_error topk(const shape& x, int64_t k, int64_t axis, std::span<shape> results) {
   const auto dim = normalize_axis(axis, x.rank);
-  if (!dim) return axis_out_of_range("axis", axis, x.rank);
+  if (!dim) return axis_out_of_range_error("axis", axis, x.rank);
   if (k < 1 || (x[*dim] >= 0 && k > x[*dim]))
     return "k is " + std::to_string(k) + ", the axis has " + describe(x[*dim]) + " elements";
   shape output = x;
@@ -222,15 +223,15 @@ shape_error topk(const shape& x, int64_t k, int64_t axis, std::span<shape> resul
 shape_error recurrent(const shape& x, const shape& initial_h, const shape& weight_ih, const shape& weight_hh,
                       const shape* bias, const shape* input_bias, int64_t gates, bool output_sequence,
                       std::span<shape> results) {
-  if (x.rank != 3) return wrong_shape("x", x, "[T, B, I]");
+  if (x.rank != 3) return wrong_shape_error("x", x, "[T, B, I]");
   if (initial_h.rank != 2 || !are_compatible_sizes(initial_h[0], x[1]))
-    return wrong_shape("initial_h", initial_h, "[" + describe(x[1]) + ", H]");
+    return wrong_shape_error("initial_h", initial_h, "[" + describe(x[1]) + ", H]");
   const int64_t hidden_size = initial_h[1],
                 weight_rows = hidden_size < 0 ? shape::unknown : saturate(int128{hidden_size} * gates);
   const auto check_weight = [&](text name, const shape& weight, int64_t columns) -> shape_error {
     if (weight.rank == 2 && are_compatible_sizes(weight[0], weight_rows) && are_compatible_sizes(weight[1], columns))
       return {};
-    return wrong_shape(name, weight, "[" + describe(weight_rows) + ", " + describe(columns) + "]");
+    return wrong_shape_error(name, weight, "[" + describe(weight_rows) + ", " + describe(columns) + "]");
   };
   if (const shape_error error = check_weight("weight_ih", weight_ih, x[2])) return error;
   if (const shape_error error = check_weight("weight_hh", weight_hh, hidden_size)) return error;
@@ -244,9 +245,9 @@ shape_error recurrent(const shape& x, const shape& initial_h, const shape& weigh
 
 shape_error lstm(const shape& x, const shape& initial_h, const shape& initial_c, const lstm_weights& forward,
                  const lstm_weights& backward, bool bidirectional, bool output_sequence, std::span<shape> results) {
-  if (initial_h.rank != 2) return wrong_shape("initial_h", initial_h, "[B, H]");
+  if (initial_h.rank != 2) return wrong_shape_error("initial_h", initial_h, "[B, H]");
   if (!std::ranges::equal(initial_c.sizes(), initial_h.sizes(), are_compatible_sizes))
-    return wrong_shape("initial_c", initial_c, describe(initial_h));
+    return wrong_shape_error("initial_c", initial_c, describe(initial_h));
   shape state_per_direction = initial_h;
   if (bidirectional) {
     if (!backward.ih || !backward.hh) return "weight_ih_back and weight_hh_back are needed for both directions";
@@ -271,11 +272,11 @@ shape_error lstm(const shape& x, const shape& initial_h, const shape& initial_c,
 shape_error quantize(const shape& input, const shape& scale, const shape* zero_point, std::optional<int64_t> axis,
                      shape& result) {
   const auto dim = axis ? normalize_axis(*axis, input.rank) : std::nullopt;
-  if (axis && !dim) return axis_out_of_range("axis", *axis, input.rank);
+  if (axis && !dim) return axis_out_of_range_error("axis", *axis, input.rank);
   const int64_t expected_count = dim ? input[*dim] : 1;
   if (const shape_error error = check_element_count("scale", &scale, expected_count)) return error;
   if (const shape_error error = check_element_count("zero_point", zero_point, expected_count)) return error;
-  return same_shape(input, result);
+  return copy_shape(input, result);
 }
 
 shape_error constexpr_blockwise_shift_scale(const shape& data, const shape& scale, const shape* offset, shape& result) {
@@ -285,7 +286,7 @@ shape_error constexpr_blockwise_shift_scale(const shape& data, const shape& scal
       return std::string(name) + " " + describe(*operand) + " has another rank than data " + describe(data);
     if (std::ranges::find(operand->sizes(), 0) != operand->sizes().end()) return std::string(name) + " is empty";
   }
-  return same_shape(data, result);
+  return copy_shape(data, result);
 }
 
 shape_error constexpr_affine_dequantize(const shape& data, const shape& zero_point, const shape& scale, int64_t axis,
@@ -293,19 +294,19 @@ shape_error constexpr_affine_dequantize(const shape& data, const shape& zero_poi
   const auto dim = normalize_axis(axis, data.rank);
   for (const auto& [name, operand] : {std::pair<text, const shape*>{"zero_point", &zero_point}, {"scale", &scale}}) {
     if (operand->rank == 0) continue;
-    if (!dim) return axis_out_of_range("axis", axis, data.rank);
+    if (!dim) return axis_out_of_range_error("axis", axis, data.rank);
     if (const shape_error error = check_element_count(name, operand, data[*dim])) return error;
   }
-  return same_shape(data, result);
+  return copy_shape(data, result);
 }
 
 shape_error constexpr_lut_to_dense(const shape& indices, const shape& lut, std::optional<int64_t> vector_axis,
                                    shape& result) {
   if (lut.rank == 0 || std::ranges::find(lut.sizes(), 0) != lut.sizes().end())
-    return wrong_shape("lut", lut, "a table");
+    return wrong_shape_error("lut", lut, "a table");
   const int64_t length = lut[lut.rank - size_t{1}];
   const auto dim = vector_axis ? normalize_axis(*vector_axis, indices.rank) : std::nullopt;
-  if (vector_axis && !dim) return axis_out_of_range("vector_axis", *vector_axis, indices.rank);
+  if (vector_axis && !dim) return axis_out_of_range_error("vector_axis", *vector_axis, indices.rank);
   if (!dim && length > 1) return "vector_axis is needed for vectors of " + describe(length);
   shape dense = indices;
   if (dim) dense[*dim] = dense[*dim] < 0 || length < 0 ? shape::unknown : saturate(int128{dense[*dim]} * length);
@@ -321,44 +322,44 @@ shape_error constexpr_sparse_to_dense(const shape& mask, int64_t mask_width, sha
 }
 
 // Infers the shapes of the quantized values and of the scales, for a tensor with shape x.
-static shape_error infer_kbit_shapes(const shape& x, int64_t bits, int64_t group_size, int64_t axis, shape& packed,
-                                     shape& scales) {
+static shape_error infer_kbit_shapes(const shape& x, int64_t bits, int64_t group_size, int64_t axis,
+                                     shape& packed_shape, shape& scales_shape) {
   const auto dim = normalize_axis(axis, x.rank);
-  if (!dim) return axis_out_of_range("axis", axis, x.rank);
+  if (!dim) return axis_out_of_range_error("axis", axis, x.rank);
   if (bits < 1 || bits > 8) return "bits is " + std::to_string(bits) + ", not 1 to 8";
   if (group_size < 0) return "group_size is " + std::to_string(group_size);
-  packed = scales = x;
-  int64_t &packed_size = packed[x.rank - size_t{1}], &scale_count = scales[*dim];
-  if (packed_size >= 0) packed_size = saturate((int128{packed_size} * bits + 7) / 8);
+  packed_shape = scales_shape = x;
+  int64_t &packed_row_size = packed_shape[x.rank - size_t{1}], &scale_count = scales_shape[*dim];
+  if (packed_row_size >= 0) packed_row_size = saturate((int128{packed_row_size} * bits + 7) / 8);
   if (group_size == 0) scale_count = 1;
   else if (scale_count >= 0) scale_count = scale_count / group_size + (scale_count % group_size != 0);
   return {};
 }
 
 shape_error kbit_quantize(const shape& x, int64_t bits, int64_t group_size, int64_t axis, std::span<shape> results) {
-  shape packed, scales;
-  if (const shape_error error = infer_kbit_shapes(x, bits, group_size, axis, packed, scales)) return error;
-  results[0] = packed;
-  for (shape& scale : results.subspan(1)) scale = scales;
+  shape packed_shape, scales_shape;
+  if (const shape_error error = infer_kbit_shapes(x, bits, group_size, axis, packed_shape, scales_shape)) return error;
+  results[0] = packed_shape;
+  for (shape& result_shape : results.subspan(1)) result_shape = scales_shape;
   return {};
 }
 
 shape_error kbit_dequantize(const shape& x, const shape& scale, const shape* zero_point, int64_t bits,
                             int64_t group_size, int64_t axis, ints output_shape, shape& result) {
-  shape dense, packed, scales;
-  int64_t sizes[shape::capacity];                        // Here, -1 means that a size is unknown.
+  shape dense_shape, packed_shape, scales_shape;
+  int64_t sizes[shape::capacity];                        // In `output_shape`, -1 stands for an unknown size.
   for (size_t i = 0; i < output_shape.size() && i < shape::capacity; ++i)
     sizes[i] = output_shape[i] == -1 ? unknown_value : output_shape[i];
-  shape_error error = fill({sizes, output_shape.size()}, dense);
-  if (!error) error = infer_kbit_shapes(dense, bits, group_size, axis, packed, scales);
+  shape_error error = fill({sizes, output_shape.size()}, dense_shape);
+  if (!error) error = infer_kbit_shapes(dense_shape, bits, group_size, axis, packed_shape, scales_shape);
   if (error) return error;
-  if (!std::ranges::equal(x.sizes(), packed.sizes(), are_compatible_sizes))
-    return wrong_shape("x", x, describe(packed));
-  if (!std::ranges::equal(scale.sizes(), scales.sizes(), are_compatible_sizes))
-    return wrong_shape("scale", scale, describe(scales));
-  if (zero_point && !std::ranges::equal(zero_point->sizes(), scales.sizes(), are_compatible_sizes))
-    return wrong_shape("zero_point", *zero_point, describe(scales));
-  result = dense;
+  if (!std::ranges::equal(x.sizes(), packed_shape.sizes(), are_compatible_sizes))
+    return wrong_shape_error("x", x, describe(packed_shape));
+  if (!std::ranges::equal(scale.sizes(), scales_shape.sizes(), are_compatible_sizes))
+    return wrong_shape_error("scale", scale, describe(scales_shape));
+  if (zero_point && !std::ranges::equal(zero_point->sizes(), scales_shape.sizes(), are_compatible_sizes))
+    return wrong_shape_error("zero_point", *zero_point, describe(scales_shape));
+  result = dense_shape;
   return {};
 }
 

@@ -43,8 +43,8 @@ constexpr int64_t ceil_div(int64_t n, int64_t divisor) { return n / divisor + (n
 int128 window_span(int64_t kernel_size, int64_t dilation) { return (int128{kernel_size} - 1) * dilation + 1; }
 
 shape_error check_weight(const shape& x, const shape& weight, text expected) {
-  if (x.rank < 2) return wrong_shape("x", x, "[N, C, ...]");
-  if (weight.rank != x.rank) return wrong_shape("weight", weight, expected);
+  if (x.rank < 2) return wrong_shape_error("x", x, "[N, C, ...]");
+  if (weight.rank != x.rank) return wrong_shape_error("weight", weight, expected);
   const auto windows = weight.sizes().subspan(2);
   if (std::ranges::find(windows, 0) != windows.end()) return "the windows of weight " + describe(weight) + " are empty";
   return {};
@@ -52,11 +52,11 @@ shape_error check_weight(const shape& x, const shape& weight, text expected) {
 
 shape_error check_bias(const shape* bias, int64_t output_channels) {
   if (bias && !are_compatible_sizes(count_elements(bias->sizes()), output_channels))
-    return wrong_shape("bias", *bias, "[" + describe(output_channels) + "]");
+    return wrong_shape_error("bias", *bias, "[" + describe(output_channels) + "]");
   return {};
 }
 
-std::string window_too_large(int64_t kernel_size, int64_t input_size) {
+std::string window_too_large_error(int64_t kernel_size, int64_t input_size) {
   return "a window of " + describe(kernel_size) + " does not fit into size " + describe(input_size) + " with its pads";
 }
 
@@ -88,7 +88,7 @@ shape_error conv(const shape& x, const shape& weight, const shape* bias, ints st
     } else {
       const int128 last_window_start =
           input_size + window.total_padding(i - 2) - window_span(kernel_size, window.dilation(i - 2));
-      if (last_window_start < 0) return window_too_large(kernel_size, input_size);
+      if (last_window_start < 0) return window_too_large_error(kernel_size, input_size);
       out.add(saturate(last_window_start / stride + 1));
     }
   }
@@ -145,11 +145,11 @@ shape_error conv_transpose(const shape& x, const shape& weight, const shape* bia
 shape_error conv_grad(const shape& dy, const shape& x, const shape& weight, bool has_input_grad, bool has_weight_grad,
                       bool has_bias_grad, ints strides, ints dilations, text pad_type, ints pad, int64_t groups,
                       std::span<shape> results) {
-  shape forward = dy;
-  if (const shape_error error = conv(x, weight, nullptr, strides, dilations, pad_type, pad, groups, forward))
+  shape forward_result = dy;
+  if (const shape_error error = conv(x, weight, nullptr, strides, dilations, pad_type, pad, groups, forward_result))
     return error;
-  if (!std::ranges::equal(forward.sizes(), dy.sizes(), are_compatible_sizes))
-    return wrong_shape("dy", dy, describe(forward));
+  if (!std::ranges::equal(forward_result.sizes(), dy.sizes(), are_compatible_sizes))
+    return wrong_shape_error("dy", dy, describe(forward_result));
   const size_t gradient_count = size_t{has_input_grad} + has_weight_grad + has_bias_grad;
   if (results.size() != gradient_count)
     return std::to_string(gradient_count) + " gradients are enabled, there are " + std::to_string(results.size()) +
@@ -164,7 +164,7 @@ shape_error conv_grad(const shape& dy, const shape& x, const shape& weight, bool
 shape_error pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, ints pad, bool ceil_mode,
                  shape& result) {
   const window_settings window{strides, {}, pad, pad_type};
-  if (x.rank < 3) return wrong_shape("x", x, "[N, C, ...] with something to pool");
+  if (x.rank < 3) return wrong_shape_error("x", x, "[N, C, ...] with something to pool");
   const size_t spatial_rank = x.rank - size_t{2};
   if (const shape_error error = window.check_list_arguments(spatial_rank)) return error;
   if (kernel_sizes.size() != spatial_rank)
@@ -186,7 +186,7 @@ shape_error pool(const shape& x, ints kernel_sizes, ints strides, text pad_type,
       // With `ceil_mode`, the last window may extend beyond the padding, but must begin before the end of x.
       const int128 last_window_start =
           input_size + window.total_padding(i) - kernel_size + (ceil_mode ? stride - 1 : 0);
-      if (last_window_start < 0) return window_too_large(kernel_size, input_size);
+      if (last_window_start < 0) return window_too_large_error(kernel_size, input_size);
       const int64_t pad_before = window.is_custom() && pad.is_given() ? pad[2 * i] : 0;
       const int128 window_count = last_window_start / stride + 1,
                    max_window_count = (int128{input_size} + pad_before + stride - 1) / stride;
@@ -200,7 +200,7 @@ shape_error pool(const shape& x, ints kernel_sizes, ints strides, text pad_type,
 // --- Images
 
 shape_error crop(const shape& x, ints crop_height, ints crop_width, shape& result) {
-  if (x.rank < 2) return wrong_shape("x", x, "an image");
+  if (x.rank < 2) return wrong_shape_error("x", x, "an image");
   shape cropped = x;
   const struct {
     text name;
@@ -221,7 +221,7 @@ shape_error crop(const shape& x, ints crop_height, ints crop_width, shape& resul
 }
 
 static shape_error set_image_size(const shape& x, int64_t height, int64_t width, shape& result) {
-  if (x.rank < 2) return wrong_shape("x", x, "an image");
+  if (x.rank < 2) return wrong_shape_error("x", x, "an image");
   shape output = x;
   output[x.rank - size_t{2}] = height < 0 ? shape::unknown : height;
   output[x.rank - size_t{1}] = width < 0 ? shape::unknown : width;
@@ -230,7 +230,7 @@ static shape_error set_image_size(const shape& x, int64_t height, int64_t width,
 }
 
 shape_error upsample(const shape& x, double scale_factor_height, double scale_factor_width, shape& result) {
-  if (x.rank < 2) return wrong_shape("x", x, "an image");
+  if (x.rank < 2) return wrong_shape_error("x", x, "an image");
   if (!(scale_factor_height > 0 && scale_factor_width > 0)) return "the scale factors must be above 0";
   const auto scale_size = [](int64_t n, double factor) {
     // The product is rounded to fp32, because the factor was: the fp32 value for 0.7 is slightly too small, but 10 *
@@ -249,7 +249,7 @@ shape_error resize_to(const shape& x, int64_t target_size_height, int64_t target
 }
 
 shape_error resize(const shape& x, ints target, int64_t resized_dims, shape& result) {
-  if (x.rank < 2) return wrong_shape("x", x, "an image");
+  if (x.rank < 2) return wrong_shape_error("x", x, "an image");
   if (target.size() < 2) return "shape needs 2 values or more";
   if (resized_dims < 0 || resized_dims > x.rank || resized_dims > static_cast<int64_t>(target.size()))
     return "resized_dims is " + std::to_string(resized_dims) + ", more than x or shape have";
@@ -265,37 +265,37 @@ shape_error resize(const shape& x, ints target, int64_t resized_dims, shape& res
 
 shape_error crop_resize(const shape& x, const shape* roi, const shape* boxes, const shape* box_indices,
                         int64_t target_height, int64_t target_width, shape& result) {
-  if (x.rank != 4) return wrong_shape("x", x, "[B, C, H, W]");
+  if (x.rank != 4) return wrong_shape_error("x", x, "[B, C, H, W]");
   if (target_height < 0 || target_width < 0) return "the target sizes must not be negative";
   if (roi) {
     const shape& r = *roi;
     if (r.rank != 5 || !are_compatible_sizes(r[1], 1) || (r[2] >= 0 && r[2] != 4 && r[2] != 5) ||
         !are_compatible_sizes(r[3], 1) || !are_compatible_sizes(r[4], 1))
-      return wrong_shape("roi", r, "[n, 1, 4 or 5, 1, 1]");
+      return wrong_shape_error("roi", r, "[n, 1, 4 or 5, 1, 1]");
     result = {r[0], r[2] < 0 ? shape::unknown : r[2] == 5 ? 1 : x[0], x[1], target_height, target_width};
     return {};
   }
   if (!boxes) return "roi or boxes are needed";
-  if (boxes->rank != 2 || !are_compatible_sizes((*boxes)[1], 4)) return wrong_shape("boxes", *boxes, "[n, 4]");
+  if (boxes->rank != 2 || !are_compatible_sizes((*boxes)[1], 4)) return wrong_shape_error("boxes", *boxes, "[n, 4]");
   if (box_indices && (box_indices->rank != 1 || !are_compatible_sizes((*box_indices)[0], (*boxes)[0])))
-    return wrong_shape("box_indices", *box_indices, "[" + describe((*boxes)[0]) + "]");
+    return wrong_shape_error("box_indices", *box_indices, "[" + describe((*boxes)[0]) + "]");
   result = {box_indices ? merge_sizes((*boxes)[0], (*box_indices)[0]) : (*boxes)[0], x[1], target_height, target_width};
   return {};
 }
 
 shape_error resample(const shape& x, const shape& coordinates, shape& result) {
-  if (x.rank != 4) return wrong_shape("x", x, "[N, C, H, W]");
+  if (x.rank != 4) return wrong_shape_error("x", x, "[N, C, H, W]");
   if (coordinates.rank != 4 || !are_compatible_sizes(coordinates[0], x[0]) || !are_compatible_sizes(coordinates[3], 2))
-    return wrong_shape("coordinates", coordinates, "[" + describe(x[0]) + ", h, w, 2]");
+    return wrong_shape_error("coordinates", coordinates, "[" + describe(x[0]) + ", h, w, 2]");
   result = {merge_sizes(x[0], coordinates[0]), x[1], coordinates[1], coordinates[2]};
   return {};
 }
 
 shape_error affine(const shape& x, const shape& transform_matrix, int64_t output_height, int64_t output_width,
                    shape& result) {
-  if (x.rank != 4) return wrong_shape("x", x, "[N, C, H, W]");
+  if (x.rank != 4) return wrong_shape_error("x", x, "[N, C, H, W]");
   if (transform_matrix.rank != 2 || transform_matrix[0] == 0 || !are_compatible_sizes(transform_matrix[1], 6))
-    return wrong_shape("transform_matrix", transform_matrix, "[m, 6]");
+    return wrong_shape_error("transform_matrix", transform_matrix, "[m, 6]");
   if (output_height < 0 || output_width < 0) return "the output sizes must be 1 or more";
   result = {x[0], x[1], output_height ? output_height : x[2], output_width ? output_width : x[3]};
   return {};
@@ -306,10 +306,10 @@ shape_error non_maximum_suppression(const shape& boxes, const shape& scores, int
   // Boxes have the shape [B, N, 4] with a score threshold, and [B, 4, N] without one.
   const size_t box_dim = has_score_threshold ? 1 : 2, coordinate_dim = has_score_threshold ? 2 : 1;
   if (boxes.rank != 3 || !are_compatible_sizes(boxes[coordinate_dim], 4))
-    return wrong_shape("boxes", boxes, has_score_threshold ? "[B, N, 4]" : "[B, 4, N]");
+    return wrong_shape_error("boxes", boxes, has_score_threshold ? "[B, N, 4]" : "[B, 4, N]");
   if (scores.rank != 3 || !are_compatible_sizes(scores[0], boxes[0]) ||
       !are_compatible_sizes(scores[box_dim], boxes[box_dim]))
-    return wrong_shape("scores", scores, has_score_threshold ? "[B, N, C]" : "[B, C, N]");
+    return wrong_shape_error("scores", scores, has_score_threshold ? "[B, N, C]" : "[B, C, N]");
   if (max_boxes < 0) return "max_boxes is " + std::to_string(max_boxes);
   const size_t expected_count = has_score_threshold ? 4 : 3;
   if (results.size() != expected_count)

@@ -15,17 +15,17 @@ struct selected_elements {
   friend bool operator==(const selected_elements&, const selected_elements&) = default;
 };
 
-using bound = std::optional<int64_t>;      // nullopt: up to the end of the axis
+using bound = std::optional<int64_t>;      // nullopt if the slice isn't limited on this side
 
-constexpr int64_t wrap_index(int64_t position, int64_t size) { return position < 0 ? position + size : position; }
+constexpr int64_t wrap_index(int64_t index, int64_t size) { return index < 0 ? index + size : index; }
 
 // Selects x[begin:end:step] on an axis of `size` elements. Bounds outside of the axis are clamped. Returns nullopt if
 // `step` is 0.
 constexpr std::optional<selected_elements> select_by_index(int64_t size, bound begin, bound end, int64_t step = 1) {
   if (step == 0) return std::nullopt;
   const int64_t min_index = step > 0 ? 0 : -1, max_index = step > 0 ? size : size - 1;
-  const auto clamp_index = [&](int64_t position) {
-    return std::clamp(wrap_index(position, size), min_index, max_index);
+  const auto clamp_index = [&](int64_t index) {
+    return std::clamp(wrap_index(index, size), min_index, max_index);
   };
   const int64_t begin_index = begin ? clamp_index(*begin) : step > 0 ? min_index : max_index;
   const int64_t end_index = end ? clamp_index(*end) : step > 0 ? max_index : min_index;

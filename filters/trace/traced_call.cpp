@@ -45,15 +45,15 @@ traced_call::traced_call(const char* interval_name, const filter_record* filter,
   platform::emit_mark(platform::mark_kind::begin, id_, interval_name, description.c_str());
 }
 
-traced_call::traced_call(const direct_call_info& function, const void* argument) {
+traced_call::traced_call(const direct_call_info& call_info, const void* argument) {
   if (!platform::are_marks_enabled()) return;
   interval_name_ = "VELTDirectApply";
   id_ = platform::mark_id(argument);
   const bool has_summary = are_summaries_enabled();
   const text<400> description =
-      has_summary ? summarize_call(function.layer, function.direction, 1, function.summarize(argument))
-                  : text<400>("%s %s", function.layer, function.direction);
-  platform::emit_mark(platform::mark_kind::begin, id_, has_summary ? function.name : interval_name_,
+      has_summary ? summarize_call(call_info.layer, call_info.direction, 1, call_info.summarize(argument))
+                  : text<400>("%s %s", call_info.layer, call_info.direction);
+  platform::emit_mark(platform::mark_kind::begin, id_, has_summary ? call_info.name : interval_name_,
                       description.c_str());
 }
 

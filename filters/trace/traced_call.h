@@ -29,7 +29,7 @@ struct direct_call_info {
 class traced_call {
  public:
   traced_call(const char* interval_name, const filter_record* filter, const char* direction, size_t batch_size);
-  traced_call(const direct_call_info& function, const void* argument);
+  traced_call(const direct_call_info& call_info, const void* argument);
   // for functions without a summary; `id` identifies the call in traces
   traced_call(const char* layer, const char* direction, const void* id);
   ~traced_call();

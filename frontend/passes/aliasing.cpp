@@ -61,12 +61,14 @@ class storage_sharing {
   // whose sizes depend on such sizes. These tensors can't share memory that must be allocated before. Also determines
   // how many such blocks and calls must be executed, one after the other, before each tensor is available.
   void record_computed_sizes(const Operation& op) {
-    const auto is_unknown = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
-    const auto is_computed = [&](const auto& entry) { return tensors_with_computed_sizes_.contains(entry.second); };
+    const auto has_dynamic_shape = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
+    const auto has_computed_sizes = [&](const auto& entry) {
+      return tensors_with_computed_sizes_.contains(entry.second);
+    };
     const auto has_size_dependency = [&](const Tensor* value) { return size_dependency_depth(value) != 0; };
     const bool executes_subgraphs = !op.carried_tensors().empty() || op.called_function();
-    const bool computes_sizes = std::ranges::any_of(op.outputs(), is_unknown) &&
-                                (executes_subgraphs || std::ranges::any_of(op.inputs(), is_computed) ||
+    const bool computes_sizes = std::ranges::any_of(op.outputs(), has_dynamic_shape) &&
+                                (executes_subgraphs || std::ranges::any_of(op.inputs(), has_computed_sizes) ||
                                  std::ranges::any_of(op.shape_input_names(), has_size_dependency));
     size_t depth = 0;
     for (const auto& [name, input] : op.inputs())
@@ -102,17 +104,19 @@ class storage_sharing {
     for (const auto& [name, binding] : op->inputs()) {
       Tensor* input = binding;
       if (shape_inputs.contains(input)) continue;      // the operation only reads sizes from this tensor
-      next_action action = alias_kind == view_of_input ? next_action::try_output_in_input
-                                                       : propose_input_in_output(op, alias_kind, input, output);
-      if (action == next_action::try_output_in_input) action = propose_output_in_input(op, input, output);
+      next_action action = alias_kind == view_of_input ? next_action::try_storing_output_in_input
+                                                       : propose_storing_input_in_output(op, alias_kind, input, output);
+      if (action == next_action::try_storing_output_in_input)
+        action = propose_storing_output_in_input(op, input, output);
       if (action == next_action::stop) return;
     }
   }
 
-  enum class next_action { next_input, try_output_in_input, stop };
+  enum class next_action { next_input, try_storing_output_in_input, stop };
 
-  next_action propose_input_in_output(Operation* op, int alias_kind, Tensor* input, Tensor* output) {
-    const next_action fallback = alias_kind == both_directions ? next_action::try_output_in_input : next_action::stop;
+  next_action propose_storing_input_in_output(Operation* op, int alias_kind, Tensor* input, Tensor* output) {
+    const next_action fallback =
+        alias_kind == both_directions ? next_action::try_storing_output_in_input : next_action::stop;
     if (is_function_argument(input) || input->is_constant() || input->is_view() || storage_root(input)->as_mutable())
       return fallback;
     if (tensors_with_computed_sizes_.contains(input) || tensors_with_computed_sizes_.contains(output)) return fallback;
@@ -122,16 +126,16 @@ class storage_sharing {
     if (const auto input_proposal = proposals_.find(input);
         input_proposal != proposals_.end() &&
         max_element_count(output) <= max_element_count(input_proposal->second.target))
-      return alias_kind == both_directions ? next_action::try_output_in_input : next_action::next_input;
+      return alias_kind == both_directions ? next_action::try_storing_output_in_input : next_action::next_input;
     if (input->has_dynamic_shape() != output->has_dynamic_shape()) return next_action::stop;
     if (!can_share_memory(input)) return fallback;
     proposals_[input] = {output, op};
     return next_action::next_input;
   }
 
-  next_action propose_output_in_input(Operation* op, Tensor* input, Tensor* output) {
+  next_action propose_storing_output_in_input(Operation* op, Tensor* input, Tensor* output) {
     if (storage_root(output)->is_function_output || output->is_view()) return next_action::stop;
-    // ^The next write to the state would also change the view.
+    // A later write to the state would also change a view of it.
     if (const MutableTensor* state = storage_root(input)->as_mutable(); state && state->next_version())
       return next_action::stop;
     if (const auto output_proposal = proposals_.find(output);
@@ -150,10 +154,10 @@ class storage_sharing {
     struct view_request { Tensor* tensor; Tensor* target; };
     bool changed = false;
     std::vector<view_request> worklist;
-    const auto add_tensors_with_target = [&](const Tensor* tensor, Tensor* target) {
-      const auto found = tensors_by_target_.find(tensor);
+    const auto add_tensors_with_target = [&](const Tensor* proposed_target, Tensor* actual_target) {
+      const auto found = tensors_by_target_.find(proposed_target);
       if (found == tensors_by_target_.end()) return;
-      for (size_t i = found->second.size(); i-- > 0;) worklist.push_back({found->second[i], target});
+      for (size_t i = found->second.size(); i-- > 0;) worklist.push_back({found->second[i], actual_target});
     };
     add_tensors_with_target(root, root);
     while (!worklist.empty()) {
@@ -167,10 +171,10 @@ class storage_sharing {
   }
 
   Tensor* replace_with_view(Tensor* tensor, Tensor* target) {
-    // The search for a storage root visits each view in the chain, so the length of such chains is limited.
+    // A view may refer to another view. The search for the storage root follows this chain, so its length is limited.
     if (target->is_view() && static_cast<const TensorView*>(target)->view_chain_length >= IR::max_view_depth)
       return nullptr;
-    // If a root has dynamic strides but a static shape, the offsets of views aren't computed at run time.
+    // The runtime doesn't compute offsets of views into a tensor that has dynamic strides but a static shape.
     const Tensor* root = storage_root(target);
     if (root->has_dynamic_strides() && !root->has_dynamic_shape()) return nullptr;
     Operation* op = proposals_.at(tensor).op;
@@ -180,17 +184,17 @@ class storage_sharing {
     // The view may have other strides than the tensor that it replaces. All operations that use the tensor must support
     // these strides.
     if (!view->is_contiguous() || !tensor->is_contiguous()) {
-      const std::vector<Operation*> users = block_.users_and_producers_of(tensor);
+      const std::vector<Operation*> users = block_.find_users_and_producers(tensor);
       if (!std::all_of(users.begin(), users.end(),
-                       [&](Operation* other) { return other == op || other->can_use_view(*tensor, *view); }))
+                       [&](Operation* user) { return user == op || user->can_use_view(*tensor, *view); }))
         return nullptr;
     }
     Subgraph& block = *op->owner;
     insert_alias_op(*op, target, tensor, !op->reads(tensor));
     op->commit_alias(tensor, target, view.get());
-    Tensor* added = block.add_tensor(std::move(view));
-    block.replace_tensor(tensor, added, true);
-    return added;
+    Tensor* added_view = block.add_tensor(std::move(view));
+    block.replace_tensor(tensor, added_view, true);
+    return added_view;
   }
 
   // --- Predicted partitions ---
@@ -230,8 +234,8 @@ class storage_sharing {
   // - `reader` would have to wait for itself, because the size of its output depends on `tensor`.
   // - Operations have been moved too often. In long chains, this search would cost more than copies.
   bool try_move_to_later_partition(const Tensor* tensor, const Operation& reader) {
-    struct visit { const Operation* op; size_t partition_index; };
-    std::vector<visit> worklist, previous_indices;
+    struct partition_assignment { const Operation* op; size_t partition_index; };
+    std::vector<partition_assignment> worklist, previous_assignments;
     const auto add_producers = [&](const Tensor* value, size_t partition_index) {
       for (const Operation* producer : block_.producers_of(value)) worklist.push_back({producer, partition_index});
     };
@@ -240,13 +244,13 @@ class storage_sharing {
       const auto [op, partition_index] = worklist.back();
       worklist.pop_back();
       if (partition_index_of(op) >= partition_index) continue;
-      if (op == &reader || partition_index > last_partition_index_ || move_budget_ == 0) {
-        for (; !previous_indices.empty(); previous_indices.pop_back())
-          partition_indices_[previous_indices.back().op] = previous_indices.back().partition_index;
+      if (op == &reader || partition_index > last_partition_index_ || reassignment_budget_ == 0) {
+        for (; !previous_assignments.empty(); previous_assignments.pop_back())
+          partition_indices_[previous_assignments.back().op] = previous_assignments.back().partition_index;
         return false;
       }
-      --move_budget_;
-      previous_indices.push_back({op, std::exchange(partition_indices_[op], partition_index)});
+      --reassignment_budget_;
+      previous_assignments.push_back({op, std::exchange(partition_indices_[op], partition_index)});
       for (const auto& [name, output] : op->outputs()) {
         add_producers(output, partition_index);
         for (const Operation* user : block_.users_of(output))
@@ -268,8 +272,8 @@ class storage_sharing {
   arena_map<const Tensor*, size_t> size_dependency_depths_;
   arena_set<const Tensor*> tensors_sized_by_subgraphs_;      // tensors whose sizes a block or call determines directly
   size_t last_partition_index_ = 0;                          // upper bound of all indices
-  arena_map<const Operation*, size_t> partition_indices_;    // without the operations of partition 0
-  size_t move_budget_ = 1'000'000 + 10 * block_.operation_count();
+  arena_map<const Operation*, size_t> partition_indices_;    // operations in partition 0 have no entry
+  size_t reassignment_budget_ = 1'000'000 + 10 * block_.operation_count();
 };
 
 bool alias_block_tensors(Subgraph& block) {

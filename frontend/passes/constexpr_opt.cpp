@@ -39,7 +39,7 @@ class constant_folder {
  public:
   constant_folder(Subgraph& block, const operation_set& sparse_weight_producers)
       : block_(block), sparse_weight_producers_(sparse_weight_producers),
-        small_graph_(block.options()->wants_small_graph()) {}
+        wants_small_graph_(block.options()->wants_small_graph()) {}
 
   bool fold_operations() {
     block_.visit_operations([&](Operation* op) { return enqueue_if_foldable(op), 0; });
@@ -54,17 +54,17 @@ class constant_folder {
     if (enqueued_.contains(op) || !can_replace_with_constants(*op)) return;
     if (op->must_constexpr_replace()) enqueue(op);
     else if (!can_fold(*op)) return;
-    else if (small_graph_ && !sparse_weight_producers_.contains(op)) enqueue_group_if_smaller(op);
+    else if (wants_small_graph_ && !sparse_weight_producers_.contains(op)) enqueue_group_if_smaller(op);
     else if (try_reserve_constant_bytes(*op)) enqueue(op);
   }
 
   // Whether the operation may be replaced by constants. Results of a nested block must be written by an operation, so
   // their producer stays. Graphs that are optimized for size keep compressed weights.
   bool can_replace_with_constants(const Operation& op) const {
-    if (small_graph_ && op.decompresses_weights() && !op.must_constexpr_replace() &&
+    if (wants_small_graph_ && op.decompresses_weights() && !op.must_constexpr_replace() &&
         !sparse_weight_producers_.contains(&op))
       return false;
-    // Operations in nested blocks may use the results, since they can read constants of an enclosing block.
+    // Operations in nested blocks may read the folded constants, so only results of this block matter.
     const auto is_block_result = [&](const auto& entry) { return block_.is_visible_outside(entry.second); };
     return !block_.parent || std::ranges::none_of(op.outputs(), is_block_result);
   }
@@ -74,16 +74,17 @@ class constant_folder {
   // turn a few constants into a huge graph.
   bool try_reserve_constant_bytes(const Operation& op) {
     std::optional<int64_t>& remaining_bytes = block_.program()->folding_budget_bytes;
-    if (!remaining_bytes) remaining_bytes = min_constant_budget + 16 * std::min(constant_bytes(), int64_t{1} << 56);
+    if (!remaining_bytes)
+      remaining_bytes = min_constant_budget + 16 * std::min(count_constant_bytes(), int64_t{1} << 56);
     int64_t bytes = 0;
-    for (const auto& [name, result] : op.outputs()) {
-      bytes += std::min(result->data_size_in_bytes(), *remaining_bytes + 1);
+    for (const auto& [name, output] : op.outputs()) {
+      bytes += std::min(output->data_size_in_bytes(), *remaining_bytes + 1);
       if (bytes > *remaining_bytes) return false;
     }
     *remaining_bytes -= bytes;
     return true;
   }
-  int64_t constant_bytes() const {
+  int64_t count_constant_bytes() const {
     int64_t bytes = 0;
     for (const auto& function : block_.program()->functions)
       for (const auto& tensor : function->tensors)
@@ -99,7 +100,7 @@ class constant_folder {
   // only be removed if all its consumers are folded. So operations that share constants are folded together, or not at
   // all.
   void enqueue_group_if_smaller(Operation* first_op) {
-    if (rejected_.contains(first_op)) return;
+    if (not_worth_folding_.contains(first_op)) return;
     std::vector<Operation*> group{first_op};
     operation_set group_members{first_op};
     TensorSet visited_inputs;
@@ -121,16 +122,16 @@ class constant_folder {
     }
     for (Operation* op : group)
       if (saved_bytes >= 0) enqueue(op);
-      else rejected_.insert(op);
+      else not_worth_folding_.insert(op);
   }
 
   void replace_with_constants(Operation* op) {
     std::vector<Tensor*> added_constants;
-    for (auto& [old, replacement] : op->constexpr_replace_op()) {
-      Tensor* constant = block_.add_tensor(std::move(replacement));
-      block_.replace_tensor(old, constant, false);
-      if (storage_root(old)->is_function_output)
-        insert_copy(block_, {"copy_constant", "internal.copy_constant", op->location}, constant, old);
+    for (auto& [folded_tensor, new_constant] : op->constexpr_replace_op()) {
+      Tensor* constant = block_.add_tensor(std::move(new_constant));
+      block_.replace_tensor(folded_tensor, constant, false);
+      if (storage_root(folded_tensor)->is_function_output)
+        insert_copy(block_, {"copy_constant", "internal.copy_constant", op->location}, constant, folded_tensor);
       added_constants.push_back(constant);
     }
     block_.retire_operation(op);
@@ -142,8 +143,8 @@ class constant_folder {
 
   Subgraph& block_;
   const operation_set& sparse_weight_producers_;
-  const bool small_graph_;
-  operation_set enqueued_, rejected_;
+  const bool wants_small_graph_;
+  operation_set enqueued_, not_worth_folding_;
   std::deque<Operation*> queue_;           // operations that remain to be folded
 };
 

@@ -63,11 +63,11 @@ class enabled_fusions {
 // Finds all matches in a block, and only then rewrites the matched operations.
 class fusion_matcher {
  public:
-  fusion_matcher(const Subgraph& block, const enabled_fusions& enabled) : block_(block), enabled_(enabled) {}
+  fusion_matcher(const Subgraph& block, const enabled_fusions& fusions) : block_(block), enabled_fusions_(fusions) {}
 
   bool apply_matches() {
     block_.visit_operations([&](const Operation* op) {
-      if (const auto* fusions = enabled_.find(op->kind)) match_outputs(*op, *fusions);
+      if (const auto* fusions = enabled_fusions_.find(op->kind)) match_outputs(*op, *fusions);
       return 0;
     });
     bool changed = false;
@@ -129,10 +129,10 @@ class fusion_matcher {
     last_kept_match_position_ = root_position;
     return true;
   }
-  size_t position_of(const Tensor* tensor) const { return positions_.at(block_.sole_producer_of(tensor)); }
+  size_t position_of(const Tensor* tensor) const { return positions_.at(block_.find_sole_producer(tensor)); }
 
   const Subgraph& block_;
-  const enabled_fusions& enabled_;
+  const enabled_fusions& enabled_fusions_;
   arena_map<const Operation*, size_t> positions_;      // position in the order of execution, from 1
   size_t last_kept_match_position_ = 0;                // position of the root in the last match with kept tensors
   arena_set<const Tensor*> matched_internal_tensors_;
@@ -144,10 +144,10 @@ class fusion_matcher {
 int fusion_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
-    const enabled_fusions enabled(*function);
+    const enabled_fusions function_fusions(*function);
     visit_blocks_post_order(
         *function, [&](const Subgraph& block) {
-      return changed |= fusion_matcher(block, enabled).apply_matches(), true;
+      return changed |= fusion_matcher(block, function_fusions).apply_matches(), true;
     });
   }
   return changed;

@@ -102,7 +102,7 @@ class FunctionWriter {
 
   void add_outputs() {
     for (const Tensor* output : function_.output_list) {
-      if (output->as_mutable()) continue;              // states are added as inputs
+      if (output->as_mutable()) continue;              // a state, which is added as an input
       builder_.outputs.push_back(
           {output->name(), add_tensor(*output, Storage::user_output, find_writing_partition(*output))});
       ++builder_.functions.back().output_count;
@@ -168,7 +168,7 @@ class FunctionWriter {
     // If inputs have default shapes, the graph also stores which other tensors have dynamic sizes, and marks these
     // sizes as unknown.
     if (function_.default_shapes.empty()) return;
-    for (const Tensor* tensor : function_.tensors_by_id())
+    for (const Tensor* tensor : function_.tensors_sorted_by_id())
       if (const IR::gen::Tensor* ir_tensor = ir_tensors_.find(tensor);
           ir_tensor && tensor->has_dynamic_shape() && tensor->dynamic_part_id == 0)
         builder_.shape_hints.push_back(

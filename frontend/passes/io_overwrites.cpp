@@ -45,7 +45,7 @@ OperationSet collect_output_writers(Tensor* output, const Function& function) {
 
 // Whether the tensor is `root`, or a view with the same address and the same number of elements.
 bool has_same_address_and_size(const Tensor* tensor, const Tensor* root) {
-  for (; tensor != root; tensor = tensor->base())
+  for (; tensor != root; tensor = tensor->view_target_or_self())
     if (!tensor->is_view() || static_cast<const TensorView*>(tensor)->byte_offset != 0 ||
         tensor->num_elements() != root->num_elements())
       return false;
@@ -77,7 +77,7 @@ bool has_same_element_addresses(const Function& function, const Tensor* operand,
   const auto is_dynamic_slice = [](const Operation* op) {
     return dynamic_cast<const op::slice*>(op) && op->output("output")->has_dynamic_shape();
   };
-  for (; operand->is_view(); operand = operand->base())
+  for (; operand->is_view(); operand = operand->view_target_or_self())
     if (std::ranges::any_of(function.producers_of(operand), is_dynamic_slice)) return false;
   return true;
 }

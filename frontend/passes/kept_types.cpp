@@ -27,11 +27,12 @@ bool could_be_shape(const Tensor& tensor) { return uint64_t(tensor.num_elements(
 // fp32. `find_fp32_reason` returns why the operands of an operation must be fp32, and `can_start_fp32_computation`
 // whether fp16 operands suffice. Operands with few elements stay fp32 more often, since that costs almost nothing.
 
-// Returns operand `name` of the operation that produces `result`. Returns null if the operation isn't of this kind, or
-// if `result` has several producers.
-const Tensor* find_producer_operand(const Tensor* result, std::string_view kind, const char* name = "input") {
-  const Operation* const producer = result && result->owner ? result->owner->sole_producer_of(result) : nullptr;
-  return producer && producer->kind == kind ? producer->find_input(name) : nullptr;
+// Returns operand `operand_name` of the operation that produces `result`. Returns null if the operation isn't of this
+// kind, or if `result` has several producers.
+const Tensor* find_producer_operand(const Tensor* result, std::string_view producer_kind,
+                                    const char* operand_name = "input") {
+  const Operation* const producer = result && result->owner ? result->owner->find_sole_producer(result) : nullptr;
+  return producer && producer->kind == producer_kind ? producer->find_input(operand_name) : nullptr;
 }
 
 // Whether the tensor is the sum of a softmax that the model composes of single operations. The maximum is subtracted
@@ -49,14 +50,14 @@ bool is_elementwise_arithmetic(const Operation& op) {
 
 // Whether the operation is a reduction, or an elementwise operation whose operands are all constants or results of
 // reductions.
-bool computes_reduced_values(const Operation& op, const TensorSet& reduced_tensors) {
-  const auto is_reduced = [&](const auto& operand) { return reduced_tensors.contains(operand.second); };
-  const auto is_reduced_or_constant = [&](const auto& operand) {
-    return is_reduced(operand) || operand.second->is_constant();
+bool computes_from_reductions(const Operation& op, const TensorSet& reduction_results) {
+  const auto is_reduction_result = [&](const auto& operand) { return reduction_results.contains(operand.second); };
+  const auto is_reduction_result_or_constant = [&](const auto& operand) {
+    return is_reduction_result(operand) || operand.second->is_constant();
   };
   if (dynamic_cast<const op::reduce*>(&op)) return !is_softmax_sum(*op.output("output"));
-  return is_elementwise_arithmetic(op) && std::ranges::any_of(op.inputs(), is_reduced) &&
-         std::ranges::all_of(op.inputs(), is_reduced_or_constant);
+  return is_elementwise_arithmetic(op) && std::ranges::any_of(op.inputs(), is_reduction_result) &&
+         std::ranges::all_of(op.inputs(), is_reduction_result_or_constant);
 }
 
 // Whether the operation divides, or multiplies by a constant less than 1. For example, a mean may be written as a sum
@@ -70,7 +71,7 @@ bool is_division(const Operation& op) {
 
 enum class fp32_reason { none, integers, range, quotient };
 
-fp32_reason find_fp32_reason(const Operation& op, const TensorSet& reduced_tensors) {
+fp32_reason find_fp32_reason(const Operation& op, const TensorSet& reduction_results) {
   // The operation casts to integers, such as sizes, indices, or the rounded sums of quantized layers.
   if (dynamic_cast<const op::copy*>(&op) && is_multibyte_integer(op.output("output")->data_type))
     return fp32_reason::integers;
@@ -80,8 +81,8 @@ fp32_reason find_fp32_reason(const Operation& op, const TensorSet& reduced_tenso
   // A sum over an image, or a sum of powers, may be infinite in fp16 even if the quotient would fit.
   const bool is_quotient =
       is_division(op) &&
-      (reduced_tensors.contains(op.output("output")) ||
-       (reduced_tensors.contains(op.input("input1")) && find_producer_operand(op.input("input0"), "exp")));
+      (reduction_results.contains(op.output("output")) ||
+       (reduction_results.contains(op.input("input1")) && find_producer_operand(op.input("input0"), "exp")));
   return is_quotient ? fp32_reason::quotient : fp32_reason::none;
 }
 
@@ -112,7 +113,7 @@ bool scales_integers(const Operation& op) {
     return std::abs(read_scalar_constant(operand.second).value_or(0)) <= max_fp16;
   };
   const auto was_integer = [&](const auto& operand) {
-    return casts_multibyte_integers(op.owner->sole_producer_of(operand.second)) &&
+    return casts_multibyte_integers(op.owner->find_sole_producer(operand.second)) &&
            operand.second->shape == op.output("output")->shape;
   };
   return op.kind == "mul" && std::ranges::all_of(op.inputs(), is_in_range) &&
@@ -151,7 +152,7 @@ Function* find_callee(const Operation& op) {
 
 // The loop variables of a function. Each one has three values: the initial value, the current value in the blocks, and
 // the next value. Either all three keep their type, or none.
-class kept_types::loop_variables {
+class type_keeping_tensors::loop_variables {
  public:
   struct variable {
     const op::while_loop* loop;
@@ -201,7 +202,7 @@ class kept_types::loop_variables {
   std::map<const op::while_loop*, TensorSet> forwarded_or_compared_;
 };
 
-void kept_types::collect_kept_tensors() {
+void type_keeping_tensors::collect_kept_tensors() {
   loop_variables loops(function_);
   if (change_.is_narrowing) find_fp32_operations();
   find_kept_tensors(loops, false);
@@ -210,20 +211,20 @@ void kept_types::collect_kept_tensors() {
   find_kept_tensors(loops, true);
 }
 
-void kept_types::find_fp32_operations() {
+void type_keeping_tensors::find_fp32_operations() {
   using fp32_request = std::pair<Tensor*, fp32_reason>;
   std::set<fp32_request> visited;
   std::vector<fp32_request> worklist;
-  TensorSet reduced_tensors;
+  TensorSet reduction_results;
   const auto require_fp32 = [&](Tensor* tensor, fp32_reason reason) {
     if (tensor->data_type == change_.old_type && visited.emplace(tensor, reason).second)
       worklist.emplace_back(tensor, reason);
   };
   visit_blocks_post_order(function_, [&](const Subgraph& block) {
     block.visit_operations([&](const Operation* op) {
-      if (computes_reduced_values(*op, reduced_tensors))
-        for (const auto& [name, result] : op->outputs()) reduced_tensors.insert(result);
-      const fp32_reason reason = find_fp32_reason(*op, reduced_tensors);
+      if (computes_from_reductions(*op, reduction_results))
+        for (const auto& [name, result] : op->outputs()) reduction_results.insert(result);
+      const fp32_reason reason = find_fp32_reason(*op, reduction_results);
       const bool is_scaling = scales_integers(*op);    // the factors also stay fp32 if they have few elements
       if (reason != fp32_reason::none || is_scaling) fp32_operations_.insert(op);
       for (const auto& [name, input] : op->inputs())
@@ -237,17 +238,17 @@ void kept_types::find_fp32_operations() {
   while (!worklist.empty()) {
     const auto [tensor, reason] = worklist.back();
     worklist.pop_back();
-    for (const Operation* op : function_.users_and_producers_of(tensor)) {
+    for (const Operation* op : function_.find_users_and_producers(tensor)) {
       // Layers only compute in fp32 if their results are rounded to integers: a small error in fp16 may lead to another
       // integer.
       const bool can_compute_in_fp32 = is_elementwise_arithmetic(*op) ||
-                                       computes_reduced_values(*op, reduced_tensors) ||
+                                       computes_from_reductions(*op, reduction_results) ||
                                        is_one_of({"cumsum", "matmul", "softmax"}, *op) ||
                                        (reason == fp32_reason::integers && is_one_of({"conv", "linear"}, *op));
       if (!op->writes(tensor) || !can_compute_in_fp32) continue;
       fp32_operations_.insert(op);
       for (const auto& [name, input] : op->inputs())
-        if (reason == fp32_reason::quotient ? reduced_tensors.contains(input)
+        if (reason == fp32_reason::quotient ? reduction_results.contains(input)
                                             : !can_start_fp32_computation(*op, *tensor, reason))
           require_fp32(input, reason);
     }
@@ -262,7 +263,7 @@ void kept_types::find_fp32_operations() {
 // - With `include_possible_integers`, tensors that only possibly contain integers also keep their type. This step comes
 //   last, since such tensors may be large: by then it is known which loop variables are only used in computations, and
 //   these are converted.
-void kept_types::find_kept_tensors(loop_variables& loops, bool include_possible_integers) {
+void type_keeping_tensors::find_kept_tensors(loop_variables& loops, bool include_possible_integers) {
   std::vector<Tensor*> worklist;                   // kept tensors whose consumers haven't been visited
   // If the function's arguments are converted, states and output buffers are, too, because they are arguments
   // themselves. For other outputs, a cast is added.
@@ -296,7 +297,7 @@ void kept_types::find_kept_tensors(loop_variables& loops, bool include_possible_
   while (!worklist.empty()) {
     const Tensor* kept_tensor = worklist.back();
     worklist.pop_back();
-    for (const Operation* reader : function_.users_and_producers_of(kept_tensor))
+    for (const Operation* reader : function_.find_users_and_producers(kept_tensor))
       if (propagates_kept_type(*reader) && reader->reads(kept_tensor))
         for (const auto& [name, result] : reader->outputs()) keep_type(result);
     for (const auto& variable : loops.variables_with_value(kept_tensor))
@@ -308,7 +309,7 @@ void kept_types::find_kept_tensors(loop_variables& loops, bool include_possible_
 // Whether the results of the operation keep their type if an operand does. Returns false for the maximum of a divisor
 // and a tiny constant, which keeps the divisor from being 0. The constant is rounded up in the new type, so the divisor
 // can be converted.
-bool kept_types::propagates_kept_type(const Operation& op) const {
+bool type_keeping_tensors::propagates_kept_type(const Operation& op) const {
   const auto is_tiny_constant = [](const auto& operand) { return rounds_to_fp16_zero(operand.second); };
   const bool keeps_divisor_nonzero = change_.new_type == VELTDataTypeFloat16 && op.kind == "maximum" &&
                                      std::ranges::any_of(op.inputs(), is_tiny_constant);
@@ -317,19 +318,19 @@ bool kept_types::propagates_kept_type(const Operation& op) const {
 
 // Whether a result may contain integers that fp16 can't represent. This includes results of called functions, which the
 // caller of the graph may replace, and integers that are cast.
-bool kept_types::may_return_integers(const Operation& op) const {
+bool type_keeping_tensors::may_return_integers(const Operation& op) const {
   return keeps_argument_types(op) || (change_.is_narrowing && casts_multibyte_integers(&op)) ||
          (fp32_operations_.contains(&op) && (may_leave_fp16_range(op) || reads_function_input(op)));
 }
 
 // Whether the operation reads an argument of the function before the argument is converted to the new type. Arguments
 // may be ids or amounts, which the conversion would round. Nested blocks read converted arguments.
-bool kept_types::reads_function_input(const Operation& op) const {
+bool type_keeping_tensors::reads_function_input(const Operation& op) const {
   const auto is_argument = [](const auto& operand) { return operand.second->is_function_input; };
   return !change_.converts_arguments && op.owner == &function_ && std::ranges::any_of(op.inputs(), is_argument);
 }
 
-bool kept_types::returns_unconverted_result(const Operation& op, std::string_view result) const {
+bool type_keeping_tensors::returns_unconverted_result(const Operation& op, std::string_view result) const {
   const Function* callee = find_callee(op);
   if (!callee || !keeps_argument_types(op)) return false;
   const auto& results = static_cast<const op::call&>(op).results;
@@ -337,7 +338,7 @@ bool kept_types::returns_unconverted_result(const Operation& op, std::string_vie
       callee->output_list[size_t(std::ranges::find(results, result) - results.begin())]);
 }
 
-bool kept_types::keeps_operand_type(const Operation& op, std::string_view name) const {
+bool type_keeping_tensors::keeps_operand_type(const Operation& op, std::string_view name) const {
   constexpr std::string_view loop_var_prefix = "loop_var";         // the current value of "loop_var3" is "output3"
   if (name.starts_with(loop_var_prefix))
     return contains(op.output("output" + std::string(name.substr(loop_var_prefix.size()))));

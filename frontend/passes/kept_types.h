@@ -15,9 +15,9 @@ struct type_change {
   bool converts_arguments;         // arguments of the function are converted, too
 };
 
-class kept_types {
+class type_keeping_tensors {
  public:
-  kept_types(Function& function, const type_change& change) : function_(function), change_(change) {}
+  type_keeping_tensors(Function& function, const type_change& change) : function_(function), change_(change) {}
 
   // Finds all tensors that keep their type. Called functions must be converted before this call, and this function
   // after it. `Function::unconverted_outputs` tells callers which results keep their type.

@@ -16,21 +16,21 @@ class variable_updates {
   explicit variable_updates(op::while_loop& loop)
       : loop_(loop), reader_budget_(100'000 + 100 * loop.body_block->operation_count()) {}
 
-  bool try_update_in_place(size_t index) {
+  bool try_update_variable_in_place(size_t variable_index) {
     Subgraph& body = *loop_.body_block;
-    Tensor* const next_value = loop_.body_results[index];
-    variable_ = loop_.output(op::numbered_name("output", index));
+    Tensor* const next_value = loop_.body_results[variable_index];
+    variable_ = loop_.output(op::numbered_name("output", variable_index));
     updates_.clear();
     if (std::ranges::count(loop_.body_results, next_value) != 1 || !body.producers_of(variable_).empty() ||
         find_reusable_storage(body, next_value) != variable_)
       return false;
-    for (const auto& [block, update, result, readers] : updates_) {
-      for (Operation* reader : readers) update->add_control_dependency(reader->outputs().begin()->second);
-      if (!block->owns(result)) continue;          // the result of a conditional, written in a branch: the view is
-                                                   // added for the conditional
-      Tensor* const view = block->add_tensor(TensorView::make_view_of(*result, variable_));
-      block->replace_tensor(result, view, true);
-      if (result == next_value) loop_.body_results[index] = view;
+    for (const auto& [block, overwriting_op, updated_tensor, readers] : updates_) {
+      for (Operation* reader : readers) overwriting_op->add_control_dependency(reader->outputs().begin()->second);
+      if (!block->owns(updated_tensor)) continue;  // a branch writes the result of the enclosing conditional: the view
+                                                   // is added to the block of the conditional
+      Tensor* const view = block->add_tensor(TensorView::make_view_of(*updated_tensor, variable_));
+      block->replace_tensor(updated_tensor, view, true);
+      if (updated_tensor == next_value) loop_.body_results[variable_index] = view;
     }
     return true;
   }
@@ -38,8 +38,8 @@ class variable_updates {
  private:
   struct in_place_update {
     Subgraph* block;
-    Operation* update;
-    Tensor* result;
+    Operation* overwriting_op;
+    Tensor* updated_tensor;
     OperationSet readers;
   };
 
@@ -47,7 +47,7 @@ class variable_updates {
   // leads from that tensor to `value`, each overwriting its input. Returns null if there is no such chain.
   Tensor* find_reusable_storage(Subgraph& block, Tensor* value) {
     while (!block.producers_of(value).empty()) {
-      Operation* const update = value->is_view() ? nullptr : block.sole_producer_of(value);
+      Operation* const update = value->is_view() ? nullptr : block.find_sole_producer(value);
       Tensor* const overwritten_input = update ? find_overwritable_input(*update, value) : nullptr;
       auto readers = overwritten_input ? find_readers_before_update(block, overwritten_input, update) : std::nullopt;
       if (!readers) return nullptr;
@@ -89,22 +89,23 @@ class variable_updates {
     return nullptr;
   }
 
-  // Returns the operations that read `overwritten`, also through views, before `update` overwrites the tensor. Returns
-  // nullopt if one of them can't be executed before `update`. Also returns nullopt if the search has taken too long, as
-  // for thousands of variables that depend on one long chain.
-  std::optional<OperationSet> find_readers_before_update(const Subgraph& block, const Tensor* overwritten,
-                                                         const Operation* update) {
+  // Returns the operations that read `overwritten_tensor`, also through views, before `overwriting_op` overwrites the
+  // tensor. Returns nullopt if one of them can't be executed before `overwriting_op`. Also returns nullopt if the
+  // search has taken too long, as for thousands of variables that depend on one long chain.
+  std::optional<OperationSet> find_readers_before_update(const Subgraph& block, const Tensor* overwritten_tensor,
+                                                         const Operation* overwriting_op) {
     OperationSet readers;
-    std::vector<const Tensor*> worklist{overwritten};
+    std::vector<const Tensor*> worklist{overwritten_tensor};
     while (!worklist.empty()) {
       const Tensor* tensor = worklist.back();
       worklist.pop_back();
       for (Operation* user : block.users_of(tensor)) {
         if (reader_budget_ == 0) return std::nullopt;
         --reader_budget_;
-        // Operations may be bound to the tensor by a control dependency only, without reading it.
-        if ((user == update && tensor == overwritten) || !user->reads(tensor)) continue;
-        if (user->outputs().empty() || !orderings_.try_emplace(&block, block).first->second.try_order(user, update))
+        // The operation may only have a control dependency on the tensor, without reading it.
+        if ((user == overwriting_op && tensor == overwritten_tensor) || !user->reads(tensor)) continue;
+        if (user->outputs().empty() ||
+            !orderings_.try_emplace(&block, block).first->second.try_order(user, overwriting_op))
           return std::nullopt;
         if (!readers.insert(user).second) continue;
         if (const int kind = user->alias_kind(); kind == view_of_input || kind == both_directions)
@@ -126,7 +127,7 @@ class variable_updates {
 bool update_variables_in_place(op::while_loop& loop) {
   variable_updates updates(loop);
   bool changed = false;
-  for (size_t i = 0; i < loop.body_results.size(); ++i) changed |= updates.try_update_in_place(i);
+  for (size_t i = 0; i < loop.body_results.size(); ++i) changed |= updates.try_update_variable_in_place(i);
   return changed;
 }
 

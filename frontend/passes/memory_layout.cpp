@@ -21,8 +21,8 @@ int persistent_memory_layout_pass(Program& program) {
       std::set<const Tensor*> assigned_tensors;
       for (Operation* op : block.operations) {
         Tensor* persistent_tensor = op->get_persistent_memory();
-        if (!persistent_tensor || !assigned_tensors.insert(persistent_tensor->base()).second) continue;
-        persistent_tensor = persistent_tensor->base();
+        if (!persistent_tensor || !assigned_tensors.insert(persistent_tensor->view_target_or_self()).second) continue;
+        persistent_tensor = persistent_tensor->view_target_or_self();
         function_size = align_up(function_size, uint64_t{persistent_tensor->required_alignment(wants_small_graph)});
         op->set_persistent_memory_offset(function_offset + function_size);
         function_size += uint64_t(persistent_tensor->data_size_in_bytes());

@@ -40,7 +40,7 @@ int normalize(Function& function) {
   // may temporarily be larger than the memory that the caller provides. Buffers whose sizes are determined by a called
   // function also get a copy, which handles strides and interleaving.
   for (Tensor* output : function.output_list) {
-    const Operation* producer = function.sole_producer_of(output);
+    const Operation* producer = function.find_sole_producer(output);
     const bool is_buffer_from_call = output->is_buffer() && dynamic_cast<const op::call*>(producer);
     if (!output->has_dynamic_shape() || !(is_buffer_from_call || dynamic_cast<const op::while_loop*>(producer)))
       continue;

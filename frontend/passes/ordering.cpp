@@ -34,23 +34,23 @@ void Ordering::set_position(int64_t id, uint64_t position) {
 }
 
 void Ordering::insert_after(const Operation* previous, const Operation* added) {
-  const auto free_positions = [&] {
+  const auto distance_to_next_position = [&] {
     if (ids_by_position_.empty())
       for (size_t id = 0; id < positions_.size(); ++id)
         if (positions_[id] != 0) ids_by_position_[positions_[id]] = int64_t(id);
     const auto next = ids_by_position_.upper_bound(position(previous));
     return (next == ids_by_position_.end() ? position(previous) + 2 * position_gap : next->first) - position(previous);
   };
-  if (free_positions() < 2) renumber_operations();
-  set_position(added->id, position(previous) + free_positions() / 2);
+  if (distance_to_next_position() < 2) renumber_operations();
+  set_position(added->id, position(previous) + distance_to_next_position() / 2);
 }
 
 template <class Next>
-std::vector<const Operation*> Ordering::find_reachable(const Operation* start, Next&& visit_next) {
+std::vector<const Operation*> Ordering::find_reachable(const Operation* start, Next&& visit_adjacent_operations) {
   std::vector<const Operation*> reached{start};
   arena_set<const Operation*> visited{start};
   for (size_t i = 0; i < reached.size(); ++i)
-    visit_next(reached[i], [&](const Operation* op) {
+    visit_adjacent_operations(reached[i], [&](const Operation* op) {
       if (visited.insert(op).second) reached.push_back(op);
     });
   visit_budget_ -= std::min<uint64_t>(visit_budget_, reached.size());
@@ -71,7 +71,7 @@ bool Ordering::try_order(const Operation* earlier, const Operation* later) {
           visit(user);
   });
   if (std::find(successors.begin(), successors.end(), earlier) != successors.end()) return false;
-  place_before(find_reachable(earlier, [&](const Operation* op, auto&& visit) {
+  move_before(find_reachable(earlier, [&](const Operation* op, auto&& visit) {
             const auto visit_producers = [&](const Tensor* tensor) {
               for (const Operation* producer : block_.producers_of(tensor))
                 if (position(producer) >= first_position) visit(producer);
@@ -83,15 +83,15 @@ bool Ordering::try_order(const Operation* earlier, const Operation* later) {
   return true;
 }
 
-void Ordering::place_before(std::vector<const Operation*> predecessors, std::vector<const Operation*> successors) {
+void Ordering::move_before(std::vector<const Operation*> ops, std::vector<const Operation*> later_ops) {
   const auto by_position = [&](const Operation* a, const Operation* b) { return position(a) < position(b); };
-  std::sort(predecessors.begin(), predecessors.end(), by_position);
-  std::sort(successors.begin(), successors.end(), by_position);
-  predecessors.insert(predecessors.end(), successors.begin(), successors.end());
+  std::sort(ops.begin(), ops.end(), by_position);
+  std::sort(later_ops.begin(), later_ops.end(), by_position);
+  ops.insert(ops.end(), later_ops.begin(), later_ops.end());
   std::vector<uint64_t> positions;
-  for (const Operation* op : predecessors) positions.push_back(position(op));
+  for (const Operation* op : ops) positions.push_back(position(op));
   std::sort(positions.begin(), positions.end());
-  for (size_t i = 0; i < predecessors.size(); ++i) set_position(predecessors[i]->id, positions[i]);
+  for (size_t i = 0; i < ops.size(); ++i) set_position(ops[i]->id, positions[i]);
 }
 
 }  // namespace velt::graph_compiler

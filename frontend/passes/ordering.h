@@ -28,8 +28,9 @@ class Ordering {
   uint64_t position(const Operation* op) const;
 
  private:
-  template <class Next> std::vector<const Operation*> find_reachable(const Operation* start, Next&& visit_next);
-  void place_before(std::vector<const Operation*> predecessors, std::vector<const Operation*> successors);
+  template <class Next>
+  std::vector<const Operation*> find_reachable(const Operation* start, Next&& visit_adjacent_operations);
+  void move_before(std::vector<const Operation*> ops, std::vector<const Operation*> later_ops);
   void set_position(int64_t id, uint64_t position);
   void renumber_operations();
 

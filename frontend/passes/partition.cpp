@@ -28,7 +28,7 @@ bool has_computed_sizes(const Subgraph& block, const Tensor* tensor) {
 }
 
 // Whether the predicate is true for all inputs and control dependencies of an operation, except constants.
-template <class F> bool all_nonconstant_dependencies(const Operation& op, F&& predicate) {
+template <class F> bool do_nonconstant_dependencies_match(const Operation& op, F&& predicate) {
   const auto matches = [&](Tensor* tensor) { return tensor->is_constant() || predicate(tensor); };
   return std::ranges::all_of(op.inputs(), [&](const auto& entry) { return matches(entry.second); }) &&
          std::ranges::all_of(op.control_dependencies(), matches);
@@ -60,18 +60,19 @@ void add_plan_operation(Subgraph& partition, Tensor* plan) {
 
 struct partition_result { int status; bool partitioned; };
 using value_set = arena_set<const Tensor*>;
-// Partitions a block. `known_inputs` are the inputs whose values are known whenever the block is planned. `move_count`
-// is the total number of operations that were moved to later partitions. The number grows quadratically if there are
-// many partitions, since each one first takes all remaining operations.
+// Partitions a block. `known_inputs` are the inputs whose values are known whenever the block is planned.
+// `moved_operation_count` is the total number of operations that were moved to later partitions. The number grows
+// quadratically if there are many partitions, since each one first takes all remaining operations.
 partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& known_inputs,
-                                    uint64_t& move_count);
-constexpr uint64_t max_moves = 1 << 21;
+                                    uint64_t& moved_operation_count);
+constexpr uint64_t max_moved_operations = 1 << 21;
 
 class partitioner {
  public:
-  partitioner(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& known_inputs, uint64_t& move_count)
-      : block_(block), partition_(&block), known_inputs_(known_inputs), move_count_(move_count),
-        tensors_{{inputs.begin(), inputs.end()}, {}, {}} {}
+  partitioner(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& known_inputs,
+              uint64_t& moved_operation_count)
+      : block_(block), partition_(&block), known_inputs_(known_inputs), moved_operation_count_(moved_operation_count),
+        available_{{inputs.begin(), inputs.end()}, {}, {}} {}
 
   partition_result create_partitions() {
     for (;;) {
@@ -82,9 +83,10 @@ class partitioner {
             "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
             "to share input/output pointers?");
       // If all operations are deferred, the partition is only useful if it makes more values known to the next one.
-      if (deferred_.size() == partition_->operation_count() && tensors_.known_values.size() == tensors_.computed.size())
+      if (deferred_.size() == partition_->operation_count() &&
+          available_.known_values.size() == available_.computed_tensors.size())
         return report_unsupported("VELT cannot find an order in which the shapes of this function are known");
-      if ((move_count_ += deferred_.size()) > max_moves)
+      if ((moved_operation_count_ += deferred_.size()) > max_moved_operations)
         return report_unsupported("VELT does not support functions whose shapes become known in so many steps");
       create_next_partition();
     }
@@ -103,9 +105,9 @@ class partitioner {
   // starts again.
   bool select_operations() {
     deferred_.clear();
-    const tensor_state previous_tensors = tensors_;
+    const tensor_state previous_tensors = available_;
     do {
-      tensors_ = previous_tensors;
+      available_ = previous_tensors;
       deduced_tensors_.clear();
       selected_.clear();
       needs_retry_ = false;
@@ -115,7 +117,7 @@ class partitioner {
         // A loop whose variables change their shapes must be the first operation of its partition. Whether operations
         // before the loop are deferred is only known at the end, so loops are decided last.
         if (as_shape_changing_loop(op) && !selected_.empty()) loops.push_back(op);
-        else select_or_defer(op);
+        else select_or_defer_operation(op);
         return 0;
       });
       if (needs_retry_) continue;
@@ -127,43 +129,44 @@ class partitioner {
     };
     if (partition_->visit_operations(partition_blocks_of) < 0) return false;
     for (Tensor* tensor : deduced_tensors_) {
-      tensor->base()->in_shape_workspace = true;
-      tensor->sd_available = tensors_.known_values.contains(tensor);
+      tensor->view_target_or_self()->in_shape_workspace = true;
+      tensor->sd_available = available_.known_values.contains(tensor);
     }
     return true;
   }
 
-  void select_or_defer(Operation* op) {
+  void select_or_defer_operation(Operation* op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);
     if (!can_run_in_partition(*op, shape_inputs)) return defer_with_writers(op);
     selected_.insert(op);
-    const bool can_deduce = is_deducible(*op);
+    const bool has_deducible_outputs = can_deduce_outputs(*op);
     for (const auto& [name, binding] : op->outputs()) {
       Tensor* output = binding;
-      tensors_.computed.insert(output);
-      if (!can_deduce) continue;
+      available_.computed_tensors.insert(output);
+      if (!has_deducible_outputs) continue;
       deduced_tensors_.push_back(output);
-      if (partition_->producers_of(output).has_exactly(++tensors_.visited_producer_count[output]))
-        tensors_.known_values.insert(output);
+      if (partition_->producers_of(output).has_exactly(++available_.visited_producer_count[output]))
+        available_.known_values.insert(output);
     }
     // If the value of a shape input is unknown, sizes are still unknown when the block is planned.
     result_.partitioned |= !std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
-      return tensor->is_constant() || tensors_.known_values.contains(tensor);
+      return tensor->is_constant() || available_.known_values.contains(tensor);
     });
   }
 
-  bool is_computed(const Tensor* tensor) const {
+  bool is_available(const Tensor* tensor) const {
     // A view without a producer is available as soon as its target is computed.
-    while (tensor->is_view() && !tensors_.computed.contains(tensor) && partition_->producers_of(tensor).empty())
-      tensor = tensor->base();
-    return tensors_.computed.contains(tensor) || tensor->is_constant();
+    while (tensor->is_view() && !available_.computed_tensors.contains(tensor) &&
+           partition_->producers_of(tensor).empty())
+      tensor = tensor->view_target_or_self();
+    return available_.computed_tensors.contains(tensor) || tensor->is_constant();
   }
 
   // Whether the tensor is an input with a known value, or a reshaped view of one. Comparing storage roots would be
   // wrong, because the next value of a loop variable may use the memory of the variable.
   bool has_known_input_value(const Tensor* tensor) const {
     while (!known_inputs_.contains(tensor)) {
-      const auto* alias = dynamic_cast<const op::alias_view_of*>(partition_->sole_producer_of(tensor));
+      const auto* alias = dynamic_cast<const op::alias_view_of*>(partition_->find_sole_producer(tensor));
       if (!alias) return false;
       tensor = alias->input("input");
     }
@@ -172,10 +175,10 @@ class partitioner {
 
   bool can_run_in_partition(const Operation& op, const TensorSet& shape_inputs) const {
     const bool has_known_shapes = std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
-      return tensor->is_constant() || tensors_.known_values.contains(tensor) || has_known_input_value(tensor);
+      return tensor->is_constant() || available_.known_values.contains(tensor) || has_known_input_value(tensor);
     });
-    return has_known_shapes && all_nonconstant_dependencies(op, [&](const Tensor* tensor) {
-      return is_computed(tensor) && !has_computed_sizes(*op.owner, tensor);
+    return has_known_shapes && do_nonconstant_dependencies_match(op, [&](const Tensor* tensor) {
+      return is_available(tensor) && !has_computed_sizes(*op.owner, tensor);
     });
   }
 
@@ -189,16 +192,17 @@ class partitioner {
 
   // Whether shape deduction can compute the outputs of the operation. They must be small, and depend only on known
   // values. Shape deduction doesn't access buffers and states.
-  bool is_deducible(const Operation& op) const {
+  bool can_deduce_outputs(const Operation& op) const {
     const auto is_small = [&](const auto& entry) {
-      const Tensor *output = entry.second, *base = output->base();
+      const Tensor *output = entry.second, *base = output->view_target_or_self();
       return is_inside_block(*base) && !output->has_dynamic_shape() && !base->has_dynamic_shape() &&
              base->data_size_in_bytes() <= max_deduced_bytes && !base->is_function_output &&
              !output->is_buffer() && !storage_root(output)->as_mutable();
     };
     return op.can_partition() && std::ranges::all_of(op.outputs(), is_small) &&
-           (dynamic_cast<const op::shape*>(&op) ||
-            all_nonconstant_dependencies(op, [&](Tensor* tensor) { return tensors_.known_values.contains(tensor); }));
+           (dynamic_cast<const op::shape*>(&op) || do_nonconstant_dependencies_match(op, [&](Tensor* tensor) {
+              return available_.known_values.contains(tensor);
+            }));
   }
 
   // Partitions the nested blocks of an operation. Most blocks are planned together with the enclosing block. If the
@@ -211,9 +215,9 @@ class partitioner {
       inputs.insert(inputs.end(), block.tensors.begin(), block.tensors.end());
       value_set known_inputs;
       for (const Tensor* tensor : inputs)
-        if (as_shape_changing_loop(&op) || tensors_.known_values.contains(tensor) || has_known_input_value(tensor))
+        if (as_shape_changing_loop(&op) || available_.known_values.contains(tensor) || has_known_input_value(tensor))
           known_inputs.insert(tensor);
-      const partition_result result = partition_subgraph(*block.subgraph, inputs, known_inputs, move_count_);
+      const partition_result result = partition_subgraph(*block.subgraph, inputs, known_inputs, moved_operation_count_);
       if (result.status < 0) return false;
       result_.status |= result.status;
       result_.partitioned |= result.partitioned;
@@ -243,7 +247,7 @@ class partitioner {
   // new one.
   void create_next_partition() {
     result_ = {1, true};
-    tensors_.known_values = tensors_.computed;
+    available_.known_values = available_.computed_tensors;
 
     Subgraph* next_partition = partition_->children.emplace_back(std::make_unique<Subgraph>(partition_)).get();
     next_partition->move_operations(deferred_);
@@ -271,16 +275,16 @@ class partitioner {
 
   struct tensor_state {
     // Tensors that are computed in this partition or before, and those whose values are also known to the planner.
-    arena_set<const Tensor*> computed, known_values;
+    arena_set<const Tensor*> computed_tensors, known_values;
     arena_map<const Tensor*, size_t> visited_producer_count;  // only for tensors that shape deduction computes
   };
 
   Subgraph& block_;
   Subgraph* partition_;
   const value_set& known_inputs_;
-  uint64_t& move_count_;
+  uint64_t& moved_operation_count_;
   Tensor* current_plan_ = nullptr;
-  tensor_state tensors_;
+  tensor_state available_;
   OperationSet deferred_;
   arena_set<const Operation*> selected_;
   bool needs_retry_ = false;
@@ -289,8 +293,8 @@ class partitioner {
 };
 
 partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& known_inputs,
-                                    uint64_t& move_count) {
-  return partitioner(block, inputs, known_inputs, move_count).create_partitions();
+                                    uint64_t& moved_operation_count) {
+  return partitioner(block, inputs, known_inputs, moved_operation_count).create_partitions();
 }
 
 // Appends a function to `order`, after all functions that it calls.
@@ -323,14 +327,14 @@ void mark_size_computing_calls(const Program& program, Function& function) {
 
 int dynamic_shape_subgraph_partition_pass(Program& program) {
   int max_status = 0;
-  uint64_t move_count = 0;
+  uint64_t moved_operation_count = 0;
   std::vector<Function*> callees_first;
   for (const auto& function : program.functions) append_after_callees(program, *function, callees_first);
   schedule_weight_decompression(program);
   for (Function* function : callees_first) {
     if (!function->has_dynamic_shapes()) continue;
     mark_size_computing_calls(program, *function);
-    const partition_result result = partition_subgraph(*function, function->inputs, {}, move_count);
+    const partition_result result = partition_subgraph(*function, function->inputs, {}, moved_operation_count);
     function->has_dynamic_partition = result.partitioned;
     if (result.status < 0) return result.status;
     max_status = std::max(max_status, result.status);

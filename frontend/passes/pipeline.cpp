@@ -35,13 +35,13 @@ template <class Step> compiler_pass make_pass_reporting_errors(std::string name,
 // Calls `process_operation` for all operations, nested blocks first, each block in the order of execution. Returns the
 // first nonzero result.
 template <class Step> int for_each_operation(Subgraph& root, Step process_operation) {
-  int result = 0;
+  int status = 0;
   visit_blocks_post_order(root, [&](Subgraph& block) {
     for (Operation* op : block.operations)
-      if ((result = std::invoke(process_operation, *op, block.target_unit_of(op)))) return false;
+      if ((status = std::invoke(process_operation, *op, block.target_unit_of(op)))) return false;
     return true;
   });
-  return result;
+  return status;
 }
 
 // Converts the floating-point types, then replaces dynamic strides of buffers whose shape is static. Callers of a graph
@@ -69,7 +69,7 @@ compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes) {
               changed = false;
               for (const compiler_pass& pass : passes) {
                 const int result = pass.run(program);
-                program.free_retired();
+                program.free_retired_operations();
                 if (result < 0) return result;
                 changed |= result != 0;
               }
@@ -113,7 +113,7 @@ bool run_passes(Program& program, const std::vector<compiler_pass>& passes, uint
     const std::string interval_name = trace_id ? std::to_string(i) + ": " + passes[i].name : std::string();
     const platform::marked_interval interval(trace_id, "compiler_pass", interval_name.c_str());
     const int result = passes[i].run(program);
-    program.free_retired();
+    program.free_retired_operations();
     if (result < 0) return false;
   }
   return true;

@@ -30,7 +30,7 @@ constexpr uint32_t compute_in_fp32 = 1u << 30;     // tensors are stored in the 
 // number instead of 0.
 template <bool avoids_zero>
 bool round_to_fp16(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                   const GeneratorRecord*) {
+                   const GeneratorParams*) {
   const auto* fp32_values = reinterpret_cast<const float*>(inputs[0].data);
   auto* fp16_values = reinterpret_cast<half*>(output.data);
   const size_t count = tensor_storage_byte_size(output) / sizeof *fp16_values;
@@ -63,7 +63,7 @@ class precision_converter {
     if (change_.new_type == change_.old_type) return 0;
     if (!convert_callees()) return -1;
     collect_boundary_tensors();
-    kept_types_.collect_kept_tensors();
+    type_keeping_tensors_.collect_kept_tensors();
     const auto is_input_and_output = [](const Tensor* t) {
       return storage_root(t)->is_function_input && storage_root(t)->is_function_output;
     };
@@ -82,8 +82,8 @@ class precision_converter {
     else
       for (Tensor* input : boundary_inputs_) cast_input(input);
     for (Tensor* output : boundary_outputs_)
-      if (kept_types_.contains(output) == change_.converts_arguments) cast_output(output);
-    if (change_.is_narrowing || !kept_types_.empty())
+      if (type_keeping_tensors_.contains(output) == change_.converts_arguments) cast_output(output);
+    if (change_.is_narrowing || !type_keeping_tensors_.empty())
       visit_blocks_post_order(function_, [&](Subgraph& block) { return cast_kept_operands(block), true; });
     visit_blocks_post_order(function_, [&](Subgraph& block) { return cast_call_arguments(block), true; });
     visit_blocks_post_order(function_, [&](Subgraph& block) { return cast_around_interleaving(block), true; });
@@ -145,7 +145,7 @@ class precision_converter {
   }
 
   bool must_keep_type(Tensor* tensor) const {
-    if (kept_types_.contains(tensor)) return true;
+    if (type_keeping_tensors_.contains(tensor)) return true;
     return !change_.converts_arguments &&
            (storage_root(tensor)->is_function_output || storage_root(tensor)->as_mutable() ||
             boundary_inputs_.contains(tensor) || boundary_outputs_.contains(tensor));
@@ -158,7 +158,8 @@ class precision_converter {
     for (const auto& [name, tensor] : op.outputs())
       if (!must_keep_type(tensor)) changed |= try_convert_type(*tensor);
     for (const auto& [name, tensor] : op.inputs())
-      if (tensor->is_constant() && tensor->data_type == change_.old_type && !kept_types_.keeps_operand_type(op, name))
+      if (tensor->is_constant() && tensor->data_type == change_.old_type &&
+          !type_keeping_tensors_.keeps_operand_type(op, name))
         convert_constant(block, tensor), changed = true;
     if (computes_in_fp32_ && changed) op.compute_type = VELTDataTypeFloat32;
   }
@@ -166,9 +167,9 @@ class precision_converter {
   // Whether the tensor keeps its type, but the operation reads it in the new type.
   bool converts_kept_operand(const Operation& op, Tensor* tensor) const {
     const auto is_read_converted = [&](const auto& operand) {
-      return operand.second == tensor && !kept_types_.keeps_operand_type(op, operand.first);
+      return operand.second == tensor && !type_keeping_tensors_.keeps_operand_type(op, operand.first);
     };
-    return kept_types_.contains(tensor) && std::ranges::any_of(op.inputs(), is_read_converted);
+    return type_keeping_tensors_.contains(tensor) && std::ranges::any_of(op.inputs(), is_read_converted);
   }
 
   // Whether constants that keep a result from being 0, such as the epsilon of a normalization, must be raised because
@@ -230,16 +231,16 @@ class precision_converter {
 
   void cast_output(Tensor* output) {
     if (output->data_type != change_.old_type) return;
-    const bool keeps_type = kept_types_.contains(output);
+    const bool keeps_type = type_keeping_tensors_.contains(output);
     Tensor* computed = add_tensor_like(function_, *output, output->name() + "_" + conversion_name(),
                                        keeps_type ? change_.old_type : change_.new_type);
     if (keeps_type) {
-      kept_types_.add(computed);
+      type_keeping_tensors_.add(computed);
       try_convert_type(*output);
     }
-    const bool is_result = function_.outputs.contains(output);
+    const bool is_function_result = function_.outputs.contains(output);
     function_.replace_tensor(output, computed, true);
-    if (is_result) function_.outputs.erase(computed), function_.outputs.insert(output);
+    if (is_function_result) function_.outputs.erase(computed), function_.outputs.insert(output);
     insert_copy(function_, describe_cast(reverse_conversion_name()), computed, output);
   }
 
@@ -260,7 +261,7 @@ class precision_converter {
             op::numbered_name("input", std::ranges::count_if(executing_operation->inputs(), is_captured)), converted);
     } else {
       converted = add_tensor_like(block, *kept_tensor, kept_tensor->name() + "_" + conversion_name(), change_.new_type);
-      const Operation* producer = block.sole_producer_of(kept_tensor);
+      const Operation* producer = block.find_sole_producer(kept_tensor);
       const bool was_cast_from_integers = change_.is_narrowing && casts_multibyte_integers(producer);
       insert_copy(block, describe_cast(conversion_name()),
                   was_cast_from_integers ? producer->input("input") : kept_tensor, converted);
@@ -274,11 +275,11 @@ class precision_converter {
     Replacements cast_back_tensors;
     block.visit_operations([&](Operation* op) {
       const bool has_converted_operands =
-          op->called_function() ? !kept_types_.keeps_argument_types(*op) : !supports_any_type(*op);
+          op->called_function() ? !type_keeping_tensors_.keeps_argument_types(*op) : !supports_any_type(*op);
       for (const auto& [name, binding] : op->outputs()) {
         Tensor* tensor = binding;
-        const bool is_kept = kept_types_.keeps_operand_type(*op, name);
-        if (kept_types_.contains(tensor) && has_converted_operands && !is_kept) {
+        const bool is_kept = type_keeping_tensors_.keeps_operand_type(*op, name);
+        if (type_keeping_tensors_.contains(tensor) && has_converted_operands && !is_kept) {
           Tensor* computed =
               add_tensor_like(block, *tensor, tensor->name() + "_" + conversion_name(), change_.new_type);
           op->set_output(name, computed);
@@ -293,8 +294,9 @@ class precision_converter {
       }
       for (const auto& [name, binding] : op->inputs()) {
         Tensor* tensor = binding;
-        const bool is_kept = kept_types_.keeps_operand_type(*op, name);
-        if (kept_types_.contains(tensor) && !is_kept && (has_converted_operands || name.starts_with("loop_var"))) {
+        const bool is_kept = type_keeping_tensors_.keeps_operand_type(*op, name);
+        if (type_keeping_tensors_.contains(tensor) && !is_kept &&
+            (has_converted_operands || name.starts_with("loop_var"))) {
           op->set_input(name, get_converted_kept_tensor(block, tensor));
           continue;
         }
@@ -366,7 +368,7 @@ class precision_converter {
   Function& function_;
   const bool computes_in_fp32_;
   const type_change change_;
-  kept_types kept_types_{function_, change_};
+  type_keeping_tensors type_keeping_tensors_{function_, change_};
   TensorSet boundary_inputs_, boundary_outputs_;
   Replacements originals_;                             // for each converted tensor, the tensor before the conversion
   std::map<const Subgraph*, Replacements> converted_kept_tensors_;  // indexed by the block that reads them
@@ -376,7 +378,8 @@ class precision_converter {
 }  // namespace
 
 int transform_precision(Function& function) {
-  if (function.unconverted_outputs) return 0;            // already converted, for a function that calls this one
+  if (function.unconverted_outputs) return 0;            // this function was already converted, before a function that
+                                                         // calls it
   function.unconverted_outputs.emplace();
   const target_hardware hardware = get_target_hardware(function.target());
   const auto downconvert = uint32_t(function.options()->downconvert_mode);

@@ -16,10 +16,10 @@
 namespace velt::graph_compiler {
 namespace {
 
-template <class F> void for_each_program_operation(Program& program, F&& f) {
+template <class F> void for_each_program_operation(Program& program, F&& process_operation) {
   for (const auto& function : program.functions)
     visit_blocks_post_order(*function, [&](Subgraph& block) {
-      block.visit_operations([&](Operation* op) { return f(*op), 0; });
+      block.visit_operations([&](Operation* op) { return process_operation(*op), 0; });
       return true;
     });
 }
@@ -61,7 +61,7 @@ int64_t min_weights_to_transpose(const Operation& reader, const Operation& decom
   return out.num_elements() <= max_rows * out.shape.back() ? min_for_many_rows : size_overflow;
 }
 
-void expect_transposed_weights(Operation& reader) {
+void set_weights_transposed(Operation& reader) {
   if (auto* matvec = dynamic_cast<op::matvec*>(&reader)) matvec->transpose = false, matvec->uniform_sums = true;
   else static_cast<op::matmul&>(reader).transpose_y = true;
 }
@@ -82,7 +82,7 @@ bool can_transpose_copy_in_each_block(const Operation& op) {
     return other == &op || can_read_transposed(*other, weights) || passes_weights_to_blocks(*other, weights);
   };
   return !weights.has_dynamic_shape() && !op.owner->is_visible_outside(&weights) &&
-         std::ranges::all_of(op.owner->users_and_producers_of(&weights), is_compatible);
+         std::ranges::all_of(op.owner->find_users_and_producers(&weights), is_compatible);
 }
 
 bool can_transpose_shared_weights(const Operation& op) {
@@ -128,7 +128,7 @@ void transpose_weights(Program& program) {
     if (!can_transpose_shared_weights(op)) return;
     const auto [is_faster_transposed, needs_original_layout] = uses_by_quantized_data.at(quantized_data_of(op));
     if (!is_faster_transposed || needs_original_layout) return;
-    for (Operation* reader : op.owner->users_of(op.output("output"))) expect_transposed_weights(*reader);
+    for (Operation* reader : op.owner->users_of(op.output("output"))) set_weights_transposed(*reader);
     op::transpose_weights(op);
   });
 }
@@ -145,7 +145,7 @@ std::vector<Operation*> find_row_lookups(const Subgraph& block, const Tensor& we
   constexpr int64_t operation_overhead = 1 << 16;      // overhead of an operation, in decompressed elements
   int64_t element_budget = weights.num_elements() / 4;
   std::vector<Operation*> lookups;
-  for (Operation* reader : block.users_and_producers_of(&weights)) {
+  for (Operation* reader : block.find_users_and_producers(&weights)) {
     const auto* gather = dynamic_cast<const op::gather*>(reader);
     if (!gather || gather->input("input") != &weights || weights.rank() < 2 || gather->form != index_form::slices ||
         gather->axis != 0 || gather->batch_dims != 0 || (gather->owner != &block && fits_into_caches(weights)))
@@ -165,7 +165,7 @@ std::vector<Operation*> find_row_lookups(const Subgraph& block, const Tensor& we
 std::vector<Operation*> find_matvecs_in_nested_blocks(const Subgraph& block, const Operation& decompression) {
   const Tensor& weights = *decompression.output("output");
   if (fits_into_caches(weights) || block.is_visible_outside(&weights)) return {};
-  std::vector<Operation*> readers = block.users_and_producers_of(&weights);
+  std::vector<Operation*> readers = block.find_users_and_producers(&weights);
   const bool can_be_transposed = can_transpose_copy_in_each_block(decompression);
   std::erase_if(readers, [&](const Operation* reader) {
     const auto* matvec = dynamic_cast<const op::matvec*>(reader);
@@ -201,7 +201,7 @@ void decompress_per_reader(Program& program) {
       reader->rebind_inputs(weights, reader_weights);
       op::release_captured_tensor(*reader->owner, weights);
     }
-    if (block.users_and_producers_of(weights).size() == 1 && !block.is_visible_outside(weights))
+    if (block.find_users_and_producers(weights).size() == 1 && !block.is_visible_outside(weights))
       block.retire_operation(decompression);
   }
 }

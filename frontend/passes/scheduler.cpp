@@ -29,18 +29,18 @@ void reduce_unit_changes(std::vector<TargetUnit>& chosen_units, const std::vecto
                          uint32_t flexible_mask) {
   const size_t n = chosen_units.size();
   const auto is_flexible = [&](size_t k) { return supported_units[k].unit_mask == flexible_mask; };
-  const auto prefers = [&](size_t k, TargetUnit unit) {
+  const auto prefers_unit = [&](size_t k, TargetUnit unit) {
     return int64_t((unit == TargetUnit::Default) != supported_units[k].prefers_accelerator);
   };
   TargetUnit current_unit = TargetUnit::Default;
   for (size_t flexible_begin = 0; flexible_begin <= n;) {  // the units of operations before `flexible_begin` are final
-    while (flexible_begin < n && is_flexible(flexible_begin) && prefers(flexible_begin, current_unit))
+    while (flexible_begin < n && is_flexible(flexible_begin) && prefers_unit(flexible_begin, current_unit))
       chosen_units[flexible_begin++] = current_unit;
 
     int64_t cost = 0;
     size_t flexible_end = flexible_begin;
     for (; flexible_end < n; ++flexible_end) {
-      cost += prefers(flexible_end, current_unit);
+      cost += prefers_unit(flexible_end, current_unit);
       if (!is_flexible(flexible_end)) break;
     }
     const TargetUnit next_unit = flexible_end < n ? chosen_units[flexible_end] : TargetUnit::Default;
@@ -50,7 +50,7 @@ void reduce_unit_changes(std::vector<TargetUnit>& chosen_units, const std::vecto
     if (next_unit != current_unit) {
       int64_t min_cost = cost;
       for (size_t candidate = flexible_begin + 1; candidate < flexible_end; ++candidate) {
-        cost += (1 - prefers(candidate - 1, current_unit)) - (1 - prefers(candidate - 1, next_unit));
+        cost += (1 - prefers_unit(candidate - 1, current_unit)) - (1 - prefers_unit(candidate - 1, next_unit));
         if (cost < min_cost) min_cost = cost, switch_index = candidate;
       }
     }

@@ -21,9 +21,9 @@ class shape_replacement {
     bool changed = false;
     for (Operation* first : shapes)
       for (worklist_.push_back(first); !worklist_.empty();) {
-        Operation* shape_operation = worklist_.back();
+        Operation* current_operation = worklist_.back();
         worklist_.pop_back();
-        if (block_.owns(shape_operation)) changed |= replace_shape_operation(shape_operation);
+        if (block_.owns(current_operation)) changed |= replace_shape_operation(current_operation);
       }
     return changed;
   }
@@ -34,7 +34,7 @@ class shape_replacement {
     if (!tensor->has_dynamic_shape() || storage_root(tensor)->is_function_input || tensor->is_constant() ||
         tensor->is_view())
       return false;
-    const Operation* producer = block_.sole_producer_of(tensor);
+    const Operation* producer = block_.find_sole_producer(tensor);
     if (!producer) return false;
     Operation::ShapeDeduction deduction = producer->make_shape_deduce_op();
     if (!deduction.op) return false;
@@ -49,7 +49,7 @@ class shape_replacement {
     return true;
   }
 
-  // Returns the operation that computes the shape of a tensor. Adds a `shape_operation` operation if there is none.
+  // Returns the operation that computes the shape of a tensor. Adds a `shape` operation if there is none.
   Operation* get_or_add_shape_operation(Tensor* tensor) {
     Operation*& operation = shape_operations_[tensor];
     if (operation) return operation;

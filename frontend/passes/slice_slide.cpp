@@ -14,12 +14,12 @@ namespace {
 
 using op::slice_expression;
 
-// Whether the slice certainly contains all elements along a dimension.
+// Whether the slice is known to select all elements along a dimension of this size.
 bool covers_dimension(const slice_expression::axis_bounds& axis, int64_t size) {
-  const auto is_at = [](const slice_expression::bound& bound, int64_t position) {
+  const auto is_at_position = [](const slice_expression::bound& bound, int64_t position) {
     return bound.kind == slice_bound_kind::omitted || (bound.is_constant() && position >= 0 && bound.value == position);
   };
-  return is_at(axis.begin, 0) && is_at(axis.end, size) && axis.stride == 1;
+  return is_at_position(axis.begin, 0) && is_at_position(axis.end, size) && axis.stride == 1;
 }
 
 // For each dimension of an operand, the corresponding dimension of the result. The value is `broadcast_dimension` if
@@ -41,10 +41,10 @@ std::optional<DimensionMap> map_elementwise_dimensions(const Operation& op, cons
   DimensionMap dimension_map;
   for (size_t axis_from_end = operand.rank(); axis_from_end > 0; --axis_from_end) {
     const int64_t size = operand.shape[operand.rank() - axis_from_end];
-    const size_t k = result.rank() - axis_from_end;
-    if (size == 1 && result.shape[k] != 1) dimension_map.push_back(broadcast_dimension);
-    else if (size == result.shape[k] && (size >= 0 || determines_size_alone(op, operand, axis_from_end)))
-      dimension_map.push_back(k);
+    const size_t result_axis = result.rank() - axis_from_end;
+    if (size == 1 && result.shape[result_axis] != 1) dimension_map.push_back(broadcast_dimension);
+    else if (size == result.shape[result_axis] && (size >= 0 || determines_size_alone(op, operand, axis_from_end)))
+      dimension_map.push_back(result_axis);
     else return std::nullopt;
   }
   return dimension_map;
@@ -56,18 +56,20 @@ std::optional<DimensionMap> map_elementwise_dimensions(const Operation& op, cons
 std::optional<DimensionMap> map_copied_dimensions(const op::copy& copy, const slice_expression& slice) {
   const Tensor &input = *copy.input("input"), &output = *copy.output("output");
   DimensionMap dimension_map(input.rank(), broadcast_dimension);
-  size_t k = 0;
+  size_t output_axis = 0;
   const auto skip_unit_dimensions = [&] {
-    for (; k < output.rank() && output.shape[k] == 1; ++k)
-      if (!covers_dimension(slice.axes[k], 1) || slice.output("output")->shape[k] != 1) return false;
+    for (; output_axis < output.rank() && output.shape[output_axis] == 1; ++output_axis)
+      if (!covers_dimension(slice.axes[output_axis], 1) || slice.output("output")->shape[output_axis] != 1)
+        return false;
     return true;
   };
-  for (size_t i = 0; i < input.rank(); ++i) {
-    if (input.shape[i] == 1 || (copy.dropped_axes >> i & 1)) continue;
-    if (!skip_unit_dimensions() || k == output.rank() || output.shape[k] != input.shape[i]) return std::nullopt;
-    dimension_map[i] = k++;
+  for (size_t input_axis = 0; input_axis < input.rank(); ++input_axis) {
+    if (input.shape[input_axis] == 1 || (copy.dropped_axes >> input_axis & 1)) continue;
+    if (!skip_unit_dimensions() || output_axis == output.rank() || output.shape[output_axis] != input.shape[input_axis])
+      return std::nullopt;
+    dimension_map[input_axis] = output_axis++;
   }
-  return skip_unit_dimensions() && k == output.rank() ? std::optional(dimension_map) : std::nullopt;
+  return skip_unit_dimensions() && output_axis == output.rank() ? std::optional(dimension_map) : std::nullopt;
 }
 
 class slice_mover {
@@ -86,7 +88,7 @@ class slice_mover {
       slice_expression& slice = *worklist_.back();
       worklist_.pop_back();
       Operation* producer = find_movable_producer(slice);
-      changed |= producer && try_move_before(*producer, slice);
+      changed |= producer && try_move_slice_before(*producer, slice);
     }
     return changed;
   }
@@ -98,12 +100,12 @@ class slice_mover {
   // dimensions.
   Operation* find_movable_producer(const slice_expression& slice) const {
     const Tensor* input = slice.input("input");
-    const bool squeezes = std::ranges::any_of(
+    const bool squeezes_axis = std::ranges::any_of(
         slice.axes, [](const auto& axis) { return axis.end.kind == slice_bound_kind::squeeze; });
-    return !squeezes && find_sole_user(input) == &slice ? function_.sole_producer_of(input) : nullptr;
+    return !squeezes_axis && find_sole_user(input) == &slice ? function_.find_sole_producer(input) : nullptr;
   }
 
-  bool try_move_before(Operation& op, slice_expression& slice) {
+  bool try_move_slice_before(Operation& op, slice_expression& slice) {
     const auto* copy = dynamic_cast<const op::copy*>(&op);
     if (!copy && !op.is_elementwise()) return false;
     // A binary operation with fused casts requires static sizes.
@@ -124,23 +126,23 @@ class slice_mover {
     }
     const std::string name_suffix = copy ? ", op=" + std::to_string(op.id) + "}" : "}";
     for (const SlicedOperand& operand : operands) op.set_input(operand.name, add_slice(slice, operand, name_suffix));
-    Tensor* result = slice.output("output");
+    Tensor* slice_output = slice.output("output");
     function_.retire_operation(&slice);
-    op.set_output("output", result);
+    op.set_output("output", slice_output);
     return true;
   }
 
   // Adds a slice that selects the elements of an operand from which the result of the original slice is computed.
   Tensor* add_slice(const slice_expression& slice, const SlicedOperand& operand, const std::string& name_suffix) {
-    auto added = std::make_unique<slice_expression>();
-    added->kind = slice.kind;
-    added->type = slice.type;
-    added->location = slice.location;
-    added->set_input("input", operand.tensor);
+    auto new_slice = std::make_unique<slice_expression>();
+    new_slice->kind = slice.kind;
+    new_slice->type = slice.type;
+    new_slice->location = slice.location;
+    new_slice->set_input("input", operand.tensor);
     size_list sizes;
     for (const size_t k : operand.dimension_map) {
       sizes.push_back(k == broadcast_dimension ? 1 : slice.output("output")->shape[k]);
-      auto& axis = added->axes.emplace_back();
+      auto& axis = new_slice->axes.emplace_back();
       if (k == broadcast_dimension) {
         axis.begin.kind = axis.end.kind = slice_bound_kind::omitted;
         continue;
@@ -149,14 +151,14 @@ class slice_mover {
       for (slice_expression::bound* bound : {&axis.begin, &axis.end})
         if (bound->depends_on_input())
           bound->input_index =
-              added->add_bound_input(slice.input(slice_expression::bound_input_name(bound->input_index)));
+              new_slice->add_bound_input(slice.input(slice_expression::bound_input_name(bound->input_index)));
     }
-    Tensor* sliced =
+    Tensor* sliced_tensor =
         add_tensor_like(function_, *operand.tensor, "sliced{" + std::string(operand.tensor->name()) + name_suffix);
-    sliced->set_shape(std::move(sizes));
-    added->set_output("output", sliced);
-    worklist_.push_back(function_.add(std::move(added)));
-    return sliced;
+    sliced_tensor->set_shape(std::move(sizes));
+    new_slice->set_output("output", sliced_tensor);
+    worklist_.push_back(function_.add(std::move(new_slice)));
+    return sliced_tensor;
   }
 
   Function& function_;

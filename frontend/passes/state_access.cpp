@@ -33,10 +33,10 @@ class state_accesses {
   // Removes the copy that writes the next version of a state: lets the operation that computes the value write to the
   // state directly, after all readers of the previous version. Changes nothing if this order isn't possible.
   void try_write_in_place(MutableTensor* previous, MutableTensor* next_version) {
-    op::copy* copy_to_state = as_removable_copy(function_.sole_producer_of(next_version));
+    op::copy* copy_to_state = as_removable_copy(function_.find_sole_producer(next_version));
     if (!copy_to_state) return;
     Tensor* value = copy_to_state->input("input");
-    Operation* value_producer = value->as_mutable() ? nullptr : function_.sole_producer_of(value);
+    Operation* value_producer = value->as_mutable() ? nullptr : function_.find_sole_producer(value);
     if (!value_producer || has_nested_blocks(*value_producer) ||
         !(next_version->is_contiguous() || value_producer->can_use_view(*value, *next_version)))
       return;
@@ -88,12 +88,13 @@ class state_accesses {
   }
 
   // Lets an operation that can overwrite its input read the previous version itself, not a copy of that version.
-  void read_state_directly(Operation& source, MutableTensor* previous) const {
-    const Operation::Bindings inputs = source.inputs();
+  void read_state_directly(Operation& overwriting_op, MutableTensor* state_version) const {
+    const Operation::Bindings inputs = overwriting_op.inputs();
     for (const auto& [name, tensor] : inputs) {
-      const op::copy* read =
-          source.can_overwrite_input(name) ? as_removable_copy(function_.sole_producer_of(tensor)) : nullptr;
-      if (read && read->input("input") == previous) return source.set_input(name, previous);
+      const op::copy* state_read =
+          overwriting_op.can_overwrite_input(name) ? as_removable_copy(function_.find_sole_producer(tensor)) : nullptr;
+      if (state_read && state_read->input("input") == state_version)
+        return overwriting_op.set_input(name, state_version);
     }
   }
 
@@ -116,7 +117,7 @@ class state_accesses {
       bool is_needed = storage_root(snapshot)->is_function_output || function_.outputs.contains(snapshot);
       const std::vector<Operation*> users = function_.users_of(snapshot).to_vector();
       for (Operation* user : users)
-        if (user->reads(snapshot) && !try_read_state_itself(user, snapshot, version, overwriting_operations))
+        if (user->reads(snapshot) && !try_read_state_directly(user, snapshot, version, overwriting_operations))
           is_needed = true;
       copy->no_alias = is_needed;
       if (is_needed) continue;
@@ -127,8 +128,8 @@ class state_accesses {
     }
   }
 
-  bool try_read_state_itself(Operation* user, Tensor* snapshot, MutableTensor* version,
-                             const std::vector<Operation*>& overwriting_operations) {
+  bool try_read_state_directly(Operation* user, Tensor* snapshot, MutableTensor* version,
+                               const std::vector<Operation*>& overwriting_operations) {
     if (has_nested_blocks(*user) || !(version->is_contiguous() || user->can_use_view(*snapshot, *version)))
       return false;
     for (Operation* writer : overwriting_operations)

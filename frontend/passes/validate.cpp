@@ -8,19 +8,19 @@
 namespace velt::graph_compiler {
 namespace {
 
-int check_sizes(const Operation& op) {
+int reject_oversized_outputs(const Operation& op) {
   for (const auto& [name, tensor] : op.outputs())
     if (tensor->data_size_in_bytes() == size_overflow)
       return reject(op, error, "the size of " + tensor->name() + " does not fit into 63 bits");
   return 0;
 }
 
-// Calls f for all operations of a function, including nested blocks, until f returns a nonzero value. Returns this
-// value, or 0.
-template <class F> int visit_nested_operations(const Subgraph& root, F&& f) {
+// Calls visit_operation(op) for all operations of a function, including nested blocks, until a call returns a nonzero
+// value. Returns this value, or 0.
+template <class F> int visit_nested_operations(const Subgraph& root, F&& visit_operation) {
   int result = 0;
   visit_blocks_pre_order(root, [&](const Subgraph& block) {
-    if (!result) result = block.visit_operations(f);
+    if (!result) result = block.visit_operations(visit_operation);
     return result == 0;
   });
   return result;
@@ -33,14 +33,14 @@ bool every_call_has_at_most_one_instance(const Program& program, const Function&
   return !visit_nested_operations(function, [&](const Operation* op) {
     const std::string* name = op->called_function();
     if (!name) return 0;
-    const auto report = [&](const std::string& text) {
+    const auto report_call_error = [&](const std::string& text) {
       function.report_message(unsupported, op->location, text, op->qef_op_id);
       return 1;
     };
     if (!called_functions.insert(*name).second)
-      return report("QEF program calls function " + *name + " multiple times. This is not yet supported");
+      return report_call_error("QEF program calls function " + *name + " multiple times. This is not yet supported");
     const Function* callee = program.find_function(*name);
-    if (!callee) return report("Could not find " + *name + " in program!");
+    if (!callee) return report_call_error("Could not find " + *name + " in program!");
     return int(!every_call_has_at_most_one_instance(program, *callee, called_functions));
   });
 }
@@ -56,7 +56,7 @@ int validate(Subgraph& root, bool stop_at_first) {
       return !stop_at_first;
     }
     const auto check_operation = [&](Operation* op) {
-      const bool is_invalid = check_sizes(*op) || op->validate();
+      const bool is_invalid = reject_oversized_outputs(*op) || op->validate();
       if (is_invalid) result = -1;
       return int(is_invalid && stop_at_first);
     };
@@ -72,18 +72,18 @@ int validate_graph_pass(Program& program) {
   for (const auto& function : program.functions)
     if (validate(*function, true) < 0) return -1;
   return std::all_of(program.functions.begin(), program.functions.end(), [&](const auto& function) {
-    std::set<std::string> in_use{function->name};
-    return every_call_has_at_most_one_instance(program, *function, in_use);
+    std::set<std::string> called_functions{function->name};
+    return every_call_has_at_most_one_instance(program, *function, called_functions);
   }) ? 0 : -1;
 }
 
 int detect_streaming(Subgraph& root) {
-  int result = 0;
+  int status = 0;
   visit_blocks_post_order(root, [&](const Subgraph& block) {
-    result = block.visit_operations([](Operation* op) { return op->detect_streaming(); });
-    return result == 0;
+    status = block.visit_operations([](Operation* op) { return op->detect_streaming(); });
+    return status == 0;
   });
-  return result;
+  return status;
 }
 
 int streaming_detection_pass(Program& program) {

@@ -22,7 +22,7 @@ void read_thresholded_relu(OperationParser<op::elementwise_activation>& parser) 
   else if (type == VELTDataTypeFloat32)
     parser->alpha = std::nextafter(parser.read_constant<float>("alpha", 0), -INFINITY);
   else parser.fail("encountered unsupported alpha type", MessageLevel::unsupported);
-  parser.bind_weight_scalar("alpha", parser->alpha);
+  parser.add_scalar_weight_input("alpha", parser->alpha);
 }
 
 void read_gelu(OperationParser<op::elementwise_activation>& parser) {
@@ -47,21 +47,24 @@ void read_activation_parameters(OperationParser<op::elementwise_activation>& par
 
 }  // namespace
 
-ReaderRows activation_readers() {
-  ReaderRows rows;
-  const OpReader elementwise =
-      make_reader<op::elementwise_activation>(in("input", "x"), read_activation_parameters, out());
-  for (const activation_function& row : activation_functions)
+NamedReaders activation_readers() {
+  NamedReaders readers;
+  const OpReader elementwise_reader =
+      make_reader<op::elementwise_activation>(store_input("input", "x"), read_activation_parameters, store_output());
+  for (const activation_function& function : activation_functions)
     // `tanh` is read by the arithmetic readers
-    if (!row.graph_name.empty() && row.code != VELTActivationFunctionTanh)
-      rows.push_back({std::string(row.graph_name), elementwise});
-  add_readers(rows, {"prelu"}, make_reader<op::channelwise_activation>(in("input", "x"), in("alpha", "alpha"), out()));
+    if (!function.graph_name.empty() && function.code != VELTActivationFunctionTanh)
+      readers.push_back({std::string(function.graph_name), elementwise_reader});
+  add_readers(readers, {"prelu"},
+              make_reader<op::channelwise_activation>(store_input("input", "x"), store_input("alpha", "alpha"),
+                                                      store_output()));
+  add_readers(readers, {"softplus_parametric"},
+              make_reader<op::channelwise_activation>(store_input("input", "x"), store_input("beta", "beta"),
+                                                      store_input("alpha", "alpha"), store_output()));
   add_readers(
-      rows, {"softplus_parametric"},
-      make_reader<op::channelwise_activation>(in("input", "x"), in("beta", "beta"), in("alpha", "alpha"), out()));
-  add_readers(rows, {"softmax"},
-              make_reader<op::softmax>(in("input", "x"), store_axis(&op::softmax::axis, "axis", 0), out()));
-  return rows;
+      readers, {"softmax"},
+      make_reader<op::softmax>(store_input("input", "x"), store_axis(&op::softmax::axis, "axis", 0), store_output()));
+  return readers;
 }
 
 }  // namespace velt::graph_compiler

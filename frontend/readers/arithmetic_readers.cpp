@@ -19,7 +19,7 @@ void read_scalar_parameters(OperationParser<op::unary_arithmetic>& parser) {
     op.alpha = parser.read_weight_scalar("alpha", 0);
 }
 
-auto required_input(const char* name, const char* parameter) {
+auto store_required_input(const char* name, const char* parameter) {
   return [=](auto& parser) {
     parser.read_input(name, parameter, 0, "Failed to parse `" + std::string(parameter) + "` argument");
   };
@@ -36,36 +36,43 @@ int parse_threshold(ParserSubgraphContext& context, const QEF::IROperation& qef_
   const auto int32_alpha = alpha ? alpha->AsTensor().TryGetDataView<int32_t>() : std::nullopt;
   if (!int32_alpha || std::ranges::none_of(*int32_alpha, is_rounded_in_fp32) ||
       std::ranges::none_of(qef_op.GetOutputs(), is_int32))
-    return make_reader<op::unary_arithmetic>(in("input", "x"), read_scalar_parameters, out())(context, qef_op, opsets);
+    return make_reader<op::unary_arithmetic>(store_input("input", "x"), read_scalar_parameters, store_output())(
+        context, qef_op, opsets);
   const auto bind_alpha_operand = [&](OperationParser<op::binary_arithmetic>& parser) {
     auto alpha_constant = TensorConstant::make_int32(anonymous_argument_name(qef_op, "alpha"), *int32_alpha);
     alpha_constant->set_shape({});                     // a scalar, so that broadcasting keeps the shape of x
     parser->set_input("input1", context.add_tensor(std::move(alpha_constant)));
     parser->function = VELTArithmeticMax;
   };
-  return make_reader<op::binary_arithmetic>(in("input0", "x"), bind_alpha_operand, out())(context, qef_op, opsets);
+  return make_reader<op::binary_arithmetic>(store_input("input0", "x"), bind_alpha_operand, store_output())(
+      context, qef_op, opsets);
 }
 
 }  // namespace
 
-ReaderRows arithmetic_readers() {
-  ReaderRows rows;
-  add_readers(rows, {"add", "floor_div", "maximum", "minimum", "mod", "mul", "pow", "real_div", "sub"},
-              make_reader<op::binary_arithmetic>(in("input0", "x"), in("input1", "y"), out()));
-  add_readers(rows,
-              {"equal", "greater", "greater_equal", "less", "less_equal", "logical_and", "logical_nand", "logical_nor",
-               "logical_or", "logical_xor", "not_equal"},
-              make_reader<op::binary_relational>(in("input0", "x"), in("input1", "y"), out()));
-  add_readers(rows, {"logical_not"}, make_reader<op::binary_relational>(in("input0", "x"), in("input1", "x"), out()));
-  add_readers(rows, {"abs",  "acos", "acosh", "asin", "asinh",  "atan",    "atanh", "ceil",     "clip",
+NamedReaders arithmetic_readers() {
+  NamedReaders readers;
+  add_readers(
+      readers, {"add", "floor_div", "maximum", "minimum", "mod", "mul", "pow", "real_div", "sub"},
+      make_reader<op::binary_arithmetic>(store_input("input0", "x"), store_input("input1", "y"), store_output()));
+  add_readers(
+      readers,
+      {"equal", "greater", "greater_equal", "less", "less_equal", "logical_and", "logical_nand", "logical_nor",
+       "logical_or", "logical_xor", "not_equal"},
+      make_reader<op::binary_relational>(store_input("input0", "x"), store_input("input1", "y"), store_output()));
+  add_readers(
+      readers, {"logical_not"},
+      make_reader<op::binary_relational>(store_input("input0", "x"), store_input("input1", "x"), store_output()));
+  add_readers(readers, {"abs",  "acos", "acosh", "asin", "asinh",  "atan",    "atanh", "ceil",     "clip",
                   "cos",  "cosh", "exp",   "exp2", "floor",  "inverse", "log",   "round",    "rsqrt",
                   "sign", "sin",  "sinh",  "sqrt", "square", "tan",     "tanh"},
-              make_reader<op::unary_arithmetic>(in("input", "x"), read_scalar_parameters, out()));
-  add_readers(rows, {"threshold"}, parse_threshold);
-  add_readers(rows, {"select"},
-              make_reader<op::ternary_arithmetic>(required_input("input0", "cond"), required_input("input1", "a"),
-                                                  required_input("input2", "b"), out()));
-  return rows;
+              make_reader<op::unary_arithmetic>(store_input("input", "x"), read_scalar_parameters, store_output()));
+  add_readers(readers, {"threshold"}, parse_threshold);
+  add_readers(
+      readers, {"select"},
+      make_reader<op::ternary_arithmetic>(store_required_input("input0", "cond"), store_required_input("input1", "a"),
+                                          store_required_input("input2", "b"), store_output()));
+  return readers;
 }
 
 }  // namespace velt::graph_compiler

@@ -23,10 +23,11 @@ void add_scores_tensor(OperationParser<op::sdpa>& parser) {
 
 }  // namespace
 
-ReaderRows attention_readers() {
-  return {{"scaled_dot_product_attention",
-           make_reader<op::sdpa>(in("key", "key"), in("query", "query"), in("value", "value"), read_attention_mask,
-                                 out(), add_scores_tensor)}};
+NamedReaders attention_readers() {
+  return {
+      {"scaled_dot_product_attention",
+       make_reader<op::sdpa>(store_input("key", "key"), store_input("query", "query"), store_input("value", "value"),
+                             read_attention_mask, store_output(), add_scores_tensor)}};
 }
 
 }  // namespace velt::graph_compiler

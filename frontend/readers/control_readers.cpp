@@ -80,7 +80,7 @@ struct LoopBlock {
       results.push_back(context.find_tensor(output.GetName()));
     for (size_t i = 0; i < results.size(); ++i) {
       const bool is_repeated = std::find(results.begin(), results.begin() + i, results[i]) != results.begin() + i;
-      const Operation* producer = subgraph().sole_producer_of(results[i]);
+      const Operation* producer = subgraph().find_sole_producer(results[i]);
       const bool is_computed_in_block =
           producer && !producer->must_constexpr_replace() && !dynamic_cast<const op::sparse_to_dense*>(producer);
       if (is_repeated || !is_computed_in_block) results[i] = copy_result(results[i], !is_repeated);
@@ -88,18 +88,19 @@ struct LoopBlock {
   }
 
  private:
-  Tensor* copy_result(Tensor* result, bool replaces_output) {
-    std::unique_ptr<Tensor> copy = result->copy_as_plain_tensor();
+  Tensor* copy_result(Tensor* block_result, bool replaces_output) {
+    std::unique_ptr<Tensor> copy = block_result->copy_as_plain_tensor();
     copy->is_function_input = copy->is_function_output = false;
-    const bool is_literal = result->is_constant() && result->owner == &subgraph();
-    if (is_literal) context.rename_tensor(result, "literal(" + result->name() + ")");
-    Tensor* output = subgraph().add_tensor(std::move(copy));
-    const std::string kind = is_literal ? "manifest_literal" : "copy";
-    Operation* copy_operation = insert_copy(subgraph(), {kind, "internal." + kind, ""}, result, output);
+    const bool is_literal = block_result->is_constant() && block_result->owner == &subgraph();
+    if (is_literal) context.rename_tensor(block_result, "literal(" + block_result->name() + ")");
+    Tensor* copy_output = subgraph().add_tensor(std::move(copy));
+    const std::string copy_kind = is_literal ? "manifest_literal" : "copy";
+    Operation* copy_operation =
+        insert_copy(subgraph(), {copy_kind, "internal." + copy_kind, ""}, block_result, copy_output);
     static_cast<op::copy*>(copy_operation)->no_alias = true;
-    if (replaces_output) subgraph().outputs.erase(result);
-    subgraph().outputs.insert(output);
-    return output;
+    if (replaces_output) subgraph().outputs.erase(block_result);
+    subgraph().outputs.insert(copy_output);
+    return copy_output;
   }
 };
 
@@ -167,6 +168,8 @@ int parse_call(ParserSubgraphContext& context, const QEF::IROperation& qef_op, c
 
 }  // namespace
 
-ReaderRows control_readers() { return {{"cond", parse_cond}, {"while_loop", parse_while_loop}, {"call", parse_call}}; }
+NamedReaders control_readers() {
+  return {{"cond", parse_cond}, {"while_loop", parse_while_loop}, {"call", parse_call}};
+}
 
 }  // namespace velt::graph_compiler

@@ -16,16 +16,16 @@ template <class Op> size_t first_window_axis(const Op& op) { return Op::dimensio
 // Reads window sizes, strides, dilations, groups and explicit pads. Returns an empty string if the pads are known,
 // otherwise the pad type, from which the caller must compute the pads. Window sizes must be static, because the pads
 // depend on them.
-template <class Op> std::string read_window_parameters(OperationParser<Op>& parser, const Tensor& weights) {
+template <class Op> std::string read_window_and_auto_pad_type(OperationParser<Op>& parser, const Tensor& weights) {
   Op& op = *parser.op;
   const size_t first_axis = first_window_axis(op);
   if (op::has_dynamic_sizes(&weights, 2)) parser.fail(op::dynamic_layer_error, MessageLevel::unsupported);
   std::copy(weights.shape.begin() + 2, weights.shape.end(), op.window.begin() + ptrdiff_t(first_axis));
   const auto read_sizes = [&](const char* name, auto& sizes) {
     const std::vector<int64_t> values = parser.read_ints(name);
-    const size_t first_value = sizes.size() / Op::dimensions * first_axis;
-    std::copy_n(values.begin(), std::min(values.size(), sizes.size() - first_value),
-                sizes.begin() + ptrdiff_t(first_value));
+    const size_t first_index = sizes.size() / Op::dimensions * first_axis;
+    std::copy_n(values.begin(), std::min(values.size(), sizes.size() - first_index),
+                sizes.begin() + ptrdiff_t(first_index));
   };
   read_sizes("strides", op.strides);
   read_sizes("dilations", op.dilations);
@@ -97,9 +97,9 @@ int add_convolution(ParserSubgraphContext& context, const QEF::IROperation& qef_
   Op& conv = *parser.op;
   conv.transposed = transposed;
   conv.set_input("input", x);
-  const std::string pad_type = read_window_parameters(parser, parser.read_input("weights", "weight"));
+  const std::string auto_pad_type = read_window_and_auto_pad_type(parser, parser.read_input("weights", "weight"));
   parser.create_output("output");
-  if (!pad_type.empty()) read_same_pads(parser, pad_type);
+  if (!auto_pad_type.empty()) read_same_pads(parser, auto_pad_type);
   if (Tensor* bias = read_optional_tensor_argument(context, qef_op, "bias")) conv.set_input("bias", bias);
   parser.add_operation_to_block();
   conv.lower();
@@ -128,9 +128,9 @@ int read_conv_grad(ParserSubgraphContext& context, const QEF::IROperation& qef_o
     grad.has_input_grad = parser.read_constant("has_input_grad", false);
     grad.has_weight_grad = parser.read_constant("has_weight_grad", false);
     grad.has_bias_grad = parser.read_constant("has_bias_grad", false);
-    const std::string pad_type = read_window_parameters(parser, parser.read_input("weights", "weight"));
-    if (!pad_type.empty() && pad_type != "same") parser.fail("Unsupported conv pad type " + pad_type);
-    if (!pad_type.empty()) set_same_pads(grad, same_padding, grad.input("input")->shape, grad.input("dy")->shape);
+    const std::string auto_pad_type = read_window_and_auto_pad_type(parser, parser.read_input("weights", "weight"));
+    if (!auto_pad_type.empty() && auto_pad_type != "same") parser.fail("Unsupported conv pad type " + auto_pad_type);
+    if (!auto_pad_type.empty()) set_same_pads(grad, same_padding, grad.input("input")->shape, grad.input("dy")->shape);
     if (grad.groups > 1) parser.fail("Group conv_grad is not yet supported");
     size_t output_index = 0;
     if (grad.has_input_grad) parser.create_output("dx", output_index++);
@@ -144,15 +144,15 @@ int read_conv_grad(ParserSubgraphContext& context, const QEF::IROperation& qef_o
 
 }  // namespace
 
-ReaderRows convolution_readers() {
-  ReaderRows rows;
+NamedReaders convolution_readers() {
+  NamedReaders readers;
   for (const bool transposed : {false, true})
-    add_readers(rows, {transposed ? "conv_transpose" : "conv"},
+    add_readers(readers, {transposed ? "conv_transpose" : "conv"},
                 [=](ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
                   return read_convolution(context, qef_op, opsets, transposed);
                 });
-  add_readers(rows, {"conv_grad"}, read_conv_grad);
-  return rows;
+  add_readers(readers, {"conv_grad"}, read_conv_grad);
+  return readers;
 }
 
 }  // namespace velt::graph_compiler

@@ -138,29 +138,37 @@ void read_concat(OperationParser<op::concat>& parser) {
 
 }  // namespace
 
-ReaderRows data_movement_readers() {
-  ReaderRows rows;
+NamedReaders data_movement_readers() {
+  NamedReaders readers;
   // These operators have no parameters: the type and shape of the result determine the copy.
-  add_readers(rows, {"cast", "expand_dims", "identity"}, make_reader<op::copy>(in("input", "x"), out()));
-  add_readers(rows, {"squeeze"}, make_reader<op::copy>(in("input", "x"), read_squeezed_axes, out()));
-  add_readers(rows, {"concat"}, make_reader<op::concat>(read_concat));
-  add_readers(rows, {"flatten2d"},
-              make_reader<op::flatten2d>(in("input", "x"), store_constant(&op::flatten2d::axis, "axis", 1), out()));
-  add_readers(rows, {"reshape"}, make_reader<op::reshape>(in("input", "x"), out(), read_dynamic_shape));
-  add_readers(rows, {"reshape_like"},
-              make_reader<op::reshape_like>(in("input", "x"), out(), read_dynamic_reference_shapes));
-  add_readers(rows, {"reverse"}, make_reader<op::reverse>(in("input", "x"), read_reversed_axes, out()));
-  add_readers(rows, {"reverse_sequence"},
-              make_reader<op::reverse_sequence>(in("input", "x"), in("lengths", "lengths"),
+  add_readers(readers, {"cast", "expand_dims", "identity"},
+              make_reader<op::copy>(store_input("input", "x"), store_output()));
+  add_readers(readers, {"squeeze"},
+              make_reader<op::copy>(store_input("input", "x"), read_squeezed_axes, store_output()));
+  add_readers(readers, {"concat"}, make_reader<op::concat>(read_concat));
+  add_readers(readers, {"flatten2d"},
+              make_reader<op::flatten2d>(store_input("input", "x"), store_constant(&op::flatten2d::axis, "axis", 1),
+                                         store_output()));
+  add_readers(readers, {"reshape"},
+              make_reader<op::reshape>(store_input("input", "x"), store_output(), read_dynamic_shape));
+  add_readers(readers, {"reshape_like"},
+              make_reader<op::reshape_like>(store_input("input", "x"), store_output(), read_dynamic_reference_shapes));
+  add_readers(readers, {"reverse"},
+              make_reader<op::reverse>(store_input("input", "x"), read_reversed_axes, store_output()));
+  add_readers(readers, {"reverse_sequence"},
+              make_reader<op::reverse_sequence>(store_input("input", "x"), store_input("lengths", "lengths"),
                                                 store_axis(&op::reverse_sequence::seq_axis, "seq_axis", 0),
-                                                store_axis(&op::reverse_sequence::batch_axis, "batch_axis", 0), out()));
-  add_readers(rows, {"sliding_windows"},
-              make_reader<op::sliding_windows>(in("input", "x"), store_axis(&op::sliding_windows::axis, "axis", 0),
-                                               store_constant(&op::sliding_windows::size, "size", 1),
-                                               store_constant(&op::sliding_windows::stride, "stride", 1), out()));
-  add_readers(rows, {"stack"}, make_reader<op::stack>(read_stack, out()));
-  add_readers(rows, {"transpose"}, make_reader<op::permute>(in("input", "x"), read_permutation, out()));
-  return rows;
+                                                store_axis(&op::reverse_sequence::batch_axis, "batch_axis", 0),
+                                                store_output()));
+  add_readers(
+      readers, {"sliding_windows"},
+      make_reader<op::sliding_windows>(store_input("input", "x"), store_axis(&op::sliding_windows::axis, "axis", 0),
+                                       store_constant(&op::sliding_windows::size, "size", 1),
+                                       store_constant(&op::sliding_windows::stride, "stride", 1), store_output()));
+  add_readers(readers, {"stack"}, make_reader<op::stack>(read_stack, store_output()));
+  add_readers(readers, {"transpose"},
+              make_reader<op::permute>(store_input("input", "x"), read_permutation, store_output()));
+  return readers;
 }
 
 }  // namespace velt::graph_compiler

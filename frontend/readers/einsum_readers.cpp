@@ -31,7 +31,7 @@ struct einsum_equation {
 int64_t letter_position(char letter, string_view subscript) {
   return static_cast<int64_t>(subscript.find(letter));
 }  // -1 if the letter isn't in the subscript
-bool contains(string_view subscript, char letter) { return subscript.find(letter) != string_view::npos; }
+bool contains_letter(string_view subscript, char letter) { return subscript.find(letter) != string_view::npos; }
 
 bool has_repeated_letters(string_view subscript) {
   return std::ranges::any_of(subscript, [&](char c) { return subscript.find(c) != subscript.rfind(c); });
@@ -43,9 +43,9 @@ std::optional<std::vector<int64_t>> find_permutation(string_view source_order, s
   if (source_order.size() != target_order.size() || has_repeated_letters(source_order) ||
       has_repeated_letters(target_order))
     return std::nullopt;
-  std::vector<int64_t> order;
-  for (const char letter : target_order) order.push_back(letter_position(letter, source_order));
-  return std::ranges::count(order, -1) ? std::nullopt : std::optional(order);
+  std::vector<int64_t> permutation;
+  for (const char letter : target_order) permutation.push_back(letter_position(letter, source_order));
+  return std::ranges::count(permutation, -1) ? std::nullopt : std::optional(permutation);
 }
 
 struct matrix_product {
@@ -62,7 +62,7 @@ std::optional<matrix_product> match_matrix_product(const einsum_equation& equati
       has_repeated_letters(equation.b))
     return std::nullopt;
   const auto is_batch = [&](char c) {
-    return contains(equation.a, c) && contains(equation.b, c) && contains(equation.out, c);
+    return contains_letter(equation.a, c) && contains_letter(equation.b, c) && contains_letter(equation.out, c);
   };
   matrix_product product{};
   string_view left = equation.a, right = equation.b;
@@ -72,11 +72,11 @@ std::optional<matrix_product> match_matrix_product(const einsum_equation& equati
   if (row_and_column_letters.size() != 2 || is_batch(equation.out.back()) || is_batch(left.back()) ||
       is_batch(right.back()))
     return std::nullopt;
-  product.swaps_operands = !contains(left, row_and_column_letters[0]);
+  product.swaps_operands = !contains_letter(left, row_and_column_letters[0]);
   if (product.swaps_operands) std::swap(left, right);
-  const auto summed_letter = std::ranges::find_if(left, [&](char c) { return !contains(equation.out, c); });
-  if (summed_letter == left.end() || !contains(left, row_and_column_letters[0]) ||
-      !contains(right, row_and_column_letters[1]) || !contains(right, *summed_letter))
+  const auto summed_letter = std::ranges::find_if(left, [&](char c) { return !contains_letter(equation.out, c); });
+  if (summed_letter == left.end() || !contains_letter(left, row_and_column_letters[0]) ||
+      !contains_letter(right, row_and_column_letters[1]) || !contains_letter(right, *summed_letter))
     return std::nullopt;
 
   product_dims& dims = product.dims;
@@ -120,23 +120,23 @@ std::optional<linear_layer_dims> match_linear_layer(const einsum_equation& equat
 
 // Returns the sizes after merging `count` dimensions, starting with dimension `begin`. Returns nullopt if the runtime
 // couldn't deduce the dynamic sizes of a reshape to these sizes.
-std::optional<size_list> merge_sizes(size_list sizes, size_t begin, size_t count) {
+std::optional<size_list> merge_adjacent_sizes(size_list sizes, size_t begin, size_t count) {
   if (count == 1) return sizes;
   const ptrdiff_t dynamic_count = count_dynamic_sizes(sizes);
   if (dynamic_count > 1 || (dynamic_count == 1 && std::ranges::count(sizes, 0) > 0)) return std::nullopt;
   int64_t size = 1;
-  const auto first = sizes.begin() + ptrdiff_t(begin), end = first + ptrdiff_t(count);
-  for (auto it = first; it != end; ++it)
+  const auto merged_begin = sizes.begin() + ptrdiff_t(begin), merged_end = merged_begin + ptrdiff_t(count);
+  for (auto it = merged_begin; it != merged_end; ++it)
     if (*it < 0 || __builtin_mul_overflow(size, *it, &size)) return std::nullopt;
-  *first = size;
-  sizes.erase(first + 1, end);
+  *merged_begin = size;
+  sizes.erase(merged_begin + 1, merged_end);
   return sizes;
 }
 
 bool has_leading_batches(const product_dims& dims, size_t rank) {
   for (size_t i = 0; i + 2 < rank; ++i)
-    for (const auto& batch : {dims.left_batch, dims.right_batch, dims.out_batch})
-      if (batch[i] != static_cast<int64_t>(i)) return false;
+    for (const auto& batch_axes : {dims.left_batch, dims.right_batch, dims.out_batch})
+      if (batch_axes[i] != static_cast<int64_t>(i)) return false;
   return true;
 }
 
@@ -166,11 +166,11 @@ struct einsum_operands { Tensor *a, *b, *out; };
 // dynamic sizes.
 bool add_linear_layer(OperationParser<op::matmul> matmul, const linear_layer_dims& dims,
                       const einsum_operands& operands) {
-  const auto a = merge_sizes(operands.a->shape, dims.row_dim_count, dims.inner_dim_count),
-             out = merge_sizes(operands.out->shape, dims.row_dim_count, dims.column_dim_count);
+  const auto a = merge_adjacent_sizes(operands.a->shape, dims.row_dim_count, dims.inner_dim_count),
+             out = merge_adjacent_sizes(operands.out->shape, dims.row_dim_count, dims.column_dim_count);
   const size_t outer_count = dims.has_columns_first ? dims.column_dim_count : dims.inner_dim_count;
-  auto b = merge_sizes(operands.b->shape, outer_count, operands.b->rank() - outer_count);
-  if (b) b = merge_sizes(*b, 0, outer_count);
+  auto b = merge_adjacent_sizes(operands.b->shape, outer_count, operands.b->rank() - outer_count);
+  if (b) b = merge_adjacent_sizes(*b, 0, outer_count);
   if (!a || !b || !out) return false;
   matmul->set_input("input0", add_reshape_if_needed(matmul, operands.a, *a, false));
   matmul->set_input("input1", add_reshape_if_needed(matmul, operands.b, *b, false));
@@ -195,9 +195,11 @@ struct dimension_order {
 std::optional<dimension_order> choose_dimension_order(const einsum_equation& equation, const size_list& sizes) {
   std::string batch_letters, row_letters, column_letters, inner_letters;
   for (const char c : equation.out)
-    (!contains(equation.b, c) ? row_letters : !contains(equation.a, c) ? column_letters : batch_letters) += c;
+    (!contains_letter(equation.b, c)   ? row_letters
+     : !contains_letter(equation.a, c) ? column_letters
+                                       : batch_letters) += c;
   for (const char c : equation.a)
-    if (!contains(equation.out, c)) inner_letters.insert(0, 1, c);
+    if (!contains_letter(equation.out, c)) inner_letters.insert(0, 1, c);
   const bool has_single_operand = equation.b.empty();
   const std::string a_inner_last = batch_letters + row_letters + inner_letters,
                     b_inner_last = has_single_operand ? std::string() : batch_letters + column_letters + inner_letters;
@@ -208,7 +210,7 @@ std::optional<dimension_order> choose_dimension_order(const einsum_equation& equ
   if (inner_letters.empty()) {
     if (has_single_operand) return order;
     const auto is_strided_in_operand = [&](string_view subscript) {
-      return subscript.back() != equation.out.back() && contains(subscript, equation.out.back());
+      return subscript.back() != equation.out.back() && contains_letter(subscript, equation.out.back());
     };
     if (is_strided_in_operand(equation.a) && equation.a.size() == equation.out.size() &&
         equation.b.back() == equation.a.back())
@@ -225,10 +227,10 @@ std::optional<dimension_order> choose_dimension_order(const einsum_equation& equ
     const char last_letter = subscript.back();
     // elements of the operand with fewer dimensions are reused
     if (!is_matrix_product && subscript.size() < other_subscript.size()) return false;
-    if (contains(inner_letters, last_letter)) return last_letter != inner_letters.back();
-    return contains(batch_letters, last_letter) &&
+    if (contains_letter(inner_letters, last_letter)) return last_letter != inner_letters.back();
+    return contains_letter(batch_letters, last_letter) &&
            (is_matrix_product || (last_letter != other_subscript.back() &&
-                                  !(is_dot_product && contains(inner_letters, other_subscript.back()))));
+                                  !(is_dot_product && contains_letter(inner_letters, other_subscript.back()))));
   };
   const bool permutes_a = needs_permutation(equation.a, equation.b),
              permutes_b = !has_single_operand && needs_permutation(equation.b, equation.a);
@@ -236,7 +238,7 @@ std::optional<dimension_order> choose_dimension_order(const einsum_equation& equ
   constexpr int64_t enough_contiguous_rows = 64;
   int64_t contiguous_rows = 1;
   for (size_t i = equation.a.size();
-       contiguous_rows < enough_contiguous_rows && i-- > 0 && contains(row_letters, equation.a[i]);)
+       contiguous_rows < enough_contiguous_rows && i-- > 0 && contains_letter(row_letters, equation.a[i]);)
     contiguous_rows *= std::max<int64_t>(sizes[i], 1);
   const bool merges_inner =
       inner_letters.size() > 1 && (permutes_a || (permutes_b && contiguous_rows < enough_contiguous_rows));
@@ -245,16 +247,16 @@ std::optional<dimension_order> choose_dimension_order(const einsum_equation& equ
   if (merges_inner) order.merged_inner_count = inner_letters.size();
   if (merges_inner || permutes_a) order.a = a_inner_last;
   if (merges_inner || permutes_b) order.b = b_inner_last;
-  if (is_matrix_product && contains(batch_letters, equation.out.back()))
+  if (is_matrix_product && contains_letter(batch_letters, equation.out.back()))
     order.out = batch_letters + row_letters + column_letters;
   if (!is_matrix_product && !is_dot_product) order.min_sum_length = 8;
   return order;
 }
 
 size_list permute_sizes(const size_list& sizes, string_view source_order, string_view target_order) {
-  size_list result;
-  for (const char letter : target_order) result.push_back(sizes[source_order.find(letter)]);
-  return result;
+  size_list permuted_sizes;
+  for (const char letter : target_order) permuted_sizes.push_back(sizes[source_order.find(letter)]);
+  return permuted_sizes;
 }
 
 // Adds a permutation between `tensor` and a new tensor whose dimensions have the order `target_order`, and returns the
@@ -293,8 +295,8 @@ void apply_dimension_order(OperationParser<op::einsum>& parser, const einsum_equ
   constexpr int64_t min_elements = 256;
   bool is_small = has_fewer_elements(operands.out, min_elements);
   for (auto& [name, tensor, source_order, target_order, sizes] : used_operands) {
-    const auto merged = merge_sizes(permute_sizes(tensor->shape, source_order, target_order),
-                                    target_order.size() - order.merged_inner_count, order.merged_inner_count);
+    const auto merged = merge_adjacent_sizes(permute_sizes(tensor->shape, source_order, target_order),
+                                             target_order.size() - order.merged_inner_count, order.merged_inner_count);
     if (!merged || merged->back() == 1) return;
     if (source_order != target_order && merged->back() >= 0 && merged->back() < order.min_sum_length) return;
     sizes = *merged;
@@ -333,11 +335,11 @@ int parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
                                    parser.add_output("output", 0)};
 
     if (count == 1) {
-      if (auto order = find_permutation(equation.a, equation.out)) {
+      if (auto permutation = find_permutation(equation.a, equation.out)) {
         OperationParser<op::permute> permute(context, qef_op, opsets);
         permute->set_input("input", operands.a);
         permute->set_output("output", operands.out);
-        permute->perm = std::move(*order);
+        permute->perm = std::move(*permutation);
         return permute.add_operation_to_block();
       }
     } else if (const auto layer = match_linear_layer(equation)) {
@@ -367,6 +369,6 @@ int parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
 
 }  // namespace
 
-ReaderRows einsum_readers() { return {{"einsum", parse_einsum}}; }
+NamedReaders einsum_readers() { return {{"einsum", parse_einsum}}; }
 
 }  // namespace velt::graph_compiler

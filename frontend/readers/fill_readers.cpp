@@ -8,7 +8,7 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Reads `shape`. If the input has a static shape, adds a constant instead of an operation.
+// Reads the operator `shape`. If the input has a static shape, adds a constant instead of an operation.
 int parse_shape_operator(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   return catch_read_failure(context, qef_op, [&] {
     OperationParser<op::shape> parser(context, qef_op, opsets);
@@ -20,7 +20,7 @@ int parse_shape_operator(ParserSubgraphContext& context, const QEF::IROperation&
   });
 }
 
-template <class Op> model_number read_model_number(const OperationParser<Op>& parser, const char* parameter) {
+template <class Op> model_number read_int_or_float(const OperationParser<Op>& parser, const char* parameter) {
   const QEF::IRValue& value = *parser.find_constant_value(parameter);
   switch (value.AsTensor().GetDataType()) {
     case QEF::IRDataType::Bool: return int32_t{scalar_to_bool(value)};
@@ -31,7 +31,7 @@ template <class Op> model_number read_model_number(const OperationParser<Op>& pa
   }
 }
 
-template <class Op> VELTDataType argument_type(const OperationParser<Op>& parser, const char* parameter) {
+template <class Op> VELTDataType find_argument_type(const OperationParser<Op>& parser, const char* parameter) {
   return to_velt_data_type(parser.find_constant_value(parameter)->AsTensor().GetDataType());
 }
 
@@ -44,8 +44,8 @@ template <class Op> void read_fill_value(OperationParser<Op>& parser) {
     else parser->value = model_number();
     return;
   }
-  if (argument_type(parser, "value") != result.data_type) parser.fail("output and value data types must match");
-  parser->value = read_model_number(parser, "value");
+  if (find_argument_type(parser, "value") != result.data_type) parser.fail("output and value data types must match");
+  parser->value = read_int_or_float(parser, "value");
 }
 
 void read_fill(OperationParser<op::fill>& parser) {
@@ -67,11 +67,11 @@ void read_one_hot(OperationParser<op::one_hot>& parser) {
     parser.read_input("one_hot_vector_size", "one_hot_vector_size");
   parser->one_hot_vector_size = parser.read_constant<int32_t>("one_hot_vector_size", -1);
   if (parser.find_constant_value("axis")) parser->axis = int32_t(parser.read_axis("axis", indices.rank() + 1, -1));
-  parser->on_value = read_model_number(parser, "on_value");
-  if (argument_type(parser, "off_value") != argument_type(parser, "on_value"))
+  parser->on_value = read_int_or_float(parser, "on_value");
+  if (find_argument_type(parser, "off_value") != find_argument_type(parser, "on_value"))
     parser.fail("on_value and off_value data type must match");
-  parser->off_value = read_model_number(parser, "off_value");
-  if (parser.create_output("output").data_type != argument_type(parser, "on_value"))
+  parser->off_value = read_int_or_float(parser, "off_value");
+  if (parser.create_output("output").data_type != find_argument_type(parser, "on_value"))
     parser.fail("on_value, off_value, and output data type must match");
 }
 
@@ -92,10 +92,10 @@ void read_range_bounds(OperationParser<op::range_1d>& parser) {
 
 }  // namespace
 
-ReaderRows fill_readers() {
+NamedReaders fill_readers() {
   return {{"fill", make_reader<op::fill>(read_fill)},
           {"fill_like", make_reader<op::fill_like>(read_fill_like)},
-          {"non_zero", make_reader<op::non_zero>(in("input", "x"), out())},
+          {"non_zero", make_reader<op::non_zero>(store_input("input", "x"), store_output())},
           {"one_hot", make_reader<op::one_hot>(read_one_hot)},
           {"range_1d", make_reader<op::range_1d>(read_range_bounds)},
           {"shape", parse_shape_operator}};

@@ -6,7 +6,7 @@ namespace velt::graph_compiler {
 namespace {
 
 // Reads whether the operation must check its indices. The opsets tza15 and tza16 don't have this attribute.
-template <class Op> void read_index_check(OperationParser<Op>& parser) {
+template <class Op> void read_index_validation(OperationParser<Op>& parser) {
   const std::string_view opset = parser.opsets.opset_of(parser.qef_op).GetName();
   if (opset == "tza15" || opset == "tza16" || !parser.find_constant_value("validate_indices")) return;
   parser->check = parser.template read_constant<bool>("validate_indices", false) ? index_check::on : index_check::off;
@@ -36,16 +36,17 @@ void read_scatter_mode(OperationParser<op::scatter>& parser) {
 
 }  // namespace
 
-ReaderRows indexed_readers() {
-  ReaderRows rows;
-  add_readers(rows, {"gather", "gather_along_axis", "gather_nd"},
-              make_reader<op::gather>(in("input", "x"), in("indices", "indices"), read_indexed_axis<op::gather>,
-                                      read_batch_dims, read_index_check<op::gather>, out()));
-  add_readers(rows, {"scatter", "scatter_along_axis", "scatter_nd"},
-              make_reader<op::scatter>(in("input", "data"), in("indices", "indices"), in("updates", "updates"),
-                                       read_indexed_axis<op::scatter>, read_scatter_mode, read_index_check<op::scatter>,
-                                       out()));
-  return rows;
+NamedReaders indexed_readers() {
+  NamedReaders readers;
+  add_readers(readers, {"gather", "gather_along_axis", "gather_nd"},
+              make_reader<op::gather>(store_input("input", "x"), store_input("indices", "indices"),
+                                      read_indexed_axis<op::gather>, read_batch_dims, read_index_validation<op::gather>,
+                                      store_output()));
+  add_readers(readers, {"scatter", "scatter_along_axis", "scatter_nd"},
+              make_reader<op::scatter>(store_input("input", "data"), store_input("indices", "indices"),
+                                       store_input("updates", "updates"), read_indexed_axis<op::scatter>,
+                                       read_scatter_mode, read_index_validation<op::scatter>, store_output()));
+  return readers;
 }
 
 }  // namespace velt::graph_compiler

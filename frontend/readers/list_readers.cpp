@@ -22,20 +22,20 @@ Tensor* concatenate_element_sizes(OperationParser<op::make_list>& parser, size_t
   concat->type = "internal.concat";
   concat->location = parser->location;
   for (size_t i = 0; i < count; ++i) {
-    Tensor* size = read_tensor_argument(context, parser.qef_op, "elem_shape", i);
-    if (!size) parser.fail("Failed to parse elem_shape argument as dynamic input");
-    if (size->rank() == 0) {
+    Tensor* element_size = read_tensor_argument(context, parser.qef_op, "elem_shape", i);
+    if (!element_size) parser.fail("Failed to parse elem_shape argument as dynamic input");
+    if (element_size->rank() == 0) {
       Tensor* vector = add_int32_vector("elem_size", 1);
-      insert_copy(context.subgraph(), {"expand_dims", "internal.expand_dims", std::string(parser->location)}, size,
-                  vector);
-      size = vector;
+      insert_copy(context.subgraph(), {"expand_dims", "internal.expand_dims", std::string(parser->location)},
+                  element_size, vector);
+      element_size = vector;
     }
-    concat->set_input(op::concat::input_name(i, count), size);
+    concat->set_input(op::concat::input_name(i, count), element_size);
   }
-  Tensor* sizes = add_int32_vector("elem_shape", count);
-  concat->set_output("output", sizes);
+  Tensor* element_shape = add_int32_vector("elem_shape", count);
+  concat->set_output("output", element_shape);
   context.subgraph().add_operation(std::move(concat));
-  return sizes;
+  return element_shape;
 }
 
 void read_make_list(OperationParser<op::make_list>& parser) {
@@ -70,15 +70,15 @@ template <class Op> void read_list_indices(OperationParser<Op>& parser) {
 
 }  // namespace
 
-ReaderRows list_readers() {
-  ReaderRows rows = {{"make_list", make_reader<op::make_list>(read_make_list)},
-                     {"list_length", make_reader<op::list_length>(in("ls", "ls"), out())}};
-  add_readers(rows, {"list_read", "list_gather"},
-              make_reader<op::list_read>(in("ls", "ls"), read_list_indices<op::list_read>, out()));
-  add_readers(
-      rows, {"list_write", "list_scatter"},
-      make_reader<op::list_write>(in("ls", "ls"), read_list_indices<op::list_write>, in("value", "value"), out()));
-  return rows;
+NamedReaders list_readers() {
+  NamedReaders readers = {{"make_list", make_reader<op::make_list>(read_make_list)},
+                          {"list_length", make_reader<op::list_length>(store_input("ls", "ls"), store_output())}};
+  add_readers(readers, {"list_read", "list_gather"},
+              make_reader<op::list_read>(store_input("ls", "ls"), read_list_indices<op::list_read>, store_output()));
+  add_readers(readers, {"list_write", "list_scatter"},
+              make_reader<op::list_write>(store_input("ls", "ls"), read_list_indices<op::list_write>,
+                                          store_input("value", "value"), store_output()));
+  return readers;
 }
 
 }  // namespace velt::graph_compiler

@@ -32,15 +32,16 @@ int64_t multiply_sizes(std::span<const int64_t> sizes) {
 // The number of rows of x (the product of all sizes except the last one), and the number of matrices.
 struct row_counts { int64_t rows, batches; };
 row_counts count_rows(const Tensor& x) {
-  const std::span<const int64_t> outer = std::span(x.shape).first(x.rank() - 1);
-  return {multiply_sizes(outer), multiply_sizes(outer.first(outer.empty() ? 0 : outer.size() - 1))};
+  const std::span<const int64_t> outer_sizes = std::span(x.shape).first(x.rank() - 1);
+  return {multiply_sizes(outer_sizes),
+          multiply_sizes(outer_sizes.first(outer_sizes.empty() ? 0 : outer_sizes.size() - 1))};
 }
 
 // Whether x is one matrix with so few rows that matrix-vector products are faster than a matrix product.
 bool prefers_matvec(const row_counts& counts, const ParserSubgraphContext& context) {
   const target_hardware hardware = get_target_hardware(context.get_options().target);
-  const int64_t limit = hardware.matrix_extension || hardware.vxa_generation ? 4 : 16;
-  return counts.rows != unknown_count && counts.rows < limit && counts.batches == 1;
+  const int64_t row_limit = hardware.matrix_extension || hardware.vxa_generation ? 4 : 16;
+  return counts.rows != unknown_count && counts.rows < row_limit && counts.batches == 1;
 }
 
 // The `matvec` operation doesn't support bf16, and requires a matrix with a static shape.
@@ -122,13 +123,14 @@ bool is_multiplication_by_scalar(const Tensor& x, const Tensor& y, const Tensor&
          x.data_type == y.data_type && x.data_type == out.data_type;
 }
 
-template <class Op> int add_product_operation(OperationParser<op::matmul>& parser, Tensor* x, Tensor* y, Tensor* out) {
-  OperationParser<Op> product(parser.context, parser.qef_op, parser.opsets);
-  if constexpr (std::is_same_v<Op, op::binary_arithmetic>) product->function = 2;
-  product->set_input("input0", x);
-  product->set_input("input1", y);
-  product->set_output("output", out);
-  return product.add_operation_to_block();
+template <class Op>
+int add_elementwise_or_dot_product(OperationParser<op::matmul>& parser, Tensor* x, Tensor* y, Tensor* out) {
+  OperationParser<Op> product_parser(parser.context, parser.qef_op, parser.opsets);
+  if constexpr (std::is_same_v<Op, op::binary_arithmetic>) product_parser->function = 2;
+  product_parser->set_input("input0", x);
+  product_parser->set_input("input1", y);
+  product_parser->set_output("output", out);
+  return product_parser.add_operation_to_block();
 }
 
 // Whether one operand is a scalar, and the operands have different types. Only `matmul` supports this.
@@ -160,9 +162,9 @@ int parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
     }
     if (!has_bf16_tensor({x, y, out})) {
       if (x->rank() == 1 && y->rank() == 1 && out->num_elements() == 1)
-        return add_product_operation<op::dot_product>(parser, x, y, out);
+        return add_elementwise_or_dot_product<op::dot_product>(parser, x, y, out);
       if (is_multiplication_by_scalar(*x, *y, *out))
-        return add_product_operation<op::binary_arithmetic>(parser, x, y, out);
+        return add_elementwise_or_dot_product<op::binary_arithmetic>(parser, x, y, out);
       if (x->rank() == 1 && is_static_matrix(*y)) return add_matvec(parser, {x, y, nullptr, out}, !transpose_y);
       if (y->rank() == 1 && is_static_matrix(*x)) return add_matvec(parser, {y, x, nullptr, out}, transpose_x);
       if (x->rank() > 1 && !transpose_x && is_static_matrix(*y) && prefers_matvec(count_rows(*x), context))
@@ -196,6 +198,6 @@ int parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
 
 }  // namespace
 
-ReaderRows matmul_readers() { return {{"linear", parse_linear}, {"matmul", parse_matmul}}; }
+NamedReaders matmul_readers() { return {{"linear", parse_linear}, {"matmul", parse_matmul}}; }
 
 }  // namespace velt::graph_compiler

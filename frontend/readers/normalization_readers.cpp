@@ -71,18 +71,23 @@ void read_local_response_norm(OperationParser<op::local_response_norm>& parser) 
 
 }  // namespace
 
-ReaderRows normalization_readers() {
+NamedReaders normalization_readers() {
   const auto read_parameters = [](auto& parser) { read_gamma_and_beta(parser), read_epsilon(parser); };
-  ReaderRows rows;
-  add_readers(rows, {"batch_norm"}, make_reader<op::normalization>(in("input", "x"), in("mean", "mean"),
-                                                         in("variance", "variance"), read_parameters, out()));
-  add_readers(rows, {"instance_norm"}, make_reader<op::normalization>(in("input", "x"), read_parameters, out()));
-  add_readers(rows, {"layer_norm", "layer_norm_train"},
-              make_reader<op::layer_norm>(in("input", "x"), read_normalized_axes, read_parameters, out()));
-  add_readers(rows, {"l2_norm"}, make_reader<op::spatial_norm>(in("input", "x"), read_l2_norm, out()));
-  add_readers(rows, {"local_response_norm"},
-              make_reader<op::local_response_norm>(in("input", "x"), read_local_response_norm, out()));
-  return rows;
+  NamedReaders readers;
+  add_readers(readers, {"batch_norm"},
+              make_reader<op::normalization>(store_input("input", "x"), store_input("mean", "mean"),
+                                             store_input("variance", "variance"), read_parameters, store_output()));
+  add_readers(readers, {"instance_norm"},
+              make_reader<op::normalization>(store_input("input", "x"), read_parameters, store_output()));
+  add_readers(
+      readers, {"layer_norm", "layer_norm_train"},
+      make_reader<op::layer_norm>(store_input("input", "x"), read_normalized_axes, read_parameters, store_output()));
+  add_readers(readers, {"l2_norm"},
+              make_reader<op::spatial_norm>(store_input("input", "x"), read_l2_norm, store_output()));
+  add_readers(
+      readers, {"local_response_norm"},
+      make_reader<op::local_response_norm>(store_input("input", "x"), read_local_response_norm, store_output()));
+  return readers;
 }
 
 }  // namespace velt::graph_compiler

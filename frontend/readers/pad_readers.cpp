@@ -25,11 +25,11 @@ void crop_padded_result(OperationParser<op::pad>& parser, const std::vector<int6
   crop->stride = crop->begin_mask = crop->end_mask = op::slice::int_list(rank, 1);
   size_list sizes = result->shape;
   for (size_t k = 0; k < rank; ++k) {
-    const int64_t before = std::min<int64_t>(signed_pads[2 * k], 0),
-                  after = std::min<int64_t>(signed_pads[2 * k + 1], 0);
-    if (before) crop->begin[k] = -before, crop->begin_mask[k] = 0;
-    if (after) crop->end[k] = after, crop->end_mask[k] = 0;
-    if (sizes[k] >= 0) sizes[k] -= before + after;
+    const int64_t negative_begin_pad = std::min<int64_t>(signed_pads[2 * k], 0),
+                  negative_end_pad = std::min<int64_t>(signed_pads[2 * k + 1], 0);
+    if (negative_begin_pad) crop->begin[k] = -negative_begin_pad, crop->begin_mask[k] = 0;
+    if (negative_end_pad) crop->end[k] = negative_end_pad, crop->end_mask[k] = 0;
+    if (sizes[k] >= 0) sizes[k] -= negative_begin_pad + negative_end_pad;
   }
   padded->set_shape(sizes);
   parser->set_output("output", padded);
@@ -64,19 +64,19 @@ void read_pad_mode(OperationParser<op::pad>& parser) {
   if (parser->mode == no_code) parser.fail("Unsupported pad mode '" + mode + "'");
   if (parser->mode != pad_constant || !parser.find_constant_value("constant_val")) return;
   parser->constant_value = parser.read_constant<float>("constant_val", 0);
-  parser.bind_weight_scalar("pad_value", parser->constant_value);
+  parser.add_scalar_weight_input("pad_value", parser->constant_value);
 }
 
 // --- tile ---
 
 int parse_tile(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
-  const OpReader read_tile = make_reader<op::tile>(in("input", "x"), [](OperationParser<op::tile>& parser) {
+  const OpReader read_tile = make_reader<op::tile>(store_input("input", "x"), [](OperationParser<op::tile>& parser) {
     const size_t rank = parser->input("input")->rank();
     if (parser.find_constant_value("reps"))
       for (const int64_t n : parser.read_ints("reps")) parser->reps.push_back(int32_t(n));
     else parser.read_input("reps", "reps"), parser->reps.assign(rank, -1);
-  }, out());
-  const OpReader read_copy = make_reader<op::copy>(in("input", "x"), out());
+  }, store_output());
+  const OpReader read_copy = make_reader<op::copy>(store_input("input", "x"), store_output());
   const QEF::IRValue* reps = qef_op.TryGetParameterValue("reps", 0);
   const auto repetitions = reps ? reps->AsTensor().TryGetDataView<int32_t>() : std::nullopt;
   const bool is_copy = repetitions && std::ranges::all_of(*repetitions, [](int32_t n) { return n == 1; });
@@ -90,15 +90,15 @@ int parse_tile(ParserSubgraphContext& context, const QEF::IROperation& qef_op, c
 void read_shuffle(OperationParser<op::shuffle>& parser) {
   const Tensor& x = parser.read_input("input", "x");
   Tensor& result = parser.create_output("output");
-  if (!parser->has_border() && !result.has_dynamic_shape()) return;
+  if (!parser->rearranges_batch() && !result.has_dynamic_shape()) return;
   const char* factor_parameter = parser->mode == pixel_shuffle     ? "upscale_factor"
                                  : parser->mode == pixel_unshuffle ? "downscale_factor"
-                                 : parser->has_border()            ? "block_shape"
+                                 : parser->rearranges_batch()            ? "block_shape"
                                                                    : "block_size";
   const std::vector<int64_t> factors = parser.read_ints(factor_parameter);
   if (factors.empty() || factors.size() > parser->factors.size()) parser.fail("Invalid scaling factor value");
   std::ranges::copy(factors, parser->factors.begin());
-  if (!parser->has_border()) return;
+  if (!parser->rearranges_batch()) return;
 
   const bool is_space_to_batch = parser->mode == space_to_batch;
   const Tensor& unpadded = is_space_to_batch ? x : result;
@@ -116,17 +116,18 @@ void read_shuffle(OperationParser<op::shuffle>& parser) {
 
 }  // namespace
 
-ReaderRows pad_readers() {
-  ReaderRows rows = {
+NamedReaders pad_readers() {
+  NamedReaders readers = {
       {"pad", make_reader<op::pad>(read_pad_amounts, read_pad_mode)},
       {"tile", parse_tile},
-      {"band_part", make_reader<op::band_part>(in("input", "x"), store_constant(&op::band_part::lower, "lower", -1),
-                                               store_constant(&op::band_part::upper, "upper", -1), out())}};
+      {"band_part",
+       make_reader<op::band_part>(store_input("input", "x"), store_constant(&op::band_part::lower, "lower", -1),
+                                  store_constant(&op::band_part::upper, "upper", -1), store_output())}};
   add_readers(
-      rows,
+      readers,
       {"pixel_shuffle", "pixel_unshuffle", "depth_to_space", "space_to_depth", "batch_to_space", "space_to_batch"},
       make_reader<op::shuffle>(read_shuffle));
-  return rows;
+  return readers;
 }
 
 }  // namespace velt::graph_compiler

@@ -11,18 +11,18 @@ namespace {
 
 using PoolParser = OperationParser<op::pool>;
 
-template <size_t N> void copy_size_argument(PoolParser& parser, const char* parameter, uint64_t (&values)[N]) {
+template <size_t N> void read_sizes(PoolParser& parser, const char* parameter, uint64_t (&destination)[N]) {
   const std::vector<int64_t> sizes = parser.read_ints(parameter);
-  std::copy_n(sizes.begin(), std::min(N, sizes.size()), values);
+  std::copy_n(sizes.begin(), std::min(N, sizes.size()), destination);
 }
 
 void read_pads(PoolParser& parser) {
-  const std::string type = parser.read_constant<std::string>("pad_type", "");
-  if (type == "custom") return copy_size_argument(parser, "pad", parser->pads);
-  const window_padding padding = type == "same"         ? same_padding
-                                 : type == "same_lower" ? same_lower_padding
-                                                        : explicit_padding;
-  if (padding == explicit_padding && type != "valid") parser.fail(parser->function.pad_message + type + "'");
+  const std::string pad_type = parser.read_constant<std::string>("pad_type", "");
+  if (pad_type == "custom") return read_sizes(parser, "pad", parser->pads);
+  const window_padding padding = pad_type == "same"         ? same_padding
+                                 : pad_type == "same_lower" ? same_lower_padding
+                                                            : explicit_padding;
+  if (padding == explicit_padding && pad_type != "valid") parser.fail(parser->function.pad_message + pad_type + "'");
   parser->pad_mode = padding;
   const size_list& input_sizes = parser->input("input")->shape;
   for (size_t i = 0; padding != explicit_padding && i + 2 < input_sizes.size(); ++i) {
@@ -66,8 +66,8 @@ void read_pool(PoolParser& parser) {
                 std::string(function.name.substr(0, function.name.find('_'))) + " pooling are supported");
   if (parser.read_ints("kernel_sizes").size() != rank - 2)
     parser.fail("kernel_sizes needs a number for each dimension");
-  copy_size_argument(parser, "kernel_sizes", parser->kernel_sizes);
-  copy_size_argument(parser, "strides", parser->strides);
+  read_sizes(parser, "kernel_sizes", parser->kernel_sizes);
+  read_sizes(parser, "strides", parser->strides);
   read_pads(parser);
   parser->include_padding =
       function.reduction->has_divisor && !parser.read_constant("exclude_padding_from_average", false);
@@ -78,10 +78,10 @@ void read_pool(PoolParser& parser) {
 
 }  // namespace
 
-ReaderRows pooling_readers() {
-  ReaderRows rows;
-  add_readers(rows, {"avg_pool", "max_pool", "l2_pool"}, make_reader<op::pool>(read_pool));
-  return rows;
+NamedReaders pooling_readers() {
+  NamedReaders readers;
+  add_readers(readers, {"avg_pool", "max_pool", "l2_pool"}, make_reader<op::pool>(read_pool));
+  return readers;
 }
 
 }  // namespace velt::graph_compiler

@@ -13,11 +13,11 @@ namespace {
 
 constexpr const char* output_names[] = {"var_36", "var_37", "var_58"};
 
-bool log_and_decline(const text<256>& reason) { return report_failure_when_dumping<false>(reason.c_str()); }
-bool report_missing(std::string_view name) {
-  return log_and_decline(text<256>("VELT VIO Pose: missing %s", std::string(name).c_str()));
+bool log_unsupported_function(const text<256>& reason) { return report_failure_when_dumping<false>(reason.c_str()); }
+bool log_missing_tensor(std::string_view name) {
+  return log_unsupported_function(text<256>("VELT VIO Pose: missing %s", std::string(name).c_str()));
 }
-bool report_mismatch() { return log_and_decline(text<256>("VELT VIO Pose: wrong size")); }
+bool log_wrong_size() { return log_unsupported_function(text<256>("VELT VIO Pose: wrong size")); }
 
 class pose_reader {
  public:
@@ -29,7 +29,7 @@ class pose_reader {
     // Weights are stored in rows of 64 values. The scratch buffer has room for the four gates of an LSTM cell, so
     // hidden layers must not be larger.
     if (sizes_.hidden == 0 || sizes_.hidden % 64 != 0 || sizes_.hidden > 4 * sizes_.state)
-      return log_and_decline(text<256>("VELT VIO Pose: Unexpected Tensor Sizes\n"));
+      return log_unsupported_function(text<256>("VELT VIO Pose: Unexpected Tensor Sizes\n"));
     const bool has_vxa_data = get_target_hardware(context_.subgraph().target()).vxa_generation >= 3;
     op_->set_input("weights", context_.add_tensor(make_pose_weights(sizes_, std::move(constants_), has_vxa_data)));
     auto scratch = std::make_unique<Tensor>("vio_pose_scratch");
@@ -43,34 +43,35 @@ class pose_reader {
   }
 
  private:
-  // Whether the tensor contains `row_count` rows of `width` fp32 values. Dynamic sizes match any number of rows.
-  static bool has_rows(const Tensor& tensor, size_t width, int64_t row_count) {
+  // Whether the tensor contains `remaining_row_count` rows of `row_length` fp32 values. Dynamic sizes match any number
+  // of rows.
+  static bool has_row_count(const Tensor& tensor, size_t row_length, int64_t remaining_row_count) {
     if (tensor.data_type != VELTDataTypeFloat32 || tensor.rank() != 3 || tensor.is_buffer() ||
-        tensor.shape[2] != static_cast<int64_t>(width))
+        tensor.shape[2] != static_cast<int64_t>(row_length))
       return false;
-    bool is_unknown = false;
+    bool has_dynamic_size = false;
     for (const int64_t size : {tensor.shape[0], tensor.shape[1]}) {
-      if (size < 0) is_unknown = true;
-      else if (size == 0 || row_count % size != 0) return false;
-      else row_count /= size;
+      if (size < 0) has_dynamic_size = true;
+      else if (size == 0 || remaining_row_count % size != 0) return false;
+      else remaining_row_count /= size;
     }
-    return is_unknown || row_count == 1;
+    return has_dynamic_size || remaining_row_count == 1;
   }
-  static size_t row_width(const Tensor& tensor) {
+  static size_t find_row_length(const Tensor& tensor) {
     return tensor.rank() == 3 && tensor.shape[2] > 0 ? static_cast<size_t>(tensor.shape[2]) : 0;
   }
 
   bool bind_inputs() {
     // Inputs must not be states, since the operation can't write to them.
     const std::vector<Tensor*>& inputs = context_.subgraph().function()->inputs;
-    if (std::ranges::any_of(inputs, [](const Tensor* input) { return input->as_mutable(); })) return report_mismatch();
+    if (std::ranges::any_of(inputs, [](const Tensor* input) { return input->as_mutable(); })) return log_wrong_size();
     for (const char* name : {"c", "h", "x"}) {
       Tensor* const tensor = context_.find_tensor(name);
-      if (!tensor) return report_missing(name);
+      if (!tensor) return log_missing_tensor(name);
       const bool is_state = name[0] != 'x';
-      size_t& width = is_state ? sizes_.state : sizes_.input;
-      if (width == 0) width = row_width(*tensor);
-      if (width == 0 || !has_rows(*tensor, width, is_state ? 2 : 1)) return report_mismatch();
+      size_t& row_length = is_state ? sizes_.state : sizes_.input;
+      if (row_length == 0) row_length = find_row_length(*tensor);
+      if (row_length == 0 || !has_row_count(*tensor, row_length, is_state ? 2 : 1)) return log_wrong_size();
       op_->set_input(name, tensor);
     }
     return true;
@@ -80,12 +81,13 @@ class pose_reader {
     const QEF::IRBlock& block = function_.GetBlock();
     for (size_t i = 0; i < outputs_.size(); ++i) {
       const QEF::IRValueType* const type = block.FindValueType(output_names[i], true);
-      if (!type) return report_missing(output_names[i]);
+      if (!type) return log_missing_tensor(output_names[i]);
       outputs_[i] = read_value_type(output_names[i], *type, function_.GetLocation(), context_.get_options());
       if (!outputs_[i]) return false;
       const bool is_state = i < 2;
-      if (!is_state) sizes_.output = row_width(*outputs_[i]);
-      if (!has_rows(*outputs_[i], is_state ? sizes_.state : sizes_.output, is_state ? 2 : 1)) return report_mismatch();
+      if (!is_state) sizes_.output = find_row_length(*outputs_[i]);
+      if (!has_row_count(*outputs_[i], is_state ? sizes_.state : sizes_.output, is_state ? 2 : 1))
+        return log_wrong_size();
     }
     // The function must not return other values.
     return std::ranges::all_of(block.GetOutputs(), [](const QEF::IRNamedValueType& output) {
@@ -101,9 +103,9 @@ class pose_reader {
     for (const size_t i : sorted_by_name) {
       const char* const name = pose_tensors[i].name;
       const QEF::IRValue* const value = function_.GetBlock().FindValue(name, true);
-      if (!value) return report_missing(name);
+      if (!value) return log_missing_tensor(name);
       const QEF::IRTensorValue* const tensor = value->TryAsTensor();
-      if (!tensor || !matches_expected_sizes(*tensor, pose_tensors[i])) return report_mismatch();
+      if (!tensor || !matches_expected_sizes(*tensor, pose_tensors[i])) return log_wrong_size();
       const auto prototype = read_value_type(name, value->GetType(), function_.GetLocation(), context_.get_options());
       if (!prototype) return false;
       TensorConstant constant(*prototype);

@@ -118,13 +118,14 @@ void read_packed_bits(QuantizeParser& parser) {
 
 // Determines how many elements share a scale along each dimension: `group_size` elements along the axis, or all
 // elements along the axis if there is no group size, and one element along the other dimensions.
-void read_group_size(QuantizeParser& parser, const Tensor& in, uint32_t elements_per_byte = 1) {
-  const auto axis = static_cast<size_t>(parser.read_axis("axis", in.rank(), -1));
-  if (axis >= in.rank()) parser.fail("axis is out of range");
+void read_group_size(QuantizeParser& parser, const Tensor& input, uint32_t elements_per_byte = 1) {
+  const auto axis = static_cast<size_t>(parser.read_axis("axis", input.rank(), -1));
+  if (axis >= input.rank()) parser.fail("axis is out of range");
   const int32_t group_size = parser.read_constant<int32_t>("group_size", 0);
-  const int64_t size = std::max(in.shape[axis], int64_t{0}) * (axis + 1 == in.rank() ? elements_per_byte : 1);
-  parser->block_sizes.assign(in.rank(), 1);
-  parser->block_sizes[axis] = static_cast<uint32_t>(group_size > 0 ? group_size : size);
+  const int64_t axis_length =
+      std::max(input.shape[axis], int64_t{0}) * (axis + 1 == input.rank() ? elements_per_byte : 1);
+  parser->block_sizes.assign(input.rank(), 1);
+  parser->block_sizes[axis] = static_cast<uint32_t>(group_size > 0 ? group_size : axis_length);
 }
 
 constexpr NamedCode schemes[] = {
@@ -229,7 +230,7 @@ void read_cast(OperationParser<op::copy>& parser) {
 
 }  // namespace
 
-ReaderRows quantization_readers() {
+NamedReaders quantization_readers() {
   return {{"dequantize", make_reader<op::quantize>(read_quantize)},
           {"quantize", make_reader<op::quantize>(read_quantize)},
           {"constexpr_affine_dequantize", parse_affine_dequantize},

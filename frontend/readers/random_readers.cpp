@@ -40,7 +40,7 @@ void read_categorical(OperationParser<random>& parser) {
 
 }  // namespace
 
-ReaderRows random_readers() {
+NamedReaders random_readers() {
   return {
       {"random_uniform", make_distribution_reader(std::pair("low", &random::low), std::pair("high", &random::high))},
       {"random_normal",

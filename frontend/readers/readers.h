@@ -5,29 +5,29 @@
 
 namespace velt::graph_compiler {
 
-ReaderRows activation_readers();
-ReaderRows arithmetic_readers();
-ReaderRows attention_readers();
-ReaderRows constant_readers();
-ReaderRows control_readers();
-ReaderRows convolution_readers();
-ReaderRows data_movement_readers();
-ReaderRows einsum_readers();
-ReaderRows fill_readers();
-ReaderRows indexed_readers();
-ReaderRows list_readers();
-ReaderRows matmul_readers();
-ReaderRows normalization_readers();
-ReaderRows pad_readers();
-ReaderRows pooling_readers();
-ReaderRows quantization_readers();
-ReaderRows random_readers();
-ReaderRows recurrent_readers();
-ReaderRows reduction_readers();
-ReaderRows sampling_readers();
-ReaderRows slice_readers();
-ReaderRows sorting_readers();
-ReaderRows state_readers();
+NamedReaders activation_readers();
+NamedReaders arithmetic_readers();
+NamedReaders attention_readers();
+NamedReaders constant_readers();
+NamedReaders control_readers();
+NamedReaders convolution_readers();
+NamedReaders data_movement_readers();
+NamedReaders einsum_readers();
+NamedReaders fill_readers();
+NamedReaders indexed_readers();
+NamedReaders list_readers();
+NamedReaders matmul_readers();
+NamedReaders normalization_readers();
+NamedReaders pad_readers();
+NamedReaders pooling_readers();
+NamedReaders quantization_readers();
+NamedReaders random_readers();
+NamedReaders recurrent_readers();
+NamedReaders reduction_readers();
+NamedReaders sampling_readers();
+NamedReaders slice_readers();
+NamedReaders sorting_readers();
+NamedReaders state_readers();
 
 // If the function is the pose network, adds a single operation that computes it, and returns true. Otherwise returns
 // false and changes nothing, and the caller must read the function's operations.

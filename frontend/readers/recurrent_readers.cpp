@@ -17,13 +17,14 @@ using cell = recurrent::cell;
 void read_bias(OperationParser<recurrent>& parser, const char* name) {
   Tensor& bias = parser.read_input(name, name);
   if (bias.rank() == 1) return;
-  Tensor* const flat = add_intermediate_tensor(parser.context, bias, "flat(" + bias.name() + ")",
-                                               {parser->input("weight_ih")->shape[0]});
-  Tensor* sizes = nullptr;
-  if (bias.has_dynamic_shape() || flat->has_dynamic_shape())
-    sizes = parser.context.add_tensor(TensorConstant::make_int32("shape of(" + flat->name() + ")", std::array{-1}));
-  add_internal_op<op::reshape>(parser.context, *parser.op, "reshape", &bias, flat, sizes);
-  parser->set_input(name, flat);
+  Tensor* const flat_bias = add_intermediate_tensor(parser.context, bias, "flat(" + bias.name() + ")",
+                                                    {parser->input("weight_ih")->shape[0]});
+  Tensor* flat_shape = nullptr;
+  if (bias.has_dynamic_shape() || flat_bias->has_dynamic_shape())
+    flat_shape =
+        parser.context.add_tensor(TensorConstant::make_int32("shape of(" + flat_bias->name() + ")", std::array{-1}));
+  add_internal_op<op::reshape>(parser.context, *parser.op, "reshape", &bias, flat_bias, flat_shape);
+  parser->set_input(name, flat_bias);
 }
 
 void read_inputs(OperationParser<recurrent>& parser) {
@@ -51,11 +52,16 @@ void read_direction(OperationParser<recurrent>& parser) {
 // Reads the name of an activation function. LSTMs support all activation functions of the library. GRUs and RNNs only
 // support those in `basic_activations`.
 void read_activation(OperationParser<recurrent>& parser, const char* parameter, uint32_t& function) {
-  static constexpr struct { std::string_view name; uint32_t function; bool in_gru; } basic_activations[] = {
-      {"relu", VELTActivationFunctionReLU, true},           {"sigmoid", VELTActivationFunctionSigmoid, true},
-      {"tanh", VELTActivationFunctionTanh, true},           {"scaled_tanh", VELTActivationFunctionScaledTanh, false},
-      {"sigmoid_hard", VELTActivationFunctionSigmoidHard, false},
-      {"linear", VELTActivationFunctionLinearWithBias, false}};
+  static constexpr struct {
+    std::string_view name;
+    uint32_t function;
+    bool is_supported_by_gru;
+  } basic_activations[] = {{"relu", VELTActivationFunctionReLU, true},
+                           {"sigmoid", VELTActivationFunctionSigmoid, true},
+                           {"tanh", VELTActivationFunctionTanh, true},
+                           {"scaled_tanh", VELTActivationFunctionScaledTanh, false},
+                           {"sigmoid_hard", VELTActivationFunctionSigmoidHard, false},
+                           {"linear", VELTActivationFunctionLinearWithBias, false}};
   if (!parser.find_constant_value(parameter)) return;
   const std::string name = parser.read_constant<std::string>(parameter, "");
   if (parser->cell_type == cell::lstm) {
@@ -63,9 +69,9 @@ void read_activation(OperationParser<recurrent>& parser, const char* parameter, 
     if (function == 0) parser.fail("no support for " + std::string(parameter) + " type " + name);
     return;
   }
-  for (const auto& row : basic_activations)
-    if (row.name == name && (row.in_gru || parser->cell_type == cell::rnn)) {
-      function = row.function;
+  for (const auto& candidate : basic_activations)
+    if (candidate.name == name && (candidate.is_supported_by_gru || parser->cell_type == cell::rnn)) {
+      function = candidate.function;
       return;
     }
   parser.fail("Activation type " + name + " not supported");
@@ -82,9 +88,9 @@ void read_clip(OperationParser<recurrent>& parser) {
 // Binds the bias of the recurrent product, which an attribute refers to by name. The reset gate is applied after this
 // bias has been added.
 void read_recurrent_bias(OperationParser<recurrent>& parser) {
-  const QEF::IRValue* name = parser.qef_op.TryGetAttribute("torch_bias");
-  if (!name) return;
-  Tensor* const bias = parser.context.find_tensor(name->GetScalar<std::string>());
+  const QEF::IRValue* bias_name = parser.qef_op.TryGetAttribute("torch_bias");
+  if (!bias_name) return;
+  Tensor* const bias = parser.context.find_tensor(bias_name->GetScalar<std::string>());
   if (!bias) parser.fail("Failed to parse bias argument");
   parser->set_input("bias", bias);
   parser->reset_after = true;
@@ -110,10 +116,10 @@ void read_recurrent(OperationParser<recurrent>& parser) {
 
 }  // namespace
 
-ReaderRows recurrent_readers() {
-  ReaderRows rows;
-  add_readers(rows, {"rnn", "gru", "lstm"}, make_reader<recurrent>(read_recurrent));
-  return rows;
+NamedReaders recurrent_readers() {
+  NamedReaders readers;
+  add_readers(readers, {"rnn", "gru", "lstm"}, make_reader<recurrent>(read_recurrent));
+  return readers;
 }
 
 }  // namespace velt::graph_compiler

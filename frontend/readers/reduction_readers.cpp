@@ -27,17 +27,18 @@ void read_reduced_axes(OperationParser<op::reduce>& parser) {
 
 }  // namespace
 
-ReaderRows reduction_readers() {
-  ReaderRows rows;
-  const OpReader reduction = make_reader<op::reduce>(in("input", "x"), read_reduced_axes,
-                                                     store_constant(&op::reduce::keep_dims, "keep_dims"), out());
+NamedReaders reduction_readers() {
+  NamedReaders readers;
+  const OpReader reduction_reader =
+      make_reader<op::reduce>(store_input("input", "x"), read_reduced_axes,
+                              store_constant(&op::reduce::keep_dims, "keep_dims"), store_output());
   for (const reduction_function& function : reduction_functions)
-    if (function.operator_name) rows.push_back({function.operator_name, reduction});
-  add_readers(rows, {"cumsum"},
-              make_reader<op::prefix_sum>(in("input", "x"), store_axis(&op::prefix_sum::axis, "axis", 0),
+    if (function.operator_name) readers.push_back({function.operator_name, reduction_reader});
+  add_readers(readers, {"cumsum"},
+              make_reader<op::prefix_sum>(store_input("input", "x"), store_axis(&op::prefix_sum::axis, "axis", 0),
                                           store_constant(&op::prefix_sum::exclusive, "exclusive"),
-                                          store_constant(&op::prefix_sum::reverse, "reverse"), out()));
-  return rows;
+                                          store_constant(&op::prefix_sum::reverse, "reverse"), store_output()));
+  return readers;
 }
 
 }  // namespace velt::graph_compiler

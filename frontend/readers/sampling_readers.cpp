@@ -6,13 +6,13 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Converts a string argument to a numeric code with the table, and stores the code in `field`. Leaves `field` unchanged
-// if the table doesn't contain the string.
+// Converts a string argument to a numeric code with the table, and stores the code in `stored_code`. Leaves
+// `stored_code` unchanged if the table doesn't contain the string.
 template <class Op, class T>
-void read_enum_argument(const OperationParser<Op>& parser, const char* parameter, std::span<const NamedCode> table,
-                        T& field) {
-  field =
-      static_cast<T>(find_code(table, parser.template read_constant<std::string>(parameter, ""), uint32_t(field)));
+void read_enum_argument(const OperationParser<Op>& parser, const char* parameter,
+                        std::span<const NamedCode> accepted_codes, T& stored_code) {
+  stored_code = static_cast<T>(
+      find_code(accepted_codes, parser.template read_constant<std::string>(parameter, ""), uint32_t(stored_code)));
 }
 
 // --- crop ------------------------------------------------------------------------------------------------------------
@@ -117,14 +117,14 @@ float read_pad_value(const OperationParser<op::crop_resize>& parser) {
 
 void read_crop_resize(OperationParser<op::crop_resize>& parser) {
   parser.read_input("input", "x");
-  const auto read_optional = [&](const char* name, const char* parameter) {
+  const auto read_optional_input = [&](const char* name, const char* parameter) {
     Tensor* const tensor = read_optional_tensor_argument(parser.context, parser.qef_op, parameter);
     if (tensor) parser->set_input(name, tensor);
     return tensor != nullptr;
   };
-  if (!read_optional("boxes", "roi")) {
+  if (!read_optional_input("boxes", "roi")) {
     parser.read_input("boxes", "boxes");
-    read_optional("box_indices", "box_indices");
+    read_optional_input("box_indices", "box_indices");
   }
   for (const char* name : {"target_height", "target_width"})
     if (!parser.find_constant_value(name)) parser.fail("Missing `" + std::string(name) + "` parameter.");
@@ -147,7 +147,7 @@ constexpr NamedCode coordinate_formats[] = {{"xy", 0}, {"yx", 1}},
                     coordinate_modes[] = {
                         {"unnormalized", 0}, {"normalized_minus_one_to_one", 1}, {"normalized_zero_to_one", 2}};
 
-// The number of modes that an operator supports. Supported modes are the first entries of each table.
+// The number of modes that an operator supports: the first entries of each table above.
 struct supported_mode_counts { size_t sampling_modes, padding_modes, coordinate_modes; };
 template <class Op> void read_sampling_rules(OperationParser<Op>& parser, const supported_mode_counts& supported) {
   sampling_rules& rules = parser->params.rules;
@@ -182,16 +182,17 @@ void read_affine(OperationParser<op::affine>& parser) {
 
 }  // namespace
 
-ReaderRows sampling_readers() {
-  ReaderRows rows;
-  add_readers(rows, {"crop"}, make_reader<op::slice>(read_crop));
+NamedReaders sampling_readers() {
+  NamedReaders readers;
+  add_readers(readers, {"crop"}, make_reader<op::slice>(read_crop));
   add_readers(
-      rows, {"upsample_nearest_neighbor", "upsample_bilinear", "resize_nearest_neighbor", "resize_bilinear", "resize"},
-      make_reader<op::resize>(read_resize, out()));
-  add_readers(rows, {"crop_resize"}, make_reader<op::crop_resize>(read_crop_resize, out()));
-  add_readers(rows, {"resample"}, make_reader<op::resample>(read_resample, out()));
-  add_readers(rows, {"affine"}, make_reader<op::affine>(read_affine, out()));
-  return rows;
+      readers,
+      {"upsample_nearest_neighbor", "upsample_bilinear", "resize_nearest_neighbor", "resize_bilinear", "resize"},
+      make_reader<op::resize>(read_resize, store_output()));
+  add_readers(readers, {"crop_resize"}, make_reader<op::crop_resize>(read_crop_resize, store_output()));
+  add_readers(readers, {"resample"}, make_reader<op::resample>(read_resample, store_output()));
+  add_readers(readers, {"affine"}, make_reader<op::affine>(read_affine, store_output()));
+  return readers;
 }
 
 }  // namespace velt::graph_compiler

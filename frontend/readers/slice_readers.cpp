@@ -30,9 +30,9 @@ void read_bounds_or_mask(OperationParser<Op>& parser, const char* name, int_list
       is_mask ? type == QEF::IRDataType::Bool
               : type == QEF::IRDataType::Int32 ||
                     (!int32_only && (type == QEF::IRDataType::Int8 || type == QEF::IRDataType::Int16));
-  const std::string types = is_mask ? "bool" : int32_only ? "int32" : "{int32, int16, int8}";
+  const std::string supported_types = is_mask ? "bool" : int32_only ? "int32" : "{int32, int16, int8}";
   if (!is_supported)
-    parser.fail(parser->kind + " only support " + types + " tensors for " + name + " parameter",
+    parser.fail(parser->kind + " only support " + supported_types + " tensors for " + name + " parameter",
                 MessageLevel::unsupported);
   values = parser.read_ints(name);
 }
@@ -144,7 +144,7 @@ int parse_split(ParserSubgraphContext& context, const QEF::IROperation& qef_op, 
 
 }  // namespace
 
-ReaderRows slice_readers() {
+NamedReaders slice_readers() {
   return {{"slice_by_index", make_reader<op::slice>(read_slice_by_index)},
           {"slice_by_size", make_reader<op::slice>(read_slice_by_size)},
           {"slice_by_index_grad", make_reader<op::slice_grad>(read_slice_by_index_grad)},

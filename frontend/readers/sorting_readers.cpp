@@ -37,22 +37,24 @@ void add_suppression_outputs(OperationParser<op::non_maximum_suppression>& parse
 
 }  // namespace
 
-ReaderRows sorting_readers() {
+NamedReaders sorting_readers() {
   using op::argsort, op::non_maximum_suppression, op::topk;
-  ReaderRows rows;
-  add_readers(rows, {"argsort"}, make_reader<argsort>(in("input", "x"), store_axis(&argsort::axis, "axis", -1),
-                                             store_constant(&argsort::ascending, "ascending"), out()));
-  add_readers(rows, {"topk"},
-              make_reader<topk>(in("input", "x"), store_constant(&topk::k, "k", 1), store_axis(&topk::axis, "axis", -1),
-                                store_constant(&topk::ascending, "ascending"), out("output_values"), add_index_output));
-  add_readers(rows, {"non_maximum_suppression"},
+  NamedReaders readers;
+  add_readers(readers, {"argsort"},
+              make_reader<argsort>(store_input("input", "x"), store_axis(&argsort::axis, "axis", -1),
+                                   store_constant(&argsort::ascending, "ascending"), store_output()));
+  add_readers(readers, {"topk"},
+              make_reader<topk>(store_input("input", "x"), store_constant(&topk::k, "k", 1),
+                                store_axis(&topk::axis, "axis", -1), store_constant(&topk::ascending, "ascending"),
+                                store_output("output_values"), add_index_output));
+  add_readers(readers, {"non_maximum_suppression"},
               make_reader<non_maximum_suppression>(
-                  in("boxes", "boxes"), in("scores", "scores"), read_suppression_limits,
+                  store_input("boxes", "boxes"), store_input("scores", "scores"), read_suppression_limits,
                   store_constant(&non_maximum_suppression::iou_threshold, "iou_threshold"),
                   store_constant(&non_maximum_suppression::per_class_suppression, "per_class_suppression"),
                   store_constant(&non_maximum_suppression::score_threshold, "score_threshold", 0x1p-126f),
                   add_suppression_outputs));
-  return rows;
+  return readers;
 }
 
 }  // namespace velt::graph_compiler

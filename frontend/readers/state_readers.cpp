@@ -53,21 +53,21 @@ int parse_read_state(ParserSubgraphContext& context, const QEF::IROperation& qef
 // read the previous version.
 int parse_write_state(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   return catch_read_failure(context, qef_op, [&] {
-    MutableTensor& previous = read_state_argument(context, qef_op);
-    return create_copy_operation(context, qef_op, opsets, previous.layout, [&](auto& parser) {
+    MutableTensor& previous_version = read_state_argument(context, qef_op);
+    return create_copy_operation(context, qef_op, opsets, previous_version.layout, [&](auto& parser) {
       parser.read_input("input", "data");
       Subgraph& block = context.subgraph();
       // In a nested block, nothing would depend on the write, so it would be removed as dead code.
       if (block.parent)
         parser.fail("write_state is not supported inside of cond and while_loop", MessageLevel::unsupported);
-      parser->set_output("output", previous.add_version());
-      const std::vector<Operation*> readers = block.users_of(&previous).to_vector();
-      Operation* write = parser.op;
-      const int result = parser.add_operation_to_block();
-      write->add_control_dependency(&previous);
+      parser->set_output("output", previous_version.add_version());
+      const std::vector<Operation*> readers = block.users_of(&previous_version).to_vector();
+      Operation* write_operation = parser.op;
+      const int status = parser.add_operation_to_block();
+      write_operation->add_control_dependency(&previous_version);
       for (const Operation* reader : readers)
-        if (!reader->outputs().empty()) write->add_control_dependency(reader->outputs().begin()->second);
-      return result;
+        if (!reader->outputs().empty()) write_operation->add_control_dependency(reader->outputs().begin()->second);
+      return status;
     });
   });
 }
@@ -125,7 +125,7 @@ int parse_tensor_to_buffer(ParserSubgraphContext& context, const QEF::IROperatio
 
 }  // namespace
 
-ReaderRows state_readers() {
+NamedReaders state_readers() {
   return {{"read_state", parse_read_state},
           {"write_state", parse_write_state},
           {"tensor_buffer_to_tensor", parse_buffer_to_tensor},

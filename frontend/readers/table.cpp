@@ -9,7 +9,7 @@ namespace velt::graph_compiler {
 namespace {
 
 // The functions that return the readers of each family.
-ReaderRows (*const reader_families[])() = {
+NamedReaders (*const reader_families[])() = {
     activation_readers,
     arithmetic_readers,
     attention_readers,
@@ -40,8 +40,9 @@ using ReaderTable = std::unordered_map<std::string, OpReader>;
 ReaderTable make_op_reader_table() {
   ReaderTable table;
   for (const auto family : reader_families)
-    for (ReaderRow& row : family()) {
-      [[maybe_unused]] const bool added = table.emplace(std::move(row.name), std::move(row.reader)).second;
+    for (NamedReader& named_reader : family()) {
+      [[maybe_unused]] const bool added =
+          table.emplace(std::move(named_reader.name), std::move(named_reader.reader)).second;
       assert(added);
     }
   return table;

@@ -30,9 +30,10 @@ struct BindingLink { BindingLink *previous_ = nullptr, *next_ = nullptr; };
 class Binding : BindingLink {
  public:
   Binding() = default;
-  Binding(const Binding& other) : tensor_(other.tensor_) {}        // the copy isn't added to the tensor's list of users
-                                                                   // or producers
-  Binding(Binding&& other) noexcept                                // replaces `other` in the tensor's list
+  Binding(const Binding& other) : tensor_(other.tensor_) {}        // The copy isn't added to the tensor's list of users
+                                                                   // or producers.
+  Binding(Binding&& other) noexcept                                // The new binding takes the place of `other` in the
+                                                                   // tensor's list.
       : BindingLink{other.previous_, other.next_}, tensor_(other.tensor_), operation_(other.operation_) {
     if (next_) previous_->next_ = next_->previous_ = this;
     other.next_ = nullptr;
@@ -53,7 +54,8 @@ class Binding : BindingLink {
 // moves all entries after it, which invalidates references and iterators.
 class Bindings {
  public:
-  struct value_type { small_string first; Binding second; };         // name of the operand, and its tensor
+  struct value_type { small_string first; Binding second; };         // `first` is the operand's name, `second` its
+                                                                     // tensor
   using const_iterator = const value_type*;
   using iterator = const_iterator;
 
@@ -77,8 +79,8 @@ class Bindings {
 
   const value_type* find(std::string_view name) const {
     if (size_ <= 4) return std::find_if(begin(), end(), [&](const value_type& entry) { return entry.first == name; });
-    const value_type* found = begin() + find_insertion_index(name);
-    return found != end() && found->first == name ? found : end();
+    const value_type* candidate = begin() + find_insertion_index(name);
+    return candidate != end() && candidate->first == name ? candidate : end();
   }
   bool contains(std::string_view name) const { return find(name) != end(); }
 
@@ -86,14 +88,14 @@ class Bindings {
   Binding& find_or_insert(std::string_view name);
   void remove(const value_type* entry);
   template <class F> void remove_if(F&& predicate) {
-    value_type* destination = entries_;
+    value_type* kept_end = entries_;
     for (value_type& entry : *this) {
       const bool is_kept = !predicate(entry);
-      if (is_kept && destination != &entry) std::construct_at(destination, std::move(entry));
-      if (!is_kept || destination != &entry) std::destroy_at(&entry);
-      destination += is_kept;
+      if (is_kept && kept_end != &entry) std::construct_at(kept_end, std::move(entry));
+      if (!is_kept || kept_end != &entry) std::destroy_at(&entry);
+      kept_end += is_kept;
     }
-    size_ = static_cast<uint32_t>(destination - entries_);
+    size_ = static_cast<uint32_t>(kept_end - entries_);
   }
 
  private:

@@ -55,30 +55,30 @@ uint64_t tensor_storage_byte_size(const ConstantDescriptor& descriptor) {
 ConstantSource::pointer ConstantSource::from_memory(std::shared_ptr<const std::byte[]> data,
                                                     ConstantDescriptor descriptor,
                                                     std::optional<WeightFilePosition> file_position) {
-  return pointer(new ConstantSource(std::move(descriptor), stored_data{std::move(data), std::move(file_position)}));
+  return pointer(new ConstantSource(std::move(descriptor), memory_data{std::move(data), std::move(file_position)}));
 }
 
-ConstantSource::pointer ConstantSource::from_generator(ConstantDescriptor descriptor, GenerateFunction generate,
-                                                       std::vector<pointer> inputs,
-                                                       std::shared_ptr<const GeneratorRecord> record) {
-  generator gen{generate, std::move(inputs), std::move(record), {}, 0, false};
-  const pointer source(new ConstantSource(std::move(descriptor), std::move(gen)));
+ConstantSource::pointer ConstantSource::from_generator(ConstantDescriptor descriptor,
+                                                       GenerateDataFunction generate_data, std::vector<pointer> inputs,
+                                                       std::shared_ptr<const GeneratorParams> params) {
+  generator new_generator{generate_data, std::move(inputs), std::move(params), {}, 0, false};
+  const pointer source(new ConstantSource(std::move(descriptor), std::move(new_generator)));
   source->adjust_input_consumer_counts(1);
   return source;
 }
 
-ConstantSource::ConstantSource(ConstantDescriptor descriptor, std::variant<stored_data, generator> origin)
+ConstantSource::ConstantSource(ConstantDescriptor descriptor, std::variant<memory_data, generator> origin)
     : descriptor_(std::move(descriptor)), origin_(std::move(origin)), equivalence_class_(next_equivalence_class++) {
-  if (const stored_data* stored = std::get_if<stored_data>(&origin_)) {
-    is_inline_ = !stored->file_position;
-    hash_ = stored->file_position
-                ? combine_hash(std::hash<std::string>{}(stored->file_position->path), stored->file_position->offset)
-                : std::hash<const void*>{}(stored->data.get());
+  if (const memory_data* memory = std::get_if<memory_data>(&origin_)) {
+    is_inline_ = !memory->file_position;
+    hash_ = memory->file_position
+                ? combine_hash(std::hash<std::string>{}(memory->file_position->path), memory->file_position->offset)
+                : std::hash<const void*>{}(memory->data.get());
     return;
   }
   const generator& gen = std::get<generator>(origin_);
-  hash_ = combine_hash(hash_descriptor(descriptor_), reinterpret_cast<uintptr_t>(gen.generate));
-  if (gen.record) hash_ = combine_hash(hash_, gen.record->hash());
+  hash_ = combine_hash(hash_descriptor(descriptor_), reinterpret_cast<uintptr_t>(gen.generate_data));
+  if (gen.params) hash_ = combine_hash(hash_, gen.params->hash());
   for (const pointer& input : gen.inputs) {
     hash_ = combine_hash(hash_, input->hash_);
     is_inline_ &= input->is_inline_;
@@ -112,69 +112,69 @@ void ConstantSource::adjust_input_consumer_counts(size_t increment) const {
   for (const pointer& input : std::get<generator>(origin_).inputs)
     if (const generator* gen = std::get_if<generator>(&input->origin_)) {
       gen->pending_consumer_count += increment;
-      free_unneeded_result(*input);
+      free_result_if_unneeded(*input);
     }
 }
 
-void ConstantSource::free_unneeded_result(const ConstantSource& source) {
+void ConstantSource::free_result_if_unneeded(const ConstantSource& source) {
   const generator& gen = std::get<generator>(source.origin_);
   if (gen.pending_consumer_count == 0) std::vector<std::byte>().swap(gen.cached_result);
 }
 
-std::vector<const ConstantSource*> ConstantSource::find_generators_to_run() const {
-  std::vector<const ConstantSource*> sorted_sources;
+std::vector<const ConstantSource*> ConstantSource::sort_generators_to_run() const {
+  std::vector<const ConstantSource*> sorted_generators;
   arena_set<const ConstantSource*> visited;
-  struct frame { const ConstantSource* source; size_t next_input; };
+  struct frame { const ConstantSource* source; size_t next_input_index; };
   std::vector<frame> stack{{this, 0}};
   visited.insert(this);
   while (!stack.empty()) {
     frame& top = stack.back();
     const std::vector<pointer>& inputs = std::get<generator>(top.source->origin_).inputs;
-    if (top.next_input == inputs.size()) {
-      sorted_sources.push_back(top.source);
+    if (top.next_input_index == inputs.size()) {
+      sorted_generators.push_back(top.source);
       stack.pop_back();
       continue;
     }
-    const ConstantSource* input = inputs[top.next_input++].get();
+    const ConstantSource* input = inputs[top.next_input_index++].get();
     const generator* gen = std::get_if<generator>(&input->origin_);
     if (gen && gen->cached_result.empty() && visited.insert(input).second) stack.push_back({input, 0});
   }
-  return sorted_sources;
+  return sorted_generators;
 }
 
 bool ConstantSource::read_into(std::span<std::byte> destination) const {
   const size_t copied_size = std::min<uint64_t>(byte_size(), destination.size());
   std::fill(destination.begin() + ptrdiff_t(copied_size), destination.end(), std::byte{});
-  if (const stored_data* stored = std::get_if<stored_data>(&origin_)) {
-    if (copied_size) std::memcpy(destination.data(), stored->data.get(), copied_size);
+  if (const memory_data* memory = std::get_if<memory_data>(&origin_)) {
+    if (copied_size) std::memcpy(destination.data(), memory->data.get(), copied_size);
     return true;
   }
   const generator& requested_generator = std::get<generator>(origin_);
   const std::vector<const ConstantSource*> generators_to_run =
-      requested_generator.cached_result.empty() ? find_generators_to_run() : std::vector<const ConstantSource*>{};
+      requested_generator.cached_result.empty() ? sort_generators_to_run() : std::vector<const ConstantSource*>{};
   std::vector<ConstantDescriptor> input_descriptors;
   bool succeeded = true;
   for (const ConstantSource* source : generators_to_run) {
     const generator& gen = std::get<generator>(source->origin_);
     input_descriptors.clear();
     for (const pointer& input : gen.inputs) {
-      const stored_data* stored = std::get_if<stored_data>(&input->origin_);
+      const memory_data* memory = std::get_if<memory_data>(&input->origin_);
       input_descriptors.push_back(input->descriptor_);
-      input_descriptors.back().data = stored ? const_cast<std::byte*>(stored->data.get())
+      input_descriptors.back().data = memory ? const_cast<std::byte*>(memory->data.get())
                                              : std::get<generator>(input->origin_).cached_result.data();
     }
-    // The result of this source is written to `destination` directly. It needs a buffer of its own only if other
-    // generators read it, or if `destination` has another size.
+    // Writes the result of this source to `destination` directly. A buffer for the result is only needed if other
+    // generators read the result, or if `destination` has another size.
     ConstantDescriptor output_descriptor = source->descriptor_;
     const bool writes_to_destination = source == this && gen.pending_consumer_count == 0 && copied_size == byte_size();
     if (!writes_to_destination) gen.cached_result.resize(source->byte_size());
     output_descriptor.data = writes_to_destination ? destination.data() : gen.cached_result.data();
-    if (!(succeeded = gen.generate(output_descriptor, input_descriptors, gen.record.get()))) break;
+    if (!(succeeded = gen.generate_data(output_descriptor, input_descriptors, gen.params.get()))) break;
     if (!std::exchange(gen.has_run, true)) source->adjust_input_consumer_counts(size_t(-1));
   }
   if (succeeded && !requested_generator.cached_result.empty())
     std::memcpy(destination.data(), requested_generator.cached_result.data(), copied_size);
-  for (const ConstantSource* source : generators_to_run) free_unneeded_result(*source);
+  for (const ConstantSource* source : generators_to_run) free_result_if_unneeded(*source);
   return succeeded;
 }
 
@@ -187,16 +187,16 @@ std::vector<std::byte> ConstantSource::materialize() const {
 bool ConstantSource::equals_except_inputs(const ConstantSource& other) const {
   if (hash_ != other.hash_ || origin_.index() != other.origin_.index() || byte_size() != other.byte_size())
     return false;
-  if (const stored_data* a = std::get_if<stored_data>(&origin_)) {
-    const stored_data& b = std::get<stored_data>(other.origin_);
+  if (const memory_data* a = std::get_if<memory_data>(&origin_)) {
+    const memory_data& b = std::get<memory_data>(other.origin_);
     return a->data == b.data || (a->file_position && a->file_position == b.file_position);
   }
   const generator &a = std::get<generator>(origin_), &b = std::get<generator>(other.origin_);
-  if (a.generate != b.generate || !(descriptor_ == other.descriptor_) || a.inputs.size() != b.inputs.size())
+  if (a.generate_data != b.generate_data || !(descriptor_ == other.descriptor_) || a.inputs.size() != b.inputs.size())
     return false;
   for (size_t i = 0; i < a.inputs.size(); ++i)
     if (!(a.inputs[i]->descriptor_ == b.inputs[i]->descriptor_)) return false;
-  return a.record == b.record || (a.record && b.record && a.record->equals(*b.record));
+  return a.params == b.params || (a.params && b.params && a.params->equals(*b.params));
 }
 
 bool ConstantSource::equals(const IR::gen::DataSource& other) const {
@@ -211,7 +211,8 @@ bool ConstantSource::equals(const IR::gen::DataSource& other) const {
       for (size_t i = 0; i < gen->inputs.size(); ++i)
         pairs_to_compare.push_back({gen->inputs[i].get(), std::get<generator>(b->origin_).inputs[i].get()});
   }
-  // All compared pairs are equal. Record this, so that later comparisons needn't compare their inputs again.
+  // All compared pairs have equal data. Give them the same equivalence class, so that later comparisons needn't compare
+  // their inputs again.
   for (const auto& [a, b] : compared_pairs) b->equivalence_class_ = a->equivalence_class_;
   return true;
 }

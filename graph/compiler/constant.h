@@ -1,6 +1,6 @@
-// The data of constants. A `ConstantSource` either refers to data in memory (a buffer, or a part of the model), or is a
-// generator, which computes the data from other sources when the graph is written. So large constants aren't copied
-// during the compilation.
+// The data of constant tensors. A `ConstantSource` either refers to data in memory (a buffer, or a part of the model),
+// or is a generator, which computes the data from other constants when the graph is written. Thus large constants
+// aren't copied during the compilation.
 #pragma once
 
 #include "foundation/view.h"
@@ -23,8 +23,8 @@ class Tensor;
 
 struct ConstantDescriptor {
   VELTDataType data_type = 0;
-  size_list shape, strides;                // row-major; strides in elements
-  std::byte* data = nullptr;               // set only if the descriptor is passed to a generator
+  size_list shape, strides;                // in row-major order; strides in elements
+  std::byte* data = nullptr;               // only set in arguments of a generator function
   uint64_t byte_size = 0;                  // if 0, the size is computed from the shape
 
   static ConstantDescriptor from_tensor(const Tensor& tensor);
@@ -43,27 +43,29 @@ inline view view_of(const ConstantDescriptor& constant) {
   return make_view(constant.data_type, constant.shape, constant.strides, constant.data);
 }
 
-// Base class of the parameters that are passed to a `GenerateFunction`. Two generators are equal if they have the same
-// function, equal parameters and equal inputs.
-struct GeneratorRecord {
-  virtual ~GeneratorRecord() = default;
-  virtual bool equals(const GeneratorRecord& other) const = 0;   // `other` has the same dynamic type as this record
-  // Override this if many generators have the same function and inputs, and differ only in their parameters.
+// Base class of the parameters that are passed to a `GenerateDataFunction`. Two generators are equal if they have the
+// same function, equal parameters and equal inputs.
+struct GeneratorParams {
+  virtual ~GeneratorParams() = default;
+  virtual bool equals(const GeneratorParams& other) const = 0;   // `other` must have the same dynamic type as this
+                                                                 // object
+  // Override `hash` if many generators have the same function and inputs, and differ only in their parameters.
   virtual uint64_t hash() const { return 0; }
 };
-// Base class of records that are equal if all their fields are equal. A derived class only has to default operator==.
-template <class Record> struct ComparableRecord : GeneratorRecord {
-  bool equals(const GeneratorRecord& other) const final {
-    return static_cast<const Record&>(*this) == static_cast<const Record&>(other);
+// Base class of parameters that are equal if all their fields are equal. A derived class only has to default
+// operator==.
+template <class Params> struct ComparableParams : GeneratorParams {
+  bool equals(const GeneratorParams& other) const final {
+    return static_cast<const Params&>(*this) == static_cast<const Params&>(other);
   }
   // this base class has no fields to compare
-  friend bool operator==(const ComparableRecord&, const ComparableRecord&) { return true; }
+  friend bool operator==(const ComparableParams&, const ComparableParams&) { return true; }
 };
 
 // Computes the data of a constant from the data of `inputs`. Must write all bytes of `output`. If it returns false, the
 // compilation fails.
-using GenerateFunction = bool (*)(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                             const GeneratorRecord* record);
+using GenerateDataFunction = bool (*)(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                                 const GeneratorParams* params);
 
 // The position of a constant's data in a weight file of the model.
 struct WeightFilePosition {
@@ -80,8 +82,8 @@ class ConstantSource : public IR::gen::DataSource {
   // file of the model.
   static pointer from_memory(std::shared_ptr<const std::byte[]> data, ConstantDescriptor descriptor,
                              std::optional<WeightFilePosition> file_position = {});
-  static pointer from_generator(ConstantDescriptor descriptor, GenerateFunction generate, std::vector<pointer> inputs,
-                                std::shared_ptr<const GeneratorRecord> record = nullptr);
+  static pointer from_generator(ConstantDescriptor descriptor, GenerateDataFunction generate_data,
+                                std::vector<pointer> inputs, std::shared_ptr<const GeneratorParams> params = nullptr);
   ~ConstantSource() override;
   ConstantSource(const ConstantSource&) = delete;
 
@@ -107,29 +109,29 @@ class ConstantSource : public IR::gen::DataSource {
   bool is_inline() const { return is_inline_; }
 
  private:
-  struct stored_data { std::shared_ptr<const std::byte[]> data; std::optional<WeightFilePosition> file_position; };
+  struct memory_data { std::shared_ptr<const std::byte[]> data; std::optional<WeightFilePosition> file_position; };
   struct generator {
-    GenerateFunction generate;
+    GenerateDataFunction generate_data;
     std::vector<pointer> inputs;
-    std::shared_ptr<const GeneratorRecord> record;
-    mutable std::vector<std::byte> cached_result;  // empty if the result isn't cached
+    std::shared_ptr<const GeneratorParams> params;
+    mutable std::vector<std::byte> cached_result;  // the computed data; empty if not cached
     mutable size_t pending_consumer_count = 0;   // number of generators that read this result and haven't run yet
     mutable bool has_run = false;
   };
   using source_pair = std::pair<const ConstantSource*, const ConstantSource*>;
 
-  ConstantSource(ConstantDescriptor descriptor, std::variant<stored_data, generator> origin);
+  ConstantSource(ConstantDescriptor descriptor, std::variant<memory_data, generator> origin);
   // Returns the generators that must run before this source has its data, in topological order. The last one is this
   // source.
-  std::vector<const ConstantSource*> find_generators_to_run() const;
+  std::vector<const ConstantSource*> sort_generators_to_run() const;
   void adjust_input_consumer_counts(size_t increment) const;
-  static void free_unneeded_result(const ConstantSource& source);
+  static void free_result_if_unneeded(const ConstantSource& source);
   bool equals_except_inputs(const ConstantSource& other) const;
 
   ConstantDescriptor descriptor_;
-  std::variant<stored_data, generator> origin_;
+  std::variant<memory_data, generator> origin_;
   uint64_t hash_ = 0;
-  mutable uint64_t equivalence_class_;           // two sources with the same number are known to have equal data
+  mutable uint64_t equivalence_class_;           // sources with the same number are known to have equal data
   bool is_inline_ = true;
 };
 

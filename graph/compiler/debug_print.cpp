@@ -66,20 +66,20 @@ void Function::debug_print(std::FILE* file, int indent) const {
 
 void Subgraph::print_contents(std::FILE* file, int indent) const {
   print_line(file, indent, "Tensors");
-  for (const Tensor* tensor : tensors_by_id()) print_tensor(*tensor, file, indent + 1);
+  for (const Tensor* tensor : tensors_sorted_by_id()) print_tensor(*tensor, file, indent + 1);
   print_line(file, indent, "Operations:");
-  std::set<const Subgraph*> printed;
+  std::set<const Subgraph*> printed_blocks;
   visit_operations([&](const Operation* op) {
     op->debug_print(file, indent + 1);
     const auto print_block = [&](const Subgraph* nested) {
-      if (printed.insert(nested).second) nested->debug_print(file, indent + 2);
+      if (printed_blocks.insert(nested).second) nested->debug_print(file, indent + 2);
     };
     for (const Operation::NestedBlock& nested_block : op->carried_tensors()) print_block(nested_block.subgraph);
     if (const Subgraph* block = op->invoked_partition()) print_block(block);
     return 0;
   });
   for (const auto& child : children)
-    if (!printed.contains(child.get())) child->debug_print(file, 0);
+    if (!printed_blocks.contains(child.get())) child->debug_print(file, 0);
 }
 
 }  // namespace velt::graph_compiler

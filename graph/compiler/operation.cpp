@@ -24,8 +24,8 @@ void throw_if_null(const Tensor* tensor) {
   if (!tensor) throw std::invalid_argument("an operation can only be bound to a tensor");
 }
 Tensor* find_bound_tensor(const Operation::Bindings& bindings, std::string_view name) {
-  const auto found = bindings.find(name);
-  return found == bindings.end() ? nullptr : static_cast<Tensor*>(found->second);
+  const auto entry = bindings.find(name);
+  return entry == bindings.end() ? nullptr : static_cast<Tensor*>(entry->second);
 }
 bool contains_tensor(const Operation::Bindings& bindings, const Tensor* tensor) {
   return std::any_of(bindings.begin(), bindings.end(), [&](const auto& entry) { return entry.second == tensor; });
@@ -125,20 +125,20 @@ uint32_t Operation::hash() const {
 }
 
 int Operation::validate() {
-  static constexpr VELTDataType floating[] = {VELTDataTypeFloat16, VELTDataTypeFloat32};
+  static constexpr VELTDataType floating_types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32};
   if (check_static_shapes(*this)) return 1;
-  return check_types(*this, floating, "operation only supports fp16 and fp32 operands");
+  return check_types(*this, floating_types, "operation only supports fp16 and fp32 operands");
 }
 
 // Whether several elements of the tensor may have the same address, as in a caller's buffer whose rows overlap. Only
 // elementwise operations accept such views, since a small buffer could have any number of elements. Dynamic sizes count
 // as 2.
 static bool has_overlapping_elements(const Tensor& tensor) {
-  view layout = view_of(tensor);
+  view finite_view = view_of(tensor);
   for (size_t k = 0; k < tensor.rank(); ++k)
-    if (tensor.strides[k] < 0) layout.size[k] = 1;
-    else if (tensor.shape[k] < 0) layout.size[k] = 2;
-  return !has_memory_for_all_elements(layout);
+    if (tensor.strides[k] < 0) finite_view.size[k] = 1;
+    else if (tensor.shape[k] < 0) finite_view.size[k] = 2;
+  return !has_memory_for_all_elements(finite_view);
 }
 
 bool Operation::can_use_view(const Tensor& tensor, const Tensor& view) const {

@@ -44,7 +44,7 @@ enum AliasDirection : int {
 // Maps the tensors of a function to their descriptions in the serialized graph, while the graph is written.
 class TensorMap {
  public:
-  IR::gen::Tensor* at(const Tensor* tensor) const;      // throws "map::at:  key not found"
+  IR::gen::Tensor* at(const Tensor* tensor) const;      // throws std::out_of_range if the tensor isn't in the map
   // returns null if the tensor isn't in the map
   IR::gen::Tensor* find(const Tensor* tensor) const { return tensor->ir_tensor_; }
   void add(const Tensor* tensor, IR::gen::Tensor* ir_tensor) { tensor->ir_tensor_ = ir_tensor; }
@@ -95,7 +95,7 @@ class Operation : public arena_allocated {
   void rebind_inputs(const Tensor* old, Tensor* replacement);
   void rebind_outputs(const Tensor* old, Tensor* replacement);
 
-  Tensor* input(std::string_view name) const;           // throws "map::at:  key not found"
+  Tensor* input(std::string_view name) const;           // throws std::out_of_range if no tensor is bound to the name
   Tensor* output(std::string_view name) const;
   Tensor* find_input(std::string_view name) const;      // returns null if no tensor is bound to the name
   Tensor* find_output(std::string_view name) const;
@@ -152,9 +152,10 @@ class Operation : public arena_allocated {
   // returns tensors whose memory the operation uses though they aren't bound to it
   virtual TensorSet extra_dependencies() const { return {}; }
 
-  // Code generation, after the last change of the graph.
+  // Functions that the compiler calls after all passes that change the graph, to write the operation as a kernel call.
   virtual SupportedUnits supported_target_units() const { return {}; }
-  virtual int finalize_kernel(TargetUnit) { return 0; }     // mainly to add scratch tensors
+  virtual int finalize_kernel(TargetUnit) { return 0; }     // prepares the operation for this unit, mainly by adding
+                                                            // scratch tensors
   virtual int repack_data(TargetUnit) { return 0; }         // packs constants for the kernel
   virtual int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) = 0;
 
@@ -165,8 +166,8 @@ class Operation : public arena_allocated {
   // doesn't support bf16.
   virtual void set_precision(VELTDataType) {}
   virtual bool supports_bf16() const { return true; }
-  virtual bool requires_fp32(std::string_view /*operand*/, VELTDataType narrower) const {
-    return narrower == VELTDataTypeBFloat16 && !supports_bf16();
+  virtual bool requires_fp32(std::string_view /*operand*/, VELTDataType narrower_type) const {
+    return narrower_type == VELTDataTypeBFloat16 && !supports_bf16();
   }
   // Whether the operand should stay fp32 for better precision, though the operation supports the narrower type, too.
   virtual bool prefers_fp32(std::string_view /*operand*/) const { return false; }
@@ -181,8 +182,9 @@ class Operation : public arena_allocated {
   // Returns null if a consumer can't decompress just a part of the weights.
   virtual std::unique_ptr<Operation> clone_decompression() const { return nullptr; }
 
-  // The following functions are overridden by only a few classes.
-  // returns the name of the function that the operation calls, or null
+  // Only a few classes override the following functions.
+  //
+  // Returns the name of the function that the operation calls, or null.
   virtual const std::string* called_function() const { return nullptr; }
   // Returns the partition of the function that the operation executes, or null.
   virtual const Subgraph* invoked_partition() const { return nullptr; }
@@ -280,7 +282,7 @@ IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& tensor
                                     std::initializer_list<std::string_view> inputs);
 IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id);
 
-// Adds a kernel call with the parameters `record` to the serialized graph. Most `generate_ir` functions only call this
+// Adds a kernel call with the parameters `params` to the serialized graph. Most `generate_ir` functions only call this
 // function.
 template <class Record>
 int emit_kernel_call(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
@@ -292,12 +294,12 @@ int emit_kernel_call(IR::gen::Builder& builder, const Operation& op, const Tenso
   return 0;
 }
 
-// A row of a table that maps names to codes. `find_code` returns `fallback` if the table doesn't contain the name.
+// An entry of a table that maps names to codes. `find_code` returns `fallback` if the table doesn't contain the name.
 struct NamedCode { std::string_view name; uint32_t code; };
 inline constexpr uint32_t no_code = 9999999;
 constexpr uint32_t find_code(std::span<const NamedCode> table, std::string_view name, uint32_t fallback = no_code) {
-  for (const NamedCode& row : table)
-    if (row.name == name) return row.code;
+  for (const NamedCode& entry : table)
+    if (entry.name == name) return entry.code;
   return fallback;
 }
 

@@ -29,8 +29,8 @@ TensorBindings& OperationDAG::get_or_add_bindings(Tensor* tensor) {
 
 const TensorBindings* OperationDAG::find_bindings(const Tensor* tensor) const {
   if (tensor->first_binding_subgraph_id_ == owner_.id) return &tensor->inline_bindings_;
-  const auto found = non_inline_bindings_.find(tensor);
-  return found == non_inline_bindings_.end() ? nullptr : &found->second;
+  const auto entry = non_inline_bindings_.find(tensor);
+  return entry == non_inline_bindings_.end() ? nullptr : &entry->second;
 }
 
 void OperationDAG::add_user(Operation* op, Binding& binding) { get_or_add_bindings(binding).users.append(op, binding); }
@@ -58,12 +58,12 @@ namespace {
 const OperationList empty_list;
 }
 const OperationList& OperationDAG::producers_of(const Tensor* tensor) const {
-  const TensorBindings* entry = find_bindings(tensor);
-  return entry ? entry->producers : empty_list;
+  const TensorBindings* bindings = find_bindings(tensor);
+  return bindings ? bindings->producers : empty_list;
 }
 const OperationList& OperationDAG::users_of(const Tensor* tensor) const {
-  const TensorBindings* entry = find_bindings(tensor);
-  return entry ? entry->users : empty_list;
+  const TensorBindings* bindings = find_bindings(tensor);
+  return bindings ? bindings->users : empty_list;
 }
 
 // --- Traversals -------------------------------------------------------------------------------------
@@ -76,7 +76,8 @@ const OperationList& OperationDAG::users_of(const Tensor* tensor) const {
 // The operations that must run before each operation. Operations are represented by their indices in the subgraph's
 // list of operations.
 struct OperationDAG::Predecessors {
-  std::vector<uint32_t> offsets{0}, indices;  // predecessors of k: indices[offsets[k]] to indices[offsets[k + 1] - 1]
+  std::vector<uint32_t> offsets{0}, indices;  // the predecessors of operation k are indices[offsets[k]] to
+                                              // indices[offsets[k + 1] - 1]
 
   size_t size() const { return offsets.size() - 1; }
   std::span<const uint32_t> of_operation(uint32_t operation_index) const {
@@ -104,7 +105,7 @@ OperationDAG::Predecessors OperationDAG::collect_predecessors(bool include_sched
       for (const Operation* predecessor : extra_entry->second)
         predecessors.indices.push_back(predecessor->index_in_owner_);
     predecessors.offsets.push_back(static_cast<uint32_t>(predecessors.indices.size()));
-    visit_operation(*op);                    // called here, while `op` is in the cache
+    visit_operation(*op);                    // The operation is still in the cache, so visit it now.
   }
   return predecessors;
 }
@@ -115,7 +116,7 @@ constexpr auto ignore_operation = [](const Operation&) {};
 
 struct Traversal {
   std::vector<uint32_t> sorted_indices;      // topological order: every operation comes after its predecessors
-  std::optional<uint32_t> operation_on_cycle;  // set if the graph has a cycle
+  std::optional<uint32_t> operation_on_cycle;  // set if an operation depends on itself
 };
 
 // Visits the operations on the stack and all their predecessors depth-first, starting at the top of the stack.
@@ -158,7 +159,7 @@ double estimate_max_output_size(const Operation& op) {
   constexpr double assumed_dynamic_size = 0x1p64, min_static_elements = 0x1p12;
   double max_size = 0;
   for (const auto& [name, tensor] : op.outputs()) {
-    const Tensor& base = *tensor->base();
+    const Tensor& base = *tensor->view_target_or_self();
     double size = 1;
     if (base.has_dynamic_shape()) {
       for (const int64_t n : base.shape) size *= n < 0 ? assumed_dynamic_size : static_cast<double>(n);
@@ -202,18 +203,19 @@ OperationDAG::Order OperationDAG::dependency_order() const {
 }
 
 std::vector<Operation*> OperationDAG::unreachable_operations() const {
-  std::vector<Operation*> dead;
+  std::vector<Operation*> dead_operations;
   const Order reachable = dependency_order();
-  if (reachable.size() == owner_.owned_operations_.size()) return dead;
+  if (reachable.size() == owner_.owned_operations_.size()) return dead_operations;
   std::vector<bool> is_reachable(owner_.owned_operations_.size());
   for (const Operation* op : reachable) is_reachable[op->index_in_owner_] = true;
   for (const auto& op : owner_.owned_operations_)
-    if (!is_reachable[op->index_in_owner_]) dead.push_back(op.get());
-  return dead;
+    if (!is_reachable[op->index_in_owner_]) dead_operations.push_back(op.get());
+  return dead_operations;
 }
 
 std::vector<Operation*> OperationDAG::schedule_order() const {
-  // Operations with smaller outputs run first. If the sizes are equal, the operation with the smaller id runs first.
+  // If several operations can run next, the one with the smallest output runs first, or the one with the smallest id if
+  // the sizes are equal.
   struct priority { double max_output_size; int64_t id; auto operator<=>(const priority&) const = default; };
   std::vector<priority> priorities;
   priorities.reserve(owner_.owned_operations_.size());

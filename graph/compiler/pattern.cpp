@@ -21,8 +21,8 @@ Tensor* PatternMatchResult::operator[](std::string_view name) const {
   throw_key_not_found();
 }
 
-static Operation* find_matching_producer(const Pattern& pattern, const Tensor* tensor) {
-  Operation* producer = tensor->owner ? tensor->owner->sole_producer_of(tensor) : nullptr;
+static Operation* find_producer_of_accepted_kind(const Pattern& pattern, const Tensor* tensor) {
+  Operation* producer = tensor->owner ? tensor->owner->find_sole_producer(tensor) : nullptr;
   return producer && std::ranges::find(pattern.kinds, std::string_view(producer->kind)) != pattern.kinds.end()
              ? producer
              : nullptr;
@@ -30,20 +30,20 @@ static Operation* find_matching_producer(const Pattern& pattern, const Tensor* t
 
 static bool matches_ignoring_inputs(const Pattern& pattern, const Tensor* tensor) {
   switch (pattern.form) {
-    case Pattern::Form::any: return true;
-    case Pattern::Form::constant: return tensor->is_constant();
-    default: return find_matching_producer(pattern, tensor);
+    case Pattern::Form::any_tensor: return true;
+    case Pattern::Form::constant_tensor: return tensor->is_constant();
+    default: return find_producer_of_accepted_kind(pattern, tensor);
   }
 }
 
 bool Pattern::might_match(const Tensor* tensor) const {
-  if (form != Form::produced) return matches_ignoring_inputs(*this, tensor);
-  const Operation* producer = find_matching_producer(*this, tensor);
+  if (form != Form::operation_output) return matches_ignoring_inputs(*this, tensor);
+  const Operation* producer = find_producer_of_accepted_kind(*this, tensor);
   return producer && std::ranges::all_of(inputs, [&](const auto& input) {
     const auto matches_input = [&](const auto& entry) { return matches_ignoring_inputs(*input.second, entry.second); };
     if (details.any_order) return std::ranges::any_of(producer->inputs(), matches_input);
-    const auto found = producer->inputs().find(input.first);
-    return found != producer->inputs().end() && matches_input(*found);
+    const auto named_input = producer->inputs().find(input.first);
+    return named_input != producer->inputs().end() && matches_input(*named_input);
   });
 }
 
@@ -69,7 +69,7 @@ class PatternMatcher {
     for (const auto& [matched_pattern, matched_tensor] : matched_patterns_)
       if (matched_pattern == &pattern) return matched_tensor == tensor;
     // A tensor that is computed in an enclosing subgraph can only match as an operand, not as an intermediate result.
-    if (pattern.form == Pattern::Form::produced && tensor->owner != root_->owner) return false;
+    if (pattern.form == Pattern::Form::operation_output && tensor->owner != root_->owner) return false;
     if (!matches_ignoring_inputs(pattern, tensor)) return false;
     const std::array previous_sizes =
         std::apply([](auto&... list) { return std::array{list.size()...}; }, partial_result_lists());
@@ -84,8 +84,8 @@ class PatternMatcher {
   }
 
   bool match_structure(const Pattern& pattern, Tensor* tensor) {
-    if (pattern.form != Pattern::Form::produced) return match_.operands.push_back(tensor), true;
-    Operation* producer = find_matching_producer(pattern, tensor);
+    if (pattern.form != Pattern::Form::operation_output) return match_.operands.push_back(tensor), true;
+    Operation* producer = find_producer_of_accepted_kind(pattern, tensor);
     if (!match_inputs(pattern, *producer)) return false;
     match_.operations.push_back(producer);
     if (tensor != root_)
@@ -144,7 +144,7 @@ PatternPointer produced_by(std::string_view kinds, Pattern::Inputs inputs, Patte
   for (size_t separator; (separator = kinds.find('|')) != kinds.npos; kinds.remove_prefix(separator + 1))
     kind_list.push_back(kinds.substr(0, separator));
   kind_list.push_back(kinds);
-  return std::make_shared<const Pattern>(Pattern::Form::produced, std::move(kind_list), std::move(inputs),
+  return std::make_shared<const Pattern>(Pattern::Form::operation_output, std::move(kind_list), std::move(inputs),
                                          std::move(details));
 }
 
@@ -159,11 +159,11 @@ PatternPointer commutative_op(std::string_view kind, PatternPointer a, PatternPo
 }
 
 PatternPointer make_any_pattern(std::string_view name, PatternPredicate predicate) {
-  return make_leaf_pattern(Pattern::Form::any, name, std::move(predicate));
+  return make_leaf_pattern(Pattern::Form::any_tensor, name, std::move(predicate));
 }
 
 PatternPointer make_constant_pattern(std::string_view name, PatternPredicate predicate) {
-  return make_leaf_pattern(Pattern::Form::constant, name, std::move(predicate));
+  return make_leaf_pattern(Pattern::Form::constant_tensor, name, std::move(predicate));
 }
 
 PatternPointer make_constant_rank_k_pattern(size_t rank, std::string_view name) {
@@ -171,12 +171,12 @@ PatternPointer make_constant_rank_k_pattern(size_t rank, std::string_view name) 
 }
 
 bool is_constant(const Tensor& tensor, float value) {
-  const std::optional<float> stored = read_scalar_constant(&tensor);
-  if (!stored || !tensor.is_inline_constant()) return false;
+  const std::optional<float> tensor_value = read_scalar_constant(&tensor);
+  if (!tensor_value || !tensor.is_inline_constant()) return false;
   switch (tensor.data_type) {
-    case VELTDataTypeFloat16: return *stored == to_float(to_half(value));
-    case VELTDataTypeBFloat16: return *stored == to_float(to_bf16(value));
-    default: return *stored == value;
+    case VELTDataTypeFloat16: return *tensor_value == to_float(to_half(value));
+    case VELTDataTypeBFloat16: return *tensor_value == to_float(to_bf16(value));
+    default: return *tensor_value == value;
   }
 }
 
@@ -187,7 +187,7 @@ PatternPredicate value_equals(float value) {
 void replace_root_producer(const PatternMatchResult& match, std::unique_ptr<Operation> new_producer,
                            std::string_view kind) {
   Subgraph& block = *match.root->owner;
-  Operation* old_producer = block.sole_producer_of(match.root);
+  Operation* old_producer = block.find_sole_producer(match.root);
   if (!kind.empty()) {
     new_producer->kind = kind;
     new_producer->type = "internal." + std::string(kind);

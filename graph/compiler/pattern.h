@@ -23,16 +23,16 @@ namespace velt::graph_compiler {
 // subgraph.
 class PatternMatchResult {
  public:
-  Tensor* root = nullptr;                        // the tensor that the pattern describes
-  std::vector<Operation*> operations;            // operations that compute the root, inputs first
-  std::vector<Tensor*> internal_tensors;         // intermediate results that a rewrite removes
-  std::vector<Tensor*> kept_tensors;             // intermediate results that a rewrite still produces
+  Tensor* root = nullptr;                        // the tensor that was matched; null if the match failed
+  std::vector<Operation*> operations;            // the matched operations, producers before their consumers
+  std::vector<Tensor*> internal_tensors;         // intermediate results that the rewrite removes
+  std::vector<Tensor*> kept_tensors;             // intermediate results that the graph still contains after the rewrite
   std::vector<Tensor*> operands;                 // tensors that the pattern's leaves match, including constants
 
   explicit operator bool() const { return root; }
   // Returns the last tensor that was recorded under this name, or null.
   Tensor* find(std::string_view name) const;
-  Tensor* operator[](std::string_view name) const;       // throws "map::at:  key not found"
+  Tensor* operator[](std::string_view name) const;       // throws std::out_of_range if no tensor has this name
   void record_name(std::string_view name, Tensor* tensor) { named_tensors_.emplace_back(name, tensor); }
 
  private:
@@ -52,14 +52,14 @@ struct PatternDetails {
   // The input patterns may match the operation's inputs in any order. Each pattern takes the first unused input that
   // matches, in the order of the inputs' names.
   bool any_order = false;
-  // The rewrite still produces the tensor, so the tensor may have users outside the match.
+  // The tensor stays in the graph after the rewrite, so operations outside the match may use it.
   bool keeps_result = false;
   PatternPredicate predicate = {};
 };
 
 struct Pattern {
   using Inputs = std::vector<std::pair<std::string_view, PatternPointer>>;       // sorted by name
-  enum class Form { any, constant, produced } form;
+  enum class Form { any_tensor, constant_tensor, operation_output } form;
   std::vector<std::string_view> kinds;           // accepted kinds of the operation that produces the tensor
   Inputs inputs;
   PatternDetails details;
@@ -87,7 +87,7 @@ PatternPredicate value_equals(float value);
 // Returns the operation that produces the tensor. Returns null if there are several producers, none, or one of another
 // class than `Op`.
 template <class Op> Op* producer_of(const Tensor* tensor) {
-  return dynamic_cast<Op*>(tensor->owner->sole_producer_of(tensor));
+  return dynamic_cast<Op*>(tensor->owner->find_sole_producer(tensor));
 }
 
 }  // namespace velt::graph_compiler

@@ -59,17 +59,17 @@ bool has_path(const Tensor* source, const Tensor* destination) {
 }
 
 bool can_fold(const Operation& op) {
-  const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
+  const auto is_constant_tensor = [](const auto& entry) { return entry.second->is_constant(); };
   const auto is_replaceable = [](const auto& entry) {
     return !entry.second->is_view() && !storage_root(entry.second)->is_function_output;
   };
-  return std::all_of(op.inputs().begin(), op.inputs().end(), is_constant) &&
+  return std::all_of(op.inputs().begin(), op.inputs().end(), is_constant_tensor) &&
          std::all_of(op.outputs().begin(), op.outputs().end(), is_replaceable) && op.can_constexpr_replace();
 }
 
 Operation* replace_producer(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output) {
   Subgraph& block = *output->owner;
-  block.retire_operation(block.sole_producer_of(output));
+  block.retire_operation(block.find_sole_producer(output));
   op->set_output(output_name, output);
   return block.add_operation(std::move(op));
 }
@@ -84,15 +84,15 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_to_constant(
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_to_constant(
-    const Operation& op, const std::string& name, GenerateFunction generate,
-    std::initializer_list<std::string_view> inputs, std::shared_ptr<const GeneratorRecord> record) {
+    const Operation& op, const std::string& name, GenerateDataFunction generate_data,
+    std::initializer_list<std::string_view> inputs, std::shared_ptr<const GeneratorParams> params) {
   auto constant = std::make_unique<TensorConstant>(*op.output("output"));
   constant->set_name(name);
   std::vector<ConstantSource::pointer> sources;
   for (const std::string_view input : inputs)
     if (const Tensor* tensor = op.find_input(input))
       sources.push_back(static_cast<const TensorConstant*>(tensor)->source);
-  constant->set_generator(generate, std::move(sources), std::move(record));
+  constant->set_generator(generate_data, std::move(sources), std::move(params));
   return fold_to_constant(op, std::move(constant));
 }
 

@@ -21,8 +21,8 @@ Subgraph::~Subgraph() {
 
 // Destroys the nested blocks in a loop, innermost first, since recursion could overflow the stack.
 //
-// Allocates no memory, because this may run after a failed allocation. If the allocation failed while blocks were being
-// moved, some `parent` pointers are wrong. So they are set again.
+// Allocates no memory, because this function may run after a failed allocation. If the allocation failed while blocks
+// were being moved, some `parent` pointers are wrong, so the loop sets them again.
 void Subgraph::clear() {
   for (Subgraph* block = this; block != this || !children.empty();) {
     if (block->children.empty()) {
@@ -67,7 +67,7 @@ Tensor* Subgraph::add_tensor(std::unique_ptr<Tensor> tensor) {
 std::unique_ptr<Tensor> Subgraph::release_tensor(Tensor* tensor) {
   assert(owns(tensor));
   std::unique_ptr<Tensor> released = std::move(tensors[tensor->index_in_owner_]);
-  // Fill the gap with the last tensor, unless the released tensor was the last one.
+  // Move the last tensor to the index of the released one, unless the released tensor was the last.
   if (tensors.back()) {
     tensors.back()->index_in_owner_ = tensor->index_in_owner_;
     tensors[tensor->index_in_owner_] = std::move(tensors.back());
@@ -121,16 +121,16 @@ Operation* Subgraph::replace_operation(Operation* old, std::unique_ptr<Operation
 }
 
 void Subgraph::take_over_output(Tensor* tensor, Operation* op, std::string_view output_name) {
-  if (Operation* producer = sole_producer_of(tensor)) producer->rebind_outputs(tensor, add_tensor(tensor->clone()));
+  if (Operation* producer = find_sole_producer(tensor)) producer->rebind_outputs(tensor, add_tensor(tensor->clone()));
   op->set_output(output_name, tensor);
 }
 
-// Calls `visit` for this subgraph and its nested blocks if their operations use or produce the tensor. May also call it
-// for blocks whose operations have used the tensor earlier.
-template <class F> void Subgraph::for_each_block_using(const Tensor* tensor, F&& visit) const {
+// Calls `visit_block` for this subgraph and its nested blocks if their operations use or produce the tensor. May also
+// call it for blocks whose operations have used the tensor earlier.
+template <class F> void Subgraph::for_each_block_using(const Tensor* tensor, F&& visit_block) const {
   const auto visit_if_nested = [&](int32_t id) {
     Subgraph* block = id < 0 ? nullptr : program_->subgraphs_[size_t(id)];
-    if (block && block->is_same_or_nested_in(this)) visit(*block);
+    if (block && block->is_same_or_nested_in(this)) visit_block(*block);
   };
   visit_if_nested(tensor->first_binding_subgraph_id_);
   for (size_t i = 0; i < tensor->other_binding_subgraph_ids_->size(); ++i)
@@ -155,9 +155,9 @@ void Subgraph::move_operations(const OperationSet& ops) {
   for (Operation* op : ops) {
     for (const auto& [name, tensor] : op->outputs()) {
       if (owns(tensor)) continue;
-      const bool parent_owns = parent->owns(static_cast<Tensor*>(tensor));
-      if (!parent_owns || parent->outputs.contains(tensor)) outputs.insert(tensor);
-      if (parent_owns) adopt_tensor(tensor);
+      const bool is_owned_by_parent = parent->owns(static_cast<Tensor*>(tensor));
+      if (!is_owned_by_parent || parent->outputs.contains(tensor)) outputs.insert(tensor);
+      if (is_owned_by_parent) adopt_tensor(tensor);
     }
     for (const Operation::NestedBlock& nested_block : op->carried_tensors()) nested_block.subgraph->parent = this;
     add_operation(parent->remove_operation(op));
@@ -171,10 +171,10 @@ void Subgraph::move_operations(const OperationSet& ops) {
 
 void Subgraph::adopt_block(Subgraph* block) {
   auto& siblings = block->parent->children;
-  const auto found =
+  const auto moved_block =
       std::find_if(siblings.begin(), siblings.end(), [&](const auto& child) { return child.get() == block; });
-  children.push_back(std::move(*found));
-  siblings.erase(found);
+  children.push_back(std::move(*moved_block));
+  siblings.erase(moved_block);
   block->parent = this;
 }
 
@@ -186,18 +186,19 @@ void Subgraph::remove_child(Subgraph* child) {
 
 bool Subgraph::is_visible_outside(const Tensor* tensor) const {
   if (tensor->owner != this || outputs.contains(const_cast<Tensor*>(tensor))) return true;
-  // This operation reads the results of a loop's body, which the loop accesses by address.
+  // An operation of this kind reads the results of a loop's body, which the loop accesses by address.
   const auto is_block_output = [](const Operation* user) { return user->kind == "subgraph_outputs_sink"; };
   return parent && std::ranges::any_of(users_of(tensor), is_block_output);
 }
 
 bool Subgraph::is_private(const Tensor* tensor) const {
-  const bool bound_elsewhere = (tensor->first_binding_subgraph_id_ != id && tensor->first_binding_subgraph_id_ != -1) ||
-                               !tensor->other_binding_subgraph_ids_->empty();
-  return !bound_elsewhere && !is_visible_outside(tensor) && !storage_root(tensor)->is_function_output;
+  const bool is_used_in_other_blocks =
+      (tensor->first_binding_subgraph_id_ != id && tensor->first_binding_subgraph_id_ != -1) ||
+      !tensor->other_binding_subgraph_ids_->empty();
+  return !is_used_in_other_blocks && !is_visible_outside(tensor) && !storage_root(tensor)->is_function_output;
 }
 
-Operation* Subgraph::sole_producer_of(const Tensor* tensor) const {
+Operation* Subgraph::find_sole_producer(const Tensor* tensor) const {
   const OperationList& producers = producers_of(tensor);
   return producers.has_exactly(1) ? producers.front() : nullptr;
 }
@@ -213,7 +214,7 @@ Operation* Subgraph::unique_producer_of(const Tensor* tensor) const {
   return unique;
 }
 
-std::vector<Operation*> Subgraph::users_and_producers_of(const Tensor* tensor) const {
+std::vector<Operation*> Subgraph::find_users_and_producers(const Tensor* tensor) const {
   std::vector<Operation*> result;
   for_each_block_using(tensor, [&](const Subgraph& block) {
     result.insert(result.end(), block.users_of(tensor).begin(), block.users_of(tensor).end());
@@ -229,7 +230,7 @@ std::vector<Operation*> Subgraph::unordered_operations() const {
   return result;
 }
 
-std::vector<Tensor*> Subgraph::tensors_by_id() const {
+std::vector<Tensor*> Subgraph::tensors_sorted_by_id() const {
   std::vector<Tensor*> sorted;
   for (const auto& tensor : tensors) sorted.push_back(tensor.get());
   std::sort(sorted.begin(), sorted.end(), TensorById{});
@@ -244,15 +245,15 @@ size_t Subgraph::total_tensor_count() const {
 
 bool Subgraph::has_dynamic_shapes() const {
   const auto is_dynamic = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
-  bool found = false;
+  bool found_dynamic_shape = false;
   visit_blocks_post_order(*this, [&](const Subgraph& block) {
-    found = block.visit_operations([&](const Operation* op) {
+    found_dynamic_shape = block.visit_operations([&](const Operation* op) {
       return std::any_of(op->inputs().begin(), op->inputs().end(), is_dynamic) ||
              std::any_of(op->outputs().begin(), op->outputs().end(), is_dynamic);
     });
-    return !found;
+    return !found_dynamic_shape;
   });
-  return found;
+  return found_dynamic_shape;
 }
 
 TensorSet Subgraph::captured_tensors(bool include_constants) const {
@@ -272,19 +273,19 @@ TensorSet Subgraph::captured_tensors(bool include_constants) const {
 
 Subgraph::StorageSummary Subgraph::summarize_storage() const {
   StorageSummary result;
-  std::vector<std::pair<int64_t, Tensor*>> roots_by_id;
+  std::vector<std::pair<int64_t, Tensor*>> ids_and_roots;
   const uint32_t traversal_id = ++program_->last_traversal_id_;
   const auto is_first_visit = [&](Tensor* root) {
     return std::exchange(root->last_traversal_id_, traversal_id) != traversal_id;
   };
   const auto add_storage_root = [&](Tensor* tensor) {
     if (Tensor* root = storage_root(tensor); !root->is_constant() && is_first_visit(root))
-      roots_by_id.emplace_back(root->id, root);
+      ids_and_roots.emplace_back(root->id, root);
   };
   visit_blocks_pre_order(*this, [&](const Subgraph& block) {
     for (Operation* op : PrefetchedList(block.operations)) {
       for (const auto& [name, tensor] : op->inputs()) {
-        if (Tensor* base = tensor->base(); !base->is_constant()) add_storage_root(tensor);
+        if (Tensor* base = tensor->view_target_or_self(); !base->is_constant()) add_storage_root(tensor);
         else if (is_first_visit(base)) result.constants.push_back(base);
         result.has_dynamic_shapes = result.has_dynamic_shapes || tensor->has_dynamic_shape();
       }
@@ -297,8 +298,8 @@ Subgraph::StorageSummary Subgraph::summarize_storage() const {
     }
     return true;
   });
-  std::sort(roots_by_id.begin(), roots_by_id.end());
-  for (const auto& [id, tensor] : roots_by_id) result.storage_roots.push_back(tensor);
+  std::sort(ids_and_roots.begin(), ids_and_roots.end());
+  for (const auto& [id, tensor] : ids_and_roots) result.storage_roots.push_back(tensor);
   return result;
 }
 

@@ -89,22 +89,22 @@ class Subgraph : public arena_allocated {
   const OperationList& users_of(const Tensor* tensor) const { return dag.users_of(tensor); }
   // Whether the tensor is an output of this block, or belongs to another block.
   bool is_visible_outside(const Tensor* tensor) const;
-  // Whether only operations of this block use the tensor, and the tensor isn't an output. Rewrites may change or remove
-  // such tensors.
+  // Whether the tensor isn't an output, and only operations of this block use it. Rewrites may change or remove such
+  // tensors.
   bool is_private(const Tensor* tensor) const;
-  // Returns the producer in this block, or null if there are several or none.
-  Operation* sole_producer_of(const Tensor* tensor) const;
-  // Searches this block and all enclosing blocks. Returns the producer, or null if there are several or none.
+  // Returns the tensor's only producer in this block, or null if there are several or none.
+  Operation* find_sole_producer(const Tensor* tensor) const;
+  // Returns the tensor's only producer in this block and all enclosing blocks, or null if there are several or none.
   Operation* unique_producer_of(const Tensor* tensor) const;
   // Returns all operations of this block and its nested blocks that use or produce the tensor.
-  std::vector<Operation*> users_and_producers_of(const Tensor* tensor) const;
-  std::vector<Tensor*> tensors_by_id() const;
+  std::vector<Operation*> find_users_and_producers(const Tensor* tensor) const;
+  std::vector<Tensor*> tensors_sorted_by_id() const;
   size_t total_tensor_count() const;
   bool has_dynamic_shapes() const;
   TensorSet captured_tensors(bool include_constants) const;
   // The tensors and the scratch memory that the scheduled operations of a block and its nested blocks need.
   struct StorageSummary {
-    std::vector<Tensor*> constants;                // in the order in which operations use them first
+    std::vector<Tensor*> constants;                // in the order of their first use
     // Non-constant tensors with memory of their own (not views), sorted by id.
     std::vector<Tensor*> storage_roots;
     uint64_t max_scratch_bytes = 0;
@@ -113,13 +113,14 @@ class Subgraph : public arena_allocated {
   StorageSummary summarize_storage() const;
   TargetUnit target_unit_of(const Operation* op) const;
 
-  // Calls `visit` for each operation in dependency order. Omits dead operations, and operations that an earlier call of
-  // `visit` has removed. If `visit` returns a nonzero value, stops and returns this value.
-  template <class F> int visit_operations(F&& visit) const {
+  // Calls `visit_operation` for each operation in dependency order. Omits dead operations, and operations that an
+  // earlier call of `visit_operation` has removed. If `visit_operation` returns a nonzero value, stops and returns this
+  // value.
+  template <class F> int visit_operations(F&& visit_operation) const {
     const OperationDAG::Order order = dag.dependency_order();
     for (Operation* op : PrefetchedList(order))
       if (owns(op))
-        if (const int result = visit(op)) return result;
+        if (const int result = visit_operation(op)) return result;
     return 0;
   }
   // Returns all operations in no particular order, including dead ones.
@@ -139,7 +140,7 @@ class Subgraph : public arena_allocated {
  private:
   friend class OperationDAG;
   bool is_same_or_nested_in(const Subgraph* block) const;
-  template <class F> void for_each_block_using(const Tensor* tensor, F&& visit) const;
+  template <class F> void for_each_block_using(const Tensor* tensor, F&& visit_block) const;
 
   Program* program_;
   Function* function_;
@@ -182,7 +183,7 @@ class Function : public Subgraph {
   Function(Program* program, std::string name);
 
   std::string name;
-  std::vector<Tensor*> output_list, inputs;        // in the order of the function's arguments
+  std::vector<Tensor*> output_list, inputs;        // in the order in which callers pass the arguments
   std::map<Tensor*, std::vector<int64_t>, TensorById> default_shapes;
   std::map<Tensor*, std::vector<std::pair<int64_t, int64_t>>, TensorById> range_dims;
   std::unique_ptr<GraphOptionsInternal> options_override;
@@ -227,8 +228,8 @@ class Program {
   size_t total_tensor_count() const;
 
   // Keeps a removed operation allocated until the current pass ends, since pointers to it may still be in use.
-  void free_after_pass(std::unique_ptr<Operation> op) { if (op) retired_.push_back(std::move(op)); }
-  void free_retired() { retired_.clear(); }
+  void free_after_pass(std::unique_ptr<Operation> op) { if (op) retired_operations_.push_back(std::move(op)); }
+  void free_retired_operations() { retired_operations_.clear(); }
 
   // The serialized graph, and the weights if they are written to a separate file. Owned here until the compilation has
   // succeeded.
@@ -238,8 +239,8 @@ class Program {
   friend class Subgraph;
   const GraphOptionsInternal* options_;
   std::vector<Subgraph*> subgraphs_;               // indexed by subgraph id; null if the subgraph was destroyed
-  uint32_t last_traversal_id_ = 0;                 // number of the last traversal that has marked tensors as visited
-  std::vector<std::unique_ptr<Operation>> retired_;
+  uint32_t last_traversal_id_ = 0;                 // identifies the last traversal that has marked tensors as visited
+  std::vector<std::unique_ptr<Operation>> retired_operations_;
 };
 
 inline int32_t Subgraph::target() const { return program_->target; }

@@ -39,11 +39,11 @@ Tensor::Tensor(const Tensor& other)
 void Tensor::set_shape(size_list sizes) {
   shape = std::move(sizes);
   strides.assign(shape.size(), -1);
-  int64_t packed_stride = 1;
+  int64_t contiguous_stride = 1;
   for (size_t i = shape.size(); i-- > 0;) {
-    strides[i] = packed_stride;
+    strides[i] = contiguous_stride;
     if (shape[i] < 0) return;
-    packed_stride = saturating_mul(packed_stride, shape[i]);
+    contiguous_stride = saturating_mul(contiguous_stride, shape[i]);
   }
 }
 
@@ -55,14 +55,14 @@ bool Tensor::has_dynamic_strides() const {
 }
 
 int64_t Tensor::contiguous_extent(bool allow_dynamic_outermost) const {
-  int64_t extent = 1;
+  int64_t element_count = 1;
   for (size_t i = shape.size(); i-- > 0;) {
-    const bool is_dense = shape[i] == 1 || strides[i] == extent;
-    if (shape[i] < 0 && is_dense) return allow_dynamic_outermost && i > 0 ? extent : -1;
-    if (shape[i] < 0 || !is_dense) return extent;
-    extent = saturating_mul(extent, shape[i]);
+    const bool has_contiguous_stride = shape[i] == 1 || strides[i] == element_count;
+    if (shape[i] < 0 && has_contiguous_stride) return allow_dynamic_outermost && i > 0 ? element_count : -1;
+    if (shape[i] < 0 || !has_contiguous_stride) return element_count;
+    element_count = saturating_mul(element_count, shape[i]);
   }
-  return extent;
+  return element_count;
 }
 
 int64_t Tensor::num_elements() const {
@@ -102,7 +102,7 @@ StorageInfo Tensor::storage_info() const {
 }
 
 Tensor* storage_root(Tensor* tensor) {
-  while (tensor->base() != tensor) tensor = tensor->base();
+  while (tensor->view_target_or_self() != tensor) tensor = tensor->view_target_or_self();
   return tensor;
 }
 const Tensor* storage_root(const Tensor* tensor) { return storage_root(const_cast<Tensor*>(tensor)); }
@@ -186,7 +186,7 @@ std::unique_ptr<TensorView> TensorView::make_view_of(const Tensor& prototype, Te
 
 bool TensorView::is_same_as(const Tensor& other) const {
   if (this == &other) return true;
-  if (other.base() != target || other.num_elements() != num_elements()) return false;
+  if (other.view_target_or_self() != target || other.num_elements() != num_elements()) return false;
   if (!other.is_view()) return byte_offset == 0;
   return static_cast<const TensorView&>(other).byte_offset == byte_offset && other.shape == shape &&
          other.strides == strides;
@@ -220,10 +220,10 @@ TensorConstant::TensorConstant(const TensorConstant& other) : Tensor(other), sou
   sd_available = true;
 }
 
-void TensorConstant::set_generator(GenerateFunction generate, std::vector<ConstantSource::pointer> inputs,
-                                   std::shared_ptr<const GeneratorRecord> record) {
-  source = ConstantSource::from_generator(ConstantDescriptor::from_tensor(*this), generate, std::move(inputs),
-                                          std::move(record));
+void TensorConstant::set_generator(GenerateDataFunction generate_data, std::vector<ConstantSource::pointer> inputs,
+                                   std::shared_ptr<const GeneratorParams> params) {
+  source = ConstantSource::from_generator(ConstantDescriptor::from_tensor(*this), generate_data, std::move(inputs),
+                                          std::move(params));
 }
 
 void TensorConstant::set_constant_from_bytes(std::span<const std::byte> bytes) {

@@ -34,7 +34,7 @@ class Tensor : public arena_allocated {
   static constexpr uint32_t not_owned = ~uint32_t{0};
   uint32_t index_in_owner_ = not_owned;    // index in the owner's list of tensors, or `not_owned`
   mutable IR::gen::Tensor* ir_tensor_ = nullptr;  // only set while the serialized graph is written
-  mutable uint32_t last_traversal_id_ = 0;  // number of the last traversal that has visited the tensor
+  mutable uint32_t last_traversal_id_ = 0;  // identifies the last traversal that has visited this tensor
 
  public:
   explicit Tensor(small_string name) : name_(std::move(name)) {}
@@ -42,15 +42,16 @@ class Tensor : public arena_allocated {
   Tensor& operator=(const Tensor&) = delete;
 
   uint8_t alignment_hint = 0;              // 1 for constants that are repacked for the VXA, otherwise 0
-  bool is_function_input = false, is_function_output = false;   // set only in storage roots, not in views
+  bool is_function_input = false, is_function_output = false;   // only set in the storage root, not in its views
   bool in_shape_workspace : 1 = false;
-  bool sd_available : 1 = false;           // shape inference at run time can read the values of the tensor
-  size_list shape;                         // row-major; negative sizes are dynamic
+  bool sd_available : 1 = false;           // whether shape inference at run time can read the elements
+  size_list shape;                         // in row-major order; a negative size is dynamic
   size_list strides;                       // in elements; a negative stride is dynamic
   Subgraph* owner = nullptr;
   int64_t id = -1;                         // assigned when the tensor is added to a subgraph; never reused
   VELTDataType data_type = 0;
-  // For an output of the function: id of the last nested partition that writes it, or 0 if the function itself does.
+  // For an output of the function: the id of the last nested partition that writes the tensor, or 0 if no nested
+  // partition writes it.
   uint32_t dynamic_part_id = 0;
   heap_optional<std::string> qef_name;
   heap_optional<std::set<std::string>> attribute_strings;
@@ -61,9 +62,9 @@ class Tensor : public arena_allocated {
   const small_string& unversioned_name() const { return name_; }  // for a state, the name without the version
   bool has_dynamic_shape() const;
   bool has_dynamic_strides() const;
-  // Returns how many elements are contiguous in memory, counted from the innermost dimension. Returns -1 if the number
-  // depends on a dynamic size. With `allow_dynamic_outermost`, only the outermost size may cause -1: a dynamic size of
-  // another dimension ends the count.
+  // Returns the number of contiguous elements, from the innermost dimension outward to the first gap. Returns -1 if
+  // this number depends on a dynamic size. With `allow_dynamic_outermost`, returns -1 only if it depends on the
+  // outermost size. If another size is dynamic, the result is the number of elements inside that dimension.
   int64_t contiguous_extent(bool allow_dynamic_outermost = false) const;
   bool is_contiguous() const { return contiguous_extent(true) == num_elements(); }
 
@@ -83,10 +84,10 @@ class Tensor : public arena_allocated {
   virtual bool is_buffer() const { return false; }
   virtual MutableTensor* as_mutable() { return nullptr; }
   const MutableTensor* as_mutable() const { return const_cast<Tensor*>(this)->as_mutable(); }
-  // Returns the target of a view, and other tensors themselves. The target may be a view, too: `storage_root` follows
-  // the whole chain.
-  virtual Tensor* base() { return this; }
-  const Tensor* base() const { return const_cast<Tensor*>(this)->base(); }
+  // Returns the target of a view, or this tensor if it isn't a view. The target may be a view, too: `storage_root`
+  // follows the whole chain.
+  virtual Tensor* view_target_or_self() { return this; }
+  const Tensor* view_target_or_self() const { return const_cast<Tensor*>(this)->view_target_or_self(); }
   virtual bool is_same_as(const Tensor& other) const;
   // Returns a state that can replace this tensor. Logs an error and returns null if this is a view, a constant or a
   // state.
@@ -109,14 +110,15 @@ class Tensor : public arena_allocated {
   heap_optional<std::vector<int32_t>> other_binding_subgraph_ids_;
 };
 
-// Returns the tensor that holds the memory of a view, at the end of the chain of views. Returns other tensors
-// themselves.
+// Returns the tensor that owns the memory: for a view, the last target in the chain of views, otherwise the tensor
+// itself.
 Tensor* storage_root(Tensor* tensor);
 const Tensor* storage_root(const Tensor* tensor);
 
 // The memory layout of a tensor if the model specifies the layout.
 struct BufferLayout {
-  std::vector<uint64_t> interleave_factors;        // one for each dimension; empty: not interleaved
+  std::vector<uint64_t> interleave_factors;        // a factor for each dimension, or empty if the tensor isn't
+                                                   // interleaved
   bool has_dynamic_layout = false;
   uint64_t row_alignment = 64;
   bool is_interleaved() const;
@@ -151,7 +153,7 @@ class MutableTensor : public Tensor {
   MutableTensor* next_version() const { return next_version_; }
   MutableTensor* newest_version();
   uint64_t version() const { return version_; }
-  // Adds a version after the newest one. The subgraph of this tensor owns it.
+  // Adds a version after the newest one, and returns it. The subgraph of this tensor owns the new version.
   MutableTensor* add_version();
 
  private:
@@ -159,7 +161,7 @@ class MutableTensor : public Tensor {
 
   MutableTensor* first_version_;
   MutableTensor* next_version_ = nullptr;
-  // Some newer version of this state, or null. Makes the search for the newest version shorter.
+  // a newer version of this state, or null; shortens the search for the newest version
   MutableTensor* newer_version_hint_ = nullptr;
   uint64_t version_ = 0;
   small_string versioned_name_;
@@ -173,7 +175,7 @@ class TensorView : public Tensor {
   static std::unique_ptr<TensorView> make_view_of(const Tensor& prototype, Tensor* target);
   std::unique_ptr<Tensor> clone() const override { return std::unique_ptr<Tensor>(new TensorView(*this)); }
   bool is_view() const override { return true; }
-  Tensor* base() override { return target; }
+  Tensor* view_target_or_self() override { return target; }
   bool is_same_as(const Tensor& other) const override;
   std::unique_ptr<Tensor> to_mutable_tensor() const override;
 
@@ -209,8 +211,8 @@ class TensorConstant : public Tensor {
 
   // Sets a function that computes the data when the graph is written. Shape and type of the data are those of this
   // tensor.
-  void set_generator(GenerateFunction generate, std::vector<ConstantSource::pointer> inputs,
-                     std::shared_ptr<const GeneratorRecord> record = nullptr);
+  void set_generator(GenerateDataFunction generate_data, std::vector<ConstantSource::pointer> inputs,
+                     std::shared_ptr<const GeneratorParams> params = nullptr);
   void set_constant_from_bytes(std::span<const std::byte> bytes);
 
   std::unique_ptr<Tensor> clone() const override { return std::make_unique<TensorConstant>(*this); }

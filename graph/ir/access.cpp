@@ -10,16 +10,17 @@
 namespace velt {
 namespace {
 
-// Returns the number of bits that an element takes in memory. Data types without a width count as bytes.
+// Returns how many bits an element takes in memory. Elements of data types without a fixed size, such as strings, count
+// as bytes.
 constexpr uint64_t stored_element_bits(VELTDataType type) {
   const uint64_t bits = element_bits(type);
   return bits ? bits : 8;
 }
 
-const char* get_debug_string(const GraphView& graph, std::span<const std::byte> table, uint64_t index) {
-  if (table.empty()) return "<no debug info>";
+const char* get_debug_string(const GraphView& graph, std::span<const std::byte> string_offsets, uint64_t index) {
+  if (string_offsets.empty()) return "<no debug info>";
   uint64_t offset;
-  std::memcpy(&offset, table.data() + 8 * index, sizeof offset);
+  std::memcpy(&offset, string_offsets.data() + 8 * index, sizeof offset);
   return reinterpret_cast<const char*>(graph.debug_strings.data() + offset);
 }
 
@@ -124,17 +125,17 @@ bool has_unknown_size(const GraphView& graph, const IR::SerializedTensor& tensor
 
 int64_t compute_byte_size(const TensorShape& shape) {
   if (shape.interleave_factors || shape.stripe_width) return compute_strided_byte_size(shape);
-  int64_t count = 1;
+  int64_t element_count = 1;
   bool is_empty = false, overflows = false;
   for (uint32_t i = shape.rank; i-- > 0;) {
-    if (shape.strides && shape.strides[i] != count) return compute_strided_byte_size(shape);
+    if (shape.strides && shape.strides[i] != element_count) return compute_strided_byte_size(shape);
     const int64_t size = shape.sizes[i];
     if (size < 0) return -1;
     is_empty |= size == 0;
-    overflows |= __builtin_mul_overflow(count, size, &count);
+    overflows |= __builtin_mul_overflow(element_count, size, &element_count);
   }
   if (is_empty) return 0;
-  return overflows ? -1 : elements_to_bytes(count, shape.data_type);
+  return overflows ? -1 : elements_to_bytes(element_count, shape.data_type);
 }
 
 bool has_storage_for_all_elements(const TensorShape& shape) {
@@ -167,7 +168,8 @@ void compute_strides(const TensorShape& declared_shape, uint64_t row_alignment, 
   const uint64_t element_size = std::max<uint64_t>(element_bytes(declared_shape.data_type), 1),
                  alignment_elements = std::max<uint64_t>(row_alignment / element_size, 1);
 
-  // The innermost stride is the size of an interleaved group, because the elements of a group are contiguous.
+  // The stride of the innermost dimension is the size of an interleaved group, because the elements of a group are
+  // contiguous.
   std::optional<uint64_t> packed_stride = 1;
   for (uint32_t i = 0; declared_shape.interleave_factors && i < declared_shape.rank; ++i)
     packed_stride = checked_mul(packed_stride, uint64_t{declared_shape.interleave_factors[i]});
@@ -178,10 +180,12 @@ void compute_strides(const TensorShape& declared_shape, uint64_t row_alignment, 
       packed_stride.reset();
       continue;
     }
-    uint64_t group_count = static_cast<uint64_t>(sizes[i]);
+    uint64_t interleaved_group_count = static_cast<uint64_t>(sizes[i]);
     if (declared_shape.interleave_factors)
-      group_count = (group_count + declared_shape.interleave_factors[i] - 1) / declared_shape.interleave_factors[i];
-    packed_stride = checked_add(checked_mul(static_cast<uint64_t>(strides[i]), group_count), alignment_elements - 1);
+      interleaved_group_count =
+          (interleaved_group_count + declared_shape.interleave_factors[i] - 1) / declared_shape.interleave_factors[i];
+    packed_stride =
+        checked_add(checked_mul(static_cast<uint64_t>(strides[i]), interleaved_group_count), alignment_elements - 1);
     if (packed_stride) *packed_stride = *packed_stride / alignment_elements * alignment_elements;
   }
 }
@@ -190,7 +194,8 @@ void compute_strides(const IR::SerializedTensor& tensor, const TensorShape& decl
                      int64_t* strides) {
   const bool pads_rows = tensor.layout == IR::Layout::strided_dynamic ||
                          tensor.layout == IR::Layout::interleaved_dynamic;
-  // The records of inputs contain no alignment. Rows of inputs are padded to 64 bytes.
+  // Inputs have no alignment in the serialized graph. Their rows are padded to multiples of 64 bytes. 225 describe a
+  // scalar as a vector with one element
   compute_strides(declared_shape, !pads_rows ? 1 : tensor.target_or_alignment ? tensor.target_or_alignment : 64, sizes,
                   strides);
 }

@@ -104,12 +104,13 @@ inline TensorShape read_shape(std::span<const std::byte> shape_area, const IR::S
 // Returns the number of bytes from the first to the last element. Returns 0 if the tensor is empty, and -1 if a size or
 // stride is unknown or the result doesn't fit into 64 bits.
 int64_t compute_byte_size(const TensorShape& shape);
-// Whether the memory of a tensor is large enough for all elements, as far as the shape is known. This is false for
-// overlapping elements, such as those of a dimension with stride 0: a few bytes could stand for any number of elements.
-// Such tensors may be read, but writing them could take years.
+// Whether the memory of a tensor is large enough for all its elements, as far as the shape is known. Returns false if
+// elements overlap, such as those of a dimension with stride 0. Kernels may read such tensors, but must not write them:
+// a small tensor could have so many elements that writing them would take years.
 bool has_storage_for_all_elements(const TensorShape& shape);
 
-// For a modified version of a state, returns the first version, which owns the memory. Returns other tensors unchanged.
+// Returns the first version of a state, which owns the memory, if `tensor` is a modified version of it. Returns any
+// other tensor unchanged.
 inline const IR::SerializedTensor& resolve_mutable_version(const GraphView& graph, const IR::SerializedTensor& tensor) {
   return tensor.layout == IR::Layout::mutable_version ? get_tensor(graph, tensor.target()) : tensor;
 }

@@ -6,7 +6,7 @@ namespace velt {
 
 uint32_t compute_adler32(uint32_t initial, std::span<const std::byte> data) {
   constexpr uint32_t modulus = 65521;
-  constexpr size_t max_chunk_size = 5504;       // with this many bytes, `low` and `high` still fit into 32 bits
+  constexpr size_t max_chunk_size = 5504;       // `low` and `high` can't overflow while this many bytes are added
   constexpr uint32_t group_size = 64;
   uint32_t low = initial & 0xffff, high = initial >> 16;
   while (!data.empty()) {

@@ -21,10 +21,10 @@ const IR::SerializedTensor* find_argument(const GraphView& graph, const char* fu
 
 // Returns the sizes of an argument, with -1 for unknown sizes.
 Sizes get_sizes(const GraphView& graph, const IR::SerializedTensor& tensor, SizeSource size_source) {
-  const int64_t* stored_sizes =
+  const int64_t* graph_sizes =
       size_source == SizeSource::declared ? get_tensor_declared_sizes(graph, tensor) : get_tensor_sizes(graph, tensor);
   Sizes sizes{};
-  std::transform(stored_sizes, stored_sizes + tensor.rank, sizes.begin(),
+  std::transform(graph_sizes, graph_sizes + tensor.rank, sizes.begin(),
                  [](int64_t size) { return std::max<int64_t>(size, -1); });
   if (size_source != SizeSource::with_defaults) return sizes;
   for (const IR::SerializedShapeHint& hint : graph.shape_hints) {
@@ -52,8 +52,8 @@ int fill_argument_descriptor(const GraphView& graph, const char* function_name, 
 
   // In descriptors, strides begin with the innermost dimension, but sizes with the outermost one. If the graph contains
   // no strides, compute those of a contiguous tensor.
-  if (const int64_t* stored_strides = get_tensor_declared_shape(graph, *tensor).strides)
-    for (uint32_t i = 0; i < rank; ++i) result.stride[rank - 1 - i] = static_cast<size_t>(stored_strides[i]);
+  if (const int64_t* declared_strides = get_tensor_declared_shape(graph, *tensor).strides)
+    for (uint32_t i = 0; i < rank; ++i) result.stride[rank - 1 - i] = static_cast<size_t>(declared_strides[i]);
   size_t packed_stride = 1;
   for (uint32_t i = 0; i < rank; ++i) {
     if (result.stride[i] == 0) result.stride[i] = packed_stride;
@@ -76,10 +76,10 @@ int fill_argument_tensor(const GraphView& graph, const char* function_name, cons
   const Sizes sizes = get_sizes(graph, *tensor, size_source);
   std::copy_n(sizes.begin(), rank, result.size);
 
-  const int64_t* stored_strides = get_tensor_declared_shape(graph, *tensor).strides;
+  const int64_t* declared_strides = get_tensor_declared_shape(graph, *tensor).strides;
   std::optional<int64_t> packed_stride = 1;
   for (uint32_t i = rank; i-- > 0;) {
-    if (stored_strides) result.stride[i] = sizes[i] < 0 ? -1 : stored_strides[i];
+    if (declared_strides) result.stride[i] = sizes[i] < 0 ? -1 : declared_strides[i];
     else result.stride[i] = packed_stride.value_or(-1);
     packed_stride = sizes[i] < 0 ? std::nullopt : checked_mul(packed_stride, sizes[i]);
   }

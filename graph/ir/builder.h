@@ -63,7 +63,8 @@ struct Tensor : arena_allocated {
   std::shared_ptr<const DataSource> data;
   heap_optional<std::string> name;
   heap_optional<std::vector<uint16_t>> interleave_factors;
-  heap_optional<std::vector<uint64_t>> extra_words;   // written after the shape, for example `streaming_advance_by`
+  heap_optional<std::vector<uint64_t>> extra_words;   // words that are written after the shape, for example the
+                                                      // distance by which a streaming state advances
   // The memory layout and size of a repacked constant. The size of other constants follows from their shape.
   struct Stripes {
     uint32_t width = 0, alignment = 0, interleave = 0;
@@ -90,8 +91,8 @@ class OperandUses {
   // does nothing if the tensor has an entry already
   void emplace(const Tensor* tensor, uint8_t use) { find_or_insert(tensor, use); }
   uint8_t get(const Tensor* tensor) const {
-    const Entry* found = std::ranges::lower_bound(entries_, tensor, std::less<>(), &Entry::tensor);
-    return found != entries_.end() && found->tensor == tensor ? found->use : uint8_t{in_use_throughout};
+    const Entry* entry = std::ranges::lower_bound(entries_, tensor, std::less<>(), &Entry::tensor);
+    return entry != entries_.end() && entry->tensor == tensor ? entry->use : uint8_t{in_use_throughout};
   }
 
  private:
@@ -105,7 +106,7 @@ class OperandUses {
 // A kernel call. `generate_ir` of an operation fills it in, and `add_operation` adds it to the graph in packed form.
 struct Operation {
   uint32_t kernel_id = 0;
-  bool shape_pass = false;                     // set by `add_operation`
+  bool shape_pass = false;                     // whether shape deduction executes the operation; set by `add_operation`
   small_vector<std::byte, 400> parameters;
   uint64_t parameter_alignment = 8;
   small_vector<Tensor*, 2> outputs;              // outputs and inputs must be in the order that the kernel expects
@@ -113,18 +114,18 @@ struct Operation {
   OperandUses layout_flags;
   uint64_t scratch_size = 0;
   uint64_t persistent_offset = none;
-  std::string description, name;               // for the debug information
+  std::string description, name;               // texts for the debug information
 
-  // Copies a parameter record.
-  template <class Record> void set_parameters(const Record& params) {
-    static_assert(std::is_trivially_copyable_v<Record>);
+  // Copies the parameters of the kernel.
+  template <class Params> void set_parameters(const Params& params) {
+    static_assert(std::is_trivially_copyable_v<Params>);
     parameters.resize(sizeof params);
     std::memcpy(parameters.data(), &params, sizeof params);
-    // Doesn't compile if the record has padding, because padding bytes would be undefined in the serialized graph.
+    // Doesn't compile if the struct has padding bytes, because these would be undefined in the serialized graph.
     // Declare padding as a field.
     [[maybe_unused]] constexpr auto bytes_without_padding =
-        std::bit_cast<std::array<signed char, sizeof(Record)>>(Record{});
-    parameter_alignment = alignof(Record);
+        std::bit_cast<std::array<signed char, sizeof(Params)>>(Params{});
+    parameter_alignment = alignof(Params);
   }
 };
 
@@ -154,7 +155,8 @@ class Builder {
   // Which constants are stored only once: 0: none, 1: those with equal sources, 2: also those with equal bytes.
   int deduplication_mode = 1;
   bool separate_weights = false;
-  bool needs_tensor_names = true;              // if false, only constants need names, which `on_deduplicated` reports
+  bool needs_tensor_names = true;              // Whether all tensors need names. Otherwise, only constants do, for the
+                                               // messages of `on_deduplicated`.
 
   std::vector<std::unique_ptr<Subgraph>> subgraphs;
   std::vector<std::unique_ptr<Tensor>> tensors;         // in the order in which their records are written

@@ -11,8 +11,9 @@ namespace {
 constexpr size_t max_block_size = size_t{1} << 14;
 constexpr size_t word_size = 8;
 
-// Packs a parameter record without its runs of zeros into `packed`, and returns the end of the packed bytes.
-std::byte* pack_without_zeros(std::span<const std::byte> record, std::byte* packed) {
+// Packs the parameters of a kernel into `destination`, and leaves out all words that are 0. Returns the end of the
+// packed bytes.
+std::byte* pack_without_zeros(std::span<const std::byte> record, std::byte* destination) {
   const size_t whole_words_size = record.size() / word_size * word_size;
   const auto is_zero_word = [&](size_t offset) {
     uint64_t value = 0;
@@ -27,12 +28,12 @@ std::byte* pack_without_zeros(std::span<const std::byte> record, std::byte* pack
     while (offset < record.size() && !is_zero_word(offset)) offset += word_size;
     const PackedRecord::Part part{static_cast<uint32_t>(data_begin - zeros_begin),
                                   static_cast<uint32_t>(offset - data_begin)};
-    std::memcpy(packed, &part, sizeof part);
+    std::memcpy(destination, &part, sizeof part);
     if (data_begin < offset)
-      std::memcpy(packed + sizeof part, &record[data_begin], std::min(offset, record.size()) - data_begin);
-    packed += sizeof part + part.stored_bytes;
+      std::memcpy(destination + sizeof part, &record[data_begin], std::min(offset, record.size()) - data_begin);
+    destination += sizeof part + part.stored_bytes;
   }
-  return packed;
+  return destination;
 }
 
 }  // namespace
@@ -57,17 +58,18 @@ bool CallList::resize_last_block(size_t size) {
 void CallList::add(const Operation& operation) {
   const size_t operand_count = operation.outputs.size() + operation.inputs.size(),
                parameter_size = operation.parameters.size();
-  // Reserve one word more than the record has: the packed record can be longer by that much.
+  // Reserve one more word than the parameters have, since packing can make them longer by one word.
   std::byte* const call_begin =
       allocate(sizeof(CallHeader) + operand_count * sizeof(Tensor*) + align_up(operand_count, word_size) +
                align_up(parameter_size, word_size) + word_size);
-  auto* tensor = reinterpret_cast<const Tensor**>(call_begin + sizeof(CallHeader));
-  auto* operand_use = reinterpret_cast<uint8_t*>(tensor + operand_count);
-  std::byte* const packed_parameters = reinterpret_cast<std::byte*>(operand_use) + align_up(operand_count, word_size);
+  auto* next_tensor = reinterpret_cast<const Tensor**>(call_begin + sizeof(CallHeader));
+  auto* next_operand_use = reinterpret_cast<uint8_t*>(next_tensor + operand_count);
+  std::byte* const packed_parameters =
+      reinterpret_cast<std::byte*>(next_operand_use) + align_up(operand_count, word_size);
   for (const auto& list : {std::span<Tensor* const>(operation.outputs), std::span<Tensor* const>(operation.inputs)})
     for (const Tensor* operand : list) {
-      *tensor++ = operand;
-      *operand_use++ = operation.layout_flags.get(operand);
+      *next_tensor++ = operand;
+      *next_operand_use++ = operation.layout_flags.get(operand);
     }
   const auto call_size = static_cast<size_t>(pack_without_zeros(operation.parameters, packed_parameters) - call_begin);
   new (call_begin) CallHeader{call_size,

@@ -18,25 +18,26 @@ namespace velt::IR::gen {
 struct Tensor;
 struct Operation;
 
-// A parameter record without its runs of zeros, of which only the lengths are stored. Most records contain long runs of
-// zeros.
+// The parameters of a kernel in packed form: most of their words are 0, so only the number of consecutive zeros is
+// stored.
 class PackedRecord {
  public:
-  // Size of a run of zeros, and of the data after this run, in bytes. The data follows this struct in memory, padded to
-  // whole words.
+  // The number of zero bytes, and of the other bytes that come after them. These other bytes follow this struct in
+  // memory, padded to whole words.
   struct Part { uint32_t zero_bytes, stored_bytes; };
 
   PackedRecord(const std::byte* data, size_t size) : data_(data), size_(size) {}
-  // Calls visit(offset, bytes) for each part of the record that isn't zero.
-  template <class F> void for_each_stored_range(F&& visit) const {
-    const std::byte* next = data_;
+  // Calls visit_range(offset, bytes) for each range of bytes that were stored, because they aren't all 0.
+  template <class F> void for_each_stored_range(F&& visit_range) const {
+    const std::byte* next_part = data_;
     for (size_t offset = 0; offset < size_;) {
-      const Part part = *reinterpret_cast<const Part*>(next);
-      next += sizeof part;
+      const Part part = *reinterpret_cast<const Part*>(next_part);
+      next_part += sizeof part;
       offset += part.zero_bytes;
-      if (part.stored_bytes) visit(offset, std::span(next, std::min<size_t>(part.stored_bytes, size_ - offset)));
+      if (part.stored_bytes)
+        visit_range(offset, std::span(next_part, std::min<size_t>(part.stored_bytes, size_ - offset)));
       offset += part.stored_bytes;
-      next += part.stored_bytes;
+      next_part += part.stored_bytes;
     }
   }
 
@@ -69,13 +70,13 @@ class CallList {
   size_t size() const { return size_; }
   bool has_shape_pass() const { return has_shape_pass_; }
 
-  // Calls visit(call) for each call, in the order in which they were added.
-  template <class F> void for_each(F&& visit) const {
+  // Calls visit_call(call) for each call, in the order in which they were added.
+  template <class F> void for_each(F&& visit_call) const {
     size_t i = 0;
     for (const Block& block : blocks_)
       for (size_t offset = 0; offset < block.used_bytes;
            offset += reinterpret_cast<const CallHeader&>(block.start[offset]).bytes)
-        visit(decode_call(&block.start[offset], i++));
+        visit_call(decode_call(&block.start[offset], i++));
   }
 
  private:
@@ -88,7 +89,7 @@ class CallList {
   Call decode_call(const std::byte* call_begin, size_t call_index) const;
 
   std::vector<Block> blocks_;
-  // Description and name of each call; ends with the last call that has any.
+  // Description and name of each call, up to the last call that has any.
   std::vector<std::pair<std::string, std::string>> debug_texts_;
   size_t size_ = 0;
   bool has_shape_pass_ = false;

@@ -18,7 +18,8 @@ enum : uint32_t {
 
 // Subgraphs are identified by their index in the graph.
 
-struct subgraph_params { uint32_t subgraph; };     // the subgraph to execute, or to plan before its execution
+struct subgraph_params { uint32_t subgraph; };     // the subgraph that the operation executes, or plans before its
+                                                   // execution
 static_assert(sizeof(subgraph_params) == 4);
 
 // A conditional. Outputs: its results, then the workspace that both branches share. Inputs: the predicate, then the

@@ -36,18 +36,18 @@ class DotWriter {
       }
   }
 
-  void write() {
-    put("strict digraph {\n");
+  void write_graph() {
+    write_text("strict digraph {\n");
     for (uint64_t op = 0; op < graph_.operations.size(); ++op) write_operation(op);
     write_outputs();
     write_modified_states();
-    put("}\n");
+    write_text("}\n");
   }
 
  private:
-  void put(const std::string& text) const { std::fwrite(text.data(), 1, text.size(), out_); }
-  void put_edge(const std::string& source_node, const std::string& target_node, const std::string& label = "") const {
-    put(source_node + " -> " + target_node + (label.empty() ? "" : " [label = \"" + label + "\" ]") + ";\n");
+  void write_text(const std::string& text) const { std::fwrite(text.data(), 1, text.size(), out_); }
+  void write_edge(const std::string& source_node, const std::string& target_node, const std::string& label = "") const {
+    write_text(source_node + " -> " + target_node + (label.empty() ? "" : " [label = \"" + label + "\" ]") + ";\n");
   }
 
   // Returns the tensor that owns the memory of a view. Stops at a modified version of a state, which is technically a
@@ -79,8 +79,8 @@ class DotWriter {
   void write_operation(uint64_t index) const {
     const IR::SerializedOperationV3& op = graph_.operations[index];
     const std::string node = "op_" + std::to_string(index);
-    put(node + " [label = \"" + std::to_string(index) + ":" + get_kernel_name(op.kernel_id) + "\n" +
-        escape_quotes(get_op_description(graph_, index)) + "\", shape=\"box\"];\n");
+    write_text(node + " [label = \"" + std::to_string(index) + ":" + get_kernel_name(op.kernel_id) + "\n" +
+               escape_quotes(get_op_description(graph_, index)) + "\", shape=\"box\"];\n");
     for (const IR::TensorId operand : get_op_operands(graph_, op).subspan(op.output_count))
       write_input_edge(node, operand);
   }
@@ -92,19 +92,22 @@ class DotWriter {
       case Storage::user_input:
       case Storage::user_in_out: {
         const std::string source = (id.storage() == Storage::user_input ? "input_" : "inout_") + id_text;
-        put(source + " [label = \"" + find_argument_name(id) + "\"];\n");
-        return put_edge(source, node, label + "  " + shape);
+        write_text(source + " [label = \"" + find_argument_name(id) + "\"];\n");
+        return write_edge(source, node, label + "  " + shape);
       }
       case Storage::constant:
-        put("constant_" + id_text + " [label = \"" + label + " " + shape + "\", style=filled, color=lightgray];\n");
-        return put_edge("constant_" + id_text, node);
-      default: return put_edges_from_producers(id, node, label + " " + shape);
+        write_text("constant_" + id_text + " [label = \"" + label + " " + shape +
+                   "\", style=filled, color=lightgray];\n");
+        return write_edge("constant_" + id_text, node);
+      default: return write_edges_from_producers(id, node, label + " " + shape);
     }
   }
 
-  void put_edges_from_producers(IR::TensorId id, const std::string& target_node, const std::string& label = "") const {
-    if (const auto found = producers_.find(id.word); found != producers_.end())
-      for (const uint64_t producer : found->second) put_edge("op_" + std::to_string(producer), target_node, label);
+  void write_edges_from_producers(IR::TensorId id, const std::string& target_node,
+                                  const std::string& label = "") const {
+    if (const auto producers = producers_.find(id.word); producers != producers_.end())
+      for (const uint64_t producer : producers->second)
+        write_edge("op_" + std::to_string(producer), target_node, label);
   }
 
   void write_outputs() const {
@@ -112,8 +115,8 @@ class DotWriter {
     for (const auto& tensor : graph_.tensors) {
       if (tensor.id.storage() != Storage::user_output) continue;
       const std::string node = "output_" + std::to_string(index++);
-      put(node + " [label = \"" + find_argument_name(tensor.id) + "\"];\n");
-      put_edges_from_producers(tensor.id, node);
+      write_text(node + " [label = \"" + find_argument_name(tensor.id) + "\"];\n");
+      write_edges_from_producers(tensor.id, node);
     }
   }
 
@@ -122,9 +125,9 @@ class DotWriter {
     for (const auto& [state, version] : last_version_by_state_) {
       const std::string node = "inout" + std::to_string(index++);
       const std::byte* block = graph_.shape_area.data() + get_tensor(graph_, version).shape_offset;
-      put(node + " [label = \"" + find_argument_name({state}) + ".v" +
-          std::to_string(*reinterpret_cast<const uint64_t*>(block)) + "\"];\n");
-      put_edges_from_producers(version, node);
+      write_text(node + " [label = \"" + find_argument_name({state}) + ".v" +
+                 std::to_string(*reinterpret_cast<const uint64_t*>(block)) + "\"];\n");
+      write_edges_from_producers(version, node);
     }
   }
 
@@ -137,6 +140,6 @@ class DotWriter {
 
 }  // namespace
 
-void write_ir_dot(const GraphView& graph, std::FILE* out) { DotWriter(graph, out).write(); }
+void write_ir_dot(const GraphView& graph, std::FILE* out) { DotWriter(graph, out).write_graph(); }
 
 }  // namespace velt

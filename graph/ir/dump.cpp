@@ -22,7 +22,7 @@ class DumpWriter {
   DumpWriter(const GraphView& graph, std::FILE* out)
       : graph_(graph), header_(*reinterpret_cast<const IR::SerializedHeader*>(graph.graph)), out_(out) {}
 
-  void write() const {
+  void write_graph() const {
     print("=== IR dump from memory at %p ===\n", static_cast<const void*>(graph_.graph));
     write_header();
     print("\n*** FUNCTIONS ***\n");
@@ -107,7 +107,8 @@ class DumpWriter {
         if (*text) print("  %s\n", text);
     if (op.scratch_size) print(" scratch_size=%llu", (llu)op.scratch_size);
     print("\n");
-    if (const KernelRow* row = find_kernel(op.kernel_id); row && row->dump) row->dump(get_op_params(graph_, op), out_);
+    if (const KernelRow* kernel = find_kernel(op.kernel_id); kernel && kernel->dump)
+      kernel->dump(get_op_params(graph_, op), out_);
   }
 
   void write_dimensions(const char* name, const int64_t* values, uint32_t count, const char* end) const {
@@ -173,10 +174,10 @@ class DumpWriter {
   void write_user_data() const {
     print("\n=== USER DATA === \n");
     const auto* start = reinterpret_cast<const char*>(graph_.user_data.data());
-    const auto* records = reinterpret_cast<const IR::SerializedUserData*>(start);
-    for (const auto& params : std::span(records, header_.user_data_count))
-      print("-------> key='%.*s':\n        '%.*s'\n", int(params.key_size), start + params.key_offset,
-            int(params.value_size), start + params.value_offset);
+    const auto* entries = reinterpret_cast<const IR::SerializedUserData*>(start);
+    for (const auto& entry : std::span(entries, header_.user_data_count))
+      print("-------> key='%.*s':\n        '%.*s'\n", int(entry.key_size), start + entry.key_offset,
+            int(entry.value_size), start + entry.value_offset);
   }
 
   const GraphView& graph_;
@@ -187,7 +188,7 @@ class DumpWriter {
 }  // namespace
 
 void dump_ir(const GraphView& graph, std::FILE* out) {
-  if (graph.status == ViewStatus::valid) DumpWriter(graph, out).write();
+  if (graph.status == ViewStatus::valid) DumpWriter(graph, out).write_graph();
 }
 
 }  // namespace velt

@@ -39,7 +39,8 @@ struct SerializedHeader {
 static_assert(sizeof(SerializedHeader) == 200);
 
 struct SerializedSubgraph {
-  // The last operation is included. An empty subgraph has last = first - 1, so better use `operations()`.
+  // Index of the first and of the last operation. An empty subgraph has last = first - 1, so use `operations()`
+  // instead.
   uint64_t first_operation, last_operation;
   int32_t parent;                             // index of the enclosing subgraph; -1 for the top subgraph of a function
   uint32_t last_nested;  // index of the last subgraph that is nested in this one; its own index if none is
@@ -90,9 +91,9 @@ static_assert(sizeof(SerializedOperationV3) == 64);
 // When the memory of an operand is in use: during the operation, after the operation, or both. An output can reuse the
 // memory of an input if these times don't overlap.
 enum OperandUse : uint8_t {
-  // An input whose memory an output may overwrite.
+  // an input whose memory may be overwritten by an output
   in_use_during_operation = 1,
-  in_use_after_operation = 2,  // an output that may overwrite such an input
+  in_use_after_operation = 2,  // an output that may overwrite the memory of an input
   in_use_throughout = 3,
   // `in_use_during_operation` if the operand has as many bytes as operand 0, else `in_use_throughout`.
   in_use_by_size = 7

@@ -149,7 +149,7 @@ void init_graph_sections(GraphView& view, const void* data, size_t size, bool al
 }
 
 // Calls `find_fault`, and rejects the graph if it returns a fault. Returns whether the view is valid.
-template <class Check> static bool verify_or_reject(GraphView& view, Check&& find_fault) {
+template <class FindFault> static bool verify_or_reject(GraphView& view, FindFault&& find_fault) {
   if (view.status != ViewStatus::valid) return false;
   const std::optional<ImageFault> fault = find_fault();
   if (!fault) return true;

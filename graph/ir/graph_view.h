@@ -13,9 +13,9 @@ namespace velt {
 
 enum class ViewStatus : int32_t { valid = 1, invalid = 2, unsupported_version = 3 };
 
-// The spans point into the serialized graph, which the caller owns. But in a context for a graph with dynamic sizes,
-// `tensors` and `shape_area` point to copies with the current shapes. `declared_tensors` and `declared_shape_area`
-// always have the shapes in the graph.
+// The spans point into the serialized graph, which the caller owns. There is one exception: in a context for a graph
+// with dynamic sizes, `tensors` and `shape_area` point to copies with the current shapes. `declared_tensors` and
+// `declared_shape_area` always point into the graph.
 struct GraphView {
   uint32_t ir_version;
   ViewStatus status;
@@ -33,7 +33,7 @@ struct GraphView {
   std::span<const std::byte> operation_params, layout_info, data_section, user_data;
   std::span<const std::byte> debug_operations, debug_tensor_names, debug_strings;
   uint64_t shape_workspace_size;
-  uint64_t weights_size_needed;                   // required size of the constants in bytes
+  uint64_t weights_size_needed;                   // minimum size of `data_section` in bytes
   uint8_t streaming, hardware_supported, shape_bounding;
 };
 

@@ -1,5 +1,6 @@
-// The tables of kernels. Each family of operations has a table in `ops/<family>/kernels.cpp`. A row contains the
-// functions that execute an operation, deduce its shapes, verify its parameters and print them.
+// The tables of kernels. Each family of operations has a table in `ops/<family>/kernels.cpp`. For each kernel, a table
+// has a `KernelRow` with the functions that execute an operation, deduce its shapes, verify its parameters and print
+// them.
 #pragma once
 
 #include "graph/ir/access.h"
@@ -26,7 +27,7 @@ struct Operands {
   const GraphView& graph;
   const IR::SerializedOperationV3& op;
   uint32_t subgraph;                             // subgraph that contains the operation
-  // `verify` adds the function calls that the operation makes, which are checked for recursion later.
+  // Function calls that the operation makes. `verify` adds them to this list, which is searched for recursion later.
   std::vector<FunctionCall>* calls;
   std::vector<uint8_t>* executed_subgraphs = nullptr;  // for each subgraph, whether an operation executes it
 
@@ -39,7 +40,7 @@ struct Operands {
   VELTDataType type_of(const IR::SerializedTensor& tensor) const { return get_tensor_data_type(graph, tensor); }
   VELTDataType type_of(size_t i) const { return type_of((*this)[i]); }
   bool is_static(const IR::SerializedTensor& tensor) const { return !has_unknown_size(graph, tensor); }
-  // Returns the size of a tensor in bytes, which accesses must not exceed. Returns 0 if a size is unknown.
+  // Returns the size of a tensor in bytes, or 0 if it is unknown. Accesses to the tensor must not exceed this size.
   uint64_t byte_size_or_zero(const IR::SerializedTensor& tensor) const {
     const int64_t bytes = get_tensor_byte_size(graph, tensor);
     return bytes < 0 ? 0 : static_cast<uint64_t>(bytes);
@@ -69,7 +70,7 @@ struct KernelName {
 template <auto Kernel> constexpr auto make_enumerator_name() {
   constexpr std::string_view pretty_function = __PRETTY_FUNCTION__;
   constexpr size_t begin = pretty_function.rfind(':') + 1;
-  // One character longer than the name: NUL replaces the bracket.
+  // The array has one character more than the name, for the terminating NUL.
   std::array<char, pretty_function.size() - begin> text{};
   std::copy(pretty_function.begin() + begin, pretty_function.end() - 1, text.begin());
   return text;
@@ -89,22 +90,23 @@ struct KernelRow : KernelName {
   int (*execute)(const OpCall&) = nullptr;       // null if the library can't execute the operation
   int (*deduce_shapes)(const ShapeCall&) = nullptr;  // null if the operation has no shape function
   bool (*verify)(const Operands&) = nullptr;     // whether the parameters are valid for the operands
-  uint32_t param_size = 0;                       // minimum size of the parameter record in bytes
+  uint32_t param_size = 0;                       // minimum size of the parameters in bytes
   uint8_t param_alignment = 1;
   uint8_t min_outputs = 0, min_inputs = 0;       // minimum numbers of operands
   void (*dump)(const std::byte* parameters, std::FILE* out) = nullptr;   // prints the parameters
   // Initializes the persistent memory of an operation in a new context. Returns 0 on success.
   int (*reset_state)(const GraphInternal&, const IR::SerializedOperationV3&) = nullptr;
-  // Whether each output element depends only on the element with the same index in the first input. Then the output may
-  // reuse the memory of this input.
+  // Whether each output element only depends on the element with the same index in the first input. In this case, the
+  // output may overwrite this input.
   bool works_in_place = false;
-  // Whether executing the kernel also sets the sizes of the output, if the output has the address of the first input.
+  // Whether the kernel also sets the sizes of its output when it is executed, provided that the output has the address
+  // of the first input.
   bool sets_output_sizes = false;
   // Whether the operation only marks one operand as a view of another one, and writes no elements.
   bool is_alias = false;
   // How many of the first inputs are only copied. Their elements may be unknown while shapes are deduced.
   uint8_t copied_inputs = 0;
-  // Whether the operation supports interleaved operands, or only passes them to operations that it executes.
+  // Whether the operation supports interleaved operands, or passes them only to operations that it executes.
   bool reads_interleaved = false;
   // Executes the operation together with some of the following ones, if this is faster. The results are the same. All
   // sizes must be final. Returns the number of executed operations, or 0 if they can't be fused.
@@ -112,7 +114,7 @@ struct KernelRow : KernelName {
   // Only set for fusions that elide large results. Plans the memory of the fused operations when all sizes are final.
   FusedMemory (*plan_fused)(const GraphInternal&, std::span<const IR::SerializedOperationV3> operations) = nullptr;
 };
-// The tables of kernels use the following functions to set a property of a row. Each returns the changed row.
+// The following functions set a property of a `KernelRow`, and return the changed row.
 constexpr KernelRow in_place(KernelRow row) {
   row.works_in_place = true;
   return row;
@@ -132,9 +134,9 @@ constexpr KernelRow fused(decltype(KernelRow::run_fused) run_fused, KernelRow ro
   return row;
 }
 
-// Returns the table row of a kernel with parameters of type `Record`. There must be a function
-// `bool is_valid_operation(const Record&, const Operands&)`, usually in the same file. It must reject all parameters
-// with which the executor would access invalid memory.
+// Returns the table row of a kernel with parameters of type `Record`. Calls the function `bool is_valid_operation(const
+// Record&, const Operands&)` to verify an operation. This function must reject all parameters with which the kernel
+// would access invalid memory.
 template <class Record>
 constexpr KernelRow kernel(KernelName name, uint8_t min_outputs, uint8_t min_inputs, int (*execute)(const OpCall&),
                            int (*deduce_shapes)(const ShapeCall&) = nullptr) {
@@ -153,17 +155,17 @@ constexpr KernelRow kernel_without_params(KernelName name, uint8_t min_outputs, 
   return {name, execute, deduce_shapes, nullptr, 0, 1, min_outputs, min_inputs};
 }
 
-// Returns a table with a row for each enumerator from `First` to `Last`. Their values must be consecutive.
-template <auto First, auto Last> constexpr auto make_rows(KernelRow (*make_row)(KernelName)) {
+// Returns a table with a row for each enumerator from `FirstKernel` to `LastKernel`. Their values must be consecutive.
+template <auto FirstKernel, auto LastKernel> constexpr auto make_kernel_rows(KernelRow (*make_row)(KernelName)) {
   return [&]<uint32_t... I>(std::integer_sequence<uint32_t, I...>) {
-    return std::array{make_row(named<static_cast<decltype(First)>(First + I)>)...};
-  }(std::make_integer_sequence<uint32_t, Last - First + 1>());
+    return std::array{make_row(named<static_cast<decltype(FirstKernel)>(FirstKernel + I)>)...};
+  }(std::make_integer_sequence<uint32_t, LastKernel - FirstKernel + 1>());
 }
 
 template <size_t... N> constexpr auto concatenate_tables(const std::array<KernelRow, N>&... tables) {
   std::array<KernelRow, (N + ...)> combined;
-  auto* next = combined.begin();
-  ((next = std::ranges::copy(tables, next).out), ...);
+  auto* destination = combined.begin();
+  ((destination = std::ranges::copy(tables, destination).out), ...);
   return combined;
 }
 

@@ -11,7 +11,7 @@ namespace velt {
 
 struct NameEntry {
   uint64_t id;                // index of a function, or `TensorId::word` of an argument
-  std::string_view name;      // the character after the name is NUL
+  std::string_view name;      // terminated by a NUL character, which isn't part of the view
 };
 
 // Iterates over the entries of a section with names. Each entry has an id, the length of the name, its characters and
@@ -20,15 +20,21 @@ class NameEntries {
  public:
   class iterator {
    public:
-    iterator(const std::byte* entry, uint64_t remaining) : entry_(entry), remaining_(remaining) {}
-    NameEntry operator*() const { return {read_word(0), {reinterpret_cast<const char*>(entry_ + 16), read_word(1)}}; }
-    iterator& operator++() { entry_ += align_up(read_word(1) + 17, uint64_t{8}), --remaining_; return *this; }
-    bool operator!=(const iterator& other) const { return remaining_ != other.remaining_; }
+    iterator(const std::byte* first_entry, uint64_t remaining_count)
+        : current_entry_(first_entry), remaining_count_(remaining_count) {}
+    NameEntry operator*() const {
+      return {read_word(0), {reinterpret_cast<const char*>(current_entry_ + 16), read_word(1)}};
+    }
+    iterator& operator++() {
+      current_entry_ += align_up(read_word(1) + 17, uint64_t{8}), --remaining_count_;
+      return *this;
+    }
+    bool operator!=(const iterator& other) const { return remaining_count_ != other.remaining_count_; }
 
    private:
-    uint64_t read_word(size_t i) const { uint64_t value; std::memcpy(&value, entry_ + 8 * i, 8); return value; }
-    const std::byte* entry_;
-    uint64_t remaining_;
+    uint64_t read_word(size_t i) const { uint64_t value; std::memcpy(&value, current_entry_ + 8 * i, 8); return value; }
+    const std::byte* current_entry_;
+    uint64_t remaining_count_;
   };
 
   NameEntries(const std::byte* first, uint64_t count) : first_(first), count_(count) {}

@@ -17,16 +17,16 @@
 namespace velt {
 namespace {
 
-constexpr uint64_t failed = IR::none;
+constexpr uint64_t planning_failed = IR::none;
 constexpr uint64_t chunk_alignment = 256;
 
-// A range of steps in time. Operation k of a subgraph has two steps: it is executed at step 2k + 1, and step 2k + 2 is
-// the time after it.
+// A range of time steps. Each operation of a subgraph has two steps: operation k is executed at step 2k + 1, and step
+// 2k + 2 is the time after it.
 struct interval {
   uint64_t first, last;
   bool overlaps(const interval& other) const { return first <= other.last && other.first <= last; }
   friend bool operator==(const interval&, const interval&) = default;
-  // returns 0 for `always`, because of an overflow
+  // returns 0 for `always`, whose length overflows
   uint64_t length() const { return first <= last ? last - first + 1 : 0; }
 };
 constexpr interval always{0, ~uint64_t{0}}, never{1, 0};
@@ -58,32 +58,33 @@ class memory_packer {
   }
 
   void add_tensor(const workspace_tensor& tensor) {
-    size_t group = find_possible_group(0, tensor.lifetime), chunk = 4;
-    for (; group < groups_.size(); group = find_possible_group(group + 1, tensor.lifetime))
-      if ((chunk = find_free_chunk(groups_[group], tensor)) < 4) break;
-    if (group == groups_.size()) add_group(tensor.bytes), chunk = 0;
-    place_tensor(group, chunk, tensor);
+    size_t group_index = find_possible_group(0, tensor.lifetime), chunk_index = 4;
+    for (; group_index < groups_.size(); group_index = find_possible_group(group_index + 1, tensor.lifetime))
+      if ((chunk_index = find_free_chunk(groups_[group_index], tensor)) < 4) break;
+    if (group_index == groups_.size()) add_group(tensor.bytes), chunk_index = 0;
+    place_tensor(group_index, chunk_index, tensor);
   }
 
-  // Calls f(tensor, offset) for each tensor. Returns false if f returns false, or if an offset overflows.
-  template <class F> bool for_each_offset(F&& f) const {
+  // Calls visit_tensor(tensor, offset) for each tensor. Returns false if `visit_tensor` returns false, or if an offset
+  // overflows.
+  template <class F> bool for_each_offset(F&& visit_tensor) const {
     uint64_t offset = 0;
     for (const group& current_group : groups_) {
       if (offset > ~uint64_t{0} - current_group.alignment) return false;
       offset = align_up(offset, current_group.alignment);
       for (const chunk& current_chunk : current_group.chunks) {
         for (const workspace_tensor* tensor : current_chunk.tensors)
-          if (!f(*tensor, offset)) return false;
-        const auto next = checked_add(offset, current_chunk.size);
-        if (!next) return false;
-        offset = *next;
+          if (!visit_tensor(*tensor, offset)) return false;
+        const auto next_offset = checked_add(offset, current_chunk.size);
+        if (!next_offset) return false;
+        offset = *next_offset;
       }
     }
     return true;
   }
 
  private:
-  // The steps at which a part of the memory is in use. Adjacent reservations are merged.
+  // The time steps at which a chunk or a group is in use. Adjacent reservations are merged.
   class reservation_list {
    public:
     // Whether the memory is free during `lifetime`.
@@ -98,10 +99,11 @@ class memory_packer {
              !((previous.starts_in_earlier_chunk || all_start_in_earlier_chunk) && previous.last + 1 == lifetime.first);
     }
 
-    // Reserves the memory for a tensor. `starts_in_earlier_chunk` is whether the tensor extends into this chunk from an
-    // earlier one.
+    // Reserves the memory for a tensor. `starts_in_earlier_chunk` is true if the tensor begins in an earlier chunk of
+    // the group, and extends into this one.
     void add_reservation(interval lifetime, bool starts_in_earlier_chunk) {
-      // Tensors of equal size are added from the last to the first, so most reservations are inserted at the front.
+      // Tensors of equal size are added in descending order of their index, so most reservations are inserted at the
+      // front.
       const bool is_first = reservations_.empty() || lifetime.first < reservations_.begin()->first;
       const auto next = is_first ? reservations_.begin() : reservations_.lower_bound(lifetime.first);
       const bool is_adjacent_to_next = next != reservations_.end() && next->first == lifetime.last + 1;
@@ -124,11 +126,11 @@ class memory_packer {
       if (lifetime.length() >= longest_reserved_.length()) longest_reserved_ = lifetime;
     }
 
-    // the longest interval without a gap, or `never` if there is none
+    // returns the longest interval without a gap, or `never` if nothing is reserved
     const interval& longest_reserved() const { return longest_reserved_; }
 
    private:
-    // `starts_in_earlier_chunk` is that of the last tensor in the interval
+    // `last` is the last step. `starts_in_earlier_chunk` refers to the last tensor of the reservation.
     struct reservation { uint64_t last; bool starts_in_earlier_chunk; };
     std::map<uint64_t, reservation, std::less<>, arena_allocator<std::pair<const uint64_t, reservation>>>
         reservations_;  // the key is the first step of the reservation
@@ -162,7 +164,7 @@ class memory_packer {
         while (node < leaf_count_) node = busy_interval_tree_[2 * node].overlaps(lifetime) ? 2 * node + 1 : 2 * node;
         return std::min(node - leaf_count_, groups_.size());
       }
-      // All groups below this node are in use. Continue with the next node to the right.
+      // All groups below this node are in use during `lifetime`. Continue with the next node to the right.
       while (node % 2 == 1 && node > 1) node /= 2;
       if (node <= 1) break;
       ++node;
@@ -174,9 +176,11 @@ class memory_packer {
   }
 
   static size_t find_free_chunk(const group& searched_group, const workspace_tensor& tensor) {
-    for (size_t j = 0; j < 4; ++j) {
-      const uint64_t available_bytes = searched_group.chunks[j].size + (j == 2 ? searched_group.chunks[3].size : 0);
-      if ((j == 0 || available_bytes >= tensor.bytes) && searched_group.is_free(j, tensor.lifetime)) return j;
+    for (size_t chunk_index = 0; chunk_index < 4; ++chunk_index) {
+      const uint64_t available_bytes =
+          searched_group.chunks[chunk_index].size + (chunk_index == 2 ? searched_group.chunks[3].size : 0);
+      if ((chunk_index == 0 || available_bytes >= tensor.bytes) && searched_group.is_free(chunk_index, tensor.lifetime))
+        return chunk_index;
     }
     return 4;
   }
@@ -185,9 +189,9 @@ class memory_packer {
     const uint64_t chunk_size = align_up(bytes / 4 + (bytes % 4 != 0), chunk_alignment);
     group& new_group = groups_.emplace_back();
     new_group.bytes = bytes;
-    for (chunk& c : new_group.chunks) {
-      c.size = std::min(chunk_size, bytes);
-      bytes -= c.size;
+    for (chunk& new_chunk : new_group.chunks) {
+      new_chunk.size = std::min(chunk_size, bytes);
+      bytes -= new_chunk.size;
     }
   }
 
@@ -197,9 +201,10 @@ class memory_packer {
     target_group.chunks[first_chunk].tensors.push_back(&tensor);
     if (tensor.bytes == target_group.bytes) target_group.reservations.add_reservation(tensor.lifetime, false);
     else
-      for (size_t j = first_chunk, remaining_bytes = tensor.bytes; j < 4 && remaining_bytes > 0; ++j) {
-        target_group.chunks[j].reservations.add_reservation(tensor.lifetime, j != first_chunk);
-        remaining_bytes -= std::min(remaining_bytes, target_group.chunks[j].size);
+      for (size_t chunk_index = first_chunk, remaining_bytes = tensor.bytes; chunk_index < 4 && remaining_bytes > 0;
+           ++chunk_index) {
+        target_group.chunks[chunk_index].reservations.add_reservation(tensor.lifetime, chunk_index != first_chunk);
+        remaining_bytes -= std::min(remaining_bytes, target_group.chunks[chunk_index].size);
       }
     interval fully_busy_interval = always;
     for (const chunk& c : target_group.chunks)
@@ -229,19 +234,19 @@ int64_t& get_workspace_container_size(const WorkspacePlan& plan, const IR::Seria
   return const_cast<int64_t&>(read_shape(plan.shape_area, resolve_mutable_version(plan.view, container)).sizes[0]);
 }
 
-// Returns how many bytes a tensor needs with its current sizes. Returns 1 if a size is unknown: the memory is planned
-// again when the size is known.
+// Returns how many bytes a tensor needs with its current sizes. Returns 1 if a size is unknown, since the memory is
+// planned again when the size is known.
 uint64_t current_tensor_bytes(const GraphView& graph, const IR::SerializedTensor& tensor) {
   const int64_t bytes = get_tensor_byte_size(graph, tensor);
-  if (bytes < 0) return has_unknown_size(graph, tensor) ? 1 : failed;
+  if (bytes < 0) return has_unknown_size(graph, tensor) ? 1 : planning_failed;
   return std::max<uint64_t>(1, uint64_t(bytes));
 }
 
 // The tensor that owns the memory of an operand. `is_reusable` is whether an output may reuse this memory. For that,
 // the operand must begin at the first byte, and must be contiguous or broadcast.
-struct operand_memory { const IR::SerializedTensor* tensor; bool is_reusable; };
-operand_memory find_memory_owner(const GraphView& graph, const IR::SerializedTensor& operand) {
-  operand_memory memory{&operand, true};
+struct memory_owner_info { const IR::SerializedTensor* tensor; bool is_reusable; };
+memory_owner_info find_memory_owner(const GraphView& graph, const IR::SerializedTensor& operand) {
+  memory_owner_info memory{&operand, true};
   while (memory.tensor->id.storage() == IR::Storage::view) {
     const IR::SerializedTensor& view = *memory.tensor;
     const TensorShape shape = get_tensor_shape(graph, view);
@@ -271,7 +276,7 @@ std::optional<std::array<uint32_t, 2>> get_nested_subgraphs(const GraphView& gra
   return {{loop.cond_block, loop.body_block}};
 }
 
-struct planned_block {
+struct planned_subgraph {
   uint32_t subgraph;
   // The tensor that holds the workspace of this subgraph. Null for the outermost subgraph.
   const IR::SerializedTensor* workspace_container;
@@ -279,24 +284,24 @@ struct planned_block {
   uint64_t bytes = 0, alignment = 1;
 };
 
-class planner {
+class workspace_planner {
  public:
-  planner(const WorkspacePlan& plan, uint32_t subgraph) : plan_(plan), graph_(plan.view) {
+  workspace_planner(const WorkspacePlan& plan, uint32_t subgraph) : plan_(plan), graph_(plan.view) {
     blocks_.push_back({subgraph, nullptr, {}});
   }
 
-  uint64_t plan_workspace(uint32_t mode) {
-    if (!collect_blocks()) return failed;
+  uint64_t plan_workspace(uint32_t planning_mode) {
+    if (!collect_nested_subgraphs()) return planning_failed;
     // Plan the innermost subgraphs first, since the containers in outer ones need their sizes. `blocks_` lists each
     // subgraph after the one that executes it.
     for (size_t i = blocks_.size(); i-- > 0;) {
-      planned_block& block = blocks_[i];
-      if (!(mode == 0 && i == 0 ? assign_separate_memory(block)
-                                : compute_lifetimes(block) && assign_shared_memory(block)))
-        return failed;
+      planned_subgraph& block = blocks_[i];
+      if (!(planning_mode == 0 && i == 0 ? assign_separate_memory(block)
+                                         : compute_lifetimes(block) && assign_shared_memory(block)))
+        return planning_failed;
       if (block.workspace_container) grow_workspace_container(*block.workspace_container, block);
     }
-    for (const planned_block& block : blocks_)
+    for (const planned_subgraph& block : blocks_)
       if (block.workspace_container)
         for (const workspace_tensor& tensor : block.tensors)
           plan_.tensors[tensor.index].data_offset += block.workspace_container->data_offset;
@@ -313,15 +318,15 @@ class planner {
     return graph_.operations.subspan(range.begin, range.end - range.begin);
   }
 
-  bool collect_blocks() {
+  bool collect_nested_subgraphs() {
     std::unordered_set<uint32_t> collected_subgraphs{blocks_.front().subgraph};
     for (size_t i = 0; i < blocks_.size(); ++i)
       for (const IR::SerializedOperationV3& op : get_operations(blocks_[i].subgraph))
-        if (const auto blocks = get_nested_subgraphs(graph_, op)) {
+        if (const auto nested_subgraphs = get_nested_subgraphs(graph_, op)) {
           const IR::SerializedTensor& container = get_op_tensor(graph_, op, count_outputs_without_scratch(graph_, op));
           if (container.id.storage() != IR::Storage::workspace || container.rank != 1) return false;
           get_workspace_container_size(plan_, container) = 0;
-          for (uint32_t subgraph : *blocks) {
+          for (uint32_t subgraph : *nested_subgraphs) {
             if (!collected_subgraphs.insert(subgraph).second) return false;  // a subgraph can't have two containers
             blocks_.push_back({subgraph, &container, {}});
           }
@@ -329,14 +334,14 @@ class planner {
     return true;
   }
 
-  void grow_workspace_container(const IR::SerializedTensor& container, const planned_block& block) {
+  void grow_workspace_container(const IR::SerializedTensor& container, const planned_subgraph& block) {
     int64_t& size = get_workspace_container_size(plan_, container);
     size = std::max(size, int64_t(block.bytes));
     uint64_t& alignment = container_alignments_[container.id.index()];
     alignment = std::max(alignment, block.alignment);
   }
 
-  bool add_tensor(planned_block& block, const IR::SerializedTensor& tensor, const interval& lifetime) {
+  bool add_tensor(planned_subgraph& block, const IR::SerializedTensor& tensor, const interval& lifetime) {
     const uint64_t index = tensor.id.index();
     const auto elided_result = elided_result_bytes_.find(index);
     const uint64_t bytes =
@@ -347,10 +352,10 @@ class planner {
       alignment = std::max(alignment, container->second);
     block.tensors.push_back({index, lifetime, bytes, alignment});
     block.alignment = std::max(block.alignment, alignment);
-    return bytes != failed;
+    return bytes != planning_failed;
   }
 
-  bool compute_lifetimes(planned_block& block) {
+  bool compute_lifetimes(planned_subgraph& block) {
     const uint64_t first_tensor = get_subgraph_function(graph_, block.subgraph).first_tensor;
     std::vector<uint64_t> used_tensors;
     uint64_t execution_step = 1;
@@ -358,7 +363,7 @@ class planner {
       const auto operands = get_op_operands(graph_, op);
       const std::byte* operand_uses = graph_.layout_info.data() + op.layout_offset;
       for (size_t k = 0; k < operands.size(); ++k) {
-        const operand_memory memory = find_memory_owner(graph_, get_tensor(graph_, operands[k]));
+        const memory_owner_info memory = find_memory_owner(graph_, get_tensor(graph_, operands[k]));
         if (memory.tensor->id.storage() != IR::Storage::workspace || memory.tensor->subgraph != block.subgraph)
           continue;
         auto operand_use = memory.is_reusable ? uint8_t(operand_uses[k]) : uint8_t(IR::in_use_throughout);
@@ -386,9 +391,9 @@ class planner {
     });
   }
 
-  // Elides intermediate results of operations that will be fused. The fused operations share one buffer, in place of
-  // the first result, until the last of them ends. Operations between them may also create views of other tensors, such
-  // as the values of an attention.
+  // Elides the intermediate results of operations that will be fused. The fused operations share one buffer, which
+  // takes the place of the first result until the last operation ends. Some of the operations may only create views of
+  // other tensors, such as the values of an attention.
   void elide_results(uint32_t subgraph, uint64_t first_tensor) {
     const auto ops = get_operations(subgraph);
     const auto find_result = [&](size_t i) {
@@ -407,10 +412,10 @@ class planner {
     }
   }
 
-  // Lets operations that can work in place overwrite their input, if nothing reads the input afterwards. So less memory
-  // passes through the caches, and the previous operation may be fused with this one.
+  // Lets an operation that can work in place overwrite its input, if no later operation reads this input. Then less
+  // memory passes through the caches, and the operation may be fused with the previous one.
   void reuse_input_memory(uint32_t subgraph, uint64_t first_tensor) {
-    const auto get_own_tensor = [&](IR::TensorId id) {
+    const auto find_tensor_of_subgraph = [&](IR::TensorId id) {
       const IR::SerializedTensor& tensor = get_tensor(graph_, id);
       return id.storage() == IR::Storage::workspace && tensor.subgraph == subgraph &&
              tensor.layout <= IR::Layout::strided ? &tensor : nullptr;
@@ -425,34 +430,36 @@ class planner {
     uint64_t next_step = 1;
     for (const IR::SerializedOperationV3& op : get_operations(subgraph)) {
       const uint64_t execution_step = std::exchange(next_step, next_step + 2);
-      const KernelRow* row = find_kernel(op.kernel_id);
-      if (!row || !row->works_in_place) continue;
+      const KernelRow* kernel = find_kernel(op.kernel_id);
+      if (!kernel || !kernel->works_in_place) continue;
       const auto operands = get_op_operands(graph_, op);
-      const IR::SerializedTensor *out = get_own_tensor(operands[0]), *in = get_own_tensor(operands[op.output_count]);
-      if (!in || !out || in == out || in->target_or_alignment < out->target_or_alignment ||
-          !have_same_layout(*in, *out) || get_tensor_byte_size(graph_, *in) != get_tensor_byte_size(graph_, *out))
+      const IR::SerializedTensor *output = find_tensor_of_subgraph(operands[0]),
+                                 *input = find_tensor_of_subgraph(operands[op.output_count]);
+      if (!input || !output || input == output || input->target_or_alignment < output->target_or_alignment ||
+          !have_same_layout(*input, *output) ||
+          get_tensor_byte_size(graph_, *input) != get_tensor_byte_size(graph_, *output))
         continue;
       const bool is_read_twice = std::ranges::any_of(operands.subspan(op.output_count + 1), [&](IR::TensorId id) {
-        return find_memory_owner(graph_, get_tensor(graph_, id)).tensor == in;
+        return find_memory_owner(graph_, get_tensor(graph_, id)).tensor == input;
       });
-      const auto found = memory_owners_.find(in->id.index());
-      const uint64_t memory_owner = found == memory_owners_.end() ? in->id.index() : found->second;
+      const auto owner_entry = memory_owners_.find(input->id.index());
+      const uint64_t memory_owner = owner_entry == memory_owners_.end() ? input->id.index() : owner_entry->second;
       interval &lifetime = lifetimes_[memory_owner - first_tensor],
-               &output_lifetime = lifetimes_[out->id.index() - first_tensor];
+               &output_lifetime = lifetimes_[output->id.index() - first_tensor];
       if (is_read_twice || lifetime.last > execution_step + 1 || output_lifetime.first < execution_step) continue;
       lifetime.last = std::max(lifetime.last, output_lifetime.last);
-      memory_owners_.emplace(out->id.index(), memory_owner);
+      memory_owners_.emplace(output->id.index(), memory_owner);
     }
   }
 
-  bool assign_shared_memory(planned_block& block) {
+  bool assign_shared_memory(planned_subgraph& block) {
     std::sort(block.tensors.begin(), block.tensors.end(), [](const workspace_tensor& a, const workspace_tensor& b) {
       return a.bytes != b.bytes ? a.bytes > b.bytes : a.index > b.index;
     });
     memory_packer packer(block.tensors.size());
     for (const workspace_tensor& tensor : block.tensors) packer.add_tensor(tensor);
     const bool fits = packer.for_each_offset([&](const workspace_tensor& tensor, uint64_t offset) {
-      return set_offset(block, tensor, offset);
+      return set_tensor_offset(block, tensor, offset);
     });
     if (fits && (plan_.messages.message_mask & information))
       plan_.messages.report(information,
@@ -462,18 +469,18 @@ class planner {
   }
 
   // Returns the maximum number of bytes that are in use at the same step.
-  static uint64_t compute_peak_bytes(const planned_block& block) {
-    std::map<uint64_t, int64_t> changes;
+  static uint64_t compute_peak_bytes(const planned_subgraph& block) {
+    std::map<uint64_t, int64_t> usage_changes;
     for (const workspace_tensor& tensor : block.tensors) {
-      changes[tensor.lifetime.first] += int64_t(tensor.bytes);
-      changes[tensor.lifetime.last + 1] -= int64_t(tensor.bytes);
+      usage_changes[tensor.lifetime.first] += int64_t(tensor.bytes);
+      usage_changes[tensor.lifetime.last + 1] -= int64_t(tensor.bytes);
     }
     int64_t used_bytes = 0, peak_bytes = 0;
-    for (const auto& [step, change] : changes) peak_bytes = std::max(peak_bytes, used_bytes += change);
+    for (const auto& [step, size_change] : usage_changes) peak_bytes = std::max(peak_bytes, used_bytes += size_change);
     return uint64_t(peak_bytes);
   }
 
-  bool set_offset(planned_block& block, const workspace_tensor& tensor, uint64_t offset) {
+  bool set_tensor_offset(planned_subgraph& block, const workspace_tensor& tensor, uint64_t offset) {
     const auto end = checked_add(offset, tensor.bytes);
     if (!end || *end > uint64_t(INT64_MAX)) return false;
     plan_.tensors[tensor.index].data_offset = offset;
@@ -485,14 +492,14 @@ class planner {
   }
 
   // Assigns separate memory to each workspace tensor of the subgraph.
-  bool assign_separate_memory(planned_block& block) {
+  bool assign_separate_memory(planned_subgraph& block) {
     const IR::SerializedFunction& function = get_subgraph_function(graph_, block.subgraph);
     for (uint64_t t = function.first_tensor; t < function.tensor_end; ++t) {
       const IR::SerializedTensor& tensor = graph_.tensors[t];
       if (tensor.id.storage() != IR::Storage::workspace || tensor.subgraph != block.subgraph) continue;
       if (!add_tensor(block, tensor, always)) return false;
-      const workspace_tensor& placed = block.tensors.back();
-      if (!set_offset(block, placed, align_up(block.bytes, placed.alignment))) return false;
+      const workspace_tensor& placed_tensor = block.tensors.back();
+      if (!set_tensor_offset(block, placed_tensor, align_up(block.bytes, placed_tensor.alignment))) return false;
     }
     return true;
   }
@@ -500,11 +507,11 @@ class planner {
   const WorkspacePlan& plan_;
   const GraphView& graph_;
   static constexpr interval unused_lifetime{~uint64_t{0}, 0};
-  std::vector<planned_block> blocks_;          // each subgraph comes after the one that executes it
+  std::vector<planned_subgraph> blocks_;       // each subgraph comes after the one that executes it
   // Lifetimes of the current subgraph's tensors, by their index in the function.
   std::vector<interval> lifetimes_;
   std::unordered_map<uint64_t, uint64_t> container_alignments_;
-  std::unordered_map<uint64_t, uint64_t> elided_result_bytes_;  // bytes of memory that elided results still get
+  std::unordered_map<uint64_t, uint64_t> elided_result_bytes_;  // how many bytes of memory an elided result still gets
   // Maps a tensor that reuses the memory of another one to that tensor.
   std::unordered_map<uint64_t, uint64_t> memory_owners_;
 };
@@ -519,11 +526,11 @@ uint32_t count_outputs_without_scratch(const GraphView& graph, const IR::Seriali
 
 FusedMemory plan_fused_memory(const GraphView& graph, const GraphInternal& context,
                               std::span<const IR::SerializedOperationV3> operations) {
-  const KernelRow* const row = find_kernel(operations[0].kernel_id);
-  if (!row || !row->plan_fused) return {};
+  const KernelRow* const kernel = find_kernel(operations[0].kernel_id);
+  if (!kernel || !kernel->plan_fused) return {};
   const int64_t bytes = get_tensor_byte_size(graph, get_op_tensor(graph, operations[0], 0));
   if (bytes < 0) return {};
-  const FusedMemory fused_memory = row->plan_fused(context, operations);
+  const FusedMemory fused_memory = kernel->plan_fused(context, operations);
   return fused_memory.first_result_bytes < uint64_t(bytes) ? fused_memory : FusedMemory{};
 }
 
@@ -537,16 +544,16 @@ WorkspacePlan make_image_plan(const GraphView& image, std::vector<uint64_t>& cap
   return {image, as_writable(image.tensors), as_writable(image.shape_area), capacities, messages};
 }
 
-uint64_t plan_subgraph_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint32_t mode) {
-  return planner(plan, subgraph).plan_workspace(mode);
+uint64_t plan_subgraph_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint32_t planning_mode) {
+  return workspace_planner(plan, subgraph).plan_workspace(planning_mode);
 }
 
-uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOperationV3& op, uint32_t mode) {
+uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOperationV3& op, uint32_t planning_mode) {
   const auto& loop = op_params<while_params>(plan.view, op);
   const IR::SerializedTensor& container = get_op_tensor(plan.view, op, loop.workspace_index());
-  const uint64_t cond_bytes = plan_subgraph_workspace(plan, loop.cond_block, mode);
-  const uint64_t body_bytes = plan_subgraph_workspace(plan, loop.body_block, mode);
-  if (cond_bytes == failed || body_bytes == failed) return failed;
+  const uint64_t cond_bytes = plan_subgraph_workspace(plan, loop.cond_block, planning_mode);
+  const uint64_t body_bytes = plan_subgraph_workspace(plan, loop.body_block, planning_mode);
+  if (cond_bytes == planning_failed || body_bytes == planning_failed) return planning_failed;
   get_workspace_container_size(plan, container) = int64_t(std::max(cond_bytes, body_bytes));
   const uint64_t size = plan_subgraph_workspace(plan, loop.own_subgraph, 0);
   for (const uint32_t block : {loop.cond_block, loop.body_block})
@@ -554,20 +561,20 @@ uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOper
   return size;
 }
 
-// Skips nested subgraphs that are planned when they are executed, and all subgraphs inside them, because these have a
-// workspace of their own.
+// Skips nested subgraphs that are planned when they are executed, and everything nested in them, because they have
+// workspaces of their own.
 void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t added_offset) {
-  const uint32_t end = plan.view.subgraphs[subgraph].last_nested;
-  std::vector<bool> shares_workspace(end - subgraph + 1);
+  const uint32_t last_subgraph = plan.view.subgraphs[subgraph].last_nested;
+  std::vector<bool> shares_workspace(last_subgraph - subgraph + 1);
   shares_workspace[0] = true;
-  for (uint32_t i = subgraph + 1; i <= end; ++i)
+  for (uint32_t i = subgraph + 1; i <= last_subgraph; ++i)
     shares_workspace[i - subgraph] = plan.view.subgraphs[i].is_control_flow_body &&
                                      shares_workspace[uint32_t(plan.view.subgraphs[i].parent) - subgraph];
   const IR::SerializedFunction& function = get_subgraph_function(plan.view, subgraph);
   for (uint64_t t = function.first_tensor; t < function.tensor_end; ++t) {
     IR::SerializedTensor& tensor = plan.tensors[t];
-    if (tensor.id.storage() == IR::Storage::workspace && tensor.subgraph >= subgraph && tensor.subgraph <= end &&
-        shares_workspace[tensor.subgraph - subgraph])
+    if (tensor.id.storage() == IR::Storage::workspace && tensor.subgraph >= subgraph &&
+        tensor.subgraph <= last_subgraph && shares_workspace[tensor.subgraph - subgraph])
       tensor.data_offset += added_offset;
   }
 }

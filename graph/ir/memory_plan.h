@@ -27,12 +27,12 @@ struct WorkspacePlan {
   const GraphInternal* context = nullptr;
   bool* elides_results = nullptr;                // set to true if results are elided
 };
-// Returns the number of outputs without scratch memory. Operations that execute subgraphs have their workspace as an
-// additional output after the results. The size of the workspace is that of the last plan.
+// Returns the number of outputs of an operation, without scratch memory. An operation that executes subgraphs has their
+// workspace as an additional output after the results. The size of this output is that of the last plan.
 uint32_t count_outputs_without_scratch(const GraphView& graph, const IR::SerializedOperationV3& op);
 
-// Returns how many operations the context will fuse, counted from the first one, and how much memory their first result
-// needs. Returns 0 operations if the fusion doesn't save memory.
+// Returns how many of the first operations the context will fuse, and how many bytes their first result needs. Returns
+// 0 operations if fusing them doesn't save memory.
 FusedMemory plan_fused_memory(const GraphView& graph, const GraphInternal& context,
                               std::span<const IR::SerializedOperationV3> operations);
 
@@ -44,12 +44,13 @@ WorkspacePlan make_image_plan(const GraphView& image, std::vector<uint64_t>& cap
 // Plans the workspace of a subgraph for its current shapes, including nested subgraphs of conditionals and loops. Sets
 // the offset and the capacity of each tensor. Returns the size of the workspace in bytes, or `IR::none` on an error. In
 // mode 2, tensors share memory if their lifetimes are disjoint. In mode 0, each tensor has its own memory.
-uint64_t plan_subgraph_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint32_t mode);
+uint64_t plan_subgraph_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint32_t planning_mode);
 // Plans the workspace of a loop whose variables change their shape. Such a loop has a subgraph of its own, whose
 // workspace contains that of the condition and the body.
-uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOperationV3& op, uint32_t mode);
+uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOperationV3& op, uint32_t planning_mode);
 
-// Returns the size of tables that planning used in earlier versions. Graphs still contain scratch memory for these.
+// Returns the size of tables that earlier versions used for planning. Graphs still contain scratch memory for these
+// tables.
 constexpr uint64_t dynamic_plan_table_bytes(uint64_t tensor_count, uint64_t workspace_tensor_count, uint32_t mode) {
   return mode == 2 ? tensor_count * 16 + workspace_tensor_count * 216 : 0;
 }

@@ -19,7 +19,7 @@ namespace {
 
 using platform::output_file;
 
-// Until `trim` is called, the size of a file is a multiple of this, in bytes.
+// Files are extended in multiples of this size in bytes, until `trim` sets the final size.
 constexpr uint64_t file_size_multiple = data_alignment;
 
 class MemoryImage : public OutputImage {
@@ -28,7 +28,8 @@ class MemoryImage : public OutputImage {
       : data_(static_cast<std::byte*>(std::aligned_alloc(file_size_multiple, align_up(size, file_size_multiple)))),
         size_(size) {
     if (!data_) return;
-    if (size > platform::large_page_size) madvise(data_, size, MADV_HUGEPAGE);       // huge pages cause fewer page faults
+    // Huge pages cause fewer page faults.
+    if (size > platform::large_page_size) madvise(data_, size, MADV_HUGEPAGE);
     std::memset(data_, 0, size);
   }
   ~MemoryImage() override { std::free(data_); }
@@ -72,30 +73,30 @@ class FileImage : public OutputImage {
 
   bool open(const std::string& path, int descriptor, int mode, uint64_t size) {
     if (descriptor != -1) file_.adopt_descriptor(descriptor);
-    else if (!succeeded(file_.open(path, mode))) return false;
-    return succeeded(file_.map_and_reserve(size));
+    else if (!check_outcome(file_.open(path, mode))) return false;
+    return check_outcome(file_.map_and_reserve(size));
   }
 
   std::span<std::byte> bytes() const override { return file_.bytes(); }
   bool trim(uint64_t size) override {
     // Only resize the file if this saves at least one multiple of `file_size_multiple`.
     if (align_up(size, file_size_multiple) != align_up(this->size(), file_size_multiple))
-      return succeeded(file_.shrink(size));
+      return check_outcome(file_.shrink(size));
     return file_.unmap_after(size), true;
   }
   bool is_file() const override { return true; }
-  bool make_writable() override { return succeeded(file_.clear_and_resize()); }
-  bool sync() override { return !options_.fsync_barrier || succeeded(file_.sync()); }
-  bool publish() override { return succeeded(file_.publish(options_.fsync_barrier)); }
-  bool remove_previous_file() override { return succeeded(file_.remove_old()); }
+  bool make_writable() override { return check_outcome(file_.clear_and_resize()); }
+  bool sync() override { return !options_.fsync_barrier || check_outcome(file_.sync()); }
+  bool publish() override { return check_outcome(file_.publish(options_.fsync_barrier)); }
+  bool remove_previous_file() override { return check_outcome(file_.remove_old_file()); }
   bool is_written_in_place() const override { return file_.is_in_place(); }
   std::span<std::byte> release() override { return file_.release_mapping(); }
 
  private:
   // Returns whether a file operation has succeeded. Reports an error if it has not.
-  bool succeeded(const output_file::outcome& outcome) const {
+  bool check_outcome(const output_file::optional_failure& outcome) const {
     if (!outcome) return true;
-    const auto [problem, separator] = [&]() -> std::pair<const char*, const char*> {
+    const auto [message, separator] = [&]() -> std::pair<const char*, const char*> {
       switch (outcome->failed_step) {
         case output_file::step::open: return {"failed to open file for writing", ""};
         case output_file::step::empty: return {"can't empty a file from which constants are read", " "};
@@ -105,7 +106,7 @@ class FileImage : public OutputImage {
         default: return {"failed to write out file", " "};
       }
     }();
-    options_.report(error, ("VELT Graph Compile: " + std::string(problem) +
+    options_.report(error, ("VELT Graph Compile: " + std::string(message) +
                             " with error: " + std::strerror(outcome->error) + separator + description_)
                                .c_str());
     return false;
@@ -162,13 +163,13 @@ bool make_outputs_writable(OutputImage& graph, OutputImage* weights) {
 }  // namespace
 
 Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options) {
-  const auto fail = [&](const char* reason) {
+  const auto report_failure = [&](const char* reason) {
     options.report(error, ("VELT Graph Compile: failed to write out file with error: " + std::string(reason)).c_str());
     return Outputs{};
   };
   gen::GraphWriter writer(builder, options.get_generate_debug_info());
   const auto size = writer.compute_max_size();
-  if (!size) return fail("the constants do not fit into the address space");
+  if (!size) return report_failure("the constants do not fit into the address space");
   Outputs outputs;
   outputs.graph = make_graph_output(options, size->graph);
   if (!outputs.graph) return {};
@@ -177,7 +178,7 @@ Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options
   if (!make_outputs_writable(*outputs.graph, outputs.weights.get())) return {};
 
   const auto used_size = writer.write(outputs.graph->data(), outputs.weights ? outputs.weights->data() : nullptr);
-  if (!used_size) return fail("the data of a constant could not be produced");
+  if (!used_size) return report_failure("the data of a constant could not be produced");
   if (!outputs.graph->trim(used_size->graph) || (outputs.weights && !outputs.weights->trim(used_size->weights)))
     return {};
   return outputs;

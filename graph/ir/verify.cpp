@@ -31,8 +31,8 @@ constexpr bool is_valid_alignment(uint64_t value) {
   return value == 0 || (std::has_single_bit(value) && value <= uint64_t{1} << 32);
 }
 
-bool is_argument(Storage kind) {
-  return kind == Storage::user_output || kind == Storage::user_input || kind == Storage::user_in_out;
+bool is_argument(Storage storage) {
+  return storage == Storage::user_output || storage == Storage::user_input || storage == Storage::user_in_out;
 }
 
 bool any_negative(const int64_t* values, uint32_t count) {
@@ -46,7 +46,7 @@ class NameCursor {
 
   std::optional<NameEntry> next() {
     if (remaining_.size() < 17) return std::nullopt;
-    uint64_t id_and_length[2];                       // id of the entry, and length of the name
+    uint64_t id_and_length[2];                       // the id of the entry, then the length of its name
     std::memcpy(id_and_length, remaining_.data(), sizeof id_and_length);
     if (id_and_length[1] > remaining_.size() - 17 || remaining_[16 + id_and_length[1]] != std::byte{0})
       return std::nullopt;
@@ -128,7 +128,7 @@ class Verifier {
                         : std::min(max_total_bytes, total_bytes + align_up(bytes, persistent_alignment));
     };
     add_bytes(graph_.shape_workspace_size);
-    // Limits the size of the copies that a context makes of tensor records and shapes.
+    // A context copies the tensors and their shapes, so include the size of the graph.
     add_bytes(graph_.graph_size);
     for (const auto& function : graph_.functions) {
       add_bytes(function.persistent_size);
@@ -194,15 +194,15 @@ class Verifier {
   }
 
   bool check_tensor(const IR::SerializedTensor& tensor, uint64_t index, const IR::SerializedFunction& function) {
-    const Storage kind = tensor.id.storage();
-    if (tensor.id.index() != index || kind > Storage::shape_workspace || tensor.layout > Layout::striped_interleaved ||
-        tensor.rank > max_rank)
+    const Storage storage = tensor.id.storage();
+    if (tensor.id.index() != index || storage > Storage::shape_workspace ||
+        tensor.layout > Layout::striped_interleaved || tensor.rank > max_rank)
       return false;
     if (!has_valid_position_and_subgraph(tensor, index - function.first_tensor, function)) return false;
     const bool is_version = tensor.layout == Layout::mutable_version;
-    if (kind == Storage::view || is_version) {
+    if (storage == Storage::view || is_version) {
       const uint64_t target = tensor.target().index();
-      if (kind != Storage::view || target < function.first_tensor || target >= index ||
+      if (storage != Storage::view || target < function.first_tensor || target >= index ||
           graph_.tensors[target].id != tensor.target())
         return false;
       if (view_infos_.empty()) view_infos_.resize(graph_.tensors.size());
@@ -222,11 +222,13 @@ class Verifier {
   // the next ones the inputs. Only constants, views and tensors without data may belong to no subgraph.
   bool has_valid_position_and_subgraph(const IR::SerializedTensor& tensor, uint64_t position,
                                        const IR::SerializedFunction& function) const {
-    const Storage kind = tensor.id.storage();
+    const Storage storage = tensor.id.storage();
     const bool is_output = position < function.output_count;
     const bool is_input = !is_output && position < function.output_count + function.input_count;
-    if (is_output != (kind == Storage::user_output) || is_input != (is_argument(kind) && !is_output)) return false;
-    if (tensor.subgraph == ~0u) return kind == Storage::no_data || kind == Storage::constant || kind == Storage::view;
+    if (is_output != (storage == Storage::user_output) || is_input != (is_argument(storage) && !is_output))
+      return false;
+    if (tensor.subgraph == ~0u)
+      return storage == Storage::no_data || storage == Storage::constant || storage == Storage::view;
     return tensor.subgraph < graph_.subgraphs.size() && graph_.subgraphs[tensor.subgraph].function == function.index;
   }
 
@@ -251,7 +253,7 @@ class Verifier {
       return false;
     const bool has_data = tensor.id.storage() != Storage::no_data;
     if (has_data && shape.data_type > 1 && !find_element_info(shape.data_type)) return false;
-    // callers need the data type to compute the size of an argument
+    // Callers of the library need the data type to compute the size of an argument.
     if (is_argument(tensor.id.storage()) && shape.data_type == 0) return false;
     if (!has_addressable_size(shape)) return false;
     const bool dynamic = any_negative(shape.sizes, shape.rank) || any_negative(shape.strides, shape.rank);
@@ -261,17 +263,17 @@ class Verifier {
   // Whether the data of a tensor lies inside its memory: the constants, the target of a view, or a workspace. Unknown
   // sizes aren't checked.
   bool check_memory_bounds(const IR::SerializedTensor& tensor, const IR::SerializedFunction& function) {
-    const Storage kind = tensor.id.storage();
-    if (kind == Storage::no_data) return true;
+    const Storage storage = tensor.id.storage();
+    if (storage == Storage::no_data) return true;
     const TensorShape shape = get_tensor_shape(graph_, tensor);
     // The offset must be a multiple of the element size.
-    if (!is_argument(kind) && tensor.data_offset % std::max<size_t>(1, element_bytes(shape.data_type)) != 0)
+    if (!is_argument(storage) && tensor.data_offset % std::max<size_t>(1, element_bytes(shape.data_type)) != 0)
       return false;
     const int64_t bytes = compute_byte_size(shape);
     const bool is_static = !any_negative(shape.sizes, shape.rank) && !any_negative(shape.strides, shape.rank);
-    if (is_static && bytes < 0) return false;          // the size in bytes overflows
+    if (is_static && bytes < 0) return false;          // the number of bytes exceeds 64 bits
     const uint64_t size = bytes < 0 ? 0 : static_cast<uint64_t>(bytes);
-    switch (kind) {
+    switch (storage) {
       case Storage::constant: {
         const auto end = checked_add(tensor.data_offset, size);
         if (!is_static || !end) return false;
@@ -295,26 +297,27 @@ class Verifier {
   bool check_hint(const IR::SerializedShapeHint& hint) const {
     const uint64_t index = hint.tensor.index();
     if (index >= graph_.tensors.size() || graph_.tensors[index].id != hint.tensor) return false;
-    const uint64_t value_count = hint.kind == IR::ShapeHint::range ? 2 : 1;
+    const uint64_t values_per_dimension = hint.kind == IR::ShapeHint::range ? 2 : 1;
     return hint.values_offset % 8 == 0 &&
-           is_range_inside(hint.values_offset, 8 * value_count * graph_.tensors[index].rank, graph_.shape_area.size());
+           is_range_inside(hint.values_offset, 8 * values_per_dimension * graph_.tensors[index].rank,
+                           graph_.shape_area.size());
   }
 
   bool check_user_data() const {
-    const uint64_t count = reinterpret_cast<const IR::SerializedHeader*>(graph_.graph)->user_data_count;
+    const uint64_t entry_count = reinterpret_cast<const IR::SerializedHeader*>(graph_.graph)->user_data_count;
     const uint64_t size = graph_.user_data.size();
-    if (count > size / sizeof(IR::SerializedUserData)) return false;
-    const std::span records{reinterpret_cast<const IR::SerializedUserData*>(graph_.user_data.data()), count};
-    return std::ranges::all_of(records, [&](const auto& params) {
-      return is_range_inside(params.key_offset, params.key_size, size) &&
-             is_range_inside(params.value_offset, params.value_size, size);
+    if (entry_count > size / sizeof(IR::SerializedUserData)) return false;
+    const std::span entries{reinterpret_cast<const IR::SerializedUserData*>(graph_.user_data.data()), entry_count};
+    return std::ranges::all_of(entries, [&](const auto& entry) {
+      return is_range_inside(entry.key_offset, entry.key_size, size) &&
+             is_range_inside(entry.value_offset, entry.value_size, size);
     });
   }
 
   bool check_debug_info() const {
     if (graph_.debug_operations.empty() && graph_.debug_tensor_names.empty()) return true;
-    const auto are_offsets_inside = [&](std::span<const std::byte> table, uint64_t count) {
-      const std::span offsets{reinterpret_cast<const uint64_t*>(table.data()), count};
+    const auto are_offsets_inside = [&](std::span<const std::byte> offset_table, uint64_t count) {
+      const std::span offsets{reinterpret_cast<const uint64_t*>(offset_table.data()), count};
       return std::ranges::all_of(offsets, [&](uint64_t offset) { return offset < graph_.debug_strings.size(); });
     };
     return are_offsets_inside(graph_.debug_operations, 2 * graph_.operations.size()) &&
@@ -330,13 +333,14 @@ class Verifier {
         !is_range_inside(op.param_offset, op.param_size, graph_.operation_params.size()) ||
         op.scratch_size > function.scratch_size)
       return false;
-    // Operand lists and parameters must not be shared. Otherwise, checking a small graph could take extremely long.
+    // Operations must not share operand lists or parameters. Otherwise, a small graph could contain so many operands
+    // that checking them would take extremely long.
     if ((operand_count > 0 && op.operand_offset < previous_operands_end_) ||
         (op.param_size > 0 && op.param_offset < previous_params_end_))
       return false;
     if (operand_count > 0) previous_operands_end_ = op.operand_offset + 8 * operand_count;
     if (op.param_size > 0) previous_params_end_ = op.param_offset + op.param_size;
-    const KernelRow* row = find_kernel(op.kernel_id);
+    const KernelRow* kernel = find_kernel(op.kernel_id);
     for (const IR::TensorId id : get_op_operands(graph_, op)) {
       if (id.index() < function.first_tensor || id.index() >= function.tensor_end ||
           graph_.tensors[id.index()].id != id)
@@ -344,18 +348,18 @@ class Verifier {
       if (!has_planned_memory(id, op, subgraph)) return false;
       const Layout layout = resolve_mutable_version(graph_, graph_.tensors[id.index()]).layout;
       const bool is_interleaved = layout == Layout::interleaved || layout == Layout::interleaved_dynamic;
-      if (layout >= Layout::interleaved && !(is_interleaved && row && row->reads_interleaved))
+      if (layout >= Layout::interleaved && !(is_interleaved && kernel && kernel->reads_interleaved))
         graph_.hardware_supported = 0;
     }
     if (op.persistent_offset != IR::none && !is_inside_persistent_memory(op.persistent_offset, function)) return false;
-    if (!(row && row->is_alias) && !(outputs_have_storage_for_all_elements(graph_, op) && writes_no_constant(op)))
+    if (!(kernel && kernel->is_alias) && !(outputs_have_storage_for_all_elements(graph_, op) && writes_no_constant(op)))
       return false;
 
-    if (!row) return true;                             // An unknown kernel is only an error if it is executed.
-    if (op.param_size < row->param_size || op.param_offset % row->param_alignment != 0 ||
-        op.output_count < row->min_outputs || op.input_count < row->min_inputs)
+    if (!kernel) return true;                          // an unknown kernel only causes an error if it is executed
+    if (op.param_size < kernel->param_size || op.param_offset % kernel->param_alignment != 0 ||
+        op.output_count < kernel->min_outputs || op.input_count < kernel->min_inputs)
       return false;
-    return !row->verify || row->verify({graph_, op, subgraph, &calls_, &executed_subgraphs_});
+    return !kernel->verify || kernel->verify({graph_, op, subgraph, &calls_, &executed_subgraphs_});
   }
 
   // Returns the tensor that owns the memory of `id`. Takes constant time, even for long chains of views.
@@ -387,16 +391,16 @@ class Verifier {
   // Whether an offset lies inside the persistent memory of a function. The offset is relative to the persistent memory
   // of all functions, which are stored one after another.
   bool is_inside_persistent_memory(uint64_t offset, const IR::SerializedFunction& function) {
-    if (persistent_starts_.empty()) {
-      uint64_t start = 0;
+    if (persistent_memory_offsets_.empty()) {
+      uint64_t offset_in_memory = 0;
       for (const auto& other_function : graph_.functions) {
-        start = align_up(start, persistent_alignment);
-        persistent_starts_.push_back(start);
-        start += other_function.persistent_size;
+        offset_in_memory = align_up(offset_in_memory, persistent_alignment);
+        persistent_memory_offsets_.push_back(offset_in_memory);
+        offset_in_memory += other_function.persistent_size;
       }
     }
-    const uint64_t start = persistent_starts_[function.index];
-    return offset >= start && offset - start <= function.persistent_size;
+    const uint64_t begin = persistent_memory_offsets_[function.index];
+    return offset >= begin && offset - begin <= function.persistent_size;
   }
 
   // Whether function calls stay within the limits, and no function calls itself, directly or indirectly.
@@ -409,21 +413,21 @@ class Verifier {
     std::vector<uint32_t> unresolved_call_counts(graph_.functions.size());
     for (const FunctionCall& call : calls_) ++unresolved_call_counts[call.caller];
     std::ranges::sort(calls_, {}, &FunctionCall::callee);
-    const auto find_calls_of = [&](uint32_t callee) {
+    const auto find_calls_to = [&](uint32_t callee) {
       return std::ranges::equal_range(calls_, callee, {}, &FunctionCall::callee);
     };
     std::vector<uint32_t> callees_first;
     for (uint32_t i = 0; i < unresolved_call_counts.size(); ++i)
       if (unresolved_call_counts[i] == 0) callees_first.push_back(i);
     for (size_t i = 0; i < callees_first.size(); ++i)
-      for (const FunctionCall& call : find_calls_of(callees_first[i]))
+      for (const FunctionCall& call : find_calls_to(callees_first[i]))
         if (--unresolved_call_counts[call.caller] == 0) callees_first.push_back(call.caller);
     if (callees_first.size() != unresolved_call_counts.size()) return false;
 
     std::vector<uint32_t> call_depths(callees_first.size()), execution_counts(callees_first.size(), 1);
     for (size_t i = callees_first.size(); i-- > 0;) {
       const uint32_t function = callees_first[i];
-      for (const FunctionCall& call : find_calls_of(function)) {
+      for (const FunctionCall& call : find_calls_to(function)) {
         call_depths[function] = std::max(call_depths[function], call_depths[call.caller]);
         if ((execution_counts[function] += execution_counts[call.caller]) > max_calls) return false;
       }
@@ -435,7 +439,8 @@ class Verifier {
   GraphView& graph_;
   const bool is_complete_;
   uint64_t previous_shape_end_ = 0;                    // end of the shape block of the previous tensor
-  uint64_t previous_operands_end_ = 0, previous_params_end_ = 0;  // in the previous operation
+  uint64_t previous_operands_end_ = 0, previous_params_end_ = 0;  // end of the operand list and of the parameters of
+                                                                  // the previous operation
   uint64_t next_operation_ = 0, next_tensor_ = 0, top_subgraph_count_ = 0;
   // Innermost subgraph whose nested subgraphs haven't all been checked yet.
   int32_t innermost_open_subgraph_ = -1;
@@ -445,7 +450,7 @@ class Verifier {
   // owner.
   struct view_info { uint32_t depth; uint64_t root; };
   std::vector<view_info> view_infos_;                  // for each tensor; empty as long as there are no views
-  std::vector<uint64_t> persistent_starts_;
+  std::vector<uint64_t> persistent_memory_offsets_;
   std::vector<FunctionCall> calls_;
   std::vector<uint8_t> executed_subgraphs_;            // for each subgraph, whether an operation executes it
 };

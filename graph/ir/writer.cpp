@@ -32,9 +32,9 @@ bool has_packed_strides(const Tensor& tensor) {
 constexpr int64_t encode_size(int64_t size) { return size < 0 ? dynamic_size : size; }
 constexpr int64_t encode_stride(int64_t stride) { return stride < -1 ? dynamic_size : stride; }
 
-bool is_dynamic(const Tensor& tensor) {
-  const auto negative = [](int64_t value) { return value < 0; };
-  return std::ranges::any_of(tensor.sizes, negative) || std::ranges::any_of(*tensor.strides, negative);
+bool has_dynamic_shape_or_strides(const Tensor& tensor) {
+  const auto is_negative = [](int64_t value) { return value < 0; };
+  return std::ranges::any_of(tensor.sizes, is_negative) || std::ranges::any_of(*tensor.strides, is_negative);
 }
 
 uint32_t get_rank(const Tensor& tensor) {
@@ -45,17 +45,17 @@ uint32_t get_rank(const Tensor& tensor) {
 
 using Constants = std::vector<Tensor*>;                // in the order in which their records are written
 
-// Calls `visit` for the constants of one of two areas, until it returns false. Constants that were repacked for the VXA
-// are stored in the second area, and all others in the first.
-template <class F> bool for_each_constant(const Constants& constants, bool in_vxa_area, F&& visit) {
-  return std::ranges::all_of(constants,
-                             [&](Tensor* tensor) { return tensor->in_vxa_area != in_vxa_area || visit(*tensor); });
+// Calls `visit_constant` for the constants of one of two areas, until it returns false. Constants that were repacked
+// for the VXA are stored in the second area, and all others in the first.
+template <class F> bool for_each_constant(const Constants& constants, bool in_vxa_area, F&& visit_constant) {
+  return std::ranges::all_of(
+      constants, [&](Tensor* tensor) { return tensor->in_vxa_area != in_vxa_area || visit_constant(*tensor); });
 }
 bool has_vxa_area(const Constants& constants) { return std::ranges::any_of(constants, &Tensor::in_vxa_area); }
 
-std::optional<uint64_t> checked_align_up(uint64_t position, uint64_t alignment) {
+std::optional<uint64_t> checked_align_up(uint64_t offset, uint64_t alignment) {
   alignment = std::max<uint64_t>(alignment, 1);
-  const auto end = checked_add(position, alignment - 1);
+  const auto end = checked_add(offset, alignment - 1);
   return end ? std::optional(*end / alignment * alignment) : end;
 }
 
@@ -94,9 +94,9 @@ class ConstantWriter {
     const uint64_t alignment = std::max<uint64_t>(tensor.alignment, 1);
     const bool deduplicates_by_source = weights_ ? builder_.deduplication_mode != 0 : builder_.deduplication_mode == 1;
     if (deduplicates_by_source)
-      if (const auto found = offsets_by_source_.find(tensor.data.get());
-          found != offsets_by_source_.end() && found->second % alignment == 0)
-        return !weights_ || reuse_stored_data(tensor, found->second, "equivalence");
+      if (const auto equal_source = offsets_by_source_.find(tensor.data.get());
+          equal_source != offsets_by_source_.end() && equal_source->second % alignment == 0)
+        return !weights_ || reuse_stored_data(tensor, equal_source->second, "equivalence");
 
     const auto start = checked_align_up(end_, alignment), size = compute_data_size(tensor);
     const auto end = checked_add(start, size);
@@ -113,7 +113,8 @@ class ConstantWriter {
     uint64_t offset = range.offset;
     if (builder_.deduplication_mode == 2) {
       if (const auto equal_offset = find_or_record_equal_bytes(range, alignment)) {
-        // Clear the bytes, because the next constant is written here, and padding between constants must be 0.
+        // Clear the bytes again, because the next constant is written here, and the padding between constants must be
+        // 0.
         std::ranges::fill(bytes, std::byte{0});
         end_ = range.offset;
         offset = *equal_offset;
@@ -156,32 +157,32 @@ class ConstantWriter {
 
 // --- Sections ---------------------------------------------------------------------------------------
 
-// A section of the serialized graph. Bytes are appended to it. Without memory, a section only counts the bytes. So the
-// same code first computes the size of a section, and then writes it.
+// A section of the serialized graph, to which bytes are appended. As long as the section has no memory, it only counts
+// the bytes. Thus the same code first computes the size of a section, and then writes it.
 class Section {
  public:
   uint64_t offset() const { return size_; }           // returns the offset of the next byte
   void set_memory(std::byte* start) { start_ = start, size_ = 0; }
 
   void align(uint64_t alignment) { size_ = *checked_align_up(size_, alignment); }
-  void put(const void* data, size_t size) {
+  void append(const void* data, size_t size) {
     if (start_ && size) std::memcpy(start_ + size_, data, size);
     size_ += size;
   }
-  template <class T> void put(const T& value) { put(&value, sizeof value); }
-  // Skips zeros of the record, since the memory contains zeros already.
-  void put(const PackedRecord& record, size_t size) {
+  template <class T> void append(const T& value) { append(&value, sizeof value); }
+  // Doesn't write the parts of the parameters that are 0, since the memory contains zeros already.
+  void append(const PackedRecord& record, size_t size) {
     if (start_)
       record.for_each_stored_range(
           [&](size_t offset, auto bytes) { std::memcpy(start_ + size_ + offset, bytes.data(), bytes.size()); });
     size_ += size;
   }
-  void put_text(const std::string& value) { put(value.c_str(), value.size() + 1); }
-  void put_name(uint64_t id, const std::string& name) {
+  void append_text(const std::string& value) { append(value.c_str(), value.size() + 1); }
+  void append_name_entry(uint64_t id, const std::string& name) {
     align(8);
-    put(id);
-    put(uint64_t{name.size()});
-    put_text(name);
+    append(id);
+    append(uint64_t{name.size()});
+    append_text(name);
   }
 
  private:
@@ -222,7 +223,7 @@ class RecordWriter {
       for (uint64_t k = builder.functions[i].first_tensor; k < find_tensor_end(i); ++k) {
         const Tensor& tensor = *builder.tensors[k];
         if (tensor.storage == Storage::workspace && tensor.owner) ++workspace_tensor_counts_[tensor.owner->index];
-        has_dynamic_tensors_[i] = has_dynamic_tensors_[i] || is_dynamic(tensor);
+        has_dynamic_tensors_[i] = has_dynamic_tensors_[i] || has_dynamic_shape_or_strides(tensor);
       }
   }
 
@@ -232,8 +233,8 @@ class RecordWriter {
     write_operations(sections);
     for (const auto& tensor : builder_.tensors) write_tensor(sections, *tensor);
     for (const Hint& hint : builder_.shape_hints) {
-      sections.shape_hints.put(SerializedShapeHint{hint.kind, 0, hint.tensor->id, sections.shape_area.offset()});
-      sections.shape_area.put(hint.values.data(), 8 * hint.values.size());
+      sections.shape_hints.append(SerializedShapeHint{hint.kind, 0, hint.tensor->id, sections.shape_area.offset()});
+      sections.shape_area.append(hint.values.data(), 8 * hint.values.size());
     }
     write_user_data(sections);
   }
@@ -247,16 +248,16 @@ class RecordWriter {
       while (function + 1 < builder_.functions.size() &&
              builder_.functions[function + 1].top_subgraph <= subgraph->index)
         ++function;
-      SerializedSubgraph record{};
-      record.first_operation = operation;
-      record.last_operation = operation + subgraph->operations.size() - 1;
-      record.parent = subgraph->parent ? static_cast<int32_t>(subgraph->parent->index) : -1;
-      record.last_nested = subgraph->last_nested;
-      record.workspace_tensor_count = workspace_tensor_counts_[subgraph->index];
-      record.is_control_flow_body = subgraph->is_control_flow_body;
-      record.has_shape_pass = subgraph->operations.has_shape_pass();
-      record.function = function;
-      sections.subgraphs.put(record);
+      SerializedSubgraph serialized_subgraph{};
+      serialized_subgraph.first_operation = operation;
+      serialized_subgraph.last_operation = operation + subgraph->operations.size() - 1;
+      serialized_subgraph.parent = subgraph->parent ? static_cast<int32_t>(subgraph->parent->index) : -1;
+      serialized_subgraph.last_nested = subgraph->last_nested;
+      serialized_subgraph.workspace_tensor_count = workspace_tensor_counts_[subgraph->index];
+      serialized_subgraph.is_control_flow_body = subgraph->is_control_flow_body;
+      serialized_subgraph.has_shape_pass = subgraph->operations.has_shape_pass();
+      serialized_subgraph.function = function;
+      sections.subgraphs.append(serialized_subgraph);
       operation += subgraph->operations.size();
     }
   }
@@ -265,36 +266,36 @@ class RecordWriter {
     auto output = builder_.outputs.begin(), input = builder_.inputs.begin();
     for (uint32_t index = 0; index < builder_.functions.size(); ++index) {
       const Function& function = builder_.functions[index];
-      SerializedFunction record{};
-      record.top_subgraph = static_cast<uint32_t>(function.top_subgraph);
-      record.index = index;
-      record.output_count = function.output_count;
-      record.input_count = function.input_count;
-      record.persistent_size = function.persistent_size;
-      record.scratch_size = function.scratch_size;
-      record.first_tensor = function.first_tensor;
-      record.tensor_end = find_tensor_end(index);
-      // With this flag, contexts make a copy of the tensor records, which they need if sizes are set at run time.
-      const bool dynamic = function.dynamic_sizes || has_dynamic_tensors_[index];
-      record.dynamic_size_flags = (dynamic ? 1 : 0) | (function.unbounded_sizes ? 2 : 0);
-      record.attribute_count = static_cast<uint32_t>(function.attributes.size());
-      record.attribute_offset = sections.function_attributes.offset();
-      for (const uint32_t code : function.attributes) sections.function_attributes.put(code);
-      sections.function_names.put_name(index, function.name);
+      SerializedFunction serialized_function{};
+      serialized_function.top_subgraph = static_cast<uint32_t>(function.top_subgraph);
+      serialized_function.index = index;
+      serialized_function.output_count = function.output_count;
+      serialized_function.input_count = function.input_count;
+      serialized_function.persistent_size = function.persistent_size;
+      serialized_function.scratch_size = function.scratch_size;
+      serialized_function.first_tensor = function.first_tensor;
+      serialized_function.tensor_end = find_tensor_end(index);
+      // This flag makes a context copy the tensors, so that their sizes can be set at run time.
+      const bool has_dynamic_sizes = function.dynamic_sizes || has_dynamic_tensors_[index];
+      serialized_function.dynamic_size_flags = (has_dynamic_sizes ? 1 : 0) | (function.unbounded_sizes ? 2 : 0);
+      serialized_function.attribute_count = static_cast<uint32_t>(function.attributes.size());
+      serialized_function.attribute_offset = sections.function_attributes.offset();
+      for (const uint32_t code : function.attributes) sections.function_attributes.append(code);
+      sections.function_names.append_name_entry(index, function.name);
 
       sections.argument_names.align(8);
-      record.argument_name_offset = sections.argument_names.offset();
+      serialized_function.argument_name_offset = sections.argument_names.offset();
       for (uint64_t i = 0; i < function.output_count; ++i, ++output)
-        sections.argument_names.put_name(output->tensor->id.word, output->name);
+        sections.argument_names.append_name_entry(output->tensor->id.word, output->name);
       for (uint64_t i = 0; i < function.input_count; ++i, ++input)
-        sections.argument_names.put_name(input->tensor->id.word, input->name);
-      sections.functions.put(record);
+        sections.argument_names.append_name_entry(input->tensor->id.word, input->name);
+      sections.functions.append(serialized_function);
     }
   }
 
-  uint64_t find_tensor_end(size_t function) const {
-    return function + 1 < builder_.functions.size() ? builder_.functions[function + 1].first_tensor
-                                                    : builder_.tensors.size();
+  uint64_t find_tensor_end(size_t function_index) const {
+    return function_index + 1 < builder_.functions.size() ? builder_.functions[function_index + 1].first_tensor
+                                                          : builder_.tensors.size();
   }
 
   void write_operations(Sections& sections) const {
@@ -304,90 +305,90 @@ class RecordWriter {
           sections.parameter_alignment = std::max(sections.parameter_alignment, call.parameter_alignment);
           sections.parameters.align(call.parameter_alignment);
         }
-        SerializedOperationV3 record{};
-        record.kernel_id = call.kernel_id;
-        record.shape_pass = call.shape_pass != 0;
-        record.param_offset = sections.parameters.offset();
-        record.param_size = call.parameter_size;
-        record.output_count = call.output_count;
-        record.input_count = call.input_count;
-        record.operand_offset = sections.operands.offset();
-        record.layout_offset = sections.layout_info.offset();
-        record.scratch_size = call.scratch_size;
-        record.persistent_offset = call.persistent_offset;
-        sections.operations.put(record);
-        sections.parameters.put(call.parameters, call.parameter_size);
-        for (const Tensor* tensor : call.operands) sections.operands.put(tensor->id);
-        sections.layout_info.put(call.layout_flags.data(), call.layout_flags.size());
+        SerializedOperationV3 serialized_operation{};
+        serialized_operation.kernel_id = call.kernel_id;
+        serialized_operation.shape_pass = call.shape_pass != 0;
+        serialized_operation.param_offset = sections.parameters.offset();
+        serialized_operation.param_size = call.parameter_size;
+        serialized_operation.output_count = call.output_count;
+        serialized_operation.input_count = call.input_count;
+        serialized_operation.operand_offset = sections.operands.offset();
+        serialized_operation.layout_offset = sections.layout_info.offset();
+        serialized_operation.scratch_size = call.scratch_size;
+        serialized_operation.persistent_offset = call.persistent_offset;
+        sections.operations.append(serialized_operation);
+        sections.parameters.append(call.parameters, call.parameter_size);
+        for (const Tensor* tensor : call.operands) sections.operands.append(tensor->id);
+        sections.layout_info.append(call.layout_flags.data(), call.layout_flags.size());
         for (const char* text : {call.description, call.name}) {
-          sections.debug_operations.put(sections.debug_strings.offset());
-          sections.debug_strings.put_text(text);
+          sections.debug_operations.append(sections.debug_strings.offset());
+          sections.debug_strings.append_text(text);
         }
       });
   }
 
   void write_tensor(Sections& sections, const Tensor& tensor) const {
-    SerializedTensor record{};
-    record.id = tensor.id;
-    record.subgraph = tensor.owner ? tensor.owner->index : ~0u;
-    record.rank = get_rank(tensor);
-    record.sd_available = tensor.sd_available;
-    record.layout = choose_layout(tensor);
-    record.shape_offset = sections.shape_area.offset();
-    record.data_offset = tensor.data_offset;
+    SerializedTensor serialized_tensor{};
+    serialized_tensor.id = tensor.id;
+    serialized_tensor.subgraph = tensor.owner ? tensor.owner->index : ~0u;
+    serialized_tensor.rank = get_rank(tensor);
+    serialized_tensor.sd_available = tensor.sd_available;
+    serialized_tensor.layout = choose_layout(tensor);
+    serialized_tensor.shape_offset = sections.shape_area.offset();
+    serialized_tensor.data_offset = tensor.data_offset;
     switch (tensor.storage) {
       case Storage::user_output:
       case Storage::workspace:
-      case Storage::shape_workspace: record.target_or_alignment = tensor.alignment; break;
+      case Storage::shape_workspace: serialized_tensor.target_or_alignment = tensor.alignment; break;
       case Storage::view:
-        record.target_or_alignment = tensor.target->id.word;
-        // the offset of an empty view could be beyond the end of its target
-        if (std::ranges::count(tensor.sizes, 0) != 0) record.data_offset = 0;
+        serialized_tensor.target_or_alignment = tensor.target->id.word;
+        // An empty view may begin beyond the end of its target, so set its offset to 0.
+        if (std::ranges::count(tensor.sizes, 0) != 0) serialized_tensor.data_offset = 0;
         break;
       default: break;
     }
-    sections.tensors.put(record);
-    write_shape(sections.shape_area, tensor, record.layout);
-    for (const uint64_t word : *tensor.extra_words) sections.shape_area.put(word);
-    sections.debug_tensor_names.put(sections.debug_strings.offset());
-    sections.debug_strings.put_text(tensor.name);
+    sections.tensors.append(serialized_tensor);
+    write_shape(sections.shape_area, tensor, serialized_tensor.layout);
+    for (const uint64_t word : *tensor.extra_words) sections.shape_area.append(word);
+    sections.debug_tensor_names.append(sections.debug_strings.offset());
+    sections.debug_strings.append_text(tensor.name);
   }
 
   void write_shape(Section& shape_area, const Tensor& tensor, Layout layout) const {
-    if (layout == Layout::mutable_version) return shape_area.put(uint64_t{tensor.version});
+    if (layout == Layout::mutable_version) return shape_area.append(uint64_t{tensor.version});
     const ShapeBlockOffsets offsets = shape_block_offsets(layout, tensor.sizes.size());
     [[maybe_unused]] const uint64_t start = shape_area.offset();
-    shape_area.put(uint64_t{tensor.data_type});
-    if (offsets.stripe) shape_area.put(uint64_t{tensor.stripes->alignment} << 32 | tensor.stripes->width);
-    if (offsets.interleave) shape_area.put(uint64_t{tensor.stripes->interleave});
-    for (const int64_t size : tensor.sizes) shape_area.put(encode_size(size));
+    shape_area.append(uint64_t{tensor.data_type});
+    if (offsets.stripe) shape_area.append(uint64_t{tensor.stripes->alignment} << 32 | tensor.stripes->width);
+    if (offsets.interleave) shape_area.append(uint64_t{tensor.stripes->interleave});
+    for (const int64_t size : tensor.sizes) shape_area.append(encode_size(size));
     if (offsets.strides) {
       size_list strides = tensor.strides;
       strides.resize(tensor.sizes.size(), -1);
-      for (const int64_t stride : strides) shape_area.put(encode_stride(stride));
+      for (const int64_t stride : strides) shape_area.append(encode_stride(stride));
     }
     if (offsets.interleave_factors)
-      shape_area.put(tensor.interleave_factors->data(), 2 * tensor.interleave_factors->size());
+      shape_area.append(tensor.interleave_factors->data(), 2 * tensor.interleave_factors->size());
     shape_area.align(8);
     assert(shape_area.offset() - start == offsets.size);
   }
 
   void write_user_data(Sections& sections) const {
     const std::array maps{&builder_.option_user_data, &builder_.compiler_user_data};
-    SerializedUserData record{};
+    SerializedUserData entry{};
     for (const auto* map : maps)
       for (const auto& [key, value] : *map)
-        record.key_offset += sizeof record, record.value_offset += sizeof record + key.size();
+        entry.key_offset += sizeof entry, entry.value_offset += sizeof entry + key.size();
     for (const auto* map : maps)
       for (const auto& [key, value] : *map) {
-        record.key_size = key.size(), record.value_size = value.size();
-        sections.user_data.put(record);
-        record.key_offset += key.size(), record.value_offset += value.size();
+        entry.key_size = key.size(), entry.value_size = value.size();
+        sections.user_data.append(entry);
+        entry.key_offset += key.size(), entry.value_offset += value.size();
       }
     for (const auto* map : maps)
-      for (const auto& [key, value] : *map) sections.user_data.put(key.data(), key.size());
+      for (const auto& [key, value] : *map) sections.user_data.append(key.data(), key.size());
     for (const auto* map : maps)
-      for (const auto& [key, value] : *map) sections.user_data.put(value.data(), value.size());
+      for (const auto& [key, value] : *map) sections.user_data.append(value.data(), value.size());
   }
 
   const Builder& builder_;
@@ -479,8 +480,8 @@ std::optional<uint64_t> compute_data_size(const Tensor& tensor) {
   if (strides.empty()) {
     for (const int64_t size : tensor.sizes) element_count = checked_mul(element_count, static_cast<uint64_t>(size));
   } else {
-    // A constant includes the padding after its last row. So its size is that of the dimension with the largest stride,
-    // times this stride, but at least the memory range of its elements.
+    // The data of a constant includes the padding after its last row. So its size is the largest stride times the size
+    // of that dimension, but at least the distance from the first to the last element.
     const auto max_stride = std::ranges::max_element(strides);
     element_count = checked_mul(static_cast<uint64_t>(*max_stride),
                                 static_cast<uint64_t>(tensor.sizes[max_stride - strides.begin()]));
@@ -518,8 +519,9 @@ struct GraphWriter::State {
   const Constants constants;
   const bool debug_info;
   const RecordWriter record_writer;
-  Sections sections;                         // the constructor counts their bytes, and `GraphWriter::write` writes them
-  SerializedHeader header;                   // has no offsets yet for the sections after the constants
+  Sections sections;                         // The constructor only counts the bytes of the sections.
+                                             // `GraphWriter::write` writes them.
+  SerializedHeader header;                   // doesn't contain the offsets of the sections after the constants yet
 };
 
 GraphWriter::GraphWriter(Builder& builder, bool debug_info) {

@@ -34,7 +34,7 @@ struct PointerArgument {
   void set_memory(std::byte* data, uint64_t size) const { argument = {data, size}; }
   void write_shape(const view&, const char*) const {}
   bool has_capacity(uint64_t bytes) const { return argument.data_ptr_size >= bytes; }
-  void report_result_memory(void*, uint64_t) const {}
+  void report_output_memory(void*, uint64_t) const {}
 };
 
 struct DescriptorArgument {
@@ -44,13 +44,14 @@ struct DescriptorArgument {
       : descriptor(*static_cast<VELTNDArrayDescriptor*>(argument.data_ptr)) {}
 
   void* data() const { return descriptor.data; }
-  int64_t size(size_t k, bool zero_is_valid) const {
-    return descriptor.size[k] || zero_is_valid ? static_cast<int64_t>(descriptor.size[k]) : -1;
+  int64_t size(size_t k, bool is_zero_valid) const {
+    return descriptor.size[k] || is_zero_valid ? static_cast<int64_t>(descriptor.size[k]) : -1;
   }
-  // A descriptor contains the innermost stride first. A stride of 0 isn't set, and matches any declared stride.
+  // The caller's descriptor lists the stride of the innermost dimension first. Stride 0 means that the caller hasn't
+  // set the stride, which then matches any declared stride.
   int64_t stride(size_t k, size_t rank) const { return static_cast<int64_t>(descriptor.stride[rank - 1 - k]); }
   static bool is_stride_missing(int64_t stride) { return stride == 0; }
-  static bool reads_strides(Layout layout) { return layout == Layout::strided_dynamic; }
+  static bool uses_caller_strides(Layout layout) { return layout == Layout::strided_dynamic; }
 
   void set_memory(std::byte* data, uint64_t) const { descriptor.data = data; }
   void write_shape(const view& tensor, const char*) const {
@@ -60,8 +61,8 @@ struct DescriptorArgument {
     std::ranges::copy(result.size, descriptor.size);
     std::ranges::copy(result.stride, descriptor.stride);
   }
-  static bool has_capacity(uint64_t) { return true; }      // descriptors don't contain the size of their memory
-  void report_result_memory(void* data, uint64_t) const { descriptor.data = data; }
+  static bool has_capacity(uint64_t) { return true; }      // a descriptor doesn't contain the size of its memory
+  void report_output_memory(void* data, uint64_t) const { descriptor.data = data; }
 };
 
 struct TensorArgument {
@@ -74,11 +75,11 @@ struct TensorArgument {
   int64_t size(size_t k, bool) const { return tensor.size[k]; }
   int64_t stride(size_t k, size_t) const { return tensor.stride[k]; }
   static bool is_stride_missing(int64_t stride) { return stride < 0; }
-  static bool reads_strides(Layout layout) {
+  static bool uses_caller_strides(Layout layout) {
     return layout == Layout::strided_dynamic || layout == Layout::interleaved_dynamic;
   }
 
-  void set_memory(std::byte* data, uint64_t size) const { report_result_memory(data, size); }
+  void set_memory(std::byte* data, uint64_t size) const { report_output_memory(data, size); }
   void write_shape(const view& result, const char* name) const {
     tensor.name = name;
     tensor.rank = static_cast<uint8_t>(result.rank);
@@ -87,17 +88,17 @@ struct TensorArgument {
     std::copy_n(result.stride, result.rank, tensor.stride);
   }
   bool has_capacity(uint64_t bytes) const { return tensor.data_size_in_bytes >= bytes; }
-  void report_result_memory(void* data, uint64_t size) const {
+  void report_output_memory(void* data, uint64_t size) const {
     tensor.data = data;
     tensor.data_size_in_bytes = size;
   }
 };
 
-template <class Visit> auto with_argument_type(const GraphInternal& context, Visit&& visit) {
+template <class Visit> auto with_argument_type(const GraphInternal& context, Visit&& use_argument_type) {
   switch (context.settings.argument_type) {
-    case VELTGraphArgumentTypeNDArray: return visit.template operator()<DescriptorArgument>();
-    case VELTGraphArgumentTypeTensor: return visit.template operator()<TensorArgument>();
-    default: return visit.template operator()<PointerArgument>();
+    case VELTGraphArgumentTypeNDArray: return use_argument_type.template operator()<DescriptorArgument>();
+    case VELTGraphArgumentTypeTensor: return use_argument_type.template operator()<TensorArgument>();
+    default: return use_argument_type.template operator()<PointerArgument>();
   }
 }
 
@@ -107,17 +108,18 @@ bool contains_address(const MemoryBlock& block, const void* data) {
   return block.address && data >= block.address && data < block.address + block.size;
 }
 
-// Whether `data` is in an output that the library has allocated. Such outputs stay valid until the next execution.
-bool is_allocated_output(const GraphInternal& context, const void* data) {
-  const auto is_inside = [&](const MemoryBlock& block) { return contains_address(block, data); };
-  const auto any_contains = [&](const auto& outputs, const std::vector<OutputBlock>& extra_outputs) {
-    return std::ranges::any_of(outputs, is_inside) ||
-           std::ranges::any_of(extra_outputs, is_inside, &OutputBlock::block);
+// Whether `data` points into an output that the library has allocated. Such outputs stay valid until the next
+// execution.
+bool is_in_allocated_output(const GraphInternal& context, const void* data) {
+  const auto contains_data = [&](const MemoryBlock& block) { return contains_address(block, data); };
+  const auto any_output_contains_data = [&](const auto& outputs, const std::vector<OutputBlock>& extra_outputs) {
+    return std::ranges::any_of(outputs, contains_data) ||
+           std::ranges::any_of(extra_outputs, contains_data, &OutputBlock::block);
   };
   if (!data) return false;
-  return any_contains(context.subgraph_outputs, context.state->extra_output_blocks) ||
+  return any_output_contains_data(context.subgraph_outputs, context.state->extra_output_blocks) ||
          std::ranges::any_of(context.state->replaced_allocators, [&](const ReplacedAllocator& replaced) {
-           return any_contains(replaced.subgraph_outputs, replaced.extra_output_blocks);
+           return any_output_contains_data(replaced.subgraph_outputs, replaced.extra_output_blocks);
          });
 }
 
@@ -151,11 +153,11 @@ class ArgumentBinder {
  public:
   ArgumentBinder(GraphInternal& context, const IR::SerializedFunction& function, bool called_by_user)
       : context_(context), function_(function), called_by_user_(called_by_user) {}
-  bool has_changed_shapes = false;  // some size or stride differs from the last call
-  bool has_all_sizes = true;    // all input sizes are known
-  bool supplies_dynamic_sizes = false;  // the arguments contain sizes that are dynamic in the graph
+  bool has_changed_shapes = false;  // whether any size or stride differs from the last call
+  bool has_all_sizes = true;    // whether the sizes of all inputs are known
+  bool supplies_dynamic_sizes = false;  // whether the arguments set sizes that are dynamic in the graph
 
-  template <class Argument> int bind() {
+  template <class Argument> int bind_all_arguments() {
     if constexpr (Argument::has_shape)
       if (const int result = check_for_null_pointers<Argument>()) return result;
     uint64_t state_index = 0;
@@ -163,7 +165,7 @@ class ArgumentBinder {
       const IR::SerializedTensor& tensor = context_.tensors[function_.first_tensor + i];
       int result = 0;
       if (i < function_.output_count) result = bind_output(tensor, i, Argument(argument(i)));
-      else if (is_state(i)) bind_state<Argument>(context_.streaming_states[state_index++], i);
+      else if (is_streaming_state(i)) bind_streaming_state<Argument>(context_.streaming_states[state_index++], i);
       else result = bind_input(tensor, i, Argument(argument(i)));
       if (result != 0) return result;
     }
@@ -172,8 +174,8 @@ class ArgumentBinder {
 
  private:
   velt_graph_argument_t& argument(uint64_t index) const { return context_.bound_arguments[index]; }
-  // Logs an error about argument i, followed by the name of the argument, and returns -1. The first value in `format`
-  // is i.
+  // Logs an error about an argument, followed by the name of the argument, and returns -1. The first value that
+  // `format` prints is the argument's index.
   template <class... T> int reject_argument(format_for<size_t, T...> format, uint64_t index, T... values) const {
     return report_error(context_, "%s (argument '%s')", format.to_text(index, values...).c_str(), argument_name(index));
   }
@@ -181,27 +183,27 @@ class ArgumentBinder {
     return get_argument_name(context_, function_, context_.tensors[function_.first_tensor + index].id);
   }
 
-  bool is_state(uint64_t index) const {
+  bool is_streaming_state(uint64_t index) const {
     return context_.streaming_function == &function_ &&
            context_.tensors[function_.first_tensor + index].id.storage() == Storage::user_in_out;
   }
 
   template <class Argument> int check_for_null_pointers() const {
-    constexpr bool are_tensors = std::is_same_v<Argument, TensorArgument>;
-    if (!are_tensors && context_.streaming_function)
+    constexpr bool is_tensor_type = std::is_same_v<Argument, TensorArgument>;
+    if (!is_tensor_type && context_.streaming_function)
       return report_error(
           context_,
           "VELT Streaming mode does not support VELTGraphArgumentTypeNDArray, use VELTGraphArgumentTypeTensor "
           "instead.");
     for (uint64_t i = 0; i < function_.output_count + function_.input_count; ++i)
-      if (!argument(i).data_ptr && !is_state(i))
+      if (!argument(i).data_ptr && !is_streaming_state(i))
         return report_error(context_, "One or more arguments have NULL %s.",
-                            are_tensors ? "tensor pointers" : "descriptors");
+                            is_tensor_type ? "tensor pointers" : "descriptors");
     return 0;
   }
 
   // Binds a state of a streaming function. The library owns these states, so the argument of the caller is ignored.
-  template <class Argument> void bind_state(StreamingState& state, uint64_t index) const {
+  template <class Argument> void bind_streaming_state(StreamingState& state, uint64_t index) const {
     if constexpr (Argument::has_shape) {
       state.tensor.data = state.window;
       state.tensor.data_size_in_bytes = state.size;
@@ -213,14 +215,14 @@ class ArgumentBinder {
 
   template <class Argument>
   int bind_output(const IR::SerializedTensor& tensor, uint64_t index, const Argument& user_argument) const {
-    // If the caller reuses an argument, it still contains the address of an output that the library allocated in an
-    // earlier execution. This memory may be used otherwise now, so ignore the address.
-    if (called_by_user_ && is_allocated_output(context_, user_argument.data())) user_argument.set_memory(nullptr, 0);
+    // If the caller passes the same argument struct again, it still contains the address of an output that the library
+    // allocated in an earlier execution. This memory may have another use now, so clear the address.
+    if (called_by_user_ && is_in_allocated_output(context_, user_argument.data())) user_argument.set_memory(nullptr, 0);
     const bool needs_memory = !user_argument.data();
     if (!context_.outputs_to_allocate.empty()) context_.outputs_to_allocate[index] = needs_memory;
     if (!context_.tensor_capacities.empty()) context_.tensor_capacities[tensor.id.index()] = IR::none;
     if constexpr (!Argument::has_shape)
-      if (!needs_memory && is_declared_static(tensor))
+      if (!needs_memory && has_static_declared_sizes(tensor))
         return check_byte_size(tensor, index, user_argument.argument.data_ptr_size, "data_ptr_size");
     if constexpr (std::is_same_v<Argument, DescriptorArgument>)
       if (!needs_memory) {
@@ -242,10 +244,10 @@ class ArgumentBinder {
   // and numpy store these types as uint16.
   int check_type(const IR::SerializedTensor& tensor, uint64_t index, VELTDataType type) const {
     const VELTDataType expected_type = get_tensor_data_type(context_, tensor);
-    const bool is_same_kind = is_floating(expected_type) ? is_fp16_or_bf16(expected_type) && type == VELTDataTypeUInt16
-                                                         : !is_floating(type);
-    const bool is_compatible =
-        type == expected_type || type == 0 || (is_same_kind && element_bits(type) == element_bits(expected_type));
+    const bool is_interchangeable_type =
+        is_floating(expected_type) ? is_fp16_or_bf16(expected_type) && type == VELTDataTypeUInt16 : !is_floating(type);
+    const bool is_compatible = type == expected_type || type == 0 ||
+                               (is_interchangeable_type && element_bits(type) == element_bits(expected_type));
     return is_compatible ? 0 : reject_type(tensor, index, type);
   }
 
@@ -260,7 +262,7 @@ class ArgumentBinder {
     return 0;
   }
 
-  bool is_declared_static(const IR::SerializedTensor& tensor) const {
+  bool has_static_declared_sizes(const IR::SerializedTensor& tensor) const {
     const TensorShape declared = get_tensor_declared_shape(context_, tensor);
     return std::none_of(declared.sizes, declared.sizes + declared.rank, [](int64_t size) { return size < 0; });
   }
@@ -312,7 +314,7 @@ class ArgumentBinder {
     return check_byte_size(tensor, index, user_argument.tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
   }
 
-  bool had_sizes_in_last_arguments() const {
+  bool last_arguments_had_dynamic_sizes() const {
     return context_.shapes_supplied[function_.index] == shapes_from_arguments;
   }
 
@@ -320,13 +322,13 @@ class ArgumentBinder {
   int update_shape(const IR::SerializedTensor& tensor, uint64_t index, const Argument& user_argument) {
     const TensorShape declared_shape = get_tensor_declared_shape(context_, tensor);
     const WritableShape current_shape = writable_shape(context_, tensor);
-    const bool updates_strides = Argument::reads_strides(tensor.layout);
+    const bool updates_strides = Argument::uses_caller_strides(tensor.layout);
     bool sizes_changed = false;
-    uint64_t packed_stride = 1;
+    uint64_t contiguous_stride = 1;
     for (size_t k = 0; k < declared_shape.rank; ++k) {
       // In a descriptor, size 0 means that the caller hasn't set the size. But if the arguments of the last call
       // contained dynamic sizes, size 0 means an empty batch.
-      const int64_t size = user_argument.size(k, declared_shape.sizes[k] < 0 && had_sizes_in_last_arguments());
+      const int64_t size = user_argument.size(k, declared_shape.sizes[k] < 0 && last_arguments_had_dynamic_sizes());
       if (declared_shape.sizes[k] >= 0) {
         if (size >= 0 && size != declared_shape.sizes[k])
           return reject_argument("VELT Graph: args[%zu]->size[%zu] does not match input QEF size", index, k);
@@ -339,31 +341,31 @@ class ArgumentBinder {
       if (updates_strides)
         if (const int result =
                 update_stride(declared_shape, current_shape, index, k, user_argument.stride(k, declared_shape.rank),
-                              Argument::is_stride_missing, packed_stride))
+                              Argument::is_stride_missing, contiguous_stride))
           return result;
     }
     if (sizes_changed && !updates_strides) update_tensor_strides(context_, tensor);
     return 0;
   }
 
-  // Checks the caller's stride of dimension k, and sets the current one. If the declared stride is 0, the stride must
-  // be `packed_stride`, the product of size and stride of dimension k - 1.
+  // Checks the caller's stride of dimension k, and stores it as the current stride. If the declared stride is 0, the
+  // caller's stride must be `contiguous_stride`, the product of size and stride of dimension k - 1.
   int update_stride(const TensorShape& declared_shape, const WritableShape& current_shape, uint64_t index, size_t k,
-                    int64_t user_stride, bool (*is_missing)(int64_t), uint64_t& packed_stride) {
+                    int64_t user_stride, bool (*is_stride_missing)(int64_t), uint64_t& contiguous_stride) {
     int64_t& current_stride = current_shape.strides[k];
     if (declared_shape.strides[k] >= 0) {
       const int64_t expected_stride =
-          declared_shape.strides[k] ? declared_shape.strides[k] : static_cast<int64_t>(packed_stride);
-      if (user_stride != 0 && !is_missing(user_stride) && user_stride != expected_stride)
+          declared_shape.strides[k] ? declared_shape.strides[k] : static_cast<int64_t>(contiguous_stride);
+      if (user_stride != 0 && !is_stride_missing(user_stride) && user_stride != expected_stride)
         return reject_argument("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", index, k);
-    // A negative stride isn't set: callers may pass on the -1 that the graph reports for dynamic strides.
-    } else if (user_stride < 0 || is_missing(user_stride)) {
+    // A negative stride counts as missing, since callers may pass the -1 that the graph reports for dynamic strides.
+    } else if (user_stride < 0 || is_stride_missing(user_stride)) {
       return reject_argument(
           "VELT Graph: args[%zu]->stride[%zu] was specified as dynamic but not specified at runtime", index, k);
     } else {
       has_changed_shapes |= std::exchange(current_stride, user_stride) != user_stride;
     }
-    packed_stride = static_cast<uint64_t>(current_stride) * static_cast<uint64_t>(current_shape.sizes[k]);
+    contiguous_stride = static_cast<uint64_t>(current_stride) * static_cast<uint64_t>(current_shape.sizes[k]);
     return 0;
   }
 
@@ -411,21 +413,21 @@ void set_output_memory(GraphInternal& context, const IR::SerializedFunction& fun
   invalidate_addresses(context);
 }
 
-// Allocates memory for several outputs in one block: for those without memory whose size is known and for which
-// is_selected(tensor) returns true.
+// Allocates one block for several outputs: those that have no memory yet, have a known size, and for which
+// should_allocate(tensor) returns true.
 template <class Select>
 int allocate_outputs(GraphInternal& context, const IR::SerializedFunction& function,
-                     const OutputBlock::Purpose& purpose, Select&& is_selected) {
-  const auto for_each_pending_output = [&](auto&& visit) {
+                     const OutputBlock::Purpose& purpose, Select&& should_allocate) {
+  const auto for_each_pending_output = [&](auto&& visit_output) {
     const uint64_t count = std::min<uint64_t>(function.output_count, context.outputs_to_allocate.size());
     auto name = argument_names(context, function).begin();
     for (uint64_t i = 0; i < count; ++i, ++name) {
       const IR::SerializedTensor& tensor = context.tensors[function.first_tensor + i];
-      if (!context.outputs_to_allocate[i] || !is_selected(tensor)) continue;
+      if (!context.outputs_to_allocate[i] || !should_allocate(tensor)) continue;
       const int64_t bytes = get_tensor_byte_size(context, tensor);
       if (bytes >= 0 && bytes < PTRDIFF_MAX / 2)
-        visit(tensor, (*name).name.data(),
-              align_up(std::max<uint64_t>(static_cast<uint64_t>(bytes), 1), output_alignment));
+        visit_output(tensor, (*name).name.data(),
+                     align_up(std::max<uint64_t>(static_cast<uint64_t>(bytes), 1), output_alignment));
     }
   };
   uint64_t total_bytes = 0;
@@ -460,11 +462,12 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   if (!arguments.data() && expected_count) return report_error(context, "VELTGraphExecute: arguments is NULL.");
   context.bound_arguments = arguments;
   invalidate_addresses(context);
-  // Discard sizes that were set when a graph called the function. They don't apply to calls by the user.
+  // Discard sizes that were set when another graph called this function. They don't apply to a call by the user.
   uint8_t& shape_source = context.shapes_supplied[function.index];
   if (called_by_user && shape_source == shapes_from_calling_graph) reset_shapes(context, function);
   ArgumentBinder binder(context, function, called_by_user);
-  const int binding_result = with_argument_type(context, [&]<class Argument> { return binder.bind<Argument>(); });
+  const int binding_result =
+      with_argument_type(context, [&]<class Argument> { return binder.bind_all_arguments<Argument>(); });
   if (binding_result != 0) {
     if (binder.has_changed_shapes) reset_shapes(context, function);
     return binding_result;
@@ -473,8 +476,8 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   if (!binder.has_all_sizes) shape_source = shapes_missing;
   else if (binder.supplies_dynamic_sizes) shape_source = shapes_from_arguments;
   else if (shape_source == shapes_missing) shape_source = shapes_set;
-  // If the graph asks for upper bounds of sizes, deduce the shapes again: the last execution has replaced the bounds by
-  // actual sizes.
+  // If the graph was compiled to report upper bounds of sizes, deduce the shapes again, because the last execution has
+  // replaced the bounds by actual sizes.
   const bool must_restore_upper_bounds =
       context.shape_bounding && context.shape_deduction_needed[function.top_subgraph];
   if (binder.has_all_sizes &&
@@ -492,7 +495,7 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const OutputBlock::Purpose purpose{OutputBlock::Purpose::subgraph, subgraph};
   return allocate_outputs(context, function, purpose, [&](const IR::SerializedTensor& tensor) {
-    // Outputs keep their memory if an earlier part of the function has written them.
+    // An output that an earlier part of the function has written keeps its memory.
     const bool has_memory = !context.tensor_capacities.empty() && fits_capacity(context, tensor);
     return is_written[tensor.id.index() - function.first_tensor] != 0 && !has_memory;
   });
@@ -517,10 +520,10 @@ int ensure_output_capacity(GraphInternal& context, const IR::SerializedOperation
   if (op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING) return 0;
   const bool may_be_elided = context.state->elides_results;
   if (!op_has_dynamic_outputs(context, op) && !may_be_elided) return 0;
-  const auto has_capacity = [&](IR::TensorId id) {
+  const auto ensure_tensor_capacity = [&](IR::TensorId id) {
     return ensure_capacity(context, may_be_elided ? get_storage_root(context, id) : get_tensor(context, id)) == 0;
   };
-  return std::ranges::all_of(get_op_outputs(context, op), has_capacity) ? 0 : -1;
+  return std::ranges::all_of(get_op_outputs(context, op), ensure_tensor_capacity) ? 0 : -1;
 }
 
 int adopt_callee_result(GraphInternal& context, const IR::SerializedTensor& tensor_version,
@@ -552,7 +555,7 @@ int update_output_arguments(GraphInternal& context, const IR::SerializedFunction
       const bool has_caller_memory = argument.data() && argument.has_capacity(bytes);
       void* const data = has_caller_memory ? argument.data() : get_tensor_data(context, tensor);
       if (!data) return -1;
-      argument.report_result_memory(data, bytes);
+      argument.report_output_memory(data, bytes);
     }
     return 0;
   });

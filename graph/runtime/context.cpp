@@ -23,7 +23,8 @@
 namespace velt {
 namespace {
 
-// Divides a block of memory into arrays, one after another. If the block is null, only computes the required size.
+// Allocates arrays one after another in a block of memory. If the block is null, only computes the required size of the
+// block.
 class BumpAllocator {
  public:
   explicit BumpAllocator(std::byte* block) : block_(block) {}
@@ -62,7 +63,8 @@ void lay_out_function_arrays(GraphInternal& context, BumpAllocator& allocator) {
   context.function_workspace_sizes = allocator.allocate<uint64_t>(function_count);
   context.shapes_supplied = allocator.allocate<uint8_t>(function_count);
   context.shape_deduction_needed = allocator.allocate<uint8_t>(subgraph_count);
-  allocator.allocate<uint8_t>(function_count);  // unused array; the following arrays keep their offsets
+  allocator.allocate<uint8_t>(function_count);  // an array that is no longer used; it keeps the offsets of the
+                                                // following arrays unchanged
   context.workspace_addresses_resolved = allocator.allocate<uint8_t>(function_count);
   context.outputs_to_allocate = allocator.allocate<uint8_t>(max_outputs);
   context.function_contexts = allocator.allocate<GraphInternal*>(function_count);
@@ -100,18 +102,18 @@ uint64_t context_block_size(const GraphView& view) {
 int init_persistent_memory(GraphInternal& context) {
   for (const IR::SerializedOperationV3& op : context.operations) {
     if (op.persistent_offset == IR::none) continue;
-    const KernelRow* row = find_kernel(op.kernel_id);
-    if (!row || !row->reset_state) {
+    const KernelRow* kernel = find_kernel(op.kernel_id);
+    if (!kernel || !kernel->reset_state) {
       const text<256> message("VELT Graph Initialize Persistent Memory: Unsupported kernel id %u", op.kernel_id);
       return log_graph_message(context, unsupported, message.c_str()), -1;
     }
-    if (const int result = row->reset_state(context, op)) return result;
+    if (const int result = kernel->reset_state(context, op)) return result;
   }
   return 0;
 }
 
-// Sets the memory size of each workspace tensor in functions with static shapes, which the compiler has planned. The
-// memory of other functions isn't planned yet.
+// Stores the planned size of each workspace tensor in functions with static shapes, whose memory the compiler has
+// planned. Functions with dynamic shapes are planned when their sizes are known.
 void init_tensor_capacities(GraphInternal& context) {
   std::vector<uint64_t>& capacities = context.state->tensor_capacities;
   capacities.assign(context.tensors.size(), IR::none);
@@ -135,7 +137,8 @@ bool can_elide_results(const GraphInternal& context) {
   return std::ranges::any_of(context.functions, function_elides_results);
 }
 
-// Creates writable copies of the tensors if the graph has dynamic sizes, or if its memory is planned again.
+// Creates writable copies of the tensors if the graph has dynamic sizes, or if fused operations elide results, so that
+// the memory is planned again.
 void init_tensors(GraphInternal& context) {
   ContextState& state = *context.state;
   const bool has_writable_tensors = !context.writable_tensors.empty();
@@ -168,7 +171,7 @@ void init_context_arrays(GraphInternal& context) {
   context.state->helper_choices.resize(context.functions.size());
   init_tensors(context);
   context.settings.workspace_allocator = context.settings.output_allocator = pool_allocator(context.pool);
-  // Ignore the result. If an operation has no function to initialize its state, an error is logged, and the operation
+  // Ignore a failure. If an operation has no function to initialize its state, an error is logged, and the operation
   // fails when it is executed.
   if (context.persistent_memory) init_persistent_memory(context);
 }
@@ -252,13 +255,13 @@ bool has_allocated_outputs(const GraphInternal& context, const Allocator& alloca
 }
 
 void destroy_graph_view(GraphInternal& context) noexcept {
-  const auto release = [](const Allocator& allocator) {
+  const auto release_allocator = [](const Allocator& allocator) {
     if (allocator.release) allocator.release(allocator.context, allocator.context_size);
   };
   if (!has_allocated_outputs(context, context.settings.workspace_allocator))
-    release(context.settings.workspace_allocator);
-  release(context.settings.output_allocator);
-  std::ranges::for_each(context.state->replaced_allocators, release, &ReplacedAllocator::allocator);
+    release_allocator(context.settings.workspace_allocator);
+  release_allocator(context.settings.output_allocator);
+  std::ranges::for_each(context.state->replaced_allocators, release_allocator, &ReplacedAllocator::allocator);
   delete std::exchange(context.state, nullptr);
   release_streaming_states(context);
   release_pool(context.pool);
@@ -270,12 +273,12 @@ GraphInternal::operator WorkspacePlan() {
 
 // --- Messages ---------------------------------------------------------------------------------------
 
-static thread_local uint64_t logged_by_this_thread = 0;
-uint64_t logged_message_count() { return logged_by_this_thread; }
+static thread_local uint64_t thread_message_count = 0;
+uint64_t logged_message_count() { return thread_message_count; }
 
 int report_failed_op(const GraphInternal& context, const IR::SerializedOperationV3& op, int result,
-                     uint64_t messages_before) {
-  if (messages_before != logged_message_count()) return result;
+                     uint64_t previous_message_count) {
+  if (previous_message_count != logged_message_count()) return result;
   const KernelRow* const kernel = find_kernel(op.kernel_id);
   const text<256> message("%s can't work with the sizes or values that it got",
                           kernel && kernel->name ? kernel->name : "the operation");
@@ -284,7 +287,7 @@ int report_failed_op(const GraphInternal& context, const IR::SerializedOperation
 
 void log_graph_message(const GraphInternal& context, uint32_t level, const char* message,
                        const IR::SerializedOperationV3* operation) {
-  if (level & ContextSettings().message_mask) ++logged_by_this_thread;
+  if (level & ContextSettings().message_mask) ++thread_message_count;
   if (!operation) return context.settings.report(level, message);
   const uint64_t index = get_op_index(context, *operation);
   if (!context.debug_operations.empty())

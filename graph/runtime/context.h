@@ -54,7 +54,8 @@ struct ContextSettings : MessageReceiver {
 struct StreamingState {
   std::byte *window, *buffer;
   uint64_t size;
-  // How far each execution moves the window. If it is `IR::dynamic_size`, `streaming_advance_count` determines it.
+  // By how many bytes each execution moves the window. If this is `IR::dynamic_size`, `streaming_advance_count`
+  // determines the distance.
   int64_t advance_bytes;
   VELTTensor tensor;
 };
@@ -80,13 +81,14 @@ struct GraphInternal : GraphView {
   std::span<IR::SerializedTensor> writable_tensors;
   std::span<std::byte> writable_shape_area;
   ContextSettings settings;
-  ContextState* state = nullptr;                  // members that grow as needed
-  uint32_t mapped_pages = 0;                      // size of this block in pages, or 0 if the caller owns it
+  ContextState* state = nullptr;                  // the members that grow as needed, in a separate allocation
+  uint32_t mapped_pages = 0;                      // size of the context's memory in pages, or 0 if the caller owns the
+                                                  // memory
   // Set while shapes are deduced before the memory is planned: tensors of this subgraph and of all following ones have
   // no memory yet.
   uint32_t first_unplanned_subgraph = ~0u;
   uint8_t busy = 0;
-  std::span<uint64_t> function_workspace_sizes;   // in bytes; `IR::none` if unknown
+  std::span<uint64_t> function_workspace_sizes;   // of each function, in bytes; `IR::none` if unknown
   std::span<uint8_t> shapes_supplied;             // a `ShapeSource` for each function
   std::span<uint8_t> shape_deduction_needed, workspace_addresses_resolved;
   std::span<GraphInternal*> function_contexts;
@@ -103,7 +105,7 @@ struct GraphInternal : GraphView {
   std::span<uint8_t> outputs_to_allocate;
   MemoryPool pool = {};
   std::span<MemoryBlock> subgraph_workspaces, subgraph_outputs;
-  uint8_t reserved[32] = {};                      // keeps the size of the struct constant, since callers know it
+  uint8_t reserved[32] = {};                      // keeps `sizeof(GraphInternal)` constant, since callers rely on it
 
   operator WorkspacePlan();                       // converts the context to the arguments of the workspace planner
 };
@@ -121,10 +123,10 @@ template <class... T> int report_error(const GraphInternal& context, format_for<
 // Returns how many messages this thread has logged, counting only levels that are logged by default. Compare the counts
 // before and after a call to find out whether the call has logged its error.
 uint64_t logged_message_count();
-// Logs that an operation has failed, unless the operation has logged an error itself. `messages_before` is the value of
-// `logged_message_count` before the operation was executed. Returns `result`.
+// Logs that an operation has failed, unless the operation has logged an error itself. `previous_message_count` is the
+// value of `logged_message_count()` before the operation was executed. Returns `result`.
 int report_failed_op(const GraphInternal& context, const IR::SerializedOperationV3& op, int result,
-                     uint64_t messages_before);
+                     uint64_t previous_message_count);
 
 // --- Creating and destroying contexts ---
 

@@ -24,39 +24,39 @@ constexpr velt_graph_context_t no_context = {nullptr, 0};
 
 // --- Creating ----------------------------------------------------------------------------------------------
 
-// Texts for the error messages of a function that creates contexts.
-struct CreatorMessages {
+// The texts that differ between the functions that create contexts, for their error messages.
+struct CreationMessages {
   const char* entry_point;
-  const char* subject;
-  bool decimal_versions;             // whether messages print versions as decimal numbers
+  const char* message_prefix;
+  bool prints_decimal_versions;      // whether error messages print versions as decimal numbers
 };
 
 // Creates a context, and calls prepare_context(context), which returns 0 on success. On failure, calls report(message)
 // and returns a null context.
 template <class Report, class Prepare>
-velt_graph_context_t create_context(velt_graph_t graph, const CreatorMessages& creator, Report&& report,
+velt_graph_context_t create_context(velt_graph_t graph, const CreationMessages& messages, Report&& report,
                                     Prepare&& prepare_context) {
   const default_fp_environment fp_environment;
-  const auto fail = [&](const char* format, uint32_t version = 0) {
-    report(text<256>("%s ", creator.subject).append(format, version).c_str());
+  const auto report_failure = [&](const char* format, uint32_t version = 0) {
+    report(text<256>("%s ", messages.message_prefix).append(format, version).c_str());
     return no_context;
   };
-  const auto fail_out_of_memory = [&] { return fail("failed to allocate memory"); };
-  const auto create = [&] {
-    const uint32_t version = get_format_version(graph, creator.entry_point);
-    if (version == 0) return fail("passed invalid graph");
+  const auto report_out_of_memory = [&] { return report_failure("failed to allocate memory"); };
+  const auto create_from_graph = [&] {
+    const uint32_t version = get_format_version(graph, messages.entry_point);
+    if (version == 0) return report_failure("passed invalid graph");
     if (version != IR::version)
-      return fail(creator.decimal_versions ? "passed graph with unsupported ir_version %u"
-                                           : "passed graph with unsupported ir_version %x", version);
+      return report_failure(messages.prints_decimal_versions ? "passed graph with unsupported ir_version %u"
+                                                             : "passed graph with unsupported ir_version %x", version);
     GraphView view;
     init_graph_view(view, graph.data, graph.size);
-    if (view.status != ViewStatus::valid) return fail("failed to initialize context");
+    if (view.status != ViewStatus::valid) return report_failure("failed to initialize context");
     uint64_t size;
     std::unique_ptr<GraphInternal, decltype(&free_context)> context(allocate_context(view, &size), free_context);
-    if (!context) return fail_out_of_memory();
+    if (!context) return report_out_of_memory();
     return prepare_context(*context) == 0 ? velt_graph_context_t{context.release(), size} : no_context;
   };
-  return catch_exceptions(create, fail_out_of_memory);
+  return catch_exceptions(create_from_graph, report_out_of_memory);
 }
 
 int check_hardware(const GraphInternal& context) {
@@ -68,16 +68,17 @@ int check_hardware(const GraphInternal& context) {
 template <class Value>
 int set_option(velt_graph_context_t context, const char* entry_point, Value ContextSettings::*field, Value value) {
   return with_locked_context(context, entry_point,
-                             [&](GraphInternal& internal) { return internal.settings.*field = value, 0; });
+                             [&](GraphInternal& locked_context) { return locked_context.settings.*field = value, 0; });
 }
 
-// Sets an option that allows or prevents the fusion of operations, and so changes which results need memory.
+// Sets an option that affects whether operations are fused, and plans memory again, since fusion changes which results
+// need memory.
 template <class Value>
 int set_option_and_replan(velt_graph_context_t context, const char* entry_point, Value ContextSettings::* field,
                           Value value) {
-  return with_locked_context(context, entry_point, [&](GraphInternal& internal) {
-    internal.settings.*field = value;
-    return replan_elided_results(internal), 0;
+  return with_locked_context(context, entry_point, [&](GraphInternal& locked_context) {
+    locked_context.settings.*field = value;
+    return replan_elided_results(locked_context), 0;
   });
 }
 
@@ -88,23 +89,23 @@ int set_option_and_replan(velt_graph_context_t context, const char* entry_point,
 // workspace blocks are kept, and are reused if the caller sets the same allocator again.
 void discard_workspaces(GraphInternal& context, const Allocator& allocator) {
   const bool is_builtin_allocator = allocator.context == &context.pool,
-             keeps_blocks = !is_builtin_allocator && has_allocated_outputs(context, allocator);
+             must_keep_blocks = !is_builtin_allocator && has_allocated_outputs(context, allocator);
   std::vector<SpareBlock>& spare_blocks = context.state->spare_workspaces;
   std::vector<TensorBlock>& tensor_blocks = context.state->tensor_blocks;
-  if (keeps_blocks)
+  if (must_keep_blocks)
     spare_blocks.reserve(spare_blocks.size() + context.workspace_bindings.size() + context.subgraph_workspaces.size() +
                          tensor_blocks.size());
   const auto discard_block = [&](std::byte*& block) {
-    if (block && keeps_blocks) spare_blocks.push_back({allocator, block});
+    if (block && must_keep_blocks) spare_blocks.push_back({allocator, block});
     release_block(context.pool, std::exchange(block, nullptr));
   };
-  // Keep `binding.address`. When the function gets its next workspace, the addresses of its tensors are corrected by
+  // Keep `binding.address`: when the function gets its next workspace, the addresses of its tensors are increased by
   // the difference between the new address and this one.
   for (WorkspaceBinding& binding : context.workspace_bindings) discard_block(binding.allocated_block);
   for (MemoryBlock& block : context.subgraph_workspaces) discard_block(block.address), block = {};
   for (TensorBlock& tensor_block : tensor_blocks) discard_block(tensor_block.block.address);
   tensor_blocks.clear();
-  if (!is_builtin_allocator && !keeps_blocks) allocator.release(allocator.context, allocator.context_size);
+  if (!is_builtin_allocator && !must_keep_blocks) allocator.release(allocator.context, allocator.context_size);
 }
 
 void replace_workspace_allocator(GraphInternal& context, const Allocator& allocator) {
@@ -126,7 +127,8 @@ void replace_output_allocator(GraphInternal& context, const Allocator& allocator
     if (saved_allocator == replaced_allocators.end())
       saved_allocator = replaced_allocators.insert(saved_allocator,
                                                    {{}, std::vector<MemoryBlock>(context.subgraph_outputs.size()), {}});
-    // Save the blocks of the current allocator, and use those again that the new allocator has allocated before.
+    // Save the blocks of the current allocator. If the new allocator was used before, take back the blocks that were
+    // saved then.
     saved_allocator->allocator = current_allocator;
     std::ranges::swap_ranges(context.subgraph_outputs, saved_allocator->subgraph_outputs);
     saved_allocator->extra_output_blocks.swap(context.state->extra_output_blocks);
@@ -136,9 +138,9 @@ void replace_output_allocator(GraphInternal& context, const Allocator& allocator
 
 // --- Replaced functions ------------------------------------------------------------------------------------
 
-// Whether predicate(call) returns true for all operations that call the function.
+// Whether predicate(call) is true for all operations that call the function.
 template <class F>
-bool is_true_for_all_calls(const GraphView& graph, const IR::SerializedFunction& function, F&& predicate) {
+bool all_calls_satisfy(const GraphView& graph, const IR::SerializedFunction& function, F&& predicate) {
   const std::string_view name = get_function_name(graph, function);
   return std::ranges::all_of(graph.operations, [&](const IR::SerializedOperationV3& op) {
     return op.kernel_id != KERNEL_CALL || op_params<call_params>(graph, op).name() != name || predicate(op);
@@ -156,14 +158,14 @@ bool have_same_layout(const TensorShape& a, const TensorShape& b) {
          a.stripe_alignment == b.stripe_alignment && a.interleave == b.interleave;
 }
 
-// Whether g, a function of graph b, can replace f, a function of graph a. An output size may be dynamic in one function
-// and static in the other, unless a call relies on the static size. g must not write inputs that f only reads, since
-// they may be constants.
+// Whether `replacement`, a function of `other_graph`, can replace `function`. An output size may be dynamic in one of
+// the functions and static in the other, unless a call relies on the static size. `replacement` must not write inputs
+// that `function` only reads, since a caller may pass constants.
 bool have_compatible_signatures(const GraphView& graph, const IR::SerializedFunction& function,
                                 const GraphView& other_graph, const IR::SerializedFunction& replacement) {
   if (function.output_count != replacement.output_count || function.input_count != replacement.input_count)
     return false;
-  const bool is_called = !is_true_for_all_calls(graph, function, [](const auto&) { return false; });
+  const bool is_called = !all_calls_satisfy(graph, function, [](const auto&) { return false; });
   for (uint64_t i = 0; i < function.output_count + function.input_count; ++i) {
     const IR::SerializedTensor &tensor = graph.declared_tensors[function.first_tensor + i],
                                &other_tensor = other_graph.declared_tensors[replacement.first_tensor + i];
@@ -175,7 +177,7 @@ bool have_compatible_signatures(const GraphView& graph, const IR::SerializedFunc
     if (is_called && (writes_input || !have_same_layout(shape, other_shape))) return false;
     const auto may_differ = [&](size_t k) {
       return i < function.output_count && std::min(shape.sizes[k], other_shape.sizes[k]) < 0 &&
-             is_true_for_all_calls(
+             all_calls_satisfy(
                  graph, function,
                  [&](const auto& op) { return get_tensor_declared_sizes(graph, get_op_tensor(graph, op, i))[k] < 0; });
     };
@@ -200,7 +202,7 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
   };
   if (!is_valid()) return -1;
   function_context = &other_context;
-  // Plan the functions that call the replaced function again: its results may have other sizes now.
+  // The new function may return results of other sizes, so plan all functions again that call it.
   ++context_change_count;
   for (const IR::SerializedFunction& caller : context.functions)
     if (get_first_callee_name(context, caller)) discard_workspace_plan(context, caller);
@@ -213,11 +215,13 @@ int64_t read_performance_counter(velt_graph_context_t context, const char* entry
                                  uint64_t operation, uint64_t PerformanceRecord::* field) {
   return with_locked_context<int64_t>(
       context, entry_point,
-      [&](GraphInternal& internal) -> int64_t {
-        const auto fail = [&](const char* reason) { return report_error(internal, "%s%s", entry_point, reason); };
-        if (internal.performance_data.empty()) return fail(disabled_message);
-        if (operation >= internal.operations.size()) return fail(" called on invalid op_id");
-        return static_cast<int64_t>(internal.performance_data[operation].*field);
+      [&](GraphInternal& locked_context) -> int64_t {
+        const auto report_failure = [&](const char* reason) {
+          return report_error(locked_context, "%s%s", entry_point, reason);
+        };
+        if (locked_context.performance_data.empty()) return report_failure(disabled_message);
+        if (operation >= locked_context.operations.size()) return report_failure(" called on invalid op_id");
+        return static_cast<int64_t>(locked_context.performance_data[operation].*field);
       },
       LeaseScope::context, -1);
 }
@@ -261,23 +265,23 @@ void VELTGraphContextDestroy_v2(velt_graph_context_t context) {
   if (!context.data) return;
   if (context.size < sizeof(GraphInternal))
     return platform::log("VELTGraphContextDestroy: Attempted to destroy a context with size too small.");
-  auto* internal = static_cast<GraphInternal*>(context.data);
-  ContextLease lease(*internal, LeaseScope::context);
+  auto* locked_context = static_cast<GraphInternal*>(context.data);
+  ContextLease lease(*locked_context, LeaseScope::context);
   if (!lease) return;
-  lease.leave_locked();
-  free_context(internal);
+  lease.keep_locked();
+  free_context(locked_context);
 }
 
 int VELTGraphContextSetMessageLogCallback(velt_graph_context_t context, VELTGraphMessageCallback callback,
                                           void* user_data) {
-  return with_locked_context(context, __func__, [&](GraphInternal& internal) {
-    return set_message_callback(internal, callback, user_data), 0;
+  return with_locked_context(context, __func__, [&](GraphInternal& locked_context) {
+    return set_message_callback(locked_context, callback, user_data), 0;
   });
 }
 
 int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int mask) {
-  return with_locked_context(context, __func__, [&](GraphInternal& internal) {
-    return set_message_mask(internal, static_cast<uint32_t>(mask)), 0;
+  return with_locked_context(context, __func__, [&](GraphInternal& locked_context) {
+    return set_message_mask(locked_context, static_cast<uint32_t>(mask)), 0;
   });
 }
 
@@ -304,15 +308,16 @@ int VELTGraphContextSetInternalValidation(velt_graph_context_t context, int valu
 }
 
 int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size) {
-  return with_locked_context(context, __func__, [&](GraphInternal& internal) {
-    if (weights && weights_size < internal.weights_size_needed)
-      return report_error(internal,
+  return with_locked_context(context, __func__, [&](GraphInternal& locked_context) {
+    if (weights && weights_size < locked_context.weights_size_needed)
+      return report_error(locked_context,
                           "VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes",
-                          weights_size, size_t{internal.weights_size_needed});
-    internal.data_section = {static_cast<const std::byte*>(weights), weights_size};
+                          weights_size, size_t{locked_context.weights_size_needed});
+    locked_context.data_section = {static_cast<const std::byte*>(weights), weights_size};
     // Plan all functions again, since sizes may depend on the weights.
     ++context_change_count;
-    for (const IR::SerializedFunction& function : internal.functions) discard_workspace_plan(internal, function);
+    for (const IR::SerializedFunction& function : locked_context.functions)
+      discard_workspace_plan(locked_context, function);
     return 0;
   });
 }
@@ -336,42 +341,44 @@ int VELTGraphContextSetWorkspaceAllocationCallback_v2(velt_graph_context_t conte
                                                       VELTGraphReallocateCallback reallocate,
                                                       VELTGraphReleaseCallback release, size_t allocator_context_size,
                                                       void* allocator_context) {
-  return with_locked_context(context, "VELTGraphContextSetWorkspaceAllocationCallback", [&](GraphInternal& internal) {
-    if (!reallocate != !release)
-      return report_error(
-          internal,
-          "VELTGraphContextSetWorkspaceAllocationCallback: Both realloc and free must be NULL or both must be "
-          "non-NULL");
-    replace_workspace_allocator(internal,
-                                reallocate ? Allocator{reallocate, release, allocator_context, allocator_context_size}
-                                           : pool_allocator(internal.pool));
-    return 0;
-  });
+  return with_locked_context(
+      context, "VELTGraphContextSetWorkspaceAllocationCallback", [&](GraphInternal& locked_context) {
+        if (!reallocate != !release)
+          return report_error(
+              locked_context,
+              "VELTGraphContextSetWorkspaceAllocationCallback: Both realloc and free must be NULL or both must be "
+              "non-NULL");
+        replace_workspace_allocator(
+            locked_context, reallocate ? Allocator{reallocate, release, allocator_context, allocator_context_size}
+                                       : pool_allocator(locked_context.pool));
+        return 0;
+      });
 }
 
 int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t context, VELTGraphReallocateCallback allocate,
                                                    VELTGraphReleaseCallback release, size_t allocator_context_size,
                                                    void* allocator_context) {
-  return with_locked_context(context, "VELTGraphContextSetOutputAllocationCallback", [&](GraphInternal& internal) {
-    if (!allocate != !release)
-      return report_error(
-          internal,
-          "VELTGraphContextSetOutputAllocationCallback: Both alloc and free must be NULL or both must be non-NULL");
-    replace_output_allocator(internal, allocate
-                                           ? Allocator{allocate, release, allocator_context, allocator_context_size}
-                                           : pool_allocator(internal.pool));
-    return 0;
-  });
+  return with_locked_context(
+      context, "VELTGraphContextSetOutputAllocationCallback", [&](GraphInternal& locked_context) {
+        if (!allocate != !release)
+          return report_error(
+              locked_context,
+              "VELTGraphContextSetOutputAllocationCallback: Both alloc and free must be NULL or both must be non-NULL");
+        replace_output_allocator(locked_context,
+                                 allocate ? Allocator{allocate, release, allocator_context, allocator_context_size}
+                                          : pool_allocator(locked_context.pool));
+        return 0;
+      });
 }
 
 int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char* function_name, size_t shape_count,
                                         velt_graph_shape_t* shapes) {
   return with_locked_context(
       context, "VELTGraphContextSetDynamicShapes",
-      [&](GraphInternal& internal) {
-        if (const IR::SerializedFunction* function = find_function(internal, function_name))
-          return set_dynamic_shapes(internal, *function, {shapes, shape_count});
-        return report_error(internal, "VELT Graph: set_dynamic_shapes: function not found: %s", function_name);
+      [&](GraphInternal& locked_context) {
+        if (const IR::SerializedFunction* function = find_function(locked_context, function_name))
+          return set_dynamic_shapes(locked_context, *function, {shapes, shape_count});
+        return report_error(locked_context, "VELT Graph: set_dynamic_shapes: function not found: %s", function_name);
       },
       LeaseScope::linked_contexts);
 }
@@ -379,10 +386,10 @@ int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char
 int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* function_name, uint64_t batch_size) {
   return with_locked_context(
       context, "VELTGraphContextSetBatchSize",
-      [&](GraphInternal& internal) {
-        if (const IR::SerializedFunction* function = find_function(internal, function_name))
-          return set_batch_size(internal, *function, batch_size);
-        return report_error(internal, "VELT Graph: Called batch size interface, but could not find function: %s",
+      [&](GraphInternal& locked_context) {
+        if (const IR::SerializedFunction* function = find_function(locked_context, function_name))
+          return set_batch_size(locked_context, *function, batch_size);
+        return report_error(locked_context, "VELT Graph: Called batch size interface, but could not find function: %s",
                             function_name);
       },
       LeaseScope::linked_contexts);
@@ -391,7 +398,7 @@ int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* fu
 int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t context, const char* function_name) {
   return with_locked_context<int64_t>(
       context, "VELTGraphContextGetWorkspaceSize",
-      [&](GraphInternal& internal) { return get_function_workspace_size(internal, function_name); },
+      [&](GraphInternal& locked_context) { return get_function_workspace_size(locked_context, function_name); },
       LeaseScope::linked_contexts, -1);
 }
 
@@ -399,31 +406,31 @@ int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const 
                                             const char* argument_name) {
   return with_locked_context<int64_t>(
       context, __func__,
-      [&](GraphInternal& internal) -> int64_t {
-        const auto fail = [&](const char* kind, const char* name) {
-          return report_error(internal, "VELT GraphGetArgPosition: %s '%s' not found", kind, name);
+      [&](GraphInternal& locked_context) -> int64_t {
+        const auto report_not_found = [&](const char* kind, const char* name) {
+          return report_error(locked_context, "VELT GraphGetArgPosition: %s '%s' not found", kind, name);
         };
-        const IR::SerializedFunction* function = find_function(internal, function_name);
-        if (!function) return fail("Function", function_name);
-        const uint64_t tensor = get_tensor_id_from_name(internal, argument_name, function_name);
-        return tensor == IR::none ? fail("Argument", argument_name)
+        const IR::SerializedFunction* function = find_function(locked_context, function_name);
+        if (!function) return report_not_found("Function", function_name);
+        const uint64_t tensor = get_tensor_id_from_name(locked_context, argument_name, function_name);
+        return tensor == IR::none ? report_not_found("Argument", argument_name)
                                   : static_cast<int64_t>(tensor - function->first_tensor);
       },
       LeaseScope::context, -1);
 }
 
 void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t buffer_size, void* buffer) {
-  with_locked_context(context, __func__, [&](GraphInternal& internal) {
-    const size_t needed_bytes = internal.operations.size() * sizeof(PerformanceRecord);
+  with_locked_context(context, __func__, [&](GraphInternal& locked_context) {
+    const size_t needed_bytes = locked_context.operations.size() * sizeof(PerformanceRecord);
     if (buffer && buffer_size < needed_bytes)
       return report_error(
-          internal,
+          locked_context,
           "VELTGraphContextEnablePerformanceData: perf_buffer_size (%zu) is too small, requires at least %zu bytes",
           buffer_size, needed_bytes);
     if (buffer) std::memset(buffer, 0, needed_bytes);
-    internal.performance_data = {static_cast<PerformanceRecord*>(buffer),
-                                 buffer ? buffer_size / sizeof(PerformanceRecord) : 0};
-    return replan_elided_results(internal), 0;
+    locked_context.performance_data = {static_cast<PerformanceRecord*>(buffer),
+                                       buffer ? buffer_size / sizeof(PerformanceRecord) : 0};
+    return replan_elided_results(locked_context), 0;
   });
 }
 
@@ -443,10 +450,10 @@ int64_t VELTGraphContextPerformanceDataGetTotalExecutionTime(velt_graph_context_
 
 int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
                                      const velt_graph_function_replacement_t* replacements, size_t count) {
-  return with_locked_context(context, __func__, [&](GraphInternal& internal) {
-    for (const velt_graph_function_replacement_t& entry : std::span(replacements, count)) {
-      GraphInternal* other_context = get_valid_context(entry.context, "VELTGraphContextReplaceFunctions");
-      if (!other_context || replace_function(internal, entry.function_name, *other_context) != 0) return -1;
+  return with_locked_context(context, __func__, [&](GraphInternal& locked_context) {
+    for (const velt_graph_function_replacement_t& replacement : std::span(replacements, count)) {
+      GraphInternal* other_context = get_valid_context(replacement.context, "VELTGraphContextReplaceFunctions");
+      if (!other_context || replace_function(locked_context, replacement.function_name, *other_context) != 0) return -1;
     }
     return 0;
   });
@@ -455,9 +462,9 @@ int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
 int VELTGraphContextReplaceAllFunctions(velt_graph_context_t context, velt_graph_context_t other) {
   GraphInternal* valid_context = get_valid_context(other, "VELTGraphContextReplaceFunctions");
   if (!valid_context) return -1;
-  return with_locked_context(context, "VELTGraphContextReplaceFunctions", [&](GraphInternal& internal) {
+  return with_locked_context(context, "VELTGraphContextReplaceFunctions", [&](GraphInternal& locked_context) {
     for (const NameEntry& entry : function_names(*valid_context))
-      if (replace_function(internal, entry.name.data(), *valid_context) != 0) return -1;
+      if (replace_function(locked_context, entry.name.data(), *valid_context) != 0) return -1;
     return 0;
   });
 }

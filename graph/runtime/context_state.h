@@ -1,5 +1,5 @@
-// The part of a context that grows as needed: caches, and memory that was allocated during executions. It is separate
-// from the context's block, because callers know the size of that block.
+// Data of a context that grows as needed: caches, and memory that was allocated during executions. It isn't in the
+// context's own block, because callers know the size of that block.
 #pragma once
 
 #include "foundation/small_vector.h"
@@ -22,7 +22,7 @@ struct PlanCacheEntry {
   uint64_t shape_version = 0;
 };
 
-// Properties of an operation's shapes that are the same in all executions.
+// Properties of an operation that are the same in all executions.
 struct OpShapeTraits {
   bool has_dynamic_outputs = false;
   bool needs_shape_deduction = false;          // whether shape deduction has to process the operation
@@ -69,14 +69,14 @@ struct CachedAddress {
   uint64_t address_version;
 };
 
-// A function call, usually of a kernel, that has the same effect as executing an operation again. The iterations of a
-// loop make this call as long as shapes and addresses don't change.
+// A function call, usually of a kernel, that does the same as executing an operation again. The iterations of a loop
+// only make this call as long as shapes and addresses don't change.
 struct CachedCall {
   using function = void (*)(void* out, const void* const* in, size_t n);
   function run;
   std::array<void*, 4> operand_data;           // address of the output, then those of the inputs
   size_t n;
-  uint64_t address_version, shape_version;     // versions in the `ContextState` when the call was cached
+  uint64_t address_version, shape_version;     // versions of the `ContextState` when the call was cached
 };
 
 // Which size shape deduction assumes if a dimension can have several sizes, for example because the branches of a
@@ -86,7 +86,7 @@ struct CachedCall {
 // combinations of the first and second possible sizes.
 enum class SizeChoice { largest, first, second };
 struct SizeChoices {
-  static constexpr uint32_t max_independent_choices = 4;  // further choices repeat the last of these
+  static constexpr uint32_t max_independent_choices = 4;  // all later choices use the last bit of the mask
   bool uses_second_size_mask = false;          // if false, all choices take the largest size
   uint32_t second_size_mask = 0;               // if bit k is set, choice k takes the second size, otherwise the first
   uint32_t choice_count = 0;
@@ -109,12 +109,14 @@ inline std::atomic<uint64_t> context_change_count = 0;
 // executes each model in a used context and in a new one, and compares the results.
 struct ContextState {
   uint64_t address_version = 1;                // incremented when the address of any tensor changes
-  std::vector<CachedAddress> address_cache;    // indexed like the operand lists of the graph
+  std::vector<CachedAddress> address_cache;    // for each operand of each operation, in the order of the graph's
+                                               // operand lists
   uint64_t shape_version = 1;                  // incremented when any current size or stride changes
   bool shapes_depend_on_values = false;        // set if shapes depend on elements that operations have computed
   // For each tensor, whether its sizes or values are estimates that the execution may change. Empty if there are none.
   std::vector<bool> estimated_tensors;
-  SizeChoices* size_choices = nullptr;         // set while upper bounds of output sizes are computed for a caller
+  SizeChoices* size_choices = nullptr;         // null, unless upper bounds of output sizes are being computed for a
+                                               // caller
   // Set while shapes are deduced for operations that may never be executed, such as those of a function that a branch
   // calls.
   bool may_be_skipped = false;
@@ -125,7 +127,7 @@ struct ContextState {
   // For each operation, in graphs with branches or loops. The operand data of a call may be in the operation's cached
   // plan.
   std::vector<CachedCall> call_cache;
-  std::vector<HelperChoice> helper_choices;    // for each function, for the current shapes
+  std::vector<HelperChoice> helper_choices;    // for each function; reset when shapes change
   std::vector<OpShapeTraits> op_shape_traits;  // for each operation, if the graph has dynamic sizes
   std::vector<uint64_t> tensor_capacities;
   // Indices of tensors that the subgraph being planned writes, but that belong to an enclosing subgraph. Their values
@@ -136,7 +138,7 @@ struct ContextState {
   std::vector<uint64_t> elided_operations;
   // the last function whose sizes were queried, and `context_change_count` at that time
   std::pair<const IR::SerializedFunction*, uint64_t> last_size_query;
-  bool elides_results = false;             // whether fused operations elide large results: see `has_elided_results`
+  bool elides_results = false;             // whether fused operations elide large results: see `can_elide_results`
   // Storage for `writable_tensors` and `writable_shape_area` if the graph has only static sizes, but its memory is
   // planned again because of elided results. With dynamic sizes, the storage is in the context's block instead.
   std::vector<IR::SerializedTensor> tensor_storage;

@@ -18,7 +18,7 @@ namespace {
 
 using Coordinates = std::array<size_t, max_rank>;
 
-Coordinates coordinates_of(const view& tensor, uint64_t element_index) {
+Coordinates compute_coordinates(const view& tensor, uint64_t element_index) {
   Coordinates coordinates{};
   for (size_t k = tensor.rank; k-- > 0; element_index /= tensor.size[k])
     coordinates[k] = element_index % tensor.size[k];
@@ -26,9 +26,9 @@ Coordinates coordinates_of(const view& tensor, uint64_t element_index) {
 }
 
 // Returns the memory offset of an element, in elements. `element_index` counts the elements in row-major order.
-ptrdiff_t interleaved_element_offset(const TracedTensor& tensor, uint64_t element_index) {
+ptrdiff_t compute_interleaved_offset(const TracedTensor& tensor, uint64_t element_index) {
   if (!tensor.interleave_factors) return compute_element_offset(tensor, element_index);
-  const Coordinates coordinates = coordinates_of(tensor, element_index);
+  const Coordinates coordinates = compute_coordinates(tensor, element_index);
   ptrdiff_t offset = 0;
   for (size_t k = 0; k < tensor.rank; ++k)
     offset += ptrdiff_t(coordinates[k] / tensor.interleave_factors[k]) * tensor.stride[k] +
@@ -44,7 +44,7 @@ constexpr float nan = std::numeric_limits<float>::quiet_NaN();
 constexpr Difference not_comparable = {nan, nan};
 
 void print_difference_position(const view& tensor, uint64_t element_index) {
-  const Coordinates coordinates = coordinates_of(tensor, element_index);
+  const Coordinates coordinates = compute_coordinates(tensor, element_index);
   std::printf("    first big diff at (");
   for (size_t k = 0; k < tensor.rank; ++k) std::printf(" %zu", coordinates[k]);
 }
@@ -53,19 +53,19 @@ template <class T> Difference compare_elements(const TracedTensor& tensor, const
   const uint64_t count = element_count(tensor);
   const T* observed = static_cast<const T*>(tensor.data);
   float max_difference = 0, max_expected = 0;
-  double signal = 0, noise = 0, peak = 0;
+  double signal = 0, noise = 0, max_signal = 0;
   bool has_reported = false;
   for (uint64_t i = 0; i < count; ++i) {
-    const auto offset = static_cast<size_t>(interleaved_element_offset(tensor, i));
+    const auto offset = static_cast<size_t>(compute_interleaved_offset(tensor, i));
     const float expected_value = static_cast<float>(to_float(expected[i])),
                 observed_value = static_cast<float>(to_float(observed[offset]));
     const float difference = std::fabs(expected_value - observed_value);
-    // Once a difference is NaN, the maximum stays NaN.
+    // If any difference is NaN, the result is NaN.
     if (!std::isnan(max_difference) && !(difference <= max_difference)) max_difference = difference;
     max_expected = std::max(max_expected, std::fabs(expected_value));
     signal += double(expected_value) * expected_value;
     noise += double(difference) * difference;
-    peak = std::max(peak, double(expected_value) * expected_value);
+    max_signal = std::max(max_signal, double(expected_value) * expected_value);
     if (!has_reported && !(max_difference < 0.01f)) {
       print_difference_position(tensor, i);
       std::printf(") observed = %e [offset=%zu] expected = %e [offset=%zu]\n", double(observed_value), offset,
@@ -75,16 +75,16 @@ template <class T> Difference compare_elements(const TracedTensor& tensor, const
   }
   const double mean_signal = signal / double(count) + 1e-5, mean_noise = noise / double(count) + 1e-10;
   std::printf("snr = %f, psnr = %f", 10 * std::log10(mean_signal / mean_noise),
-              10 * std::log10((peak + 1e-5) / mean_noise));
+              10 * std::log10((max_signal + 1e-5) / mean_noise));
   return {max_difference, max_expected == 0 ? 0 : max_difference / max_expected};
 }
 
-// Compares booleans. They are only equal or different, so NaN is printed in place of the signal-to-noise ratio.
+// Compares booleans. The signal-to-noise ratio isn't defined for them, so NaN is printed in its place.
 template <> Difference compare_elements(const TracedTensor& tensor, const boolean* expected) {
   const auto* observed = static_cast<const boolean*>(tensor.data);
   bool differs = false;
   for (uint64_t i = 0; i < element_count(tensor) && !differs; ++i) {
-    const auto offset = static_cast<size_t>(interleaved_element_offset(tensor, i));
+    const auto offset = static_cast<size_t>(compute_interleaved_offset(tensor, i));
     differs = !observed[offset].value != !expected[i].value;
     if (!differs) continue;
     print_difference_position(tensor, i);
@@ -110,8 +110,8 @@ int log_if_verbose(const text<256>& message) {
 
 float read_element_as_float(const TracedTensor& tensor, uint64_t element_index) {
   float value = 0;
-  const auto offset = interleaved_element_offset(tensor, element_index);
-  const bool is_known_type = with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
+  const auto offset = compute_interleaved_offset(tensor, element_index);
+  const bool is_known_type = dispatch_by_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_same_v<T, bf16> || std::is_same_v<T, half> || std::is_same_v<T, float> ||
                   std::is_same_v<T, int32_t>)
       value = static_cast<float>(to_float(static_cast<const T*>(tensor.data)[offset]));
@@ -142,7 +142,7 @@ class TracingHooks {
     std::printf("Input datahashes:\n");
     for (uint64_t i = 0; i < function.input_count; ++i) {
       const uint64_t index = function.first_tensor + function.output_count + i;
-      const TracedTensor tensor = traced_tensor(context_.tensors[index]);
+      const TracedTensor tensor = make_traced_tensor(context_.tensors[index]);
       if (!tensor.data) return false;
       print_hash(IR::TensorId::make(IR::Storage::user_input, index), tensor);
       if (i == 0 && function.output_count == 0) dump_tensor_text(tensor, stdout);
@@ -153,13 +153,13 @@ class TracingHooks {
   void before_operation(const IR::SerializedOperationV3&) {}
   void on_skipped(const IR::SerializedOperationV3& op) {
     if (expected_values_)
-      std::printf("%sskipped op %llu of %llu (it was performed during shape pass)\n", prefix().c_str(), op_number(op),
-                  op_count());
+      std::printf("%sskipped op %llu of %llu (it was performed during shape pass)\n", execution_prefix().c_str(),
+                  op_number(op), op_count());
     was_executed_ = false;
   }
   void before_execution(const IR::SerializedOperationV3& op) {
     if (expected_values_)
-      std::printf("%sexec op %llu of %llu  %s\n", prefix().c_str(), op_number(op), op_count(),
+      std::printf("%sexec op %llu of %llu  %s\n", execution_prefix().c_str(), op_number(op), op_count(),
                   get_kernel_name(op.kernel_id));
     std::printf("Execute operation  %s\n", get_op_description(context_, get_op_index(context_, op)));
     was_executed_ = true;
@@ -167,9 +167,9 @@ class TracingHooks {
   void after_operation(const IR::SerializedOperationV3& op) {
     if (!was_executed_) return;
     for (const IR::TensorId id : get_op_outputs(context_, op)) {
-      const IR::SerializedTensor& record = get_tensor(context_, id);
-      if (has_unknown_size(context_, record)) continue;
-      const TracedTensor tensor = traced_tensor(record);
+      const IR::SerializedTensor& serialized_tensor = get_tensor(context_, id);
+      if (has_unknown_size(context_, serialized_tensor)) continue;
+      const TracedTensor tensor = make_traced_tensor(serialized_tensor);
       if (!tensor.data) continue;
       if (expected_values_) print_hash(id, tensor);
       if (last_writers_[id.index()] != &op) continue;
@@ -179,37 +179,38 @@ class TracingHooks {
   }
 
  private:
-  using number_type = unsigned long long;
+  using printed_number = unsigned long long;
 
-  std::string prefix() const { return execution_name_.empty() ? execution_name_ : execution_name_ + ": "; }
-  number_type op_number(const IR::SerializedOperationV3& op) const { return get_op_index(context_, op); }
-  number_type op_count() const { return context_.operations.size(); }
+  std::string execution_prefix() const { return execution_name_.empty() ? execution_name_ : execution_name_ + ": "; }
+  printed_number op_number(const IR::SerializedOperationV3& op) const { return get_op_index(context_, op); }
+  printed_number op_count() const { return context_.operations.size(); }
   const char* tensor_name(IR::TensorId id) const { return get_tensor_debug_name(context_, id.index()); }
 
-  TracedTensor traced_tensor(const IR::SerializedTensor& record) const {
-    return {make_tensor_view(context_, record), get_tensor_interleave_factors(context_, record)};
+  TracedTensor make_traced_tensor(const IR::SerializedTensor& serialized_tensor) const {
+    return {make_tensor_view(context_, serialized_tensor), get_tensor_interleave_factors(context_, serialized_tensor)};
   }
 
   void print_hash(IR::TensorId id, const TracedTensor& tensor) const {
-    std::printf("   %s [id=0x%llx] datahash = 0x%x\n", tensor_name(id), number_type{id.word}, tensor_data_hash(tensor));
+    std::printf("   %s [id=0x%llx] datahash = 0x%x\n", tensor_name(id), printed_number{id.word},
+                tensor_data_hash(tensor));
   }
 
   void print_comparison(IR::TensorId id, const TracedTensor& tensor) const {
     const std::string full_name = tensor_name(id);
     std::string name = full_name;
-    auto found = expected_values_->find(execution_name_ + name);
-    if (found == expected_values_->end() && name.find("view{of:") != name.npos && name.size() > 9) {
+    auto expected = expected_values_->find(execution_name_ + name);
+    if (expected == expected_values_->end() && name.find("view{of:") != name.npos && name.size() > 9) {
       name = name.substr(9, name.size() - 2);
-      found = expected_values_->find(execution_name_ + name);
+      expected = expected_values_->find(execution_name_ + name);
     }
-    if (found == expected_values_->end()) {
+    if (expected == expected_values_->end()) {
       std::printf("  final generator of %s [id=0x%llx] <not in expected_values map>\n", full_name.c_str(),
-                  number_type{id.word});
+                  printed_number{id.word});
       return;
     }
-    const Difference difference = compare_with_expected(tensor, found->second);
-    std::printf("  final generator of %s [id=0x%llx] abs_diff=%.2e rel_diff=%.2e\n", name.c_str(), number_type{id.word},
-                double(difference.absolute), double(difference.relative));
+    const Difference difference = compare_with_expected(tensor, expected->second);
+    std::printf("  final generator of %s [id=0x%llx] abs_diff=%.2e rel_diff=%.2e\n", name.c_str(),
+                printed_number{id.word}, double(difference.absolute), double(difference.relative));
   }
 
   void print_non_finite_element(IR::TensorId id, const TracedTensor& tensor) const {
@@ -218,7 +219,7 @@ class TracingHooks {
     const bool is_nan = first_element.kind == NonFiniteElement::nan;
     std::printf("%s\nVELT Error, %s:\n Tensor [%s] with tensor_id [0x%llx] starting at index [%d] \n%s\n",
                 std::string(is_nan ? 84 : 83, '_').c_str(), is_nan ? "NAN detected" : "INF detected ", tensor_name(id),
-                number_type{id.word}, static_cast<int>(first_element.index), std::string(84, '_').c_str());
+                printed_number{id.word}, static_cast<int>(first_element.index), std::string(84, '_').c_str());
   }
 
   GraphInternal& context_;
@@ -241,10 +242,10 @@ int GraphExecuteDebug(GraphInternal& context, uint32_t subgraph, std::string_vie
 
 NonFiniteElement nan_inf_scan(const TracedTensor& tensor) {
   NonFiniteElement result;
-  with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>)
       for (uint64_t i = 0; i < element_count(tensor) && result.kind == NonFiniteElement::none; ++i) {
-        const float value = to_float(static_cast<const T*>(tensor.data)[interleaved_element_offset(tensor, i)]);
+        const float value = to_float(static_cast<const T*>(tensor.data)[compute_interleaved_offset(tensor, i)]);
         if (!std::isfinite(value)) result = {std::isnan(value) ? NonFiniteElement::nan : NonFiniteElement::infinity, i};
       }
   });
@@ -271,7 +272,7 @@ Difference compare_with_expected(const TracedTensor& tensor, const VELTDebugInte
   }
   Difference result = not_comparable;
   bool is_compared = false;
-  with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (is_comparable<T>)
       result = compare_elements(tensor, static_cast<const T*>(expected.data)), is_compared = true;
   });
@@ -282,17 +283,17 @@ Difference compare_with_expected(const TracedTensor& tensor, const VELTDebugInte
 uint32_t tensor_data_hash(const TracedTensor& tensor) {
   if (element_count(tensor) == 0) return 1;
   const size_t bytes = element_bytes(tensor.data_type);
-  view run_starts = tensor;
+  view contiguous_runs = tensor;
   size_t run_length = 1;                            // number of elements that are contiguous in memory
-  for (size_t k = 0; tensor.interleave_factors && k < run_starts.rank; ++k)
-    run_length *= tensor.interleave_factors[k], run_starts.size[k] /= tensor.interleave_factors[k];
-  if (run_starts.rank && run_starts.stride[run_starts.rank - 1] == static_cast<ptrdiff_t>(run_length))
-    run_length *= std::exchange(run_starts.size[run_starts.rank - 1], 1);
+  for (size_t k = 0; tensor.interleave_factors && k < contiguous_runs.rank; ++k)
+    run_length *= tensor.interleave_factors[k], contiguous_runs.size[k] /= tensor.interleave_factors[k];
+  if (contiguous_runs.rank && contiguous_runs.stride[contiguous_runs.rank - 1] == static_cast<ptrdiff_t>(run_length))
+    run_length *= std::exchange(contiguous_runs.size[contiguous_runs.rank - 1], 1);
   uint32_t hash = 1;
   const auto* data = static_cast<const std::byte*>(tensor.data);
-  for (uint64_t i = 0; i < element_count(run_starts); ++i)
+  for (uint64_t i = 0; i < element_count(contiguous_runs); ++i)
     hash = compute_adler32(
-        hash, {data + compute_element_offset(run_starts, i) * static_cast<ptrdiff_t>(bytes), run_length * bytes});
+        hash, {data + compute_element_offset(contiguous_runs, i) * static_cast<ptrdiff_t>(bytes), run_length * bytes});
   return hash;
 }
 
@@ -306,7 +307,7 @@ void dump_tensor_text(const TracedTensor& tensor, std::FILE* file) {
   for (uint64_t i = 0; i < element_count(tensor); ++i) {
     if (tensor.rank > 3 && i % plane_size == 0) {
       std::fprintf(file, "-- slice ");
-      const Coordinates coordinates = coordinates_of(tensor, i);
+      const Coordinates coordinates = compute_coordinates(tensor, i);
       for (size_t k = 0; k + 2 < tensor.rank; ++k) std::fprintf(file, "%s%zu", k ? "," : "", coordinates[k]);
       std::fprintf(file, ",:,: --\n");
     }

@@ -12,7 +12,7 @@
 namespace velt {
 namespace {
 
-constexpr char busy_message[] = "invalid concurrent access to velt_graph_context_t";
+constexpr char context_in_use_message[] = "invalid concurrent access to velt_graph_context_t";
 
 // Passes an error to the message callback: another caller is using the context.
 void report_context_in_use(const GraphInternal& context) {
@@ -21,11 +21,11 @@ void report_context_in_use(const GraphInternal& context) {
     const ContextSettings& settings = context.settings;
     return std::tuple(settings.message_mask, settings.message_callback, settings.message_user_data);
   }();
-  // The callback may call functions of the same context. These fail, too, because the context is in use, but this isn't
-  // reported again. Otherwise the recursion wouldn't end.
+  // The message callback may call functions of the same context. These calls fail, too, because the context is in use.
+  // Don't report these failures, or the callback would be called recursively without end.
   thread_local bool is_reporting = false;
   if (!(mask & error) || !callback || std::exchange(is_reporting, true)) return;
-  callback(error, busy_message, nullptr, user_data);
+  callback(error, context_in_use_message, nullptr, user_data);
   is_reporting = false;
 }
 
@@ -47,9 +47,9 @@ ContextLease::ContextLease(GraphInternal& context, LeaseScope scope) : ContextLe
   }
   if (scope == LeaseScope::context) return;
   for (size_t i = 0; i < locked_contexts_.size(); ++i)
-    for (GraphInternal* linked : locked_contexts_[i]->function_contexts)
-      if (std::ranges::find(locked_contexts_, linked) == locked_contexts_.end() && !try_lock(*linked)) {
-        log_graph_message(context, error, busy_message);
+    for (GraphInternal* linked_context : locked_contexts_[i]->function_contexts)
+      if (std::ranges::find(locked_contexts_, linked_context) == locked_contexts_.end() && !try_lock(*linked_context)) {
+        log_graph_message(context, error, context_in_use_message);
         unlock_all();
         return;
       }

@@ -29,7 +29,7 @@ class ContextLease {
   ~ContextLease();
   ContextLease(const ContextLease&) = delete;
   explicit operator bool() const { return !locked_contexts_.empty(); }
-  void leave_locked() { locked_contexts_.clear(); }  // don't unlock the contexts at the end of the scope
+  void keep_locked() { locked_contexts_.clear(); }   // keeps the contexts locked after the end of the scope
 
  private:
   ContextLease() = default;

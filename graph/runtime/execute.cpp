@@ -38,9 +38,9 @@ class MeasuringHooks : public NoHooks {
   void after_operation(const IR::SerializedOperationV3& op) {
     const uint64_t index = get_op_index(context_, op);
     if (!context_.performance_data.empty() && !executes_subgraphs(op)) {
-      PerformanceRecord& record = context_.performance_data[index];
-      ++record.executions;
-      record.nanoseconds += read_clock_ns(CLOCK_MONOTONIC_RAW) - execution_start_;
+      PerformanceRecord& performance = context_.performance_data[index];
+      ++performance.executions;
+      performance.nanoseconds += read_clock_ns(CLOCK_MONOTONIC_RAW) - execution_start_;
     }
     if (emits_marks_ && platform::are_marks_enabled()) {
       const text<256> message("%llu %llu: %s", static_cast<unsigned long long>(mark_start_),
@@ -50,7 +50,7 @@ class MeasuringHooks : public NoHooks {
   }
 
  private:
-  // Whether an operation only executes subgraphs. Its time is recorded for the operations of these subgraphs instead.
+  // Whether an operation only executes subgraphs. The time is recorded for the operations in these subgraphs instead.
   static bool executes_subgraphs(const IR::SerializedOperationV3& op) {
     return op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER || op.kernel_id == KERNEL_SUBGRAPH_COND ||
            op.kernel_id == KERNEL_SUBGRAPH_WHILE;
@@ -72,17 +72,18 @@ bool get_function_scratch(GraphInternal& context, const IR::SerializedFunction& 
   if (function.scratch_size == 0) return true;
   const WorkspaceBinding& binding = get_workspace_binding(context, function);
   const uint64_t planned_size = context.function_workspace_sizes[function.index];
-  const uint64_t begin = align_up(planned_size, uint64_t{256});
-  if (planned_size > binding.size || begin > binding.size || binding.size - begin < function.scratch_size)
+  const uint64_t scratch_begin = align_up(planned_size, uint64_t{256});
+  if (planned_size > binding.size || scratch_begin > binding.size ||
+      binding.size - scratch_begin < function.scratch_size)
     return log_graph_message(context, error, "GraphExecute: scratch buffer exceeds workspace."), false;
-  scratch = {binding.address + begin, function.scratch_size};
+  scratch = {binding.address + scratch_begin, function.scratch_size};
   return true;
 }
 
 int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool deduces_shapes,
-                    uint64_t messages_before) {
+                    uint64_t previous_message_count) {
   if (const int result = deduces_shapes ? deduce_op_shapes(context, op, true) : 0)
-    return report_failed_op(context, op, result, messages_before);
+    return report_failed_op(context, op, result, previous_message_count);
   if (ensure_output_capacity(context, op) == 0) return 0;
   const char* const message = "VELT Graph Execute: a tensor has outgrown the memory that was planned for it";
   return log_graph_message(context, error, message, &op), -1;
@@ -108,8 +109,8 @@ int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view nam
   return run_operations(context, subgraph, NoHooks());
 }
 
-int execute_op(const OpCall& call, const KernelRow* row) {
-  if (row && row->execute) return row->execute(call);
+int execute_op(const OpCall& call, const KernelRow* kernel) {
+  if (kernel && kernel->execute) return kernel->execute(call);
   return call.fail(error, "VELT Graph Execute: Unrecognized kernel id %u", call.op.kernel_id);
 }
 

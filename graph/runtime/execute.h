@@ -21,7 +21,8 @@ inline GraphInternal& writable_context(const OpCall& call) { return const_cast<G
 // result of each operation is inspected or timed.
 bool allows_fusion(const GraphInternal& context, uint32_t subgraph);
 
-// Executes an operation. `row` is its kernel row, or null if the kernel id is unknown, which is an error.
-int execute_op(const OpCall& call, const KernelRow* row);
+// Executes an operation. `kernel` is its entry in the kernel table, or null if the kernel id is unknown, which is an
+// error.
+int execute_op(const OpCall& call, const KernelRow* kernel);
 
 }  // namespace velt

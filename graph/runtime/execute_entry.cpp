@@ -35,13 +35,14 @@ struct StateAdvancer {
 
 // Executes a function with one thread or several, as its `HelperChoice` suggests. Records the time for the next choice.
 int execute_and_measure(GraphInternal& context, const IR::SerializedFunction& function) {
-  HelperChoice& choice = context.state->helper_choices[function.index];
-  if (!choice.is_measuring()) return GraphExecute(context, function.top_subgraph);
-  const platform::helper_delay delay(choice.is_single_threaded() ? HelperChoice::max_short_time
-                                                                 : std::chrono::microseconds(0));
+  HelperChoice& helper_choice = context.state->helper_choices[function.index];
+  if (!helper_choice.is_measuring()) return GraphExecute(context, function.top_subgraph);
+  const platform::helper_delay delay(helper_choice.is_single_threaded() ? HelperChoice::max_duration_for_trials
+                                                                        : std::chrono::microseconds(0));
   const auto begin = std::chrono::steady_clock::now();
   const int result = GraphExecute(context, function.top_subgraph);
-  if (result == 0) choice.record_execution(std::chrono::steady_clock::now() - begin, delay.has_requested_helpers());
+  if (result == 0)
+    helper_choice.record_execution(std::chrono::steady_clock::now() - begin, delay.has_requested_helpers());
   return result;
 }
 
@@ -54,7 +55,7 @@ int execute_function(GraphInternal& context, const char* name, std::span<velt_gr
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return report_error(context, "VELT Graph: set_args: function '%s' not found", name);
 
-  const ArgumentUnbinder unbind{context};
+  const ArgumentUnbinder argument_unbinder{context};
   if (const int result = set_args(context, arguments, *function)) return result;
   if (!context.shapes_supplied[function->index])
     return report_error(context, "VELT: VELTGraphContextExecute called before dynamic shapes have been supplied");
@@ -66,7 +67,7 @@ int execute_function(GraphInternal& context, const char* name, std::span<velt_gr
         "VELT: VELTGraphContextExecute called before streaming advance size has been set through call to "
         "VELTGraphContextSetStreamingAdvanceCount.");
 
-  const StateAdvancer advance{context, is_streaming};
+  const StateAdvancer state_advancer{context, is_streaming};
   if (const int result = execute_and_measure(context, *function)) return result;
   return update_output_arguments(context, *function);
 }
@@ -109,8 +110,8 @@ int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* functio
                                velt_graph_argument_t* arguments, size_t workspace_size, void* workspace) {
   return with_locked_context(
       context, "VELTGraphContextExecute",
-      [&](GraphInternal& internal) {
-        return execute_function(internal, function_name, {arguments, argument_count}, workspace_size, workspace);
+      [&](GraphInternal& locked_context) {
+        return execute_function(locked_context, function_name, {arguments, argument_count}, workspace_size, workspace);
       },
       LeaseScope::linked_contexts);
 }

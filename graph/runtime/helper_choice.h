@@ -13,26 +13,26 @@ class HelperChoice {
   using time = std::chrono::duration<float, std::micro>;
   // Longer executions aren't tried with the alternative. They contain operations for which several threads always pay,
   // and a slow trial would be noticeable.
-  static constexpr std::chrono::microseconds max_short_time{2000};
+  static constexpr std::chrono::microseconds max_duration_for_trials{2000};
 
   // False if the first execution had no work for other threads. Then `record_execution` needn't be called.
   bool is_measuring() const { return stage_ != stage::disabled; }
-  // Whether the next execution uses a single thread for its first `max_short_time`.
-  bool is_single_threaded() const { return single_threaded_; }
-  void record_execution(time duration, bool requested_helpers);
+  // Whether the next execution uses a single thread for its first `max_duration_for_trials`.
+  bool is_single_threaded() const { return is_single_threaded_; }
+  void record_execution(time duration, bool requested_helper_threads);
 
  private:
   enum class stage : uint8_t { first_execution, disabled, normal, trial };
 
   stage stage_ = stage::first_execution;
-  bool single_threaded_ = false;
+  bool is_single_threaded_ = false;
   int execution_count_ = 0;                    // number of executions in the current stage
   int executions_between_trials_ = 8;          // doubled after each unsuccessful trial
   time total_time_{};                          // total time of the executions in the current stage
   time min_time_ = time::max();                // shortest execution so far
   // Estimated time per execution with the alternative (several threads instead of one, or vice versa). The estimate
   // decays until the next trial.
-  time time_with_alternative_{};
+  time estimated_alternative_time_{};
 };
 
 }  // namespace velt

@@ -12,18 +12,18 @@
 namespace velt {
 namespace {
 
-std::span<MemoryBlock> blocks_of(MemoryPool& pool) { return {static_cast<MemoryBlock*>(pool.blocks), pool.count}; }
+std::span<MemoryBlock> get_blocks(MemoryPool& pool) { return {static_cast<MemoryBlock*>(pool.blocks), pool.count}; }
 
 MemoryBlock* append_block(MemoryPool& pool) {
   if (pool.count == pool.capacity) {
     const uint64_t capacity = pool.capacity ? 2 * pool.capacity : 32;
-    void* grown = std::realloc(pool.blocks, capacity * sizeof(MemoryBlock));
-    if (!grown) return nullptr;
-    pool.blocks = grown;
+    void* grown_array = std::realloc(pool.blocks, capacity * sizeof(MemoryBlock));
+    if (!grown_array) return nullptr;
+    pool.blocks = grown_array;
     pool.capacity = capacity;
   }
   ++pool.count;
-  return &(blocks_of(pool).back() = {});
+  return &(get_blocks(pool).back() = {});
 }
 
 void unmap_block(MemoryBlock& block) {
@@ -59,11 +59,11 @@ int pool_allocate(void* pool_ptr, size_t, void** address, size_t, size_t size) {
   MemoryPool& pool = *static_cast<MemoryPool*>(pool_ptr);
   void* previous_address = std::exchange(*address, nullptr);
   if (size == 0) return 0;
-  const std::span<MemoryBlock> pool_blocks = blocks_of(pool);
+  const std::span<MemoryBlock> pool_blocks = get_blocks(pool);
   auto previous_block = std::ranges::find(pool_blocks, previous_address,
                                           [](const MemoryBlock& block) { return static_cast<void*>(block.address); });
-  // If `previous_address` is null, this reuses an entry with a null address, which remains in the list when resizing a
-  // block fails.
+  // If `previous_address` is null, `find` returns an entry without memory, if there is one: resizing a block can fail
+  // and leave such an entry.
   MemoryBlock* block = previous_block != pool_blocks.end() ? &*previous_block : append_block(pool);
   if (!block || (block->size < size && !resize_block(*block, size))) return -1;
   *address = block->address;
@@ -72,7 +72,7 @@ int pool_allocate(void* pool_ptr, size_t, void** address, size_t, size_t size) {
 
 void pool_release_all(void* pool_ptr, size_t) {
   MemoryPool& pool = *static_cast<MemoryPool*>(pool_ptr);
-  for (MemoryBlock& block : blocks_of(pool)) unmap_block(block);
+  for (MemoryBlock& block : get_blocks(pool)) unmap_block(block);
   pool.count = 0;
 }
 
@@ -91,7 +91,7 @@ int reallocate_block(const Allocator& allocator, MemoryBlock& block, uint64_t si
 }
 
 void release_block(MemoryPool& pool, const std::byte* address) noexcept {
-  for (MemoryBlock& block : blocks_of(pool))
+  for (MemoryBlock& block : get_blocks(pool))
     if (block.address == address) return unmap_block(block);
 }
 

@@ -28,15 +28,16 @@ bool load_views(const OpCall& call, std::span<view> views) {
   return true;
 }
 
-// Calls visit(view, operand) for the first output and for the inputs of an operation, until there are no more views or
-// operands, or f returns false. Further outputs are skipped, because they are scratch memory.
+// Calls visit_operand(view, operand) for the first output and for the inputs of an operation. Stops when there are no
+// more views or operands, or when `visit_operand` returns false. Skips further outputs, because they are scratch
+// memory.
 template <class F>
-static bool visit_first_output_and_inputs(const OpCall& call, std::initializer_list<view*> views, F&& visit) {
+static bool visit_first_output_and_inputs(const OpCall& call, std::initializer_list<view*> views, F&& visit_operand) {
   const size_t output_count = call.output_count(), operand_count = output_count + call.input_count();
   size_t operand = 0;
   for (view* const operand_view : views) {
     if (operand == operand_count) break;
-    if (!visit(*operand_view, operand)) return false;
+    if (!visit_operand(*operand_view, operand)) return false;
     operand = std::max(operand + 1, output_count);
   }
   return true;
@@ -85,25 +86,25 @@ bool has_static_shapes(const OpCall& call, std::span<const size_t> resizable_ope
   return true;
 }
 
-void* OpCall::look_up_data(size_t operand, CachedAddress* cache_entry) const {
-  const IR::SerializedTensor& tensor = resolve_mutable_version(context, get_op_tensor(context, op, operand));
+void* OpCall::look_up_data(size_t operand_index, CachedAddress* cache_entry) const {
+  const IR::SerializedTensor& tensor = resolve_mutable_version(context, get_op_tensor(context, op, operand_index));
   void* const data = get_tensor_data(context, tensor);
   // Don't cache the addresses of
   // - views with dynamic sizes, whose offset is only set when they are executed,
   // - arguments with dynamic sizes, since the caller's memory may be too small and has to be checked each time.
   const IR::Storage storage = tensor.id.storage();
-  const bool is_stable = context.tensor_capacities.empty() || storage == IR::Storage::workspace ||
-                         (storage != IR::Storage::view && has_static_shape(context, tensor));
-  if (cache_entry && data && is_stable) *cache_entry = {data, cache->address_version};
+  const bool is_address_cacheable = context.tensor_capacities.empty() || storage == IR::Storage::workspace ||
+                                    (storage != IR::Storage::view && has_static_shape(context, tensor));
+  if (cache_entry && data && is_address_cacheable) *cache_entry = {data, cache->address_version};
   return data;
 }
 
 void OpCall::store_cached_call(CachedCall call) const {
   CachedCall& entry = cache->call_cache[get_op_index(context, op)];
-  const bool is_static = entry.run ? entry.shape_version == PlanCacheEntry::for_any_sizes
-                                   : context.tensor_capacities.empty() || has_static_shapes(*this, {});
+  const bool is_valid_for_any_sizes = entry.run ? entry.shape_version == PlanCacheEntry::for_any_sizes
+                                                : context.tensor_capacities.empty() || has_static_shapes(*this, {});
   call.address_version = cache->address_version,
-  call.shape_version = is_static ? PlanCacheEntry::for_any_sizes : cache->shape_version;
+  call.shape_version = is_valid_for_any_sizes ? PlanCacheEntry::for_any_sizes : cache->shape_version;
   entry = call;
 }
 
@@ -120,9 +121,9 @@ bool is_used_by_other_operations(const GraphInternal& context, const IR::Seriali
   std::vector<uint32_t>& use_counts = context.state->tensor_use_counts;
   if (use_counts.empty()) use_counts = count_tensor_uses(context);
   uint32_t remaining_uses = use_counts[index];
-  for (const IR::SerializedOperationV3& op :
+  for (const IR::SerializedOperationV3& fused_op :
        context.operations.subspan(get_op_index(context, first_fused_op), fused_op_count))
-    for (const IR::TensorId id : get_op_operands(context, op))
+    for (const IR::TensorId id : get_op_operands(context, fused_op))
       remaining_uses -= get_storage_root(context, id).id == tensor.id;
   return remaining_uses != 0;
 }
@@ -134,7 +135,7 @@ bool can_elide_result(const GraphInternal& context, const IR::SerializedTensor& 
   for (const IR::SerializedOperationV3& op :
        context.operations.subspan(get_op_index(context, first_fused_op), fused_op_count)) {
     // Operations that only create a view of the result don't read it.
-    if (const KernelRow* const row = find_kernel(op.kernel_id); row && row->is_alias) continue;
+    if (const KernelRow* const kernel = find_kernel(op.kernel_id); kernel && kernel->is_alias) continue;
     for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
       read_count += get_storage_root(context, id).id == result.id;
   }
@@ -151,7 +152,7 @@ SizeWriter::SizeWriter(GraphInternal& context, const IR::SerializedTensor& tenso
       is_read_only_(!set_by_user && is_input(resolve_mutable_version(context, tensor))) {}
 
 SizeWriter::~SizeWriter() {
-  if (!changed_) return;
+  if (!has_changed_sizes_) return;
   if (tensor_.layout != IR::Layout::plain) update_tensor_strides(context_, tensor_);
   invalidate_plans(context_);
   update_outgrown_flag(context_, tensor_);
@@ -165,19 +166,20 @@ std::span<uint8_t> get_shape_workspace_bytes(const GraphInternal& context, const
 }
 
 bool has_unknown_elements(const GraphInternal& context, const IR::SerializedTensor& tensor) {
-  const std::vector<bool>& estimates = context.state->estimated_tensors;
-  if (estimates.empty() || !estimates[get_storage_root(context, tensor.id).id.index()]) return false;
+  const std::vector<bool>& is_estimated = context.state->estimated_tensors;
+  if (is_estimated.empty() || !is_estimated[get_storage_root(context, tensor.id).id.index()]) return false;
   const std::span<const uint8_t> bytes = get_shape_workspace_bytes(context, tensor);
   const size_t element_size = std::max<size_t>(element_bytes(get_tensor_data_type(context, tensor)), 1);
   return std::search_n(bytes.begin(), bytes.end(), element_size, unknown_value_byte) != bytes.end();
 }
 
-bool ShapeCall::has_input_values(size_t i) const {
+bool ShapeCall::are_input_values_known(size_t i) const {
   const IR::SerializedTensor& tensor = resolve_mutable_version(context, input(i));
   if (is_executing || tensor.id.storage() == IR::Storage::constant) return true;
   if (tensor.sd_available) return !has_unknown_elements(context, tensor);
   const IR::SerializedTensor& root = get_storage_root(context, tensor.id);
-  // The plan of a function must be valid for all values of its inputs, so their current values must not be used.
+  // The plan of a function must be valid for all values of its inputs, so shape deduction must not use their current
+  // values.
   const bool is_computed = root.subgraph < context.first_unplanned_subgraph &&
                            std::ranges::count(context.state->tensors_without_values, root.id.index()) == 0;
   if (is_computed) context.state->shapes_depend_on_values = true;
@@ -196,13 +198,13 @@ bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor,
   const view elements = make_tensor_shape_view(context, tensor);
   if (element_count(elements) < values.size()) return false;
   bool is_read = false;
-  with_type(get_tensor_data_type(context, tensor), [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(get_tensor_data_type(context, tensor), [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T> || std::same_as<T, boolean>) {
-      const auto* elements_begin = static_cast<const T*>(data);
+      const auto* first_element = static_cast<const T*>(data);
       for (size_t k = 0; k < values.size(); ++k) {
         const T value =
-            elements_begin[elements.rank <= 1 ? static_cast<ptrdiff_t>(k) * elements.stride[0]
-                                              : compute_element_offset(elements, k)];
+            first_element[elements.rank <= 1 ? static_cast<ptrdiff_t>(k) * elements.stride[0]
+                                             : compute_element_offset(elements, k)];
         if constexpr (std::same_as<T, boolean>) values[k] = value.value != 0;
         else values[k] = static_cast<int64_t>(value);
       }

@@ -21,17 +21,18 @@ struct OpCall {
   const GraphInternal& context;
   const IR::SerializedOperationV3& op;
   std::span<std::byte> scratch;
-  // Caches of the context, for example for the iterations of a loop. Null if the tensors have no addresses yet.
+  // The caches of the context, such as addresses for the iterations of a loop. Null if the tensors have no addresses
+  // yet.
   ContextState* cache = context.state;
 
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(context, op, i); }
   const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(context, op, op.output_count + i); }
   // Returns the data of an operand, as `get_tensor_data` does. Outputs come first. The address is cached for later
   // executions of the operation, for example in a loop.
-  void* data(size_t operand) const {
-    if (!cache) return look_up_data(operand, nullptr);
-    CachedAddress& entry = cache->address_cache[op.operand_offset / sizeof(IR::TensorId) + operand];
-    return entry.address_version == cache->address_version ? entry.data : look_up_data(operand, &entry);
+  void* data(size_t operand_index) const {
+    if (!cache) return look_up_data(operand_index, nullptr);
+    CachedAddress& entry = cache->address_cache[op.operand_offset / sizeof(IR::TensorId) + operand_index];
+    return entry.address_version == cache->address_version ? entry.data : look_up_data(operand_index, &entry);
   }
   // Declares that run(data[0], &data[1], n) has the same effect as executing the operation again, and can't fail.
   // Further iterations of a loop then only make this call.
@@ -45,7 +46,7 @@ struct OpCall {
   }
 
  private:
-  void* look_up_data(size_t operand, CachedAddress* cache_entry) const;
+  void* look_up_data(size_t operand_index, CachedAddress* cache_entry) const;
   void store_cached_call(CachedCall call) const;
 };
 
@@ -89,16 +90,16 @@ template <class Plan> class CachedPlan {
  public:
   // Uses the cached plan if it is valid. Otherwise calls make_plan(plan), which returns whether it succeeded. The plan
   // must be valid for any first size of the operands in `resizable_operands`.
-  template <class Make>
-  CachedPlan(const OpCall& call, Make&& make_plan, std::span<const size_t> resizable_operands = {}) {
+  template <class MakePlan>
+  CachedPlan(const OpCall& call, MakePlan&& make_plan, std::span<const size_t> resizable_operands = {}) {
     ContextState* const state = call.context.state;
     if (state->plan_cache.empty()) {
-      plan_ = make_plan(uncached_.emplace()) ? &*uncached_ : nullptr;
+      plan_ = make_plan(uncached_plan_.emplace()) ? &*uncached_plan_ : nullptr;
       return;
     }
     PlanCacheEntry* const entry = &state->plan_cache[get_op_index(call.context, call.op)];
     if (entry->shape_version != state->shape_version && entry->shape_version != PlanCacheEntry::for_any_sizes) {
-      // Only check for the first plan whether sizes can change, since the result is always the same.
+      // Whether sizes can change is the same for all plans of an operation, so only check this for the first plan.
       const bool is_first_plan = !entry->plan;
       if (is_first_plan) entry->plan = std::make_unique<std::byte[]>(sizeof(Plan));
       if (!make_plan(*new (entry->plan.get()) Plan{})) return;
@@ -115,7 +116,7 @@ template <class Plan> class CachedPlan {
   Plan* operator->() const { return plan_; }
 
  private:
-  std::optional<Plan> uncached_;                 // used if the context has no cache
+  std::optional<Plan> uncached_plan_;            // used if the context has no cache
   Plan* plan_ = nullptr;
 };
 
@@ -168,7 +169,7 @@ class SizeWriter {
     // Graphs without dynamic sizes have no writable copy of the shapes.
     if (context_.writable_shape_area.empty()) return false;
     current_sizes_[k] = size;
-    return changed_ = true;
+    return has_changed_sizes_ = true;
   }
   bool is_dynamic(size_t k) const { return declared_sizes_[k] < 0; }
 
@@ -178,7 +179,7 @@ class SizeWriter {
   const int64_t* declared_sizes_;
   int64_t* current_sizes_;
   const bool is_read_only_;
-  bool changed_ = false;
+  bool has_changed_sizes_ = false;
 };
 
 // The arguments of a shape function, which writes the sizes of an operation's outputs. The function returns
@@ -188,7 +189,7 @@ class SizeWriter {
 struct ShapeCall {
   GraphInternal& context;
   const IR::SerializedOperationV3& op;
-  bool is_executing;   // whether the operation is executed next, so that its inputs are final
+  bool is_executing;   // whether the operation is executed next, so that all its inputs have their final values
   bool is_speculative;  // whether the operation may be executed with other sizes, or not at all
 
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(context, op, i); }
@@ -198,7 +199,7 @@ struct ShapeCall {
   // - if the input is a constant or a result of shape deduction,
   // - if a part of the function that was executed before has computed the input,
   // - always if `is_executing`.
-  bool has_input_values(size_t input) const;
+  bool are_input_values_known(size_t input) const;
   // Calls `read_ints` for an input whose elements are known.
   bool read_input_ints(size_t i, std::span<int64_t> values) const { return read_ints(context, input(i), values); }
   // Returns which size to assume if a dimension can have several sizes.

@@ -19,9 +19,9 @@ bool get_function_scratch(GraphInternal& context, const IR::SerializedFunction& 
 // the output sizes first.
 //
 // Returns 0 on success. On failure, logs an error, unless a message was logged since `logged_message_count()` was
-// `messages_before`.
+// `previous_message_count`.
 int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool deduces_shapes,
-                    uint64_t messages_before);
+                    uint64_t previous_message_count);
 
 // Executes the operations of a subgraph in order. For each operation, calls three functions of `hooks`:
 // - `before_operation`,
@@ -34,12 +34,12 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   std::span<std::byte> scratch;
   if (!get_function_scratch(context, function, scratch)) return -1;
-  // Operations that compute sizes were already executed by shape deduction. They are only executed again if shapes are
-  // deduced here, during the execution.
+  // Shape deduction has already executed the operations that compute sizes. Only execute them again if this loop
+  // deduces the shapes.
   const bool deduces_shapes = context.shape_deduction_needed[subgraph];
   const bool skips_shape_operations = !deduces_shapes && function.has_dynamic_sizes();
 
-  const uint64_t messages_before = logged_message_count();
+  const uint64_t previous_message_count = logged_message_count();
   auto [begin, end] = context.subgraphs[subgraph].operations();
   // The last operation in the body of a loop does nothing, so don't execute it.
   if (begin < end && context.operations[end - 1].kernel_id == KERNEL_SUBGRAPH_OUTPUTS_SINK &&
@@ -55,21 +55,21 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
     }
     const IR::SerializedOperationV3& op = context.operations[i];
     const OpCall call{context, op, scratch};
-    const KernelRow* const row = find_kernel(op.kernel_id);
-    if (!executes_one_by_one && row && row->run_fused)
-      if (const size_t fused_count = row->run_fused(call, context.operations.subspan(i + 1, end - i - 1))) {
+    const KernelRow* const kernel = find_kernel(op.kernel_id);
+    if (!executes_one_by_one && kernel && kernel->run_fused)
+      if (const size_t fused_count = kernel->run_fused(call, context.operations.subspan(i + 1, end - i - 1))) {
         i += fused_count - 1;
         continue;
       }
     hooks.before_operation(op);
     if (deduces_shapes || context.state->elides_results)
-      if (const int result = prepare_outputs(context, op, deduces_shapes, messages_before)) return result;
+      if (const int result = prepare_outputs(context, op, deduces_shapes, previous_message_count)) return result;
     if (skips_shape_operations && op.shape_pass) {
       hooks.on_skipped(op);
     } else {
       hooks.before_execution(op);
-      if (const int result = execute_op(call, row))
-        return report_failed_op(context, op, result, messages_before);
+      if (const int result = execute_op(call, kernel))
+        return report_failed_op(context, op, result, previous_message_count);
     }
     hooks.after_operation(op);
   }

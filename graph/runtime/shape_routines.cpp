@@ -22,7 +22,7 @@ int deduce_leading_dimension(const ShapeCall& call) {
 int deduce_broadcast_shape(const ShapeCall& call) {
   SizeWriter sizes = call.output_sizes();
   for (size_t k = 0; k < sizes.rank(); ++k) {
-    // Dimensions are aligned at the innermost one. The output size is unknown if any input size is unknown, 0 if any
+    // Shapes are aligned at the innermost dimension. The output size is unknown if any input size is unknown, 0 if any
     // input size is 0, and otherwise the largest input size.
     int64_t size = 0;
     bool is_empty = false, is_unknown = false;

@@ -27,21 +27,21 @@ constexpr int64_t max_unchecked_bytes = int64_t{1} << 30;
 
 // Returns the size of the machine's memory in bytes, or 0 if it is unknown.
 uint64_t physical_memory_bytes() {
-  struct sysinfo machine;
-  return sysinfo(&machine) == 0 ? uint64_t{machine.totalram} * machine.mem_unit : 0;
+  struct sysinfo system_info;
+  return sysinfo(&system_info) == 0 ? uint64_t{system_info.totalram} * system_info.mem_unit : 0;
 }
 
-// Sets the dynamic sizes of a tensor to size_of(dimension).
+// Sets the dynamic sizes of a tensor to get_size(dimension).
 template <class Size>
-void set_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& tensor, Size&& size_of,
+void set_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& tensor, Size&& get_size,
                        bool set_by_user = true) {
   SizeWriter sizes(context, tensor, set_by_user);
   for (size_t k = 0; k < tensor.rank; ++k)
-    if (sizes.is_dynamic(k)) sizes.force_size(k, size_of(k));
+    if (sizes.is_dynamic(k)) sizes.force_size(k, get_size(k));
 }
 
-// Sets dynamic sizes to the default sizes that the graph contains, for the tensors with indices from `first` to `end` -
-// 1.
+// Sets dynamic sizes to the default sizes that the graph contains, for all tensors with an index from `first` to `end`
+// - 1.
 void apply_default_shape_hints(GraphInternal& context, uint64_t first, uint64_t end) {
   for (const IR::SerializedShapeHint& hint : context.shape_hints) {
     const uint64_t index = hint.tensor.index();
@@ -73,13 +73,13 @@ void reset_unbounded_output_sizes(GraphInternal& context, const IR::SerializedFu
     set_dynamic_sizes(context, output, [](size_t) { return 0; });
 }
 
-bool has_sizes(const velt_graph_shape_t& shape) { return shape.rank != 0 && shape.shape; }
+bool has_user_sizes(const velt_graph_shape_t& shape) { return shape.rank != 0 && shape.shape; }
 
 const char* argument_name(const GraphView& context, const IR::SerializedTensor& argument) {
   return get_argument_name(context, get_subgraph_function(context, argument.subgraph), argument.id);
 }
 
-text<256> format_missing_size(const GraphView& context, const IR::SerializedTensor& input, size_t position) {
+text<256> format_missing_size_error(const GraphView& context, const IR::SerializedTensor& input, size_t position) {
   return text<256>("VELT Graph: Missing required dynamic size for %zu-th argument (argument '%s')", position,
                    argument_name(context, input));
 }
@@ -87,14 +87,14 @@ text<256> format_missing_size(const GraphView& context, const IR::SerializedTens
 // Sets the dynamic sizes of an input to those in `user_shape`. Returns 0, or -1 after an error was logged.
 int set_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, size_t position,
                     const velt_graph_shape_t& user_shape) {
-  const int64_t* declared = get_tensor_declared_sizes(context, input);
-  if (!has_sizes(user_shape)) {
-    if (std::none_of(declared, declared + input.rank, is_unknown)) return 0;
-    return report_error(context, format_missing_size(context, input, position).c_str());
+  const int64_t* declared_sizes = get_tensor_declared_sizes(context, input);
+  if (!has_user_sizes(user_shape)) {
+    if (std::none_of(declared_sizes, declared_sizes + input.rank, is_unknown)) return 0;
+    return report_error(context, format_missing_size_error(context, input, position).c_str());
   }
   for (size_t k = 0; k < input.rank; ++k)
-    if (!is_unknown(declared[k]) && user_shape.shape[k] != 0 &&
-        user_shape.shape[k] != static_cast<uint64_t>(declared[k]))
+    if (!is_unknown(declared_sizes[k]) && user_shape.shape[k] != 0 &&
+        user_shape.shape[k] != static_cast<uint64_t>(declared_sizes[k]))
       return report_error(
           context, "VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size (argument '%s')",
           position, k, argument_name(context, input));
@@ -108,8 +108,8 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV
   const auto storage_bytes = [&](IR::TensorId id) {
     return get_tensor_byte_size(context, get_storage_root(context, id));
   };
-  // Check inputs, too: scratch memory can be an input that no operation writes.
-  const auto has_memory = [&](IR::TensorId id) {
+  // Inputs are checked, too, because scratch memory can be an input that no operation writes.
+  const auto fits_planned_memory = [&](IR::TensorId id) {
     const IR::SerializedTensor& root = get_storage_root(context, id);
     return root.id.storage() != Storage::workspace || fits_capacity(context, root);
   };
@@ -119,7 +119,7 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV
     if (static_cast<uint8_t>(operand_uses[k]) == IR::in_use_by_size &&
         storage_bytes(operands[k]) != storage_bytes(operands[0]))
       return false;
-  return std::ranges::all_of(operands, has_memory);
+  return std::ranges::all_of(operands, fits_planned_memory);
 }
 
 // Returns the operations of a subgraph and of all subgraphs nested in it.
@@ -135,8 +135,8 @@ bool fits_last_plan(const GraphInternal& context, uint32_t subgraph) {
   });
 }
 
-// Whether a function can keep its last memory plan. So callers that begin with the largest sizes need only one plan. A
-// very large plan is only kept if its memory is allocated already, since the allocation could fail.
+// Whether a function can keep its last memory plan. If a caller begins with the largest sizes, all later executions can
+// keep the plan. A very large plan is only kept if its memory is allocated already, since the allocation could fail.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& function) {
   if (!context.settings.advanced_workspace_reuse || context.tensor_capacities.empty()) return false;
   const uint64_t max_size = std::max<uint64_t>(max_unchecked_bytes, context.workspace_bindings[function.index].size);
@@ -145,23 +145,23 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& 
   return fits_last_plan(context, function.top_subgraph);
 }
 
-// Replaces each size in `results` by merge_size(previous value, current size).
+// Replaces each size in `reported_shapes` by merge_size(previous value, current size).
 template <class Merge>
-void merge_sizes_into_results(const GraphInternal& context, const IR::SerializedFunction& function,
-                              std::span<velt_graph_shape_t> results, Merge&& merge_size) {
-  for (size_t i = 0; i < results.size(); ++i) {
+void merge_current_sizes_into(const GraphInternal& context, const IR::SerializedFunction& function,
+                              std::span<velt_graph_shape_t> reported_shapes, Merge&& merge_size) {
+  for (size_t i = 0; i < reported_shapes.size(); ++i) {
     const int64_t* const sizes = get_tensor_sizes(context, context.tensors[function.first_tensor + i]);
-    uint64_t* const result_sizes = results[i].shape;
-    if (has_sizes(results[i]))
-      std::transform(result_sizes, result_sizes + results[i].rank, sizes, result_sizes, merge_size);
+    uint64_t* const reported_sizes = reported_shapes[i].shape;
+    if (has_user_sizes(reported_shapes[i]))
+      std::transform(reported_sizes, reported_sizes + reported_shapes[i].rank, sizes, reported_sizes, merge_size);
   }
 }
 
-// Raises the sizes in `results` to upper bounds for any execution. `results` already has the output sizes for the
-// largest possible sizes of all tensors. But some outputs grow when other tensors shrink, so this function also deduces
-// shapes with other combinations of sizes (see `SizeChoice`).
-void raise_results_to_upper_bounds(GraphInternal& context, const IR::SerializedFunction& function,
-                                   std::span<velt_graph_shape_t> results, SizeChoices& choices) {
+// Raises the sizes in `reported_shapes` to upper bounds for any execution. `reported_shapes` already has the output
+// sizes for the largest possible sizes of all tensors. But some outputs grow when other tensors shrink, so this
+// function also deduces shapes with other combinations of sizes (see `SizeChoice`).
+void raise_reported_sizes_to_upper_bounds(GraphInternal& context, const IR::SerializedFunction& function,
+                                          std::span<velt_graph_shape_t> reported_shapes, SizeChoices& choices) {
   const std::vector<std::byte> largest_shape_area(context.writable_shape_area.begin(),
                                                   context.writable_shape_area.end());
   const auto has_grown = [&](const IR::SerializedTensor& tensor) {
@@ -170,7 +170,7 @@ void raise_results_to_upper_bounds(GraphInternal& context, const IR::SerializedF
                        std::greater_equal());
   };
   const auto tensors = context.tensors.subspan(function.first_tensor, function.tensor_end - function.first_tensor);
-  // The combined sizes may contradict each other, which must not be an error.
+  // Sizes that were chosen independently may contradict each other. This must not be an error.
   const ScopedAssignment tolerate_contradictions(context.state->may_be_skipped, true);
   // In the first four combinations,
   // - all choices take their first size,
@@ -184,26 +184,26 @@ void raise_results_to_upper_bounds(GraphInternal& context, const IR::SerializedF
   for (uint32_t k = 0; k < combinations && (k <= 3 || any_tensor_has_grown); ++k) {
     choices = {true, 5 * k % combinations};
     deduce_shapes_before_planning(context, function.top_subgraph);
-    // with other sizes, shape deduction may make more choices
+    // shape deduction may reach more choices with other sizes
     combinations = std::max(combinations, choices.combination_count());
     any_tensor_has_grown |= std::ranges::any_of(tensors, has_grown);
-    merge_sizes_into_results(context, function, results, [](uint64_t reported, int64_t size) {
+    merge_current_sizes_into(context, function, reported_shapes, [](uint64_t reported, int64_t size) {
       return reported == 0 || size < 0 ? reported : std::max(reported, static_cast<uint64_t>(size));
     });
   }
 }
 
-// Deduces the shapes of a function whose input sizes are set, and writes the sizes of its outputs to `results`.
+// Deduces the shapes of a function whose input sizes are set, and writes the sizes of its outputs to `reported_shapes`.
 int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunction& function,
-                             std::span<velt_graph_shape_t> results) {
+                             std::span<velt_graph_shape_t> reported_shapes) {
   SizeChoices choices;
   SizeChoices* const outer_choices = context.state->size_choices;
-  const ScopedAssignment scoped_choices(context.state->size_choices,
-                                        std::ranges::any_of(results, has_sizes) ? &choices : outer_choices);
+  const ScopedAssignment scoped_choices(
+      context.state->size_choices, std::ranges::any_of(reported_shapes, has_user_sizes) ? &choices : outer_choices);
   const int result = deduce_function_shapes(context, function);
   if (result < 0) return result;
   context.shapes_supplied[function.index] = shapes_set;
-  merge_sizes_into_results(context, function, results,
+  merge_current_sizes_into(context, function, reported_shapes,
                            [](uint64_t, int64_t size) { return std::max<int64_t>(size, 0); });
 
   const auto is_estimate = [&](const IR::SerializedTensor& tensor) {
@@ -211,9 +211,9 @@ int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunctio
            !has_unknown_size(context, tensor);
   };
   if (result == 0 || !choices.can_enlarge_results() ||
-      std::ranges::none_of(get_arguments(context, function).first(results.size()), is_estimate))
+      std::ranges::none_of(get_arguments(context, function).first(reported_shapes.size()), is_estimate))
     return result;
-  raise_results_to_upper_bounds(context, function, results, choices);
+  raise_reported_sizes_to_upper_bounds(context, function, reported_shapes, choices);
   choices = {};
   return deduce_function_shapes(context, function);
 }
@@ -224,7 +224,7 @@ int apply_user_shapes(GraphInternal& context, const IR::SerializedFunction& func
   if (shapes.size() > arguments.size()) return report_error(context, "Provided too many shapes to set");
   if (!shapes.data() && !shapes.empty()) return report_error(context, "VELT Graph: set_dynamic_shapes: shapes is NULL");
   for (size_t i = 0; i < shapes.size(); ++i)
-    if (has_sizes(shapes[i]) && shapes[i].rank != arguments[i].rank)
+    if (has_user_sizes(shapes[i]) && shapes[i].rank != arguments[i].rank)
       return report_error(context, "VELT Graph: sizes[%zu] has rank %zu, but the argument has rank %u (argument '%s')",
                           i, size_t{shapes[i].rank}, arguments[i].rank, argument_name(context, arguments[i]));
   reset_unbounded_output_sizes(context, function);
@@ -234,7 +234,7 @@ int apply_user_shapes(GraphInternal& context, const IR::SerializedFunction& func
   // if the caller omits them, or passes the -1 that VELTGraphGetTensor returns for dynamic sizes.
   for (size_t i = function.output_count; i < arguments.size(); ++i)
     if (has_unknown_size(context, arguments[i]))
-      log_graph_message(context, error, format_missing_size(context, arguments[i], i).c_str());
+      log_graph_message(context, error, format_missing_size_error(context, arguments[i], i).c_str());
 
   return deduce_and_report_shapes(context, function,
                                   shapes.first(std::min<size_t>(shapes.size(), function.output_count)));
@@ -244,11 +244,11 @@ int apply_batch_size(GraphInternal& context, const IR::SerializedFunction& funct
   reset_unbounded_output_sizes(context, function);
   size_t position = 0;
   for (const IR::SerializedTensor& argument : get_arguments(context, function)) {
-    const int64_t* declared = get_tensor_declared_sizes(context, argument);
-    const int64_t* current = get_tensor_sizes(context, argument);
+    const int64_t* declared_sizes = get_tensor_declared_sizes(context, argument);
+    const int64_t* current_sizes = get_tensor_sizes(context, argument);
     set_dynamic_sizes(context, argument,
-                      [&](size_t k) { return k == 0 ? static_cast<int64_t>(batch_size) : current[k]; });
-    if (argument.rank > 1 && std::any_of(declared + 1, declared + argument.rank, is_unknown))
+                      [&](size_t k) { return k == 0 ? static_cast<int64_t>(batch_size) : current_sizes[k]; });
+    if (argument.rank > 1 && std::any_of(declared_sizes + 1, declared_sizes + argument.rank, is_unknown))
       return report_error(
           context,
           "VELT Graph: Called batch size interface, but graph requires a non-batch dynamic size for argument %zu",
@@ -259,11 +259,11 @@ int apply_batch_size(GraphInternal& context, const IR::SerializedFunction& funct
   return deduce_and_report_shapes(context, function, {});
 }
 
-// Calls `apply`, which sets shapes. If it fails or throws an exception, resets the shapes of the function.
+// Calls `apply_shapes`, which sets shapes. If it fails or throws an exception, resets the shapes of the function.
 template <class Apply>
-int apply_or_reset(GraphInternal& context, const IR::SerializedFunction& function, Apply&& apply) {
+int apply_shapes_or_reset(GraphInternal& context, const IR::SerializedFunction& function, Apply&& apply_shapes) {
   try {
-    const int result = apply();
+    const int result = apply_shapes();
     if (result < 0) reset_shapes(context, function);
     return result;
   } catch (...) {
@@ -303,8 +303,8 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
         affects_other_shapes[id.index()] = true;
   }
   for (const IR::SerializedOperationV3& op : context.operations) {
-    const KernelRow* row = find_kernel(op.kernel_id);
-    if (!row || !row->sets_output_sizes) continue;
+    const KernelRow* kernel = find_kernel(op.kernel_id);
+    if (!kernel || !kernel->sets_output_sizes) continue;
     const auto operands = get_op_operands(context, op);
     if (have_same_address(context, operands[0], operands[op.output_count]) &&
         !affects_other_shapes[operands[0].index()])
@@ -316,8 +316,8 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
 
 int check_argument_size(const GraphInternal& context, const IR::SerializedTensor& argument, size_t position) {
   const TensorShape shape = get_tensor_shape(context, argument);
-  const bool fits = compute_byte_size(shape) >= 0 && has_addressable_size(shape);
-  if (fits || has_unknown_size(context, argument)) return 0;
+  const bool is_addressable = compute_byte_size(shape) >= 0 && has_addressable_size(shape);
+  if (is_addressable || has_unknown_size(context, argument)) return 0;
   return report_error(context, "VELT Graph: args[%zu] is too large (argument '%s')", position,
                       argument_name(context, argument));
 }
@@ -337,11 +337,11 @@ void reset_shapes(GraphInternal& context, const IR::SerializedFunction& function
 
 int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function,
                        std::span<velt_graph_shape_t> shapes) {
-  return apply_or_reset(context, function, [&] { return apply_user_shapes(context, function, shapes); });
+  return apply_shapes_or_reset(context, function, [&] { return apply_user_shapes(context, function, shapes); });
 }
 
 int set_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
-  return apply_or_reset(context, function, [&] { return apply_batch_size(context, function, batch_size); });
+  return apply_shapes_or_reset(context, function, [&] { return apply_batch_size(context, function, batch_size); });
 }
 
 int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
@@ -359,32 +359,33 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
   // allocated.
   const uint64_t first = function.first_tensor + function.output_count;
   std::ranges::fill(context.tensor_capacities.subspan(first, function.tensor_end - first), IR::none);
-  const uint64_t size =
+  const uint64_t workspace_size =
       plan_subgraph_workspace(context, function.top_subgraph, context.settings.workspace_planning_mode);
-  context.function_workspace_sizes[function.index] = size;
+  context.function_workspace_sizes[function.index] = workspace_size;
   invalidate_addresses(context);
-  // The estimated sizes may exceed the physical memory in total, even if each tensor fits. Then plan again without
-  // memory for large estimates.
+  // Each tensor may fit into the physical memory although all tensors together don't. In this case, plan again, and
+  // leave out large tensors whose size is only an estimate.
   bool& estimates_exceed_memory = context.state->estimates_exceed_memory;
-  if (!estimates_exceed_memory && size > uint64_t{max_unchecked_bytes} && size > physical_memory_bytes()) {
+  if (!estimates_exceed_memory && workspace_size > uint64_t{max_unchecked_bytes} &&
+      workspace_size > physical_memory_bytes()) {
     const ScopedAssignment assumed(estimates_exceed_memory, true);
     return deduce_function_shapes(context, function);
   }
-  return size == IR::none ? -1 : deduction.result;
+  return workspace_size == IR::none ? -1 : deduction.result;
 }
 
-static void mark_outputs_unknown(const ShapeCall& call) {
+static void mark_output_sizes_unknown(const ShapeCall& call) {
   for (size_t i = 0; i < call.op.output_count; ++i) mark_sizes_unknown(call, i);
 }
 
 // Clears the marks of estimated tensors in a subgraph. Sizes that were estimated before the execution, or for a call in
 // a branch, may be final now. Old marks would also spread from views to their targets.
 static void clear_estimates(GraphInternal& context, uint32_t subgraph) {
-  std::vector<bool>& estimates = context.state->estimated_tensors;
-  if (estimates.empty()) return;
+  std::vector<bool>& is_estimated = context.state->estimated_tensors;
+  if (is_estimated.empty()) return;
   for (const IR::SerializedOperationV3& op : get_nested_operations(context, subgraph))
     for (const IR::TensorId id : get_op_outputs(context, op))
-      estimates[get_storage_root(context, id).id.index()] = false;
+      is_estimated[get_storage_root(context, id).id.index()] = false;
 }
 
 DeductionResult deduce_shapes_before_planning(GraphInternal& context, uint32_t subgraph) {
@@ -405,7 +406,7 @@ DeductionResult deduce_shapes_before_planning(GraphInternal& context, uint32_t s
   // If shapes are incomplete, operations aren't fused, so the elided results need memory after all. It is allocated
   // when the operations are executed.
   for (size_t i = 0; i < elided_operations.size() && deduction.is_incomplete; ++i)
-    mark_outputs_unknown({context, context.operations[elided_operations[i]], false, true});
+    mark_output_sizes_unknown({context, context.operations[elided_operations[i]], false, true});
   return deduction;
 }
 
@@ -418,32 +419,32 @@ bool needs_shape_deduction(const GraphInternal& context, uint32_t subgraph) {
 
 // Whether an operation reads a tensor whose sizes or values are estimates, which the execution may change.
 static bool reads_estimated_tensors(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const std::vector<bool>& estimates = context.state->estimated_tensors;
+  const std::vector<bool>& is_estimated = context.state->estimated_tensors;
   const auto inputs = get_op_operands(context, op).subspan(op.output_count);
-  return !estimates.empty() &&
+  return !is_estimated.empty() &&
          std::ranges::any_of(inputs,
-                             [&](IR::TensorId id) { return estimates[get_storage_root(context, id).id.index()]; });
+                             [&](IR::TensorId id) { return is_estimated[get_storage_root(context, id).id.index()]; });
 }
 
 static void mark_estimated_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool has_estimates) {
-  std::vector<bool>& estimates = context.state->estimated_tensors;
-  if (has_estimates && estimates.empty()) estimates.resize(context.tensors.size());
-  if (estimates.empty()) return;
+  std::vector<bool>& is_estimated = context.state->estimated_tensors;
+  if (has_estimates && is_estimated.empty()) is_estimated.resize(context.tensors.size());
+  if (is_estimated.empty()) return;
   has_estimates &= op.shape_pass || op_has_dynamic_outputs(context, op);
   for (const IR::TensorId id : get_op_outputs(context, op)) {
-    const uint64_t root = get_storage_root(context, id).id.index();
-    // Keeps the mark, since other views of the target may be estimates.
+    const uint64_t root_index = get_storage_root(context, id).id.index();
+    // A view never clears the mark of its target, since other views of the target may contain estimates.
     const bool is_view = id.storage() == Storage::view;
-    estimates[root] = has_estimates || (is_view && estimates[root]);
+    is_estimated[root_index] = has_estimates || (is_view && is_estimated[root_index]);
   }
 }
 
 // Records outputs that belong to a subgraph outside of the one being planned, such as the result of a branch. Their
 // values are unknown until the subgraph is executed.
-static void record_outputs_without_values(GraphInternal& context, const IR::SerializedOperationV3& op) {
+static void record_outer_outputs_without_values(GraphInternal& context, const IR::SerializedOperationV3& op) {
   const auto has_values_already = [&] {
-    const KernelRow* const row = find_kernel(op.kernel_id);
-    return op.shape_pass || (row && row->is_alias);
+    const KernelRow* const kernel = find_kernel(op.kernel_id);
+    return op.shape_pass || (kernel && kernel->is_alias);
   };
   for (const IR::TensorId id : get_op_outputs(context, op))
     if (const IR::SerializedTensor& root = get_storage_root(context, id);
@@ -475,9 +476,9 @@ static bool has_unknown_outputs(const GraphInternal& context, const IR::Serializ
 // that are only known during the execution, and marks these results as unknown.
 static int execute_during_deduction(const GraphInternal& context, const IR::SerializedOperationV3& op,
                                     bool reads_estimates, bool is_speculative) {
-  const KernelRow* const row = find_kernel(op.kernel_id);
+  const KernelRow* const kernel = find_kernel(op.kernel_id);
   const auto inputs = get_op_operands(context, op).subspan(op.output_count);
-  const size_t copied_input_count = row ? std::min<size_t>(row->copied_inputs, inputs.size()) : 0;
+  const size_t copied_input_count = kernel ? std::min<size_t>(kernel->copied_inputs, inputs.size()) : 0;
   const bool depends_on_unknown_elements =
       reads_estimates && std::ranges::any_of(inputs.subspan(copied_input_count), [&](IR::TensorId id) {
         return has_unknown_elements(context, get_tensor(context, id));
@@ -485,8 +486,8 @@ static int execute_during_deduction(const GraphInternal& context, const IR::Seri
   if (SizeChoices* const choices = context.state->size_choices) choices->affect_computed_values |= is_speculative;
   const int result = depends_on_unknown_elements || has_unknown_outputs(context, op)
                          ? -1
-                         : execute_op({context, op, {}, nullptr}, row);
-  // With a single input, the result may be the shape of this input, which may have unknown sizes.
+                         : execute_op({context, op, {}, nullptr}, kernel);
+  // The operation may compute the shape of its only input. The result isn't final if a size of this input is unknown.
   if (result >= 0) return inputs.size() == 1 && has_unknown_size(context, get_tensor(context, inputs[0])) ? 2 : 0;
   if (!is_speculative) return result;
   for (const IR::TensorId id : get_op_outputs(context, op))
@@ -495,22 +496,22 @@ static int execute_during_deduction(const GraphInternal& context, const IR::Seri
 }
 
 static int call_shape_function(const ShapeCall& call) {
-  const KernelRow* row = find_kernel(call.op.kernel_id);
-  if (!row || !row->deduce_shapes)
+  const KernelRow* kernel = find_kernel(call.op.kernel_id);
+  if (!kernel || !kernel->deduce_shapes)
     return call.fail(unsupported, "VELT Graph Shape Deduction: Unsupported kernel id %u", call.op.kernel_id);
-  const int result = row->deduce_shapes(call);
-  if (result >= 0 && !row->is_alias && !outputs_have_storage_for_all_elements(call.context, call.op))
+  const int result = kernel->deduce_shapes(call);
+  if (result >= 0 && !kernel->is_alias && !outputs_have_storage_for_all_elements(call.context, call.op))
     return call.fail(error, "VELT Graph Shape Deduction: an output has more elements than its memory has room for");
   return result;
 }
 
 // Deduces the shapes of operations that may be fused, until it is clear how many large results the fusion elides.
-// Elided results need no memory. Returns the number of operations whose results are elided, counted from the first one.
+// Elided results need no memory. Returns how many of the first operations have elided results.
 static size_t deduce_and_count_elided_results(GraphInternal& context,
                                               std::span<const IR::SerializedOperationV3> operations) {
-  constexpr size_t max_operations = 16;          // limits the time for long sequences of operations
-  const KernelRow* const row = find_kernel(operations[0].kernel_id);
-  if (!row || !row->plan_fused || context.state->estimates_exceed_memory) return 0;
+  constexpr size_t max_operations = 16;          // limits the time for long lists of operations
+  const KernelRow* const kernel = find_kernel(operations[0].kernel_id);
+  if (!kernel || !kernel->plan_fused || context.state->estimates_exceed_memory) return 0;
   const auto executes_subgraphs = [](const IR::SerializedOperationV3& op) {
     return op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_CALL;
   };
@@ -536,7 +537,7 @@ DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgra
     const bool reads_estimates = reads_estimated_tensors(context, op),
                is_speculative = reads_estimates || may_be_skipped;
     // Each iteration changes the loop variables, so their current values must not be used to deduce shapes in the loop.
-    if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) record_outputs_without_values(context, op);
+    if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) record_outer_outputs_without_values(context, op);
     int op_result = i < elided_end ? 0 : deduce_op_shapes(context, op, false, is_speculative);
     if (op_result < 0) return {op_result, false, i};
     if (op_result > 0 && is_speculative)
@@ -549,7 +550,7 @@ DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgra
       op_result = std::max(op_result, result);
     }
     mark_estimated_outputs(context, op, op_result > 0 || reads_estimates);
-    record_outputs_without_values(context, op);
+    record_outer_outputs_without_values(context, op);
     combined_result.result = std::max(combined_result.result, op_result);
     combined_result.is_incomplete |= op_result > 0 && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER;
   }
@@ -561,10 +562,10 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
   if (!get_op_shape_traits(context, op).needs_shape_deduction) return 0;
   const ShapeCall call{context, op, is_executing, is_speculative};
   const int result = call_shape_function(call);
-  // false if the sizes are upper bounds
+  // false if the sizes are upper bounds already
   const bool may_be_smaller = is_speculative && !context.shape_bounding;
   if ((result < 0 && call.is_estimate()) || (may_be_smaller && outputs_exceed_memory(context, op))) {
-    mark_outputs_unknown(call);
+    mark_output_sizes_unknown(call);
     return 2;
   }
   return result == 0 && !is_executing && has_unknown_outputs(context, op) ? 2 : result;
@@ -572,9 +573,9 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
 
 bool try_reuse_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t memory_owner) {
   uint64_t& block_size = context.subgraph_workspaces[memory_owner].size;
-  const bool is_kept = block_size != 0 && fits_last_plan(context, subgraph);
-  if (!is_kept) block_size = 0;
-  return is_kept;
+  const bool can_reuse_plan = block_size != 0 && fits_last_plan(context, subgraph);
+  if (!can_reuse_plan) block_size = 0;
+  return can_reuse_plan;
 }
 
 void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source,

@@ -40,7 +40,8 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
 struct DeductionResult {
   int result = 0;
   bool is_incomplete = false;            // whether some shapes are only known when their operation is executed
-  // Index of the operation that failed, and whether it failed while shape deduction executed it.
+  // Index of the operation that failed. `failed_in_execution` is true if shape deduction executed this operation, and
+  // false if it only deduced its shapes.
   uint64_t failed_op = 0;
   bool failed_in_execution = false;
 };

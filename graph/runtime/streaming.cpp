@@ -39,14 +39,15 @@ std::span<const IR::SerializedTensor> get_inputs(const GraphView& context, const
   return context.tensors.subspan(function.first_tensor + function.output_count, function.input_count);
 }
 
-constexpr auto is_state = [](const IR::SerializedTensor& tensor) {
+constexpr auto is_streaming_state = [](const IR::SerializedTensor& tensor) {
   return tensor.id.storage() == IR::Storage::user_in_out;
 };
 
-StreamingState* find_state(const GraphInternal& context, const IR::SerializedFunction& function, const char* name) {
+StreamingState* find_streaming_state(const GraphInternal& context, const IR::SerializedFunction& function,
+                                     const char* name) {
   StreamingState* state = context.streaming_states.data();
   for (const IR::SerializedTensor& tensor : get_inputs(context, function)) {
-    if (!is_state(tensor)) continue;
+    if (!is_streaming_state(tensor)) continue;
     if (std::strcmp(get_argument_name(context, function, tensor.id), name) == 0) return state;
     ++state;
   }
@@ -55,7 +56,7 @@ StreamingState* find_state(const GraphInternal& context, const IR::SerializedFun
 
 int set_initial_state(const GraphInternal& context, const IR::SerializedFunction& function, const VELTTensor& value) {
   if (!value.name) return report_error(context, "initial streaming state values must specify tensor.name");
-  const StreamingState* state = find_state(context, function, value.name);
+  const StreamingState* state = find_streaming_state(context, function, value.name);
   if (!state) return report_error(context, "failed to find state with name '%s'", value.name);
   if (value.data_size_in_bytes < state->size || (!value.data && state->size))
     return report_error(context, "initial_state '%s' has size %zu, but expected at least %zu", value.name,
@@ -70,13 +71,13 @@ int make_streaming_states(GraphInternal& context, const IR::SerializedFunction& 
                           std::span<const VELTTensor> initial_states) {
   context.streaming_function = &function;
   const auto inputs = get_inputs(context, function);
-  const size_t count = static_cast<size_t>(std::ranges::count_if(inputs, is_state));
+  const size_t count = static_cast<size_t>(std::ranges::count_if(inputs, is_streaming_state));
   auto* states = static_cast<StreamingState*>(std::calloc(std::max(count, size_t{1}), sizeof(StreamingState)));
   if (!states) return -1;
   context.streaming_states = {states, count};
 
   for (const IR::SerializedTensor& tensor : inputs)
-    if (is_state(tensor) && !read_state_declaration(context, tensor, *states++)) return -1;
+    if (is_streaming_state(tensor) && !read_state_declaration(context, tensor, *states++)) return -1;
   for (StreamingState& state : context.streaming_states) {
     state.buffer = state.window = static_cast<std::byte*>(std::calloc(2, std::max(state.size, uint64_t{1})));
     if (!state.buffer) return -1;
@@ -97,7 +98,7 @@ void advance_streaming_states(GraphInternal& context) {
     const int64_t advance_bytes = std::clamp(get_advance_bytes(context, state), int64_t{0}, size);
     state.window += advance_bytes;
     if (state.window <= state.buffer + size) continue;
-    // The window would exceed the buffer: move the elements that stay in the window to the start of the buffer.
+    // The window would extend beyond the end of the buffer, so copy the elements that the window keeps to the start.
     std::memmove(state.buffer, state.window, static_cast<size_t>(size - advance_bytes));
     state.window = state.buffer;
   }

@@ -10,20 +10,21 @@
 namespace velt {
 namespace {
 
-// Whether sizes from a caller match the current ones. Sizes for which `caller_size` returns -1 aren't compared.
-template <class F> bool sizes_match(const TensorShape& shape, F&& caller_size) {
+// Whether sizes from a caller match the current ones. Sizes for which `get_caller_size` returns -1 aren't compared.
+template <class F> bool sizes_match(const TensorShape& shape, F&& get_caller_size) {
   for (uint32_t i = 0; i < shape.rank; ++i)
-    if (const int64_t size = caller_size(i); size >= 0 && size != shape.sizes[i]) return false;
+    if (const int64_t size = get_caller_size(i); size >= 0 && size != shape.sizes[i]) return false;
   return true;
 }
 
-size_t descriptor_bytes(const VELTNDArrayDescriptor& descriptor, size_t rank) {
+size_t packed_descriptor_bytes(const VELTNDArrayDescriptor& descriptor, size_t rank) {
   size_t bytes = element_bytes(descriptor.data_type);
   for (size_t i = 0; i < std::min(rank, max_rank); ++i) bytes *= descriptor.size[i];
   return bytes;
 }
 
-// Logs an error with the name of the argument, and returns null. The format may end with a line break.
+// Logs an error about an argument, with the name of the argument, and returns null. The format may end with a line
+// break.
 template <class... T>
 void* reject_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor, format_for<T...> format,
                            T... values) {
@@ -47,16 +48,16 @@ void* get_descriptor_argument_data(const GraphInternal& context, const IR::Seria
   if (!validate) return descriptor.data;
   const size_t rank = descriptor.layout == 0 ? 8 : layout_rank(descriptor.layout);
   const TensorShape shape = get_tensor_shape(context, tensor);
-  const bool fits = tensor.rank == 0
-                        ? rank == 1 && descriptor.size[0] == 1
-                        : rank == tensor.rank && sizes_match(shape, [&](uint32_t i) {
-                            return descriptor.size[i] == 0 ? -1 : static_cast<int64_t>(descriptor.size[i]);
-                          });
-  if (fits) return descriptor.data;
+  const bool is_compatible = tensor.rank == 0
+                                 ? rank == 1 && descriptor.size[0] == 1
+                                 : rank == tensor.rank && sizes_match(shape, [&](uint32_t i) {
+                                     return descriptor.size[i] == 0 ? -1 : static_cast<int64_t>(descriptor.size[i]);
+                                   });
+  if (is_compatible) return descriptor.data;
   return reject_argument_data(context, tensor,
                               "User-provided descriptor for tensor 0x%llx not compatible either in size "
                               "(size %zu vs. %llu expected) or in rank (rank %zu vs. %llu expected).\n",
-                              (unsigned long long)tensor.id.word, descriptor_bytes(descriptor, rank),
+                              (unsigned long long)tensor.id.word, packed_descriptor_bytes(descriptor, rank),
                               (unsigned long long)compute_byte_size(shape), rank, (unsigned long long)tensor.rank);
 }
 
@@ -86,20 +87,20 @@ void* get_unchecked_argument_data(const velt_graph_argument_t& argument, uint32_
 
 void* get_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
-  const uint64_t position = tensor.id.index() - function.first_tensor;
-  if (position >= context.bound_arguments.size()) return nullptr;
-  const velt_graph_argument_t& argument = context.bound_arguments[position];
+  const uint64_t argument_index = tensor.id.index() - function.first_tensor;
+  if (argument_index >= context.bound_arguments.size()) return nullptr;
+  const velt_graph_argument_t& argument = context.bound_arguments[argument_index];
   const ContextSettings& settings = context.settings;
   if (!get_unchecked_argument_data(argument, settings.argument_type)) {
-    // No error: the library allocates outputs without data, and empty arguments need no data.
+    // This isn't an error for outputs, which the library allocates, and for arguments without elements.
     if (tensor.id.storage() == IR::Storage::user_output || get_tensor_byte_size(context, tensor) == 0) return nullptr;
-    return reject_argument_data(context, tensor, "args[%llu] has no data", (unsigned long long)position);
+    return reject_argument_data(context, tensor, "args[%llu] has no data", (unsigned long long)argument_index);
   }
   // Don't validate the descriptor of an output that the library has allocated, because the descriptor is only updated
   // after the execution.
   const bool is_allocated_by_library = tensor.id.storage() == IR::Storage::user_output &&
-                                       position < context.outputs_to_allocate.size() &&
-                                       context.outputs_to_allocate[position];
+                                       argument_index < context.outputs_to_allocate.size() &&
+                                       context.outputs_to_allocate[argument_index];
   if (is_allocated_by_library && !fits_capacity(context, tensor)) return nullptr;
   const bool validate = (settings.internal_validation & 1) && !is_allocated_by_library;
   switch (settings.argument_type) {
@@ -196,7 +197,7 @@ void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& t
   if (!current_shape.strides || std::all_of(declared_shape.strides, declared_shape.strides + declared_shape.rank,
                                             [](int64_t stride) { return stride >= 0; }))
     return;
-  // The context has a writable copy of the strides.
+  // The strides are in the context's writable copy, so they may be changed.
   compute_strides(tensor, declared_shape, current_shape.sizes, const_cast<int64_t*>(current_shape.strides));
 }
 

@@ -8,15 +8,15 @@
 namespace velt {
 
 // Whether the current size of a tensor is known and fits into the memory that the library has allocated for the tensor.
-// If not, the tensor has no data until `ensure_capacity` is called. An executor that omits this call fails, and writes
-// nowhere.
+// If not, the tensor has no data until `ensure_capacity` allocates more memory, so an executor can't write beyond the
+// end.
 inline bool fits_capacity(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   return context.tensor_capacities.empty() || !(context.tensor_capacities[tensor.id.index()] & outgrown_flag);
 }
 // Updates what `fits_capacity` returns, after a size has changed. `SizeWriter` calls this function.
 void update_outgrown_flag(GraphInternal& context, const IR::SerializedTensor& tensor);
 
-// Returns the address of a workspace tensor, even if the tensor doesn't fit there.
+// Returns the address that was planned for a workspace tensor, even if the tensor has become too large for its memory.
 inline std::byte* get_workspace_address(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const uint32_t function = context.subgraphs[tensor.subgraph].function;
   if (context.workspace_addresses_resolved[function]) return reinterpret_cast<std::byte*>(tensor.data_offset);

@@ -25,15 +25,15 @@ const char* get_callee_name(const GraphView& context, const IR::SerializedOperat
   return op_params<call_params>(context, call).name();
 }
 
-// Calls `visit` for each operation that calls a function, until a result isn't 0. Returns that result. Graphs with a
-// single function contain no calls.
+// Calls `visit_call` for each operation of a function that calls another function. Stops when `visit_call` returns a
+// nonzero value, and returns that value. A graph with a single function contains no calls.
 template <class Visit>
-int for_each_call(const GraphView& context, const IR::SerializedFunction& function, Visit&& visit) {
+int for_each_function_call(const GraphView& context, const IR::SerializedFunction& function, Visit&& visit_call) {
   if (context.functions.size() < 2) return 0;
   const auto [begin, end] = get_function_op_range(context, function);
   for (uint64_t i = begin; i < end; ++i)
     if (context.operations[i].kernel_id == KERNEL_CALL)
-      if (const int result = visit(context.operations[i])) return result;
+      if (const int result = visit_call(context.operations[i])) return result;
   return 0;
 }
 
@@ -55,11 +55,12 @@ bool has_known_input_sizes(const GraphView& context, const IR::SerializedFunctio
 // one workspace.
 class CallTree {
  public:
-  // Calls visit(callee, is_outermost, has_known_sizes) for each function. `is_outermost` is true for the function that
-  // the user calls. `has_known_sizes` is whether the input sizes of the function are known before the execution. For
-  // called functions, only sizes that were deduced from the caller's shapes count, not those of a call by the user or
-  // of an earlier execution.
-  template <class Visit> int traverse(const Callee& callee, Visit&& visit, bool caller_has_known_sizes = true) {
+  // Calls visit_function(callee, is_outermost, has_known_sizes) for each function. `is_outermost` is true for the
+  // function that the user calls. `has_known_sizes` is whether the input sizes of the function are known before the
+  // execution. For called functions, only sizes that were deduced from the caller's shapes count, not those of a call
+  // by the user or of an earlier execution.
+  template <class Visit>
+  int traverse(const Callee& callee, Visit&& visit_function, bool caller_has_known_sizes = true) {
     if (std::ranges::find(visited_, callee) != visited_.end())
       return report_error(*callee.context,
                           "VELT: Unsupported behavior: function %s referenced multiple times in graph.",
@@ -70,10 +71,10 @@ class CallTree {
     const bool has_known_sizes = has_known_input_sizes(
         *callee.context, *callee.function, is_outermost || (caller_has_known_sizes && has_sizes_from_caller));
     visited_.push_back(callee);
-    if (visit(callee, is_outermost, has_known_sizes) != 0) return -1;
-    return for_each_call(*callee.context, *callee.function, [&](const IR::SerializedOperationV3& call) {
+    if (visit_function(callee, is_outermost, has_known_sizes) != 0) return -1;
+    return for_each_function_call(*callee.context, *callee.function, [&](const IR::SerializedOperationV3& call) {
       const Callee next_callee = find_callee(*callee.context, call);
-      return next_callee.function ? traverse(next_callee, visit, has_known_sizes) : -1;
+      return next_callee.function ? traverse(next_callee, visit_function, has_known_sizes) : -1;
     });
   }
 
@@ -83,7 +84,7 @@ class CallTree {
 
 // Returns how many bytes of workspace a function in a call tree needs before the execution starts. This is 0 for a
 // called function whose shapes aren't known by then: the function gets its workspace when it is called.
-uint64_t preallocated_bytes(const Callee& callee, bool is_outermost, bool has_known_sizes) {
+uint64_t workspace_bytes_before_execution(const Callee& callee, bool is_outermost, bool has_known_sizes) {
   if (!has_known_sizes) return is_outermost ? IR::none : 0;
   return get_function_workspace_bytes(*callee.context, *callee.function);
 }
@@ -101,14 +102,14 @@ uint64_t plan_workspace_if_needed(GraphInternal& context, const IR::SerializedFu
 // the last execution.
 int deduce_shapes_keeping_output_sizes(GraphInternal& context, const IR::SerializedFunction& function) {
   const bool is_planned = context.function_workspace_sizes[function.index] != IR::none;
-  const auto results = context.tensors.subspan(function.first_tensor, is_planned ? function.output_count : 0);
-  small_vector<std::array<int64_t, max_rank>, 8> previous_sizes(results.size());
-  for (size_t i = 0; i < results.size(); ++i)
-    std::copy_n(get_tensor_sizes(context, results[i]), results[i].rank, previous_sizes[i].begin());
+  const auto outputs = context.tensors.subspan(function.first_tensor, is_planned ? function.output_count : 0);
+  small_vector<std::array<int64_t, max_rank>, 8> previous_sizes(outputs.size());
+  for (size_t i = 0; i < outputs.size(); ++i)
+    std::copy_n(get_tensor_sizes(context, outputs[i]), outputs[i].rank, previous_sizes[i].begin());
   const int result = deduce_function_shapes(context, function);
-  for (size_t i = 0; i < results.size() && result > 0; ++i) {
-    if (!context.state->estimated_tensors[get_storage_root(context, results[i].id).id.index()]) continue;
-    SizeWriter sizes(context, results[i]);
+  for (size_t i = 0; i < outputs.size() && result > 0; ++i) {
+    if (!context.state->estimated_tensors[get_storage_root(context, outputs[i].id).id.index()]) continue;
+    SizeWriter sizes(context, outputs[i]);
     for (size_t k = 0; k < sizes.rank(); ++k) sizes.set_if_dynamic(k, previous_sizes[i][k]);
   }
   return result;
@@ -150,7 +151,7 @@ int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction
     binding = {allocated.address, allocated.size, allocated.address};
   }
   if (binding.address != previous_address) invalidate_addresses(context);
-  // Correct the addresses of tensors that are stored as pointers, not as offsets.
+  // Some tensors store their address, not their offset in the workspace. Adjust these addresses to the new workspace.
   if (context.workspace_addresses_resolved[function.index] && binding.address != previous_address)
     rebase_subgraph_tree_workspace(
         context, function.top_subgraph,
@@ -174,13 +175,14 @@ bool has_valid_call_tree(const Callee& callee) {
 
 const char* get_first_callee_name(const GraphView& context, const IR::SerializedFunction& function) {
   const char* name = nullptr;
-  for_each_call(context, function,
-                [&](const IR::SerializedOperationV3& call) { return name = get_callee_name(context, call), 1; });
+  for_each_function_call(context, function, [&](const IR::SerializedOperationV3& call) {
+    return name = get_callee_name(context, call), 1;
+  });
   return name;
 }
 
 void reset_callee_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
-  for_each_call(context, function, [&](const IR::SerializedOperationV3& call) {
+  for_each_function_call(context, function, [&](const IR::SerializedOperationV3& call) {
     const Callee callee = find_callee(context, call);
     if (!callee.function) return 0;
     uint8_t& shape_source = callee.context->shapes_supplied[callee.function->index];
@@ -213,7 +215,7 @@ bool needs_planning(GraphInternal& context, const IR::SerializedFunction& functi
   // Plan again if a called function may need a workspace of another size than in the last plan:
   // - Other callers, or an execution, may have changed its sizes.
   // - The function may have been replaced by a function of another context.
-  return for_each_call(context, function, [&](const IR::SerializedOperationV3& call) {
+  return for_each_function_call(context, function, [&](const IR::SerializedOperationV3& call) {
     const Callee callee = find_callee(context, call);
     return callee.context != &context || !callee.function || may_change_shapes(function) ||
            may_change_shapes(*callee.function) ||
@@ -238,7 +240,7 @@ int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
   uint64_t total = 0;
   const int result =
       CallTree().traverse({&context, function}, [&](const Callee& callee, bool is_outermost, bool has_known_sizes) {
-        const uint64_t bytes = preallocated_bytes(callee, is_outermost, has_known_sizes);
+        const uint64_t bytes = workspace_bytes_before_execution(callee, is_outermost, has_known_sizes);
         if (bytes > PTRDIFF_MAX || total > PTRDIFF_MAX - page_size) return -1;
         total = align_up(total, uint64_t{page_size}) + bytes;
         return 0;
@@ -251,7 +253,7 @@ int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const
   if (reinterpret_cast<uintptr_t>(workspace) % page_size)
     return report_error(context, "VELT: Provided workspace is not page-aligned.");
   return CallTree().traverse({&context, &function}, [&](const Callee& callee, bool is_outermost, bool has_known_sizes) {
-    const uint64_t needed_bytes = preallocated_bytes(callee, is_outermost, has_known_sizes);
+    const uint64_t needed_bytes = workspace_bytes_before_execution(callee, is_outermost, has_known_sizes);
     if (needed_bytes == IR::none) return -1;
     const uint64_t padding = -reinterpret_cast<uintptr_t>(next_address) % page_size;
     // The caller may have been told a smaller size than the function needs now, in two cases:
@@ -306,7 +308,7 @@ int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor
   const uint64_t capacity = context.tensor_capacities[tensor.id.index()],
                  bytes_to_copy = keep_content ? capacity & ~outgrown_flag : 0;
   // In invalid graphs, some tensors are not part of any memory plan. They must not get a pointer, because the next plan
-  // would still treat the pointer as an offset and add the address of the workspace.
+  // would treat the pointer as an offset, and add the address of the workspace.
   if (bytes < 0 || bytes > PTRDIFF_MAX / 2 || capacity == IR::none) return -1;
   resolve_workspace_addresses(context, get_subgraph_function(context, tensor.subgraph));
   // Reallocating a block may lose its content. So the elements are copied to a second block, and the tensor alternates
@@ -318,7 +320,7 @@ int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor
   });
   if (tensor_block == tensor_blocks.end()) tensor_block = tensor_blocks.insert(tensor_block, {tensor.id.index(), {}});
   const uint64_t size = std::max<uint64_t>(static_cast<uint64_t>(bytes) * (keep_content ? 2 : 1), 1);
-  // Reuse the block of an earlier execution if it is large enough. The tensor gets the whole block.
+  // Reuse the tensor's block of an earlier execution if it is large enough. The tensor may use the whole block.
   if (tensor_block->block.size < size && reallocate_workspace(context, tensor_block->block, size) != 0)
     return report_error(context, "VELT: no memory for a tensor of %zu bytes", size_t{size});
   if (previous_data) std::memcpy(tensor_block->block.address, previous_data, bytes_to_copy);

@@ -12,8 +12,8 @@ struct Callee {
   friend bool operator==(const Callee&, const Callee&) = default;
 };
 Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call);
-// Whether a call of `callee` reaches each function only once. Otherwise, for example for a recursion, logs an error and
-// returns false.
+// Returns true if a call of `callee` executes each function at most once. Otherwise, for example if a function calls
+// itself, logs an error and returns false.
 bool has_valid_call_tree(const Callee& callee);
 // Returns the name of the first function that `function` calls, or null.
 const char* get_first_callee_name(const GraphView& context, const IR::SerializedFunction& function);
@@ -39,8 +39,8 @@ bool needs_planning(GraphInternal& context, const IR::SerializedFunction& functi
 // current shapes. Returns -1 if the shapes aren't known, or on an error, which is logged.
 int64_t get_function_workspace_size(GraphInternal& context, const char* function);
 
-// Returns the bytes for a function without those that it calls, but with its scratch buffer. Returns `IR::none` if its
-// shapes can't be deduced.
+// Returns how many bytes of workspace a function needs, with its scratch buffer, but without the functions that it
+// calls. Returns `IR::none` if the function's shapes can't be deduced.
 uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function);
 
 // Binds the caller's memory to a function and the functions that it calls. If `workspace` is null, allocates the memory

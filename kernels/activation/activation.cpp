@@ -42,7 +42,7 @@ void apply_bias_and_activation(VELTDataType type, void* out, const void* in, con
     return platform::log(
         text<256>("%s isn't supported in apply_bias_and_activation%s", name, suffix[type_index]).c_str());
   }
-  const activation_kernel kernel = for_this_processor(activation_tables)[type_index][static_cast<size_t>(code)];
+  const activation_kernel kernel = select_fastest_build(activation_tables)[type_index][static_cast<size_t>(code)];
   if (kernel && out && in) kernel(out, in, count, bias, activation.alpha, activation.beta);
 }
 
@@ -61,21 +61,22 @@ void apply_activation_to_rows(VELTDataType type, void* data, const VELTActivatio
 
 const arithmetic_kernel& get_channelwise_kernel(VELTActivationFunction function, VELTDataType type,
                                                 VELTDataType parameter_type) {
-  const channelwise_kernels& kernels = for_this_processor(channelwise_table);
-  const auto& by_type = function == VELTActivationFunctionSoftplus ? kernels.softplus : kernels.prelu;
-  return by_type[activation_type_of(type)][activation_type_of(parameter_type)];
+  const channelwise_kernels& kernels = select_fastest_build(channelwise_table);
+  const auto& kernels_by_type = function == VELTActivationFunctionSoftplus ? kernels.softplus : kernels.prelu;
+  return kernels_by_type[activation_type_of(type)][activation_type_of(parameter_type)];
 }
 
 static void log_zero_softmax_sum(activation_type type_index) {
-  constexpr const char* name[] = {"", " FP16", " BF16"};
-  platform::log(text<128>("VELT SoftMax%s: sum result shouldn't be 0, something is wrong\n", name[type_index]).c_str());
+  constexpr const char* type_labels[] = {"", " FP16", " BF16"};
+  platform::log(
+      text<128>("VELT SoftMax%s: sum result shouldn't be 0, something is wrong\n", type_labels[type_index]).c_str());
 }
 
 void softmax_across_rows(VELTDataType type, softmax_kind kind, void* out, const void* in, size_t rows,
                          size_t row_length, size_t row_stride) {
   const activation_type type_index = activation_type_of(type);
   if (type_index == activation_type_count) return;
-  const softmax_kernels& kernels = for_this_processor(softmax_table);
+  const softmax_kernels& kernels = select_fastest_build(softmax_table);
   if (!kernels.across_rows[type_index](kind, out, in, rows, row_length, row_stride)) log_zero_softmax_sum(type_index);
 }
 
@@ -83,7 +84,7 @@ void softmax_each_row(VELTDataType type, softmax_kind kind, strided_rows<void> o
                       size_t rows, size_t row_length) {
   const activation_type type_index = activation_type_of(type);
   if (type_index == activation_type_count) return;
-  const softmax_kernels& kernels = for_this_processor(softmax_table);
+  const softmax_kernels& kernels = select_fastest_build(softmax_table);
   if (!kernels.each_row[type_index](kind, out, in, rows, row_length)) log_zero_softmax_sum(type_index);
 }
 
@@ -91,7 +92,7 @@ void softmax_columns(VELTDataType type, softmax_kind kind, void* out, const void
                      size_t out_axis_stride, size_t in_axis_stride, const softmax_batch& batch) {
   const activation_type type_index = activation_type_of(type);
   if (type_index == activation_type_count || axis_size == 0 || columns == 0) return;
-  const softmax_kernels& kernels = for_this_processor(softmax_table);
+  const softmax_kernels& kernels = select_fastest_build(softmax_table);
   kernels.columns[type_index](kind, out, in, axis_size, columns, out_axis_stride, in_axis_stride, batch);
 }
 
@@ -102,10 +103,10 @@ namespace {
 constexpr size_t chunk_size = gradient_chunk_size;
 
 // Computes the gradient of an activation function for one vector. 16-bit operands are converted to fp32 in chunks.
-class backward_pass {
+class activation_backward {
  public:
-  backward_pass(const VELTActivation& activation, const activation_backward_operands& operands, size_t count)
-      : kernels_(for_this_processor(activation_gradient_table)),
+  activation_backward(const VELTActivation& activation, const activation_backward_operands& operands, size_t count)
+      : kernels_(select_fastest_build(activation_gradient_table)),
         activation_(activation), operands_(operands), count_(count),
         type_(activation_type_of(operands.data_type)), in_delta_type_(activation_type_of(operands.in_delta_type)) {}
 
@@ -125,30 +126,32 @@ class backward_pass {
     if (!operands_.in_delta) return;
     if (!gradient_kernel) return log_unsupported_function();
     const bool writes_in_delta = can_kernels_write_in_delta();
-    for (size_t i = 0, n; i < count_; i += n) {
-      n = writes_in_delta ? count_ : std::min(chunk_size, count_ - i);
+    for (size_t first_element = 0, element_count; first_element < count_; first_element += element_count) {
+      element_count = writes_in_delta ? count_ : std::min(chunk_size, count_ - first_element);
       float converted[3][chunk_size], gradients[chunk_size];
       float* dx = writes_in_delta ? static_cast<float*>(operands_.in_delta) : gradients;
-      gradient_kernel(dx, load_fp32(x, i, n, converted[0]), load_fp32(y, i, n, converted[1]),
-                      load_fp32(operands_.out_delta, i, n, converted[2]), n, activation_.alpha, activation_.beta,
-                      operands_.accumulate ? -0.0f : 0.0f);
-      if (!writes_in_delta) store_gradients(i, gradients, n);
+      gradient_kernel(dx, load_as_fp32(x, first_element, element_count, converted[0]),
+                      load_as_fp32(y, first_element, element_count, converted[1]),
+                      load_as_fp32(operands_.out_delta, first_element, element_count, converted[2]), element_count,
+                      activation_.alpha, activation_.beta, operands_.accumulates_in_delta ? -0.0f : 0.0f);
+      if (!writes_in_delta) store_gradients(first_element, gradients, element_count);
     }
   }
 
   void compute_leaky_relu_with_slopes() {
     const size_t elements_per_slope = operands_.elements_per_slope;
     const bool writes_in_delta = can_kernels_write_in_delta();
-    for (size_t i = 0, n; i < count_; i += n) {
-      n = std::min(chunk_size / elements_per_slope * elements_per_slope, count_ - i);
+    for (size_t first_element = 0, element_count; first_element < count_; first_element += element_count) {
+      element_count = std::min(chunk_size / elements_per_slope * elements_per_slope, count_ - first_element);
       float x[chunk_size], dy[chunk_size], gradients[chunk_size];
       float* dx = operands_.in_delta ? gradients : nullptr;
-      if (dx && writes_in_delta) dx = static_cast<float*>(operands_.in_delta) + i;
+      if (dx && writes_in_delta) dx = static_cast<float*>(operands_.in_delta) + first_element;
       kernels_.leaky_relu_gradient_with_slopes(
-          dx, load_fp32(operands_.in ? operands_.in : operands_.out, i, n, x),
-          load_fp32(operands_.out_delta, i, n, dy), n, elements_per_slope, operands_.slopes + i / elements_per_slope,
-          operands_.alpha_delta ? operands_.alpha_delta + i / elements_per_slope : nullptr);
-      if (dx == gradients) store_gradients(i, gradients, n);
+          dx, load_as_fp32(operands_.in ? operands_.in : operands_.out, first_element, element_count, x),
+          load_as_fp32(operands_.out_delta, first_element, element_count, dy), element_count, elements_per_slope,
+          operands_.slopes + first_element / elements_per_slope,
+          operands_.alpha_delta ? operands_.alpha_delta + first_element / elements_per_slope : nullptr);
+      if (dx == gradients) store_gradients(first_element, gradients, element_count);
     }
   }
 
@@ -162,8 +165,8 @@ class backward_pass {
                  *const in_delta = out_delta + count_;
     activation_backward_operands fp32_operands;
     (operands_.out ? fp32_operands.out : fp32_operands.in) =
-        load_fp32(operands_.out ? operands_.out : operands_.in, 0, count_, forward_values);
-    fp32_operands.out_delta = load_fp32(operands_.out_delta, 0, count_, out_delta);
+        load_as_fp32(operands_.out ? operands_.out : operands_.in, 0, count_, forward_values);
+    fp32_operands.out_delta = load_as_fp32(operands_.out_delta, 0, count_, out_delta);
     fp32_operands.in_delta = in_delta;
     softmax_rows_backward(kind, fp32_operands, {}, count_);
     store_gradients(0, in_delta, count_);
@@ -191,26 +194,27 @@ class backward_pass {
   }
 
   bool can_kernels_write_in_delta() const {
-    return type_ == activation_fp32 && in_delta_type_ == activation_fp32 && !operands_.accumulate;
+    return type_ == activation_fp32 && in_delta_type_ == activation_fp32 && !operands_.accumulates_in_delta;
   }
-  const float* load_fp32(const void* data, size_t i, size_t n, float* buffer) const {
-    const void* in = element_ptr(data, operands_.data_type, i);
+  const float* load_as_fp32(const void* data, size_t first_element, size_t element_count, float* buffer) const {
+    const void* in = element_ptr(data, operands_.data_type, first_element);
     if (type_ == activation_fp32) return static_cast<const float*>(in);
-    kernels_.convert_to_fp32[type_](buffer, in, n);
+    kernels_.convert_to_fp32[type_](buffer, in, element_count);
     return buffer;
   }
-  void store_gradients(size_t i, const float* gradients, size_t n) const {
-    kernels_.store_gradients[in_delta_type_](element_ptr(operands_.in_delta, operands_.in_delta_type, i), gradients, n,
-                                             operands_.accumulate);
+  void store_gradients(size_t first_element, const float* gradients, size_t element_count) const {
+    kernels_.store_gradients[in_delta_type_](element_ptr(operands_.in_delta, operands_.in_delta_type, first_element),
+                                             gradients, element_count, operands_.accumulates_in_delta);
   }
 
   void accumulate_alpha_gradient() const {
     float alpha_gradient = 0;
-    for (size_t i = 0, n; i < count_; i += n) {
-      n = std::min(chunk_size, count_ - i);
+    for (size_t first_element = 0, element_count; first_element < count_; first_element += element_count) {
+      element_count = std::min(chunk_size, count_ - first_element);
       float x[chunk_size], dy[chunk_size];
-      alpha_gradient +=
-          kernels_.sum_alpha_gradient(load_fp32(operands_.in, i, n, x), load_fp32(operands_.out_delta, i, n, dy), n);
+      alpha_gradient += kernels_.sum_alpha_gradient(load_as_fp32(operands_.in, first_element, element_count, x),
+                                                    load_as_fp32(operands_.out_delta, first_element, element_count, dy),
+                                                    element_count);
     }
     *operands_.alpha_delta += static_cast<double>(alpha_gradient);
   }
@@ -231,11 +235,11 @@ void apply_activation_backward(const VELTActivation& activation, const activatio
   switch (activation.function) {
     case VELTActivationFunctionGumbel:
     case VELTActivationFunctionGumbelMax:
-    case VELTActivationFunctionPReLUPerChannel: return backward_pass::log_unsupported_function();
+    case VELTActivationFunctionPReLUPerChannel: return activation_backward::log_unsupported_function();
     default:
-      if (!find_activation_function(activation.function)) return backward_pass::log_unsupported_function();
+      if (!find_activation_function(activation.function)) return activation_backward::log_unsupported_function();
   }
-  backward_pass pass(activation, operands, count);
+  activation_backward pass(activation, operands, count);
   if (!pass.has_supported_types() || count == 0) return;
   if (is_softmax(activation.function)) pass.compute_softmax();
   else if (operands.slopes) pass.compute_leaky_relu_with_slopes();
@@ -245,10 +249,11 @@ void apply_activation_backward(const VELTActivation& activation, const activatio
 void softmax_rows_backward(softmax_kind kind, const activation_backward_operands& first_row,
                            const softmax_backward_rows& rows, size_t row_length) {
   if (row_length == 0) return;
-  const auto gradient = for_this_processor(activation_gradient_table).softmax_gradients[static_cast<size_t>(kind)];
+  const auto compute_gradients =
+      select_fastest_build(activation_gradient_table).softmax_gradients[static_cast<size_t>(kind)];
   float stack_buffer[chunk_size];
   std::vector<float> heap_buffer(row_length > chunk_size ? row_length : 0);
-  if (!gradient(first_row, rows, row_length, heap_buffer.empty() ? stack_buffer : heap_buffer.data()))
+  if (!compute_gradients(first_row, rows, row_length, heap_buffer.empty() ? stack_buffer : heap_buffer.data()))
     platform::log("VELT SoftMax: sum result shouldn't be 0\n");
 }
 

@@ -181,7 +181,7 @@ struct activation_backward_operands {
   const void* out_delta = nullptr;
   VELTDataType in_delta_type = VELTDataTypeFloat32;
   void* in_delta = nullptr;                          // may alias any operand above if the types are equal
-  bool accumulate = false;                           // whether to add to in_delta instead of overwriting it
+  bool accumulates_in_delta = false;                 // whether to add to in_delta instead of overwriting it
   double* alpha_delta = nullptr;                     // leaky ReLU: the gradient of alpha is added to this value;
                                                      // in_delta may be null then
   const float* slopes = nullptr;                     // leaky ReLU: null, or a slope for each group of elements
@@ -193,11 +193,11 @@ struct activation_backward_operands {
 // log-softmax are computed over the whole vector. Logs an error and writes nothing if the function has no gradient.
 void apply_activation_backward(const VELTActivation&, const activation_backward_operands&, size_t count);
 
-// Several vectors for `softmax_rows_backward`: their number, and their strides in fp32 elements. `forward` is
-// the stride of the forward input or output.
+// Number of vectors for `softmax_rows_backward`, and their strides in fp32 elements. `x_or_y_stride` is the stride of
+// the forward input or output.
 struct softmax_backward_rows {
   size_t count = 1;
-  ptrdiff_t forward = 0, out_delta = 0, in_delta = 0;
+  ptrdiff_t x_or_y_stride = 0, out_delta = 0, in_delta = 0;
 };
 void softmax_rows_backward(softmax_kind, const activation_backward_operands& first_row,
                            const softmax_backward_rows& rows, size_t row_length);

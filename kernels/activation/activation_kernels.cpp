@@ -11,44 +11,45 @@ namespace {
 
 // Returns log(1 + e^t), or t if the exponential overflows.
 template <class V> V log_one_plus_exp(V t) {
-  const V e = exp(t);
-  return select(e == V(infinity), t, log_core(V(1.0f) + e));
+  const V exp_t = exp(t);
+  return select(exp_t == V(infinity), t, log_core(V(1.0f) + exp_t));
 }
 
 // Returns the activation of x. Supports all functions for which `is_elementwise` is true.
 template <int code, class V> V apply_function(V x, V alpha, V beta) {
   const V zero(0.0f), one(1.0f);
   switch (code) {
-    case VELTActivationFunctionReLU: return max(x, zero);                                  // 0 for NaN
-    case VELTActivationFunctionReLU6: return min(max(x, zero), V(6.0f));                   // 0 for NaN
+    case VELTActivationFunctionReLU: return max(x, zero);                                  // 0 if x is NaN
+    case VELTActivationFunctionReLU6: return min(max(x, zero), V(6.0f));                   // 0 if x is NaN
     case VELTActivationFunctionLeakyReLU: return select(has_sign_bit(x), alpha * x, x);
     case VELTActivationFunctionAbs: return abs(x);
     case VELTActivationFunctionLinear: return alpha * x;
     case VELTActivationFunctionLinearWithBias: return alpha * x + beta;
-    case VELTActivationFunctionClamp: {  // the bound for NaN; ignores NaN bounds
+    case VELTActivationFunctionClamp: {  // the bound if x is NaN; ignores bounds that are NaN
       const V at_least_alpha = select(is_nan(alpha), x, max(x, alpha));
       return select(is_nan(beta), at_least_alpha, min(at_least_alpha, beta));
     }
-    case VELTActivationFunctionClampedReLU: {  // beta for NaN
+    case VELTActivationFunctionClampedReLU: {  // beta if x is NaN
       const V leaky_x = select(x >= zero, x, alpha * x);
       // If both arguments are equal, `min` returns the second one, which matters for -0 and +0.
       return select(is_nan(leaky_x), beta, min(beta, leaky_x));
     }
-    case VELTActivationFunctionThresholdedReLU: return select(x > alpha, x, beta);         // beta for NaN
-    case VELTActivationFunctionHardShrink: return (abs(x) > abs(alpha)) & x;               // 0 for NaN
-    case VELTActivationFunctionSoftShrink:                                                 // 0 for NaN
+    case VELTActivationFunctionThresholdedReLU: return select(x > alpha, x, beta);         // beta if x is NaN
+    case VELTActivationFunctionHardShrink: return (abs(x) > abs(alpha)) & x;               // 0 if x is NaN
+    case VELTActivationFunctionSoftShrink:                                                 // 0 if x is NaN
       return (abs(x) > abs(alpha)) & (x - (abs(alpha) | sign_bit(x)));
-    case VELTActivationFunctionSigmoidHard: return min(max(alpha * x + beta, zero), one);  // 0 for NaN
+    case VELTActivationFunctionSigmoidHard: return min(max(alpha * x + beta, zero), one);  // 0 if x is NaN
     case VELTActivationFunctionHardSwish: return max(min(x + V(3.0f), V(6.0f)), zero) * V(0.16666667f) * x;
     case VELTActivationFunctionSoftsign: return x / (one + abs(x));
 
-    case VELTActivationFunctionSigmoid: return sigmoid(x);                                 // 0 for NaN
+    case VELTActivationFunctionSigmoid: return sigmoid(x);                                 // 0 if x is NaN
     case VELTActivationFunctionSiLU: return x * sigmoid(x);
-    case VELTActivationFunctionTanh: return tanh(x);                                       // 1 with the sign of the NaN
+    // 1 with the sign of x if x is NaN
+    case VELTActivationFunctionTanh: return tanh(x);
     case VELTActivationFunctionScaledTanh: return alpha * tanh(beta * x);
     case VELTActivationFunctionTanhShrink: return x - tanh(x);
-    case VELTActivationFunctionSoftplus: return alpha * log_one_plus_exp(beta * x);        // 0 for NaN
-    case VELTActivationFunctionLogSigmoid: return -log_one_plus_exp(-x);                   // -0 for NaN
+    case VELTActivationFunctionSoftplus: return alpha * log_one_plus_exp(beta * x);        // 0 if x is NaN
+    case VELTActivationFunctionLogSigmoid: return -log_one_plus_exp(-x);                   // -0 if x is NaN
 
     // For a NaN with its sign set, ELU, CELU and SELU return their limit for -infinity.
     case VELTActivationFunctionELU: return select(has_sign_bit(x), alpha * expm1(x), x);
@@ -91,7 +92,7 @@ void apply_to_elements(void* out, const void* in, size_t n, float bias, float al
   constexpr bool always_adds_bias = std::is_same_v<E, f32> && (code == VELTActivationFunctionHardSwish ||
                                                                code == VELTActivationFunctionGELUApproxTanh);
   constexpr bool is_cheap = activation_functions[code].is_cheap;
-  const auto apply = [&](auto function) {
+  const auto transform_elements = [&](auto function) {
     if constexpr (is_cheap) transform_blocks<E>(result, n, function, contiguous<E>{elements});
     else if constexpr (can_unroll_twice(code))
       transform_twice_unrolled_blocks<E>(result, n, function, contiguous<E>{elements});
@@ -109,10 +110,10 @@ void apply_to_elements(void* out, const void* in, size_t n, float bias, float al
         return and_not(x > E::broadcast_raw(infinity), x & (x > zeros));
       }, contiguous<raw<E>>{elements});
     else if constexpr (is_cheap || code == VELTActivationFunctionELU || code == VELTActivationFunctionCELU)
-      return apply([=]<class V>(V x) { return apply_function<code>(x, V(alpha), V(beta)); });
+      return transform_elements([=]<class V>(V x) { return apply_function<code>(x, V(alpha), V(beta)); });
     bias = -0.0f;
   }
-  apply([=]<class V>(V x) { return apply_function<code>(x + V(bias), V(alpha), V(beta)); });
+  transform_elements([=]<class V>(V x) { return apply_function<code>(x + V(bias), V(alpha), V(beta)); });
 }
 
 template <class E>

@@ -139,16 +139,16 @@ template <class E> void store_gradients(void* out, const float* dx, size_t n, bo
   else transform_blocks<E>(result, n, [](lanes dx) { return dx; }, contiguous<f32>{dx});
 }
 
-// Returns the sum of get_term(in[i]...) for i < n. fp32 partial sums are added to the result every 512 elements. The
-// order of the additions depends only on n.
-template <class F, class... In> float sum_elements(size_t n, F get_term, const In&... in) {
+// Returns the sum of get_term(inputs[i]...) for i < n. fp32 partial sums are added to the result every 512 elements.
+// The order of the additions depends only on n.
+template <class F, class... In> float sum_elements(size_t n, F get_term, const In&... inputs) {
   float sum = 0;
   for (size_t i = 0, chunk_end; i < n; i = chunk_end) {
     chunk_end = std::min<size_t>(n, i + 512);
     lanes lane_sums(0.0f);
-    for (; chunk_end - i >= 8; i += 8) lane_sums = lane_sums + get_term(in.load(i)...);
+    for (; chunk_end - i >= 8; i += 8) lane_sums = lane_sums + get_term(inputs.load(i)...);
     // missing elements are loaded as 0
-    if (i < chunk_end) lane_sums = lane_sums + get_term(in.load(i, chunk_end - i)...);
+    if (i < chunk_end) lane_sums = lane_sums + get_term(inputs.load(i, chunk_end - i)...);
     float partial_sums[8];
     (lower_halves(lane_sums, lane_sums) + upper_halves(lane_sums, lane_sums)).store(partial_sums);
     sum += (partial_sums[0] + partial_sums[2]) + (partial_sums[1] + partial_sums[3]);
@@ -208,9 +208,9 @@ bool compute_softmax_gradients(const activation_backward_operands& first_row, co
   const auto *x_or_y = static_cast<const float*>(first_row.out ? first_row.out : first_row.in),
              *out_delta = static_cast<const float*>(first_row.out_delta);
   auto* in_delta = static_cast<float*>(first_row.in_delta);
-  bool has_valid_sums = true;
+  bool are_sums_nonzero = true;
   for (size_t row_index = 0; row_index < rows.count; ++row_index) {
-    if (!first_row.out) has_valid_sums &= compute_softmax(scratch, x_or_y, n);
+    if (!first_row.out) are_sums_nonzero &= compute_softmax(scratch, x_or_y, n);
     else if (is_log_softmax) compute_exponentials(scratch, x_or_y, 0, n);
     const contiguous<f32> y{first_row.out && !is_log_softmax ? x_or_y : scratch}, dy{out_delta}, old_dx{in_delta};
     const lanes gradient_sum = is_log_softmax ? sum_elements(n, [](lanes dy) { return dy; }, dy)
@@ -218,13 +218,13 @@ bool compute_softmax_gradients(const activation_backward_operands& first_row, co
     const auto gradient = [=](lanes y, lanes dy) {
       return is_log_softmax ? dy - y * gradient_sum : y * (dy - gradient_sum);
     };
-    if (!first_row.accumulate) transform_blocks<f32>(in_delta, n, gradient, y, dy);
+    if (!first_row.accumulates_in_delta) transform_blocks<f32>(in_delta, n, gradient, y, dy);
     else
       transform_blocks<f32>(
           in_delta, n, [=](lanes y, lanes dy, lanes old_dx) { return old_dx + gradient(y, dy); }, y, dy, old_dx);
-    x_or_y += rows.forward, out_delta += rows.out_delta, in_delta += rows.in_delta;
+    x_or_y += rows.x_or_y_stride, out_delta += rows.out_delta, in_delta += rows.in_delta;
   }
-  return has_valid_sums;
+  return are_sums_nonzero;
 }
 
 }  // namespace

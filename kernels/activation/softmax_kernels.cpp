@@ -23,21 +23,21 @@ template <class E> void normalize_softmax_row(softmax_kind kind, typename E::typ
       contiguous<E>{row});
 }
 
-// Stores the exponentials of a row or, for log-softmax, the differences from the maximum. Returns `initial_sum` plus
+// Stores the exponentials of a row or, for log-softmax, the differences from the maximum. Returns `sum` plus
 // the sum of the exponentials.
 template <class E>
 float store_exponentials(softmax_kind kind, typename E::type* out, const typename E::type* in, float maximum, size_t n,
-                         float initial_sum) {
+                         float sum) {
   const auto sum_chunk = [&](auto chunk_sum, size_t i, size_t count) {
     chunk_sum.add_exponentials(out + i, contiguous<E>{in + i}, maximum, count);
-    return chunk_sum.add_total_to(initial_sum);
+    return chunk_sum.add_total_to(sum);
   };
   for (size_t i = 0, count; i < n; i += count) {
     count = std::min(max_running_sum_terms(n), n - i);
-    initial_sum = kind == softmax_kind::softmax ? sum_chunk(exponential_sum<E, softmax_kind::softmax>(), i, count)
-                                                : sum_chunk(exponential_sum<E, softmax_kind::log_softmax>(), i, count);
+    sum = kind == softmax_kind::softmax ? sum_chunk(exponential_sum<E, softmax_kind::softmax>(), i, count)
+                                        : sum_chunk(exponential_sum<E, softmax_kind::log_softmax>(), i, count);
   }
-  return initial_sum;
+  return sum;
 }
 
 template <class E>
@@ -64,7 +64,7 @@ bool softmax_of_contiguous_rows(softmax_kind kind, strided_rows<typename E::type
                                 strided_rows<const typename E::type> in, size_t rows, size_t row_length) {
   constexpr size_t max_rows = 16, max_elements = 2048;
   const size_t rows_per_pass = std::clamp<size_t>(max_elements / (row_length + 1), 1, max_rows);
-  bool has_valid_sums = true;
+  bool are_sums_nonzero = true;
   for (size_t first_row = 0; first_row < rows; first_row += rows_per_pass) {
     const size_t end_row = std::min(rows, first_row + rows_per_pass);
     float maxima[max_rows], sums[max_rows];
@@ -78,10 +78,10 @@ bool softmax_of_contiguous_rows(softmax_kind kind, strided_rows<typename E::type
           kind, out.data + row * out.row_stride, in.data + row * in.row_stride, maxima[row - first_row], row_length, 0);
     for (size_t row = first_row; row < end_row; ++row) {
       normalize_softmax_row<E>(kind, out.data + row * out.row_stride, row_length, sums[row - first_row]);
-      has_valid_sums = has_valid_sums && sums[row - first_row] != 0;
+      are_sums_nonzero = are_sums_nonzero && sums[row - first_row] != 0;
     }
   }
-  return has_valid_sums;
+  return are_sums_nonzero;
 }
 
 // A block of adjacent columns, one for each lane of V. If V is `lanes`, the block may have fewer than eight columns.
@@ -146,9 +146,9 @@ bool softmax_per_lane(softmax_kind kind, const Out& out, const In& in, size_t ax
   for (; i < axis_size; ++i) sum = sum + store_exponential(i);
 
   alignas(64) float sums[lane_count<V>], negative_log_sums[lane_count<V>] = {};
-  bool has_valid_sums = true;
+  bool are_sums_nonzero = true;
   sum.store(sums);
-  for (size_t r = 0; r < used_lanes; ++r) has_valid_sums = has_valid_sums && sums[r] != 0;
+  for (size_t r = 0; r < used_lanes; ++r) are_sums_nonzero = are_sums_nonzero && sums[r] != 0;
   if (is_logarithm) {
     for (size_t r = 0; r < used_lanes; ++r) negative_log_sums[r] = sums[r] == 0 ? -0.0f : -std::log(sums[r]);
     const V negative_log_sum = V::load(negative_log_sums);
@@ -157,7 +157,7 @@ bool softmax_per_lane(softmax_kind kind, const Out& out, const In& in, size_t ax
     const V inverse_sum = select(sum == zero, V(1.0f), V(1.0f) / sum);
     for (size_t k = 0; k < axis_size; ++k) out.store(k, out.load(k) * inverse_sum);
   }
-  return has_valid_sums;
+  return are_sums_nonzero;
 }
 
 // Short rows, transposed so that each row is a lane. The rows are transposed in blocks of 8 x 8 elements. If the last
@@ -207,42 +207,42 @@ struct transposed_rows {
 
 // Columns of sixteen rows in registers: lane r of x[a] is element a of row r.
 template <size_t n> struct columns_in_registers {
-  sixteen_rows (&x)[n];
-  sixteen_rows load(size_t column) const { return x[column]; }
-  void store(size_t column, sixteen_rows value) const { x[column] = value; }
+  sixteen_lanes (&x)[n];
+  sixteen_lanes load(size_t column) const { return x[column]; }
+  void store(size_t column, sixteen_lanes value) const { x[column] = value; }
 };
 
 template <class E, size_t n> bool softmax_of_short_rows(softmax_kind kind, float* out, const float* x, size_t rows) {
-  bool has_valid_sums = true;
-  for_each_sixteen_rows<n>(x, rows, [&](size_t first_row, sixteen_rows (&x)[n], size_t row_count) {
+  bool are_sums_nonzero = true;
+  for_each_sixteen_rows<n>(x, rows, [&](size_t first_row, sixteen_lanes (&x)[n], size_t row_count) {
     const columns_in_registers<n> columns{x};
-    has_valid_sums &= softmax_per_lane<E, sixteen_rows>(kind, columns, columns, n, row_count);
+    are_sums_nonzero &= softmax_per_lane<E, sixteen_lanes>(kind, columns, columns, n, row_count);
     if (row_count == 16) return store_rows(out + first_row * n, x);
     float tail[16 * n];
     store_rows(tail, x);
     std::copy_n(tail, row_count * n, out + first_row * n);
   });
-  return has_valid_sums;
+  return are_sums_nonzero;
 }
 // Computes a separate softmax for each row. The rows must be adjacent, and have at most `max_short_row_length`
 // elements.
 template <class E>
 bool softmax_of_short_rows(softmax_kind kind, typename E::type* out, const typename E::type* x, size_t rows,
                            size_t length) {
-  bool has_valid_sums = true;
+  bool are_sums_nonzero = true;
   with_static_length(length, [&](auto n) {
-    if constexpr (std::is_same_v<E, f32>) has_valid_sums = softmax_of_short_rows<E, n>(kind, out, x, rows);
+    if constexpr (std::is_same_v<E, f32>) are_sums_nonzero = softmax_of_short_rows<E, n>(kind, out, x, rows);
     else
       for (size_t count; rows != 0; rows -= count, x += count * n, out += count * n) {
-        const auto identity = [](auto v) { return v; };
-        float converted[256 * n];
+        const auto convert = [](auto v) { return v; };
+        float fp32_rows[256 * n];
         count = std::min<size_t>(256, rows);
-        transform_unrolled_blocks<f32>(converted, count * n, identity, contiguous<E>{x});
-        has_valid_sums &= softmax_of_short_rows<E, n>(kind, converted, converted, count);
-        transform_unrolled_blocks<E>(out, count * n, identity, contiguous<f32>{converted});
+        transform_unrolled_blocks<f32>(fp32_rows, count * n, convert, contiguous<E>{x});
+        are_sums_nonzero &= softmax_of_short_rows<E, n>(kind, fp32_rows, fp32_rows, count);
+        transform_unrolled_blocks<E>(out, count * n, convert, contiguous<f32>{fp32_rows});
       }
   });
-  return has_valid_sums;
+  return are_sums_nonzero;
 }
 
 // Transposes as many rows at a time as the registers have lanes, and computes a softmax in each lane. Not inlined,
@@ -252,7 +252,7 @@ template <class E>
                                                                 strided_rows<const typename E::type> in, size_t rows,
                                                                 size_t row_length) {
   transposed_rows transposed;
-  bool has_valid_sums = true;
+  bool are_sums_nonzero = true;
   for (size_t row_count; rows > 0;
        rows -= row_count, in.data += row_count * in.row_stride, out.data += row_count * out.row_stride) {
     row_count = std::min(max_block_columns, rows);
@@ -267,7 +267,7 @@ template <class E>
     for_each_column_block(align_up(row_count, size_t{8}), [&]<class V>(std::type_identity<V>, size_t first_lane,
                                                                        size_t lanes_in_block) {
       const column_block<f32, V, float> columns{&transposed.elements[0][first_lane], max_block_columns, lanes_in_block};
-      has_valid_sums &=
+      are_sums_nonzero &=
           softmax_per_lane<E, V>(kind, columns, columns, row_length, std::min(lanes_in_block, row_count - first_lane));
     });
     if (out.stride == 1) transposed.store<E>(out.data, out.row_stride, row_count, row_length);
@@ -276,7 +276,7 @@ template <class E>
         for (size_t r = 0; r < row_count; ++r)
           out.data[r * out.row_stride + k * out.stride] = from_float<typename E::type>(transposed.elements[k][r]);
   }
-  return has_valid_sums;
+  return are_sums_nonzero;
 }
 
 // Computes a separate softmax for each row. Short rows are transposed first, so that each row is computed in a lane.
@@ -294,13 +294,14 @@ bool softmax_of_each_row(softmax_kind kind, strided_rows<void> out, strided_rows
     const size_t tail_rows = rows % 16, row_by_row_tail = 4 * tail_rows < row_length + 4 ? tail_rows : 0,
                  row_by_row_count = transposed_rows::is_row_by_row_as_fast(row_length) ? rows : row_by_row_tail,
                  transposed_row_count = rows - row_by_row_count;
-    const bool has_valid_sums =
+    const bool are_sums_nonzero =
         transposed_row_count == 0 ||
         softmax_of_transposed_rows<E>(kind, out_rows, in_rows, transposed_row_count, row_length);
-    return has_valid_sums & softmax_of_contiguous_rows<E>(
-                                kind, {out_rows.data + transposed_row_count * out_rows.row_stride, out_rows.row_stride},
-                                {in_rows.data + transposed_row_count * in_rows.row_stride, in_rows.row_stride},
-                                row_by_row_count, row_length);
+    return are_sums_nonzero & softmax_of_contiguous_rows<E>(
+                                  kind,
+                                  {out_rows.data + transposed_row_count * out_rows.row_stride, out_rows.row_stride},
+                                  {in_rows.data + transposed_row_count * in_rows.row_stride, in_rows.row_stride},
+                                  row_by_row_count, row_length);
   }
   // Short rows are transposed, so that each is computed in a lane. Rows with a `row_stride` of 1 already are columns in
   // memory: only those that don't fill a vector are transposed.
@@ -313,21 +314,21 @@ bool softmax_of_each_row(softmax_kind kind, strided_rows<void> out, strided_rows
     strided.data += column_count * strided.row_stride;
     return strided;
   };
-  bool has_valid_sums = transposed_row_count == 0 ||
-                        softmax_of_transposed_rows<E>(kind, skip_column_rows(out_rows), skip_column_rows(in_rows),
-                                                      transposed_row_count, row_length);
+  bool are_sums_nonzero = transposed_row_count == 0 ||
+                          softmax_of_transposed_rows<E>(kind, skip_column_rows(out_rows), skip_column_rows(in_rows),
+                                                        transposed_row_count, row_length);
   for_each_column_block(column_count, [&]<class V>(std::type_identity<V>, size_t first_column, size_t block_columns) {
-    has_valid_sums &= softmax_per_lane<E, V>(
+    are_sums_nonzero &= softmax_per_lane<E, V>(
         kind, column_block<E, V, T>{out_rows.data + first_column, out_rows.stride, block_columns},
         column_block<E, V, const T>{in_rows.data + first_column, in_rows.stride, block_columns}, row_length,
         block_columns);
   });
-  return has_valid_sums;
+  return are_sums_nonzero;
 }
 
-// Long columns use `accumulate_sums`, which keeps the sums in memory. Its latency would be noticeable for short
-// columns.
-template <class E, bool is_long, class V>
+// Computes the softmax of each column in a block. For long columns, `accumulate_sums` keeps the sums in memory. The
+// latency of memory would be noticeable for short columns, whose sums stay in registers.
+template <class E, bool is_long_axis, class V>
 void softmax_of_column_block(softmax_kind kind, const column_block<E, V, typename E::type>& out,
                              const column_block<E, V, const typename E::type>& in, size_t axis_size) {
   V maximum(-infinity), sum(0.0f);
@@ -339,7 +340,7 @@ void softmax_of_column_block(softmax_kind kind, const column_block<E, V, typenam
       sum = sum + exponentials;
     }
   };
-  if constexpr (is_long) {
+  if constexpr (is_long_axis) {
     alignas(64) float sums[lane_count<V>];
     accumulate_sums(sums, lane_count<V>, axis_size,
                     [&](range rows) { sum = V::load(sums), sum_exponentials(rows), sum.store(sums); });

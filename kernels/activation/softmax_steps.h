@@ -85,13 +85,13 @@ template <class E, softmax_kind kind> class exponential_sum {
     exponentials.store(tail_exponentials_);
   }
 
-  float add_total_to(float initial_sum) const {
+  float add_total_to(float sum) const {
     float partial_sums[8];
     sums_.store(partial_sums);
-    initial_sum += ((partial_sums[2] + partial_sums[6]) + (partial_sums[0] + partial_sums[4])) +
-                   ((partial_sums[3] + partial_sums[7]) + (partial_sums[1] + partial_sums[5]));
-    for (size_t k = 0; k < tail_length_; ++k) initial_sum += tail_exponentials_[k];
-    return initial_sum;
+    sum += ((partial_sums[2] + partial_sums[6]) + (partial_sums[0] + partial_sums[4])) +
+           ((partial_sums[3] + partial_sums[7]) + (partial_sums[1] + partial_sums[5]));
+    for (size_t k = 0; k < tail_length_; ++k) sum += tail_exponentials_[k];
+    return sum;
   }
 
  private:

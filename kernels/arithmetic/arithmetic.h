@@ -2,8 +2,8 @@
 //
 //   const arithmetic_kernel* add = get_binary_arithmetic_kernel(VELTDataTypeFloat16, VELTArithmeticAdd);
 //   const void* inputs[] = {a, b};
-//   add->run_broadcasting[0](out, inputs, n);      // out[i] = a[i] + b[i]
-//   add->run_broadcasting[2](out, inputs, n);      // out[i] = a[i] + b[0]
+//   add->compute_elements[0](out, inputs, n);      // out[i] = a[i] + b[i]
+//   add->compute_elements[2](out, inputs, n);      // out[i] = a[i] + b[0]
 //
 // Kernels don't check their arguments, and several threads may call them at the same time. The output may be one of the
 // inputs, but must not overlap them otherwise. If n is 0, no memory is accessed. Operands need no alignment, and
@@ -32,51 +32,55 @@ struct arithmetic_function {
                                    // threads
   bool has_gradient = true;
   bool can_use_output = false;     // whether the gradient can be computed from the forward output instead of the input
-  std::array<uint8_t, 3> reads{};  // for the gradient of each input: bit mask of the forward inputs that it depends on
+  std::array<uint8_t, 3> gradient_inputs{};  // for the gradient of each input: bit mask of the forward inputs that it
+                                             // depends on
 };
 
 inline constexpr arithmetic_function arithmetic_functions[] = {
     {.code = VELTArithmeticAdd, .name = "add", .input_count = 2},
     {.code = VELTArithmeticSub, .name = "sub", .input_count = 2},
-    {.code = VELTArithmeticMul, .name = "mul", .input_count = 2, .reads = {2, 1}},
-    {.code = VELTArithmeticDiv, .name = "div", .input_count = 2, .reads = {2, 3}},
-    {.code = VELTArithmeticSqrt, .name = "sqrt", .can_use_output = true, .reads = {1}},
-    {.code = VELTArithmeticRsqrt, .name = "rsqrt", .can_use_output = true, .reads = {1}},
+    {.code = VELTArithmeticMul, .name = "mul", .input_count = 2, .gradient_inputs = {2, 1}},
+    {.code = VELTArithmeticDiv, .name = "div", .input_count = 2, .gradient_inputs = {2, 3}},
+    {.code = VELTArithmeticSqrt, .name = "sqrt", .can_use_output = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticRsqrt, .name = "rsqrt", .can_use_output = true, .gradient_inputs = {1}},
     {.code = VELTArithmeticCeil, .name = "ceil"},
     {.code = VELTArithmeticFloor, .name = "floor"},
     {.code = VELTArithmeticRound, .name = "round"},
-    {.code = VELTArithmeticSin, .name = "sin", .is_transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticCos, .name = "cos", .is_transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticTan, .name = "tan", .is_transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticAsin, .name = "asin", .is_transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticAcos, .name = "acos", .is_transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticAtan, .name = "atan", .is_transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticSinh, .name = "sinh", .is_transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticCosh, .name = "cosh", .is_transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticTanh, .name = "tanh", .is_transcendental = true, .can_use_output = true, .reads = {1}},
-    {.code = VELTArithmeticAsinh, .name = "asinh", .is_transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticAcosh, .name = "acosh", .is_transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticAtanh, .name = "atanh", .is_transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticPow, .name = "pow", .input_count = 2, .is_transcendental = true, .reads = {3, 3}},
-    {.code = VELTArithmeticExp, .name = "exp", .is_transcendental = true, .can_use_output = true, .reads = {1}},
-    {.code = VELTArithmeticExp2, .name = "exp2", .is_transcendental = true, .can_use_output = true, .reads = {1}},
-    {.code = VELTArithmeticLog, .name = "log", .is_transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticLog2, .name = "log2", .is_transcendental = true, .reads = {1}},
-    {.code = VELTArithmeticMulNoNaN, .name = "mul_no_nan", .input_count = 2, .reads = {2, 1}},
-    {.code = VELTArithmeticDivNoNaN, .name = "div_no_nan", .input_count = 2, .reads = {2, 3}},
-    {.code = VELTArithmeticMultiplyAdd, .name = "unknown", .input_count = 3, .reads = {2, 1, 0}},
-    {.code = VELTArithmeticMin, .name = "min", .input_count = 2, .reads = {3, 3}},
-    {.code = VELTArithmeticMax, .name = "max", .input_count = 2, .reads = {3, 3}},
-    {.code = VELTArithmeticSelect, .name = "select", .input_count = 3, .reads = {0, 1, 1}},
-    {.code = VELTArithmeticAbs, .name = "abs", .reads = {1}},
+    {.code = VELTArithmeticSin, .name = "sin", .is_transcendental = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticCos, .name = "cos", .is_transcendental = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticTan, .name = "tan", .is_transcendental = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticAsin, .name = "asin", .is_transcendental = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticAcos, .name = "acos", .is_transcendental = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticAtan, .name = "atan", .is_transcendental = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticSinh, .name = "sinh", .is_transcendental = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticCosh, .name = "cosh", .is_transcendental = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticTanh,
+     .name = "tanh", .is_transcendental = true, .can_use_output = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticAsinh, .name = "asinh", .is_transcendental = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticAcosh, .name = "acosh", .is_transcendental = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticAtanh, .name = "atanh", .is_transcendental = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticPow, .name = "pow", .input_count = 2, .is_transcendental = true, .gradient_inputs = {3, 3}},
+    {.code = VELTArithmeticExp,
+     .name = "exp", .is_transcendental = true, .can_use_output = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticExp2,
+     .name = "exp2", .is_transcendental = true, .can_use_output = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticLog, .name = "log", .is_transcendental = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticLog2, .name = "log2", .is_transcendental = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticMulNoNaN, .name = "mul_no_nan", .input_count = 2, .gradient_inputs = {2, 1}},
+    {.code = VELTArithmeticDivNoNaN, .name = "div_no_nan", .input_count = 2, .gradient_inputs = {2, 3}},
+    {.code = VELTArithmeticMultiplyAdd, .name = "unknown", .input_count = 3, .gradient_inputs = {2, 1, 0}},
+    {.code = VELTArithmeticMin, .name = "min", .input_count = 2, .gradient_inputs = {3, 3}},
+    {.code = VELTArithmeticMax, .name = "max", .input_count = 2, .gradient_inputs = {3, 3}},
+    {.code = VELTArithmeticSelect, .name = "select", .input_count = 3, .gradient_inputs = {0, 1, 1}},
+    {.code = VELTArithmeticAbs, .name = "abs", .gradient_inputs = {1}},
     {.code = VELTArithmeticSign, .name = "sign"},
     {.code = VELTArithmeticNegate, .name = "negate"},
-    {.code = VELTArithmeticRecip, .name = "recip", .can_use_output = true, .reads = {1}},
-    {.code = VELTArithmeticSquare, .name = "square", .reads = {1}},
+    {.code = VELTArithmeticRecip, .name = "recip", .can_use_output = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticSquare, .name = "square", .gradient_inputs = {1}},
     {.code = VELTArithmeticFloorDiv, .name = "floor_div", .input_count = 2, .has_gradient = false},
     {.code = VELTArithmeticTruncDiv, .name = "trunc_div", .input_count = 2, .has_gradient = false},
     {.code = VELTArithmeticTruncRemainder, .name = "trunc_remainder", .input_count = 2, .has_gradient = false},
-    {.code = VELTArithmeticErf, .name = "erf", .reads = {1}},
+    {.code = VELTArithmeticErf, .name = "erf", .gradient_inputs = {1}},
     {.code = VELTArithmeticInverseWithEps, .name = "inverse_with_eps", .has_gradient = false},
     {.code = VELTArithmeticRsqrtWithEps, .name = "rsqrt_with_eps", .has_gradient = false},
     {.code = VELTArithmeticLogWithEps, .name = "log_with_eps", .is_transcendental = true, .has_gradient = false},
@@ -112,11 +116,11 @@ constexpr bool is_transcendental_arithmetic_function(VELTArithmeticFunctionCode 
 struct arithmetic_kernel {
   // Stores out[i] = f(in[0][i], in[1][i], ...) for i < n. The index of the array is a bit mask: bit j is set if input j
   // is a single element, which is broadcast. If all inputs are broadcast, the function is computed only once.
-  void (*run_broadcasting[8])(void* out, const void* const* in, size_t n);
+  void (*compute_elements[8])(void* out, const void* const* in, size_t n);
 
-  // Computes n strided elements, each like a run of one element. `stride` has the stride of the output and then those
-  // of the inputs, in elements. Inputs may have stride 0.
-  void (*run_strided)(void* out, const void* const* in, size_t n, const ptrdiff_t* stride);
+  // Computes n strided elements. Each result is the same as that of a run of one element. `stride` has the stride of
+  // the output and then those of the inputs, in elements. Inputs may have stride 0.
+  void (*compute_strided)(void* out, const void* const* in, size_t n, const ptrdiff_t* stride);
 
   // Computes x[indices[i]] = f(x[indices[i]], in[i * in_stride]) for i < n. Each element is computed like a run of one
   // element, and in order, since an index can occur several times. Null unless the function has two inputs of the type
@@ -136,7 +140,7 @@ const arithmetic_kernel* get_ternary_arithmetic_kernel(VELTDataType, VELTArithme
 
 // Returns the kernel of a function with constants: VELTArithmeticInverseWithEps up to VELTArithmeticThreshold. Input 0
 // is the run. The other inputs are single elements of the same type: epsilon, the lower and the upper bound, or the
-// threshold. Call run_broadcasting[0].
+// threshold. Call compute_elements[0].
 const arithmetic_kernel* get_constant_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 
 // Converts a constant to an element of fp32, fp16, bf16 or int32. For fp16 and bf16, the constant is rounded to
@@ -179,12 +183,13 @@ struct arithmetic_backward_kernel {
   // Computes the gradients of a run. `delta` is the gradient of the output. `in` has the forward inputs, or the single
   // forward operand that a unary kernel reads; null means zeros. A gradient with mode `store` may overwrite `delta`,
   // unless it depends on its own input. Unary kernels ignore `is_single_element`.
-  void (*run)(const gradient* gradients, const void* const* in, const void* delta, size_t n);
+  void (*compute_gradients)(const gradient* gradients, const void* const* in, const void* delta, size_t n);
 
-  // Computes the gradients of n strided elements in order, each like a run of one element, so gradients may have stride
-  // 0. `stride` has the strides of the gradients, then those of `in`, and then that of `delta`, in elements.
-  void (*run_strided)(const gradient* gradients, const void* const* in, const void* delta, size_t n,
-                      const ptrdiff_t* stride);
+  // Computes the gradients of n strided elements, one after another, so gradients may have stride 0. Each gradient is
+  // the same as that of a run of one element. `stride` has the strides of the gradients, then those of `in`, and then
+  // that of `delta`, in elements.
+  void (*compute_strided_gradients)(const gradient* gradients, const void* const* in, const void* delta, size_t n,
+                                    const ptrdiff_t* stride);
 };
 
 // The following functions return the backward kernel for fp32, fp16 or bf16, or null if there is none. If `from_output`

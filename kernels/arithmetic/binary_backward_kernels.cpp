@@ -133,12 +133,12 @@ template <class E, class Formula> struct backward_kernel {
       }
     write_gradients(formula_loops<E, Formula>::loops);
   }
-  static void run(const gradient* gradients, const void* const* in, const void* dy, size_t n) {
+  static void write_gradients_of_elements(const gradient* gradients, const void* const* in, const void* dy, size_t n) {
     with_gradient_loops(gradients, in,
                         [&](const gradient_loops<E>& loops) { write_gradients_of_run(loops, gradients, in, dy, n); });
   }
-  static void run_strided(const gradient* gradients, const void* const* in, const void* dy, size_t n,
-                          const ptrdiff_t* stride) {
+  static void write_strided(const gradient* gradients, const void* const* in, const void* dy, size_t n,
+                            const ptrdiff_t* stride) {
     with_gradient_loops(gradients, in, [&](const gradient_loops<E>& loops) {
       write_strided_gradients(loops, gradients, in, dy, n, stride);
     });
@@ -147,7 +147,8 @@ template <class E, class Formula> struct backward_kernel {
 
 template <class E, class... Formula> struct function_table {
   static constexpr function_entry<arithmetic_backward_kernel> entries[] = {
-      {Formula::code, {backward_kernel<E, Formula>::run, backward_kernel<E, Formula>::run_strided}}...};
+      {Formula::code,
+       {backward_kernel<E, Formula>::write_gradients_of_elements, backward_kernel<E, Formula>::write_strided}}...};
 };
 template <class E>
 using functions =

@@ -99,14 +99,15 @@ template <> struct trunc_remainder_op<f32> {
   // have a rounding error larger than the divisor. Instead, 28 bits of the quotient at a time are multiplied by the
   // divisor, which is exact in double precision, and the product is subtracted. The highest bits come first.
   static lanes remainder_of_large_quotient(lanes a, lanes b) {
-    const double_lanes sign(-0.0), divisor = and_not(sign, to_double(b));
+    const double_lanes sign_mask(-0.0), divisor = and_not(sign_mask, to_double(b));
     double_lanes remainder = to_double(a);
     for (double quotient_scale = mask_bits(abs(a) > abs(b) * lanes(0x1p28f)) == 0 ? 1 : 0x1p252; quotient_scale >= 1;
          quotient_scale *= 0x1p-28) {
-      const double_lanes magnitude = and_not(sign, remainder), scaled_divisor = divisor * double_lanes(quotient_scale);
+      const double_lanes magnitude = and_not(sign_mask, remainder),
+                         scaled_divisor = divisor * double_lanes(quotient_scale);
       const double_lanes multiple = floor(magnitude / scaled_divisor) * scaled_divisor,
                          subtrahend = multiple - and_not(magnitude >= multiple, scaled_divisor);
-      remainder = remainder - (subtrahend | (sign & remainder));
+      remainder = remainder - (subtrahend | (sign_mask & remainder));
     }
     return to_lanes(remainder);
   }
@@ -175,13 +176,13 @@ struct max_int_op {
 struct pow_int_op {
   static constexpr uint32_t code = VELTArithmeticPow;
   static int_lanes apply(int_lanes x, int_lanes y) {
-    const int_lanes zero(0), one(1), negative = shift_right(y, 31);
+    const int_lanes zero(0), one(1), sign_mask = shift_right(y, 31);
     int_lanes result = one;
-    for (int_lanes exponent = (y ^ negative) - negative; mask_bits(from_bits(exponent == zero)) != 0xff;
+    for (int_lanes exponent = (y ^ sign_mask) - sign_mask; mask_bits(from_bits(exponent == zero)) != 0xff;
          exponent = shift_right_logical(exponent, 1), x = x * x)
       result = select((exponent & one) == one, result * x, result);
     // With a negative exponent, the result is 0 unless the power is 1, 0 or -1.
-    return and_not(negative & ((result > one) | (result < int_lanes(-1))), result);
+    return and_not(sign_mask & ((result > one) | (result < int_lanes(-1))), result);
   }
 };
 using int_functions =

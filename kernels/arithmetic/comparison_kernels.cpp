@@ -62,7 +62,7 @@ template <uint32_t function> struct boolean_function {
     }
   }
 
-  template <unsigned broadcast_mask> static void run(void* out, const void* const* in, size_t n) {
+  template <unsigned broadcast_mask> static void compute_elements(void* out, const void* const* in, size_t n) {
     uint8_t* results = static_cast<uint8_t*>(out);
     const uint8_t *a = static_cast<const uint8_t*>(in[0]), *b = static_cast<const uint8_t*>(in[reads_input_1]);
     if (n == 0) return;
@@ -71,15 +71,16 @@ template <uint32_t function> struct boolean_function {
     for (size_t i = 0; i < n; ++i)
       results[i] = compute(broadcast_mask & 1 ? first_a : a[i], broadcast_mask & 2 ? first_b : b[i]);
   }
-  static void run_strided(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
+  static void compute_strided(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
     uint8_t* results = static_cast<uint8_t*>(out);
     const uint8_t *a = static_cast<const uint8_t*>(in[0]), *b = static_cast<const uint8_t*>(in[reads_input_1]);
     const ptrdiff_t b_stride = stride[reads_input_1 + 1];
     for (ptrdiff_t i = 0; i < static_cast<ptrdiff_t>(n); ++i)
       results[i * stride[0]] = compute(a[i * stride[1]], b[i * b_stride]);
   }
-  static constexpr function_entry<arithmetic_kernel> entry = {function,
-                                                              {{run<0>, run<1>, run<2>, run<3>}, run_strided}};
+  static constexpr function_entry<arithmetic_kernel> entry = {
+      function,
+      {{compute_elements<0>, compute_elements<1>, compute_elements<2>, compute_elements<3>}, compute_strided}};
 };
 constexpr function_entry<arithmetic_kernel> boolean_functions[] = {
     boolean_function<VELTComparisonEqual>::entry,      boolean_function<VELTComparisonNotEqual>::entry,

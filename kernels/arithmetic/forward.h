@@ -63,9 +63,9 @@ template <class E> struct packed_elements {
         with_static_length(static_cast<size_t>(stride), [&](auto n) {
           for (; count - i > 16; i += 16) {          // all elements of the last group can be loaded, because another
                                                      // group follows
-            sixteen_rows columns[n];
-            transpose_rows(columns, x + i * stride);
-            columns[0].store(buffer + i);
+            sixteen_lanes transposed[n];
+            transpose_rows(transposed, x + i * stride);
+            transposed[0].store(buffer + i);
           }
         });
     for (; i < count; ++i) buffer[i] = x[i * stride];
@@ -149,7 +149,7 @@ template <class Out, class Op, class... In> class forward_kernel {
     }
   }
 
-  template <unsigned broadcast_mask> static void run_contiguous(void* out, const void* const* in, size_t n) {
+  template <unsigned broadcast_mask> static void compute_elements(void* out, const void* const* in, size_t n) {
     compute_contiguous<broadcast_mask>(static_cast<out_type*>(out), in, n, input_indices{});
   }
 
@@ -182,17 +182,17 @@ template <class Out, class Op, class... In> class forward_kernel {
                                                        // elements are a run.
       unsigned broadcast_mask = constant_mask;
       for (size_t i = 1; i <= input_count; ++i) broadcast_mask |= unsigned{stride[i] == 0} << (i - 1);
-      const auto is_run_stride = [](ptrdiff_t s) { return s == 0 || s == 1; };
+      const auto is_contiguous_or_broadcast = [](ptrdiff_t s) { return s == 0 || s == 1; };
       if (stride[0] == 1 && broadcast_mask != all_inputs_mask &&
-          std::all_of(stride + 1, stride + 1 + input_count, is_run_stride))
-        return kernel_with_constants<constant_mask>.run_broadcasting[broadcast_mask](out, in, n);
+          std::all_of(stride + 1, stride + 1 + input_count, is_contiguous_or_broadcast))
+        return kernel_with_constants<constant_mask>.compute_elements[broadcast_mask](out, in, n);
     }
     compute_strided_elements(static_cast<out_type*>(out), in, n, stride, input_indices{});
   }
 
   template <unsigned constant_mask, unsigned... broadcast_mask>
   static constexpr arithmetic_kernel make_kernel(std::integer_sequence<unsigned, broadcast_mask...>) {
-    arithmetic_kernel kernel{{run_contiguous<broadcast_mask | constant_mask>...},
+    arithmetic_kernel kernel{{compute_elements<broadcast_mask | constant_mask>...},
                              run_strided_or_contiguous<constant_mask>};
     if constexpr (input_count == 2 && (std::is_same_v<out_type, typename In::type> && ...))
       kernel.scatter_update = scatter_update;
@@ -201,7 +201,7 @@ template <class Out, class Op, class... In> class forward_kernel {
 
  public:
   // Kernel for functions with constants: input j is always broadcast if bit j of `constant_mask` is set, whichever
-  // entry of `run_broadcasting` is called.
+  // entry of `compute_elements` is called.
   template <unsigned constant_mask>
   static constexpr arithmetic_kernel kernel_with_constants =
       make_kernel<constant_mask>(std::make_integer_sequence<unsigned, all_inputs_mask + 1>{});
@@ -213,14 +213,14 @@ template <class E, class Op, class... Constants> class forward_kernel_with_const
   static constexpr unsigned constant_mask = ((1u << sizeof...(Constants)) - 1) << 1;
   static constexpr arithmetic_kernel general_kernel =
       forward_kernel<E, Op, E, Constants...>::template kernel_with_constants<constant_mask>;
-  static void run_strided(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
+  static void compute_strided(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
     const ptrdiff_t strides[4] = {stride[0], stride[1], 0, 0};
-    general_kernel.run_strided(out, in, n, strides);
+    general_kernel.compute_strided(out, in, n, strides);
   }
 
  public:
-  static constexpr arithmetic_kernel kernel = {{general_kernel.run_broadcasting[0], general_kernel.run_broadcasting[1]},
-                                               run_strided};
+  static constexpr arithmetic_kernel kernel = {{general_kernel.compute_elements[0], general_kernel.compute_elements[1]},
+                                               compute_strided};
 };
 
 // Tables of kernels for functors that have a `code`. The element type E is that of inputs and output.

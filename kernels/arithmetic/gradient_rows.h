@@ -31,17 +31,17 @@ template <size_t input_count, size_t first_input = 0, size_t inputs_end = input_
 };
 constexpr size_t max_gradients = 3;
 
-// Eight gradients in two forms: `stored` is rounded to the element type, and `summand` is added to sums. Summands of
-// fp16 gradients aren't rounded, because a gradient too large for fp16 would make the sum infinite, even if the sum
-// isn't too large.
+// Eight gradients in two forms: `elements` has the element type, and `fp32_values` are added to sums. For fp16,
+// `fp32_values` aren't rounded to fp16, because a gradient too large for fp16 would make the sum infinite, even if the
+// sum isn't too large.
 template <class E> struct gradient_block {
-  typename E::raw stored;
-  lanes summand;
+  typename E::raw elements;
+  lanes fp32_values;
 
   gradient_block() = default;
-  gradient_block(lanes x) : stored(E::from_fp32(x)), summand(std::is_same_v<E, f16> ? x : rounded()) {}
-  gradient_block(word_lanes x) : stored(x), summand(rounded()) {}
-  lanes rounded() const { return E::to_fp32(stored); }
+  gradient_block(lanes x) : elements(E::from_fp32(x)), fp32_values(std::is_same_v<E, f16> ? x : rounded_values()) {}
+  gradient_block(word_lanes x) : elements(x), fp32_values(rounded_values()) {}
+  lanes rounded_values() const { return E::to_fp32(elements); }
 };
 
 // An operand of a run: contiguous elements (stride 1), or eight copies of a broadcast element (stride 0).
@@ -86,9 +86,11 @@ template <class E, class Formula> class formula_loops {
   static operand_block<E> load_block(const run_operands& in, size_t i, size_t n = 8) {
     return {in.a.load<first_input>(i, n), in.b.load<raw<E>>(i, n), in.dy.load<raw<E>>(i, n)};
   }
-  template <class F> static void for_each_gradient(F f) {
+  template <class F> static void for_each_gradient(F process_gradient) {
     [&]<size_t... j>(std::index_sequence<j...>) {
-      ([&] { if constexpr (j >= Formula::first_gradient) f(std::integral_constant<size_t, j>{}); }(), ...);
+      ([&] {
+        if constexpr (j >= Formula::first_gradient) process_gradient(std::integral_constant<size_t, j>{});
+      }(), ...);
     }(std::make_index_sequence<gradients_end>{});
   }
   template <size_t j> static auto compute_gradient(const operand_block<E>& block) {
@@ -114,7 +116,7 @@ template <class E, class Formula> class formula_loops {
     const operand_block<E> last_operands = load_block(in, last_block, last_block_size);
     for_each_gradient([&](auto j) {
       out[j] = static_cast<type*>(gradients[j].data);
-      if (out[j]) last_gradients[j] = gradient_block<E>(compute_gradient<j>(last_operands)).stored;
+      if (out[j]) last_gradients[j] = gradient_block<E>(compute_gradient<j>(last_operands)).elements;
     });
 #pragma GCC unroll 2
     for (size_t i = 0; i < last_block; i += 8) {
@@ -144,12 +146,13 @@ template <class E, class Formula> class formula_loops {
     output_kind output_kinds[gradients_end] = {};
     void* data[gradients_end] = {};
     bool adds_old[gradients_end] = {}, overwrites[gradients_end] = {};
-    // Two partial sums for each gradient are used alternately, which hides the latency of additions.
-    lanes older_sum[gradients_end] = {}, newer_sum[gradients_end] = {};
+    // Two partial sums for each gradient are updated alternately, which hides the latency of additions. `next_sum` gets
+    // the next eight gradients.
+    lanes next_sum[gradients_end] = {}, latest_sum[gradients_end] = {};
     for_each_gradient([&](auto j) {
       output_kinds[j] = output_kind_of(gradients[j]), data[j] = gradients[j].data;
       adds_old[j] = gradients[j].mode == gradient_mode::add, overwrites[j] = gradients[j].mode == gradient_mode::store;
-      older_sum[j] = sums[j][0], newer_sum[j] = sums[j][1];
+      next_sum[j] = sums[j][0], latest_sum[j] = sums[j][1];
     });
 #pragma GCC unroll 2
     for (size_t i = 0; i < element_count; i += 8) {
@@ -159,20 +162,20 @@ template <class E, class Formula> class formula_loops {
         const gradient_block<E> new_gradients = compute_gradient<j>(block);
         type* const out = static_cast<type*>(data[j]) + i;
         if (output_kinds[j] == output_kind::store) {
-          E::store(out, new_gradients.stored);
+          E::store(out, new_gradients.elements);
         } else if (output_kinds[j] == output_kind::sum) {
-          const lanes sum = older_sum[j] + new_gradients.summand;
-          older_sum[j] = newer_sum[j], newer_sum[j] = sum;
+          const lanes sum = next_sum[j] + new_gradients.fp32_values;
+          next_sum[j] = latest_sum[j], latest_sum[j] = sum;
         } else if (output_kinds[j] == output_kind::add) {
-          E::store(out, new_gradients.rounded() + (adds_old[j] ? E::load(out) : lanes(0.0f)));
+          E::store(out, new_gradients.rounded_values() + (adds_old[j] ? E::load(out) : lanes(0.0f)));
         } else {
           float* const fp32_out = static_cast<float*>(data[j]) + i;
-          if (overwrites[j]) new_gradients.summand.store(fp32_out);
-          else (new_gradients.summand + (adds_old[j] ? lanes::load(fp32_out) : lanes(0.0f))).store(fp32_out);
+          if (overwrites[j]) new_gradients.fp32_values.store(fp32_out);
+          else (new_gradients.fp32_values + (adds_old[j] ? lanes::load(fp32_out) : lanes(0.0f))).store(fp32_out);
         }
       });
     }
-    for_each_gradient([&](auto j) { sums[j][0] = older_sum[j], sums[j][1] = newer_sum[j]; });
+    for_each_gradient([&](auto j) { sums[j][0] = next_sum[j], sums[j][1] = latest_sum[j]; });
   }
 
  public:
@@ -187,30 +190,32 @@ template <class E, class Formula> class formula_loops {
 template <class E>
 void write_masked_gradient_block(const gradient& dst, size_t i, size_t n, const gradient_block<E>& block,
                                  lanes unwritten_lanes) {
-  const auto write = [&]<class Out>(std::type_identity<Out>, auto stored, lanes value) {
+  const auto write_block = [&]<class Out>(std::type_identity<Out>, auto elements, lanes values) {
     auto* const out = static_cast<typename Out::type*>(dst.data) + i;
     if (dst.mode != gradient_mode::store) {
       const lanes old = n == 8 ? Out::load(out) : Out::load(partial_block(out, n).raw);
-      stored = Out::from_fp32((value & unwritten_lanes) +
-                              (dst.mode == gradient_mode::add ? old : and_not(unwritten_lanes, old)));
+      elements = Out::from_fp32((values & unwritten_lanes) +
+                                (dst.mode == gradient_mode::add ? old : and_not(unwritten_lanes, old)));
     }
-    store_block<Out>(out, stored, n);
+    store_block<Out>(out, elements, n);
   };
-  if (dst.is_fp32) write(std::type_identity<f32>{}, block.summand, block.summand);
-  else write(std::type_identity<E>{}, block.stored, block.rounded());
+  if (dst.is_fp32) write_block(std::type_identity<f32>{}, block.fp32_values, block.fp32_values);
+  else write_block(std::type_identity<E>{}, block.elements, block.rounded_values());
 }
 
-// Writes the gradient of a single element. `stored` is rounded to the element type, `summand` isn't.
+// Writes the gradient of a single element: `rounded_gradient` if the gradients have the element type, and
+// `fp32_gradient` if they are fp32.
 template <class E>
-void write_single_gradient(const gradient& dst, ptrdiff_t i, typename E::type stored, float summand) {
+void write_single_gradient(const gradient& dst, ptrdiff_t i, typename E::type rounded_gradient, float fp32_gradient) {
   const auto old_value = [&](auto old) { return dst.mode == gradient_mode::add ? to_float(old) : 0.0f; };
   if (dst.is_fp32) {
     float& element = static_cast<float*>(dst.data)[i];
-    element = dst.mode == gradient_mode::store ? summand : summand + old_value(element);
+    element = dst.mode == gradient_mode::store ? fp32_gradient : fp32_gradient + old_value(element);
   } else {
     typename E::type& element = static_cast<typename E::type*>(dst.data)[i];
-    element = dst.mode == gradient_mode::store ? stored
-                                               : from_float<typename E::type>(to_float(stored) + old_value(element));
+    element = dst.mode == gradient_mode::store
+                  ? rounded_gradient
+                  : from_float<typename E::type>(to_float(rounded_gradient) + old_value(element));
   }
 }
 
@@ -242,15 +247,16 @@ template <class E>
     gradient_block<E> gradient_blocks[max_gradients];
     loops.compute_block(gradients, {{loops.has_condition ? static_cast<const void*>(condition) : a}, {b}, {packed_dy}},
                         0, 8, true, gradient_blocks);
-    type stored[max_gradients][8];
-    float summands[max_gradients][8];
+    type rounded_gradients[max_gradients][8];
+    float fp32_gradients[max_gradients][8];
     for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
       if (gradients[j].data)
-        E::store(stored[j], gradient_blocks[j].stored), gradient_blocks[j].summand.store(summands[j]);
+        E::store(rounded_gradients[j], gradient_blocks[j].elements),
+            gradient_blocks[j].fp32_values.store(fp32_gradients[j]);
     for (ptrdiff_t k = 0; k < count; ++k)
       for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
         if (gradients[j].data)
-          write_single_gradient<E>(gradients[j], (i + k) * stride[j], stored[j][k], summands[j][k]);
+          write_single_gradient<E>(gradients[j], (i + k) * stride[j], rounded_gradients[j][k], fp32_gradients[j][k]);
   }
 }
 
@@ -305,14 +311,14 @@ template <class E>
 
   for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
     for (size_t k = 0; k < blocks_per_step && local_gradients[j].data && local_gradients[j].is_single_element; ++k)
-      sums[j][k] = last_blocks[k][j].summand & unwritten_lanes[k];
+      sums[j][k] = last_blocks[k][j].fp32_values & unwritten_lanes[k];
   if (elements_per_step == 16) {
     loops.write_blocks(local_gradients, operands, loop_end, sums);
   } else {
     loops.compute_block(local_gradients, operands, 0, elements_per_block, false, first_block);
     for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
       if (!local_gradients[j].data) continue;
-      if (local_gradients[j].is_single_element) sums[j][0] = sums[j][0] + first_block[j].summand;
+      if (local_gradients[j].is_single_element) sums[j][0] = sums[j][0] + first_block[j].fp32_values;
       else write_masked_gradient_block(local_gradients[j], 0, elements_per_block, first_block[j], mask_from_lane(0));
     }
   }

@@ -9,16 +9,16 @@ namespace {
 
 enum class forward_operand { input, output, none };
 
-// For which element types a gradient that is added to the old one is rounded only once, after the addition. Usually,
-// the gradient is also rounded before. Single rounding applies to all elements of runs shorter than 16, and to the last
-// 16 elements of runs whose length isn't a multiple of 16.
+// Element types for which gradients are rounded only once in mode `add`: after they were added to the old gradients.
+// For other types, they are also rounded before the addition. Single rounding applies to all elements of runs shorter
+// than 16, and to the last 16 elements of runs whose length isn't a multiple of 16.
 enum class single_rounding { never, bf16, always };
 
 template <uint32_t function, single_rounding rounding = single_rounding::never,
-          forward_operand reads_operand = forward_operand::input>
+          forward_operand operand = forward_operand::input>
 struct gradient_rule {
   static constexpr uint32_t code = function;
-  static constexpr forward_operand reads = reads_operand;
+  static constexpr forward_operand needed_operand = operand;
   template <class E>
   static constexpr bool rounds_once =
       rounding == single_rounding::always || (rounding == single_rounding::bf16 && std::is_same_v<E, b16>);
@@ -151,7 +151,7 @@ template <class Out>
 void store_gradient_chunk(typename Out::type* out, const float* gradients, size_t n, gradient_mode mode,
                           bool rounds_twice) {
   const contiguous<f32> new_gradients{gradients};
-  const auto add = [&](const auto& old) {
+  const auto store_sum_with = [&](const auto& old) {
     if (rounds_twice)
       transform_blocks<Out>(
           out, n, [](lanes old_gradient, lanes gradient) { return old_gradient + Out::round(gradient); }, old,
@@ -162,8 +162,8 @@ void store_gradient_chunk(typename Out::type* out, const float* gradients, size_
   };
   if (mode == gradient_mode::store)
     transform_blocks<Out>(out, n, [](lanes gradient) { return gradient; }, new_gradients);
-  else if (mode == gradient_mode::add) add(contiguous<Out>{out});
-  else add(zeros{});
+  else if (mode == gradient_mode::add) store_sum_with(contiguous<Out>{out});
+  else store_sum_with(zeros{});
 }
 
 template <class E>
@@ -219,13 +219,13 @@ template <class E, class Rule> struct backward_kernel {
     else transform_blocks<f32>(out, n, apply, contiguous<E>{x}, contiguous<E>{dy});
   }
   // If a rule reads no forward operand, passes the gradient of the output instead, so that the pointer is valid.
-  static void run_kernel(const gradient* dst, const void* const* in, const void* dy, size_t n) {
+  static void write_gradients(const gradient* dst, const void* const* in, const void* dy, size_t n) {
     write_unary_gradients<E>(compute, Rule::template rounds_once<E>, *dst,
-                             Rule::reads == forward_operand::none ? dy : in[0], dy, n);
+                             Rule::needed_operand == forward_operand::none ? dy : in[0], dy, n);
   }
-  static void run_strided(const gradient* dst, const void* const* in, const void* dy, size_t n,
-                          const ptrdiff_t* stride) {
-    const bool has_no_operand = Rule::reads == forward_operand::none;
+  static void write_strided_gradients(const gradient* dst, const void* const* in, const void* dy, size_t n,
+                                      const ptrdiff_t* stride) {
+    const bool has_no_operand = Rule::needed_operand == forward_operand::none;
     const ptrdiff_t strides[] = {stride[0], stride[has_no_operand ? 2 : 1], stride[2]};
     write_strided_unary_gradients<E>(compute, Rule::template rounds_once<E>, *dst, has_no_operand ? dy : in[0], dy,
                                      n, strides);
@@ -235,11 +235,12 @@ template <class E, class Rule> struct backward_kernel {
 // The gradient of step functions, such as `floor`, is 0. In mode `add`, nothing is written.
 template <class E, uint32_t function> struct zero_gradient_kernel {
   static constexpr uint32_t code = function;
-  static void run_kernel(const gradient* dst, const void* const*, const void*, size_t n) {
+  static void write_zeros(const gradient* dst, const void* const*, const void*, size_t n) {
     if (dst->mode != gradient_mode::add)
       std::memset(dst->data, 0, n * (dst->is_fp32 ? sizeof(float) : sizeof(typename E::type)));
   }
-  static void run_strided(const gradient* dst, const void* const*, const void*, size_t n, const ptrdiff_t* stride) {
+  static void write_strided_zeros(const gradient* dst, const void* const*, const void*, size_t n,
+                                  const ptrdiff_t* stride) {
     if (dst->mode == gradient_mode::add) return;
     for (ptrdiff_t i = 0; i < static_cast<ptrdiff_t>(n); ++i) {
       if (dst->is_fp32) static_cast<float*>(dst->data)[i * stride[0]] = 0;
@@ -252,10 +253,10 @@ template <class E, forward_operand source> struct functions {
   using entry_type = function_entry<arithmetic_backward_kernel>;
   template <class Rule>
   static constexpr entry_type entry = {
-      Rule::code, {backward_kernel<E, Rule>::run_kernel, backward_kernel<E, Rule>::run_strided}};
+      Rule::code, {backward_kernel<E, Rule>::write_gradients, backward_kernel<E, Rule>::write_strided_gradients}};
   template <uint32_t code>
   static constexpr entry_type zero_entry = {
-      code, {zero_gradient_kernel<E, code>::run_kernel, zero_gradient_kernel<E, code>::run_strided}};
+      code, {zero_gradient_kernel<E, code>::write_zeros, zero_gradient_kernel<E, code>::write_strided_zeros}};
   static constexpr entry_type entries[] = {
       entry<sqrt_from_input>,          entry<rsqrt_from_input>,         zero_entry<VELTArithmeticCeil>,
       zero_entry<VELTArithmeticFloor>, zero_entry<VELTArithmeticRound>, entry<sin_from_input>,

@@ -20,8 +20,8 @@ template <class V> V alternating_signs() {
 template <class E>
 void apply_rotary_embedding(typename E::type* out, const typename E::type* x, const typename E::type* cos,
                             const typename E::type* sin, size_t n) {
-  const auto rotate_pairs = []<class V>(V value, V c, V s) {
-    return rounded<E>(value * c) + rounded<E>(swap_adjacent(value) * s * alternating_signs<V>());
+  const auto rotate_pairs = []<class V>(V pairs, V cosines, V sines) {
+    return rounded<E>(pairs * cosines) + rounded<E>(swap_adjacent(pairs) * sines * alternating_signs<V>());
   };
   transform_unrolled_blocks<E>(out, n, rotate_pairs, contiguous<E>{x}, contiguous<E>{cos}, contiguous<E>{sin});
 }
@@ -29,15 +29,16 @@ void apply_rotary_embedding(typename E::type* out, const typename E::type* x, co
 // Computes the gradients for as many queries as V has lanes. If V is `lanes`, there may be fewer queries.
 template <class E, class V>
 void softmax_gradient_of_columns(float* delta, size_t delta_stride, const typename E::type* y, size_t y_stride,
-                                 size_t keys, size_t query_count) {
+                                 size_t key_count, size_t query_count) {
   const auto load = [&]<class Element>(const typename Element::type* data, Element) {
     if constexpr (std::is_same_v<V, lanes>)
       if (query_count < 8) return contiguous<Element>{data}.load(0, query_count);
     return load_blocks<V>(contiguous<Element>{data}, 0);
   };
   V sum(0.0f);
-  for (size_t k = 0; k < keys; ++k) sum = sum + load(y + k * y_stride, E()) * load(delta + k * delta_stride, f32());
-  for (size_t k = 0; k < keys; ++k) {
+  for (size_t k = 0; k < key_count; ++k)
+    sum = sum + load(y + k * y_stride, E()) * load(delta + k * delta_stride, f32());
+  for (size_t k = 0; k < key_count; ++k) {
     float* const delta_row = delta + k * delta_stride;
     store_first_lanes<f32>(delta_row, load(y + k * y_stride, E()) * (load(delta_row, f32()) - sum),
                            static_cast<int64_t>(query_count));
@@ -45,16 +46,17 @@ void softmax_gradient_of_columns(float* delta, size_t delta_stride, const typena
 }
 
 template <class E>
-void softmax_gradient(float* delta, size_t delta_stride, const void* y, size_t y_stride, size_t keys, size_t queries) {
+void softmax_gradient(float* delta, size_t delta_stride, const void* y, size_t y_stride, size_t key_count,
+                      size_t query_count) {
   constexpr size_t queries_at_once = lane_count<unrolled_lanes>;
-  const auto* const weights = static_cast<const typename E::type*>(y);
-  size_t q = 0;
-  for (; queries - q >= queries_at_once; q += queries_at_once)
-    softmax_gradient_of_columns<E, unrolled_lanes>(delta + q, delta_stride, weights + q, y_stride, keys,
-                                                   queries_at_once);
-  for (; q < queries; q += 8)
-    softmax_gradient_of_columns<E, lanes>(delta + q, delta_stride, weights + q, y_stride, keys,
-                                          std::min<size_t>(8, queries - q));
+  const auto* const softmax_weights = static_cast<const typename E::type*>(y);
+  size_t first_query = 0;
+  for (; query_count - first_query >= queries_at_once; first_query += queries_at_once)
+    softmax_gradient_of_columns<E, unrolled_lanes>(delta + first_query, delta_stride, softmax_weights + first_query,
+                                                   y_stride, key_count, queries_at_once);
+  for (; first_query < query_count; first_query += 8)
+    softmax_gradient_of_columns<E, lanes>(delta + first_query, delta_stride, softmax_weights + first_query, y_stride,
+                                          key_count, std::min<size_t>(8, query_count - first_query));
 }
 
 }  // namespace

@@ -7,7 +7,7 @@
 namespace velt::VELT_ISA {
 namespace {
 
-using row_lanes = twice<lanes>;                          // has elements of adjacent rows in the same column
+using row_lanes = twice<lanes>;                          // elements of adjacent rows in one column of a panel
 constexpr size_t rows_at_once = lane_count<row_lanes>;
 static_assert(panel_rows % rows_at_once == 0);
 
@@ -29,42 +29,43 @@ void add_values(float* x, const float* y, size_t n) {
   transform_blocks<f32>(x, n, [](lanes a, lanes b) { return a + b; }, contiguous<f32>{x}, contiguous<f32>{y});
 }
 
-// Replaces each element x of all columns by f(x, column), for the `rows_at_once` rows from row r on.
-template <class F> void transform_columns(float* panel, size_t columns, size_t r, F f) {
+// Replaces each element x of all columns by transform(x, column), for `rows_at_once` rows, beginning with `first_row`.
+template <class F> void transform_columns(float* panel, size_t columns, size_t first_row, F transform) {
   for (size_t c = 0; c < columns; ++c) {
-    float* const x = panel + c * panel_rows + r;
-    f(row_lanes::load(x), c).store(x);
+    float* const x = panel + c * panel_rows + first_row;
+    transform(row_lanes::load(x), c).store(x);
   }
 }
 
-void softmax_rows(float* panel, size_t keys, const float* scale) {
-  for (size_t r = 0; r < panel_rows; r += rows_at_once) {
+void softmax_rows(float* panel, size_t key_count, const float* scale) {
+  for (size_t first_row = 0; first_row < panel_rows; first_row += rows_at_once) {
     row_lanes max_score(-65504.0f), sum(0.0f);
-    transform_columns(panel, keys, r, [&](row_lanes x, size_t) {
+    transform_columns(panel, key_count, first_row, [&](row_lanes x, size_t) {
       if (scale) x = round_lanes(x * row_lanes(*scale));
       max_score = max(x, max_score);
       return x;
     });
-    transform_columns(panel, keys, r, [&](row_lanes x, size_t) {
-      const row_lanes e = round_lanes(approximate_exp(round_lanes(x - max_score)));
-      sum = sum + e;
-      return e;
+    transform_columns(panel, key_count, first_row, [&](row_lanes x, size_t) {
+      const row_lanes exponentials = round_lanes(approximate_exp(round_lanes(x - max_score)));
+      sum = sum + exponentials;
+      return exponentials;
     });
-    const row_lanes factor = round_lanes(row_lanes(1.0f) / sum);
-    transform_columns(panel, keys, r, [&](row_lanes x, size_t) { return round_lanes(x * factor); });
+    const row_lanes reciprocal_sum = round_lanes(row_lanes(1.0f) / sum);
+    transform_columns(panel, key_count, first_row,
+                      [&](row_lanes x, size_t) { return round_lanes(x * reciprocal_sum); });
   }
 }
 
 void rms_normalize_rows(float* panel, size_t columns, const half* scale, float epsilon) {
   const row_lanes sqrt_columns(std::sqrt(static_cast<float>(columns)));
-  for (size_t r = 0; r < panel_rows; r += rows_at_once) {
+  for (size_t first_row = 0; first_row < panel_rows; first_row += rows_at_once) {
     row_lanes sum_of_squares(0.0f);
-    transform_columns(panel, columns, r, [&](row_lanes x, size_t) {
+    transform_columns(panel, columns, first_row, [&](row_lanes x, size_t) {
       sum_of_squares = sum_of_squares + x * x;
       return x;
     });
     const row_lanes factor = round_lanes(row_lanes(1.0f) / sqrt(sum_of_squares + row_lanes(epsilon)) * sqrt_columns);
-    transform_columns(panel, columns, r, [&](row_lanes x, size_t c) {
+    transform_columns(panel, columns, first_row, [&](row_lanes x, size_t c) {
       return round_lanes(x * factor * row_lanes(to_float(scale[c])));
     });
   }
@@ -72,27 +73,30 @@ void rms_normalize_rows(float* panel, size_t columns, const half* scale, float e
 
 void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count,
                  float scale) {
-  constexpr size_t table_rows = 32;
+  constexpr size_t rows_per_table_block = 32;
   const auto multiply = [](row_lanes x, row_lanes y) { return round_lanes(x * y); };
-  for (size_t r = 0; r < row_count; r += rows_at_once)
+  for (size_t first_row = 0; first_row < row_count; first_row += rows_at_once)
     for (size_t c = 0; c + 1 < columns; c += 2) {
-      const size_t table_offset = r / table_rows * table_rows * columns + c * table_rows + r % table_rows;
-      const auto load_angles = [&](const half* table, size_t column) {
-        return load_blocks<row_lanes>(contiguous<f16>{table + table_offset + column * table_rows}, 0);
+      const size_t table_offset = first_row / rows_per_table_block * rows_per_table_block * columns +
+                                  c * rows_per_table_block + first_row % rows_per_table_block;
+      const auto load_table_rows = [&](const half* table, size_t column) {
+        return load_blocks<row_lanes>(contiguous<f16>{table + table_offset + column * rows_per_table_block}, 0);
       };
-      float *const x_out = panel + c * panel_rows + r, *const y_out = x_out + panel_rows;
+      float *const x_out = panel + c * panel_rows + first_row, *const y_out = x_out + panel_rows;
       const row_lanes x = row_lanes::load(x_out), y = row_lanes::load(y_out);
-      const row_lanes rotated_x = round_lanes(multiply(load_angles(cos, 0), x) - multiply(load_angles(sin, 1), y));
-      const row_lanes rotated_y = round_lanes(multiply(load_angles(sin, 0), x) + multiply(load_angles(cos, 1), y));
+      const row_lanes rotated_x =
+          round_lanes(multiply(load_table_rows(cos, 0), x) - multiply(load_table_rows(sin, 1), y));
+      const row_lanes rotated_y =
+          round_lanes(multiply(load_table_rows(sin, 0), x) + multiply(load_table_rows(cos, 1), y));
       multiply(rotated_x, row_lanes(scale)).store(x_out);
       multiply(rotated_y, row_lanes(scale)).store(y_out);
     }
 }
 
 void scale_rows_by_gates(float* panel, size_t columns, const float* gates) {
-  for (size_t r = 0; r < panel_rows; r += rows_at_once) {
-    const row_lanes factor = round_lanes(sigmoid(row_lanes::load(gates + r)));
-    transform_columns(panel, columns, r, [&](row_lanes x, size_t) { return round_lanes(x * factor); });
+  for (size_t first_row = 0; first_row < panel_rows; first_row += rows_at_once) {
+    const row_lanes factor = round_lanes(sigmoid(row_lanes::load(gates + first_row)));
+    transform_columns(panel, columns, first_row, [&](row_lanes x, size_t) { return round_lanes(x * factor); });
   }
 }
 
@@ -108,23 +112,23 @@ bool softmax_row(half* weights, float* scores, size_t n, float scale) {
   row_lanes sums(0.0f);
   size_t i = 0;
   for (; n - i >= rows_at_once; i += rows_at_once) {
-    const row_lanes e = approximate_exp(row_lanes::load(scores + i) - row_lanes(max_score));
-    e.store(scores + i);
-    sums = sums + e;
+    const row_lanes exponentials = approximate_exp(row_lanes::load(scores + i) - row_lanes(max_score));
+    exponentials.store(scores + i);
+    sums = sums + exponentials;
   }
   float partial_sums[rows_at_once], sum = 0;
   sums.store(partial_sums);
   for (const float x : partial_sums) sum += x;
   for (; i < n; ++i) sum += scores[i] = std::exp(scores[i] - max_score);
   if (sum == 0) return false;
-  const float factor = 1 / sum;
-  transform_blocks<f16>(weights, n, [=](lanes x) { return x * lanes(factor); }, contiguous<f32>{scores});
+  const float reciprocal_sum = 1 / sum;
+  transform_blocks<f16>(weights, n, [=](lanes x) { return x * lanes(reciprocal_sum); }, contiguous<f32>{scores});
   return true;
 }
 
 }  // namespace
 
-constinit const panel_kernels panel_table = {round_values,          add_values,          softmax_rows,    rms_normalize_rows,
-                                             rotate_rows,  scale_rows_by_gates, softmax_row};
+constinit const panel_kernels panel_table = {
+    round_values, add_values, softmax_rows, rms_normalize_rows, rotate_rows, scale_rows_by_gates, softmax_row};
 
 }  // namespace velt::VELT_ISA

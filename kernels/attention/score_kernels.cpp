@@ -26,36 +26,37 @@ struct boolean_lanes : mask_of<f32> {
 
 // Replaces x[i] by transform(x[i], mask[first + i]) for i < n, and updates the maximum of the row.
 template <class Mask, class F>
-void transform_scores(float* x, size_t n, const Mask& mask, size_t first, running_maximum& row_maximum, F transform) {
+void transform_scores(float* x, size_t n, const Mask& mask, size_t first_key, running_maximum& row_maximum,
+                      F transform) {
   using V = unrolled_lanes;
   const contiguous<f32> scores{x};
   size_t i = 0;
   for (; n - i >= lane_count<V>; i += lane_count<V>) {
-    const V y = transform(load_blocks<V>(scores, i), load_blocks<V>(mask, first + i));
+    const V y = transform(load_blocks<V>(scores, i), load_blocks<V>(mask, first_key + i));
     y.store(x + i);
     row_maximum.update(y);
   }
   for (; i < n; i += 8) {
     const size_t count = std::min<size_t>(8, n - i);
-    const lanes y = transform(scores.load(i, count), mask.load(first + i, count));
+    const lanes y = transform(scores.load(i, count), mask.load(first_key + i, count));
     store_first_lanes<f32>(x + i, y, static_cast<int64_t>(count));
     row_maximum.update(y, count);
   }
 }
 
-// Calls f(x, k, n) for each contiguous part of a query's scores. x points to n scores, of which the first is that of
-// key k.
-template <class F> void for_each_score_block(const score_matrix& matrix, size_t query, F f) {
+// Calls process_block(x, k, n) for each contiguous part of a query's scores. x points to n scores, of which the first
+// is that of key k.
+template <class F> void for_each_score_block(const score_matrix& matrix, size_t query, F process_block) {
   float* x = matrix.scores + query * keys_per_score_block;
   for (size_t k = 0; k < matrix.keys; k += keys_per_score_block, x += matrix.block_stride)
-    f(x, k, std::min(keys_per_score_block, matrix.keys - k));
+    process_block(x, k, std::min(keys_per_score_block, matrix.keys - k));
 }
 
-// Transforms all scores, and stores the maximum of each query in `maxima`. mask_of(query) returns the mask of a query.
+// Transforms all scores, and stores the maximum of each query in `maxima`. get_mask(query) returns the mask of a query.
 template <class MaskOf, class F>
-[[gnu::flatten]] void transform_rows(const score_matrix& matrix, float* maxima, MaskOf mask_of, F transform) {
+[[gnu::flatten]] void transform_rows(const score_matrix& matrix, float* maxima, MaskOf get_mask, F transform) {
   for (size_t query = 0; query < matrix.queries; ++query) {
-    const auto mask = mask_of(query);
+    const auto mask = get_mask(query);
     running_maximum row_maximum;
     for_each_score_block(
         matrix, query, [&](float* x, size_t k, size_t n) { transform_scores(x, n, mask, k, row_maximum, transform); });
@@ -70,31 +71,31 @@ void transform_rows(const score_matrix& matrix, float* maxima, const score_mask&
   else transform_rows(matrix, maxima, [&](size_t query) { return contiguous<Mask>{mask_row(query)}; }, transform);
 }
 
-template <class E, class Scale> void scale_and_mask(const score_matrix& matrix, float* maxima, Scale scale) {
+template <class E, class Scale> void scale_and_mask(const score_matrix& matrix, float* maxima, Scale apply_scale) {
   if (matrix.boolean_mask.rows) {
     const float fill_value = to_float(*static_cast<const typename E::type*>(matrix.fill_value));
     const float inversion = std::bit_cast<float>(matrix.fills_where_true ? ~0u : 0u);
     transform_rows<boolean_lanes>(matrix, maxima, matrix.boolean_mask, [=]<class V>(V x, V mask) {
-      return select(mask ^ V(inversion), scale(x), V(fill_value));
+      return select(mask ^ V(inversion), apply_scale(x), V(fill_value));
     });
     if (matrix.additive_mask.rows)
       transform_rows<E>(matrix, maxima, matrix.additive_mask, []<class V>(V x, V m) { return rounded<E>(x + m); });
   } else if (matrix.additive_mask.rows) {
     transform_rows<E>(matrix, maxima, matrix.additive_mask,
-                      [=]<class V>(V x, V m) { return rounded<E>(scale(x) + m); });
+                      [=]<class V>(V x, V m) { return rounded<E>(apply_scale(x) + m); });
   } else {
-    transform_rows(matrix, maxima, [](size_t) { return zeros(); }, [=]<class V>(V x, V) { return scale(x); });
+    transform_rows(matrix, maxima, [](size_t) { return zeros(); }, [=]<class V>(V x, V) { return apply_scale(x); });
   }
 }
 
-// Computes the maxima of all queries before the first exponential, so that no exponential has to wait for the maximum
-// of its query.
-template <class E> size_t compute_exponentials(const score_matrix& matrix, float* factors) {
+// First stores the maximum of each query in `maxima_then_factors`, and later replaces it by the query's factor. All
+// maxima are computed before the first exponential, so that no exponential has to wait for the maximum of its query.
+template <class E> size_t compute_exponentials(const score_matrix& matrix, float* maxima_then_factors) {
   const float scale = matrix.scale ? to_float(*static_cast<const typename E::type*>(matrix.scale)) : 1;
   if (matrix.divides_by_scale)
-    scale_and_mask<E>(matrix, factors, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) / V(scale)); });
+    scale_and_mask<E>(matrix, maxima_then_factors, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) / V(scale)); });
   else
-    scale_and_mask<E>(matrix, factors, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) * V(scale)); });
+    scale_and_mask<E>(matrix, maxima_then_factors, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) * V(scale)); });
   size_t empty_queries = 0;
   for (size_t query = 0; query < matrix.queries; ++query) {
     float sum = 0;
@@ -102,14 +103,14 @@ template <class E> size_t compute_exponentials(const score_matrix& matrix, float
     for (size_t first_key = 0; first_key < matrix.keys;
          first_key += chunk.keys, chunk.scores += chunk.keys / keys_per_score_block * matrix.block_stride) {
       chunk.keys = std::min(max_running_sum_terms(matrix.keys), matrix.keys - first_key);
-      exponential_sum<stored_type<E>, softmax_kind::softmax> row;
-      for_each_score_block(chunk, query, [&, max_score = factors[query]](float* x, size_t, size_t n) {
-        row.add_exponentials(x, contiguous<f32>{x}, max_score, n);
+      exponential_sum<stored_type<E>, softmax_kind::softmax> exponentials;
+      for_each_score_block(chunk, query, [&, max_score = maxima_then_factors[query]](float* x, size_t, size_t n) {
+        exponentials.add_exponentials(x, contiguous<f32>{x}, max_score, n);
       });
-      sum = row.add_total_to(sum);
+      sum = exponentials.add_total_to(sum);
     }
     empty_queries += sum == 0;
-    factors[query] = sum == 0 ? 1 : 1 / sum;
+    maxima_then_factors[query] = sum == 0 ? 1 : 1 / sum;
   }
   return empty_queries;
 }

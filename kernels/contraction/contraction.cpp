@@ -41,8 +41,8 @@ struct tile_buffers {
   // A power of two would map all columns to the same cache sets.
   static constexpr size_t ldc = max_tile_rows + 16;
 
-  alignas(64) float a[max_tile_rows / micropanel_rows * micropanel_stride];
-  alignas(64) float b[max_tile_rows / micropanel_rows * micropanel_stride];
+  alignas(64) float packed_a[max_tile_rows / micropanel_rows * micropanel_stride];
+  alignas(64) float packed_b[max_tile_rows / micropanel_rows * micropanel_stride];
   alignas(64) float sums[max_tile_columns * ldc], totals[max_tile_columns * ldc];
 };
 
@@ -84,7 +84,7 @@ struct contraction_plan {
       else { ++k; continue; }
       outputs.remove_dimension(k);
     }
-    // A single term, with the strides that are read fastest.
+    // Without `matrix_dims`, `inner` is a single term, with the strides that `gemm` reads fastest.
     if (!dims) inner = {1, 0, static_cast<ptrdiff_t>(rows.size), 1};
   }
 
@@ -175,11 +175,11 @@ struct contraction_plan {
 
   void choose_contiguous_sum_dimension() {
     const loop_nest<2, 16>& sums = params.sum_nest;
-    size_t k = 0;
-    for (; k < sums.rank && sums.stride[0][k] != 1 && sums.stride[1][k] != 1; ++k)
-      terms_per_partial_sum *= sums.size[k];
-    if (k < sums.rank && terms_per_partial_sum >= min_evicted_lines && terms_per_partial_sum <= max_transposed_terms)
-      contiguous_dimension = k;
+    size_t dim = 0;
+    for (; dim < sums.rank && sums.stride[0][dim] != 1 && sums.stride[1][dim] != 1; ++dim)
+      terms_per_partial_sum *= sums.size[dim];
+    if (dim < sums.rank && terms_per_partial_sum >= min_evicted_lines && terms_per_partial_sum <= max_transposed_terms)
+      contiguous_dimension = dim;
   }
 
   void swap_operands() {
@@ -211,7 +211,8 @@ class tile_computation {
                    compute_sums(offset[1] + accumulation_offset[0], offset[2] + accumulation_offset[1]);
                    if (!has_sums_) clear_sums();
                    if (has_totals_)
-                     flush_sums(), std::copy_n(buffers_.totals, tile_.width() * tile_buffers::ldc, buffers_.sums);
+                     add_sums_to_totals(),
+                         std::copy_n(buffers_.totals, tile_.width() * tile_buffers::ldc, buffers_.sums);
                    write_results(out, accumulate);
                    accumulate = true;
                  });
@@ -220,8 +221,8 @@ class tile_computation {
  private:
   void clear_sums() {
     has_sums_ = true;
-    for (size_t j = 0; j < tile_.width(); ++j)
-      std::fill_n(buffers_.sums + j * tile_buffers::ldc, round_up(tile_.height(), 8), 0.0f);
+    for (size_t column = 0; column < tile_.width(); ++column)
+      std::fill_n(buffers_.sums + column * tile_buffers::ldc, round_up(tile_.height(), 8), 0.0f);
   }
 
   // Adds all terms, in blocks. Dimension 0 of `sum_nest` is the innermost loop, and for_each_run iterates over the
@@ -239,8 +240,8 @@ class tile_computation {
     if (!plan_.is_matrix_product && !plan_.params.fp16_sums && (is_short_sum || tile_.height() < register_rows)) {
       const auto first_row = static_cast<ptrdiff_t>(tile_.rows.begin);
       return for_each_run(outer_nest, all_runs(outer_nest), [&](const std::array<ptrdiff_t, 2>& outer_offset, size_t) {
-        for (size_t first_term = 0, n; first_term < inner_length; first_term += n) {
-          n = std::min(inner_length - first_term, max_sum_terms);
+        for (size_t first_term = 0, term_count; first_term < inner_length; first_term += term_count) {
+          term_count = std::min(inner_length - first_term, max_sum_terms);
           const auto term_offset = static_cast<ptrdiff_t>(first_term);
           kernels_.for_types[a_.type_index][b_.type_index].sum_rows_in_order(
               buffers_.sums, tile_.height(),
@@ -248,34 +249,34 @@ class tile_computation {
                rows.a_stride, a_stride},
               {element_ptr(b_, b_offset + outer_offset[1] + first_row * rows.b_stride + term_offset * b_stride),
                rows.b_stride, b_stride},
-              n);
-          count_terms_and_flush(n);
+              term_count);
+          count_terms_and_flush(term_count);
         }
       });
     }
     const bool uses_outer_products = plan_.is_matrix_product && plan_.columns.size == 1 && rows.a_stride == 1 &&
                                      rows.size > register_rows && plan_.params.sum_nest.run_count() < max_sum_terms;
-    size_t depth = 0;
+    size_t packed_term_count = 0;
     for_each_run(outer_nest, all_runs(outer_nest), [&](const std::array<ptrdiff_t, 2>& outer_offset, size_t) {
       if (plan_.can_multiply_unpacked())
         return accumulate_unpacked(inner_length, a_offset + outer_offset[0], b_offset + outer_offset[1],
                                    static_cast<size_t>(a_stride));
-      for (size_t p = 0; p < inner_length;) {
-        const size_t n = std::min(inner_length - p, max_panel_terms - depth);
-        const ptrdiff_t first_term = static_cast<ptrdiff_t>(p);
-        p += n;
+      for (size_t next_term = 0; next_term < inner_length;) {
+        const size_t term_count = std::min(inner_length - next_term, max_panel_terms - packed_term_count);
+        const ptrdiff_t first_term = static_cast<ptrdiff_t>(next_term);
+        next_term += term_count;
         if (uses_outer_products) {
-          accumulate_outer_products(n, a_offset + outer_offset[0] + first_term * a_stride, a_stride,
+          accumulate_outer_products(term_count, a_offset + outer_offset[0] + first_term * a_stride, a_stride,
                                     b_offset + outer_offset[1] + first_term * b_stride, b_stride);
           continue;
         }
-        pack_terms(depth, n, a_offset + outer_offset[0] + first_term * a_stride, a_stride,
+        pack_terms(packed_term_count, term_count, a_offset + outer_offset[0] + first_term * a_stride, a_stride,
                    b_offset + outer_offset[1] + first_term * b_stride, b_stride);
-        depth += n;
-        if (depth == max_panel_terms) accumulate_panels(depth), depth = 0;
+        packed_term_count += term_count;
+        if (packed_term_count == max_panel_terms) accumulate_panels(packed_term_count), packed_term_count = 0;
       }
     });
-    if (depth > 0) accumulate_panels(depth);
+    if (packed_term_count > 0) accumulate_panels(packed_term_count);
   }
 
   // Computes a single result from transposed copies of the operands. Reading the terms in the order of the sum would
@@ -291,32 +292,36 @@ class tile_computation {
       if (k != contiguous_dim)
         (k < contiguous_dim ? inner_nest : outer_nest).add(sums.size[k], {sums.stride[0][k], sums.stride[1][k]});
     // A power of two would map all columns to the same cache sets. Packing writes full groups of 8 floats.
-    const size_t ld = round_up(terms_per_sum, 8) + 16, max_columns = std::min<size_t>(std::size(buffers_.a) / ld, 16);
-    const auto transpose_operand = [&](const matrix& source, size_t operand, ptrdiff_t offset, size_t n,
+    const size_t column_stride = round_up(terms_per_sum, 8) + 16,
+                 max_columns = std::min<size_t>(std::size(buffers_.packed_a) / column_stride, 16);
+    const auto transpose_operand = [&](const matrix& source, size_t operand, ptrdiff_t offset, size_t column_count,
                                        float* buffer) {
       const auto& stride = sums.stride[operand];
       if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; }))
         return source.offset_by(offset);               // a single element for all terms is read in place
       for_each_run(inner_nest, all_runs(inner_nest),
-                   [&, out = buffer](const std::array<ptrdiff_t, 2>& start, size_t) mutable {
-                     pack_matrix(with_strides(source, offset + start[operand], stride[0], stride[contiguous_dim]),
-                                 {.columns = n, .rows = sums.size[0], .out = out, .out_stride = ld});
+                   [&, out = buffer](const std::array<ptrdiff_t, 2>& nest_offset, size_t) mutable {
+                     pack_matrix(
+                         with_strides(source, offset + nest_offset[operand], stride[0], stride[contiguous_dim]),
+                         {.columns = column_count, .rows = sums.size[0], .out = out, .out_stride = column_stride});
                      out += sums.size[0];
                    });
-      return matrix(buffer, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(ld));
+      return matrix(buffer, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(column_stride));
     };
-    for_each_run(outer_nest, all_runs(outer_nest), [&](const std::array<ptrdiff_t, 2>& start, size_t) {
+    for_each_run(outer_nest, all_runs(outer_nest), [&](const std::array<ptrdiff_t, 2>& nest_offset, size_t) {
       for (size_t first_column = 0; first_column < sums.size[contiguous_dim]; first_column += max_columns) {
-        const size_t n = std::min(max_columns, sums.size[contiguous_dim] - first_column);
+        const size_t column_count = std::min(max_columns, sums.size[contiguous_dim] - first_column);
         const auto column_offset = static_cast<ptrdiff_t>(first_column);
-        const matrix x = transpose_operand(a_, 0, a_offset + start[0] + column_offset * sums.stride[0][contiguous_dim],
-                                           n, buffers_.a);
-        const matrix y = transpose_operand(b_, 1, b_offset + start[1] + column_offset * sums.stride[1][contiguous_dim],
-                                           n, buffers_.b);
-        for (size_t j = 0; j < n; ++j) {
-          kernels_.for_types[x.type_index][y.type_index].sum_rows_in_order(
-              buffers_.sums, 1, {x.element_ptr(0, j), 0, x.stride[0]}, {y.element_ptr(0, j), 0, y.stride[0]},
-              terms_per_sum);
+        const matrix a_columns =
+            transpose_operand(a_, 0, a_offset + nest_offset[0] + column_offset * sums.stride[0][contiguous_dim],
+                              column_count, buffers_.packed_a);
+        const matrix b_columns =
+            transpose_operand(b_, 1, b_offset + nest_offset[1] + column_offset * sums.stride[1][contiguous_dim],
+                              column_count, buffers_.packed_b);
+        for (size_t column = 0; column < column_count; ++column) {
+          kernels_.for_types[a_columns.type_index][b_columns.type_index].sum_rows_in_order(
+              buffers_.sums, 1, {a_columns.element_ptr(0, column), 0, a_columns.stride[0]},
+              {b_columns.element_ptr(0, column), 0, b_columns.stride[0]}, terms_per_sum);
           count_terms_and_flush(terms_per_sum);
         }
       }
@@ -332,75 +337,80 @@ class tile_computation {
     return result;
   }
 
-  // Packs n terms of both operands into the panels, after the `depth` terms that these already contain.
-  void pack_terms(size_t depth, size_t n, ptrdiff_t a_offset, ptrdiff_t a_stride, ptrdiff_t b_offset,
-                  ptrdiff_t b_stride) {
-    const size_t rows = tile_.height(), out_stride = plan_.is_matrix_product ? micropanel_rows : round_up(rows, 8),
+  // Packs `term_count` terms of both operands into the panels, after the `packed_term_count` terms that these already
+  // contain.
+  void pack_terms(size_t packed_term_count, size_t term_count, ptrdiff_t a_offset, ptrdiff_t a_stride,
+                  ptrdiff_t b_offset, ptrdiff_t b_stride) {
+    const size_t row_count = tile_.height(),
+                 out_stride = plan_.is_matrix_product ? micropanel_rows : round_up(row_count, 8),
                  out_micropanel_stride = plan_.is_matrix_product ? micropanel_stride : micropanel_rows;
     const auto pack_rows = [&](const matrix& source, ptrdiff_t offset, ptrdiff_t row_stride, ptrdiff_t term_stride,
                                float* out) {
       pack_matrix(with_strides(source, offset, row_stride, term_stride).submatrix(tile_.rows.begin, 0),
-                  {.columns = n,
-                   .rows = rows,
-                   .out = out + depth * out_stride,
+                  {.columns = term_count,
+                   .rows = row_count,
+                   .out = out + packed_term_count * out_stride,
                    .out_stride = out_stride,
                    .out_micropanel_stride = out_micropanel_stride});
     };
-    pack_rows(a_, a_offset, plan_.rows.a_stride, a_stride, buffers_.a);
-    if (!plan_.is_matrix_product) return pack_rows(b_, b_offset, plan_.rows.b_stride, b_stride, buffers_.b);
+    pack_rows(a_, a_offset, plan_.rows.a_stride, a_stride, buffers_.packed_a);
+    if (!plan_.is_matrix_product) return pack_rows(b_, b_offset, plan_.rows.b_stride, b_stride, buffers_.packed_b);
     pack_matrix(with_strides(b_, b_offset, b_stride, plan_.columns.b_stride).submatrix(0, tile_.columns.begin),
-                {.columns = tile_.width(), .rows = n, .out = buffers_.b + depth, .out_stride = k_block_size});
+                {.columns = tile_.width(),
+                 .rows = term_count,
+                 .out = buffers_.packed_b + packed_term_count,
+                 .out_stride = k_block_size});
   }
 
   // Multiplies contiguous rows of a by a single column of b. Reads the rows in place.
-  void accumulate_outer_products(size_t depth, ptrdiff_t a_offset, ptrdiff_t a_stride, ptrdiff_t b_offset,
+  void accumulate_outer_products(size_t term_count, ptrdiff_t a_offset, ptrdiff_t a_stride, ptrdiff_t b_offset,
                                  ptrdiff_t b_stride) {
     pack_matrix(with_strides(b_, b_offset, b_stride, 0),
-                {.columns = 1, .rows = depth, .out = buffers_.b, .out_stride = k_block_size});
+                {.columns = 1, .rows = term_count, .out = buffers_.packed_b, .out_stride = k_block_size});
     gemm_.element_kernels[a_.type_index].add_outer_products(
         {{{.m = tile_.height(),
            .n = 1,
-           .k = depth,
-           .b = buffers_.b,
+           .k = term_count,
+           .b = buffers_.packed_b,
            .output = gemm_output::partial_sums(buffers_.sums, 0, std::exchange(has_sums_, true))},
           element_ptr(a_, a_offset + static_cast<ptrdiff_t>(tile_.rows.begin)),
           a_stride}});
-    count_terms_and_flush(depth);
+    count_terms_and_flush(term_count);
   }
 
-  void accumulate_unpacked(size_t depth, ptrdiff_t a_offset, ptrdiff_t b_offset, size_t stride) {
+  void accumulate_unpacked(size_t term_count, ptrdiff_t a_offset, ptrdiff_t b_offset, size_t term_stride) {
     const auto first_element = [&](const matrix& m, ptrdiff_t offset) {
       return reinterpret_cast<const float*>(element_ptr(m, offset + static_cast<ptrdiff_t>(tile_.rows.begin)));
     };
     // Limits the pages in use: each term may be in another page, and the TLB has few entries.
     constexpr size_t max_terms = 16;
-    for (size_t p = 0; p < depth; p += max_terms)
-      kernels_.multiply_accumulate(buffers_.sums, first_element(a_, a_offset) + p * stride,
-                                   first_element(b_, b_offset) + p * stride, std::min(depth - p, max_terms), stride,
-                                   tile_.height());
-    count_terms_and_flush(depth);
+    for (size_t first_term = 0; first_term < term_count; first_term += max_terms)
+      kernels_.multiply_accumulate(buffers_.sums, first_element(a_, a_offset) + first_term * term_stride,
+                                   first_element(b_, b_offset) + first_term * term_stride,
+                                   std::min(term_count - first_term, max_terms), term_stride, tile_.height());
+    count_terms_and_flush(term_count);
   }
 
-  void accumulate_panels(size_t depth) {
+  void accumulate_panels(size_t term_count) {
     if (plan_.is_matrix_product)
       gemm_.accumulate_panel_product(
           {{.m = round_up(tile_.height(), 8),
             .n = tile_.width(),
-            .k = depth,
-            .b = buffers_.b,
+            .k = term_count,
+            .b = buffers_.packed_b,
             .output = gemm_output::partial_sums(buffers_.sums, tile_buffers::ldc, std::exchange(has_sums_, true))},
-           buffers_.a});
+           buffers_.packed_a});
     else
       (plan_.params.fp16_sums ? kernels_.multiply_accumulate_fp16 : kernels_.multiply_accumulate)(
-          buffers_.sums, buffers_.a, buffers_.b, depth, round_up(tile_.height(), 8), tile_.height());
-    count_terms_and_flush(depth);
+          buffers_.sums, buffers_.packed_a, buffers_.packed_b, term_count, round_up(tile_.height(), 8), tile_.height());
+    count_terms_and_flush(term_count);
   }
 
-  void count_terms_and_flush(size_t n) {
-    term_count_ += n;
-    if (term_count_ >= max_sum_terms && !plan_.params.fp16_sums) flush_sums();
+  void count_terms_and_flush(size_t added_terms) {
+    term_count_ += added_terms;
+    if (term_count_ >= max_sum_terms && !plan_.params.fp16_sums) add_sums_to_totals();
   }
-  void flush_sums() {
+  void add_sums_to_totals() {
     for (size_t i = 0; i < tile_.width() * tile_buffers::ldc; ++i)
       buffers_.totals[i] = (has_totals_ ? buffers_.totals[i] : 0) + std::exchange(buffers_.sums[i], 0.0f);
     term_count_ = 0;
@@ -409,27 +419,27 @@ class tile_computation {
 
   void write_results(const matrix& out, bool accumulate) {
     const float alpha = plan_.params.fp16_sums ? to_float(to_half(plan_.params.alpha)) : plan_.params.alpha;
-    matrix results = out.submatrix(tile_.rows.begin, tile_.columns.begin);
-    size_t n = tile_.height(), column_count = tile_.width(), ld = tile_buffers::ldc;
+    matrix out_tile = out.submatrix(tile_.rows.begin, tile_.columns.begin);
+    size_t row_count = tile_.height(), column_count = tile_.width(), column_stride = tile_buffers::ldc;
     float *sums = buffers_.sums, *old_values = buffers_.totals;
     // The output is contiguous along its columns. Transposes the sums, and writes them row by row, or all at once.
-    if (results.stride[1] == 1) {
-      results = results.transposed(), std::swap(n, column_count), ld = n;
+    if (out_tile.stride[1] == 1) {
+      out_tile = out_tile.transposed(), std::swap(row_count, column_count), column_stride = row_count;
       pack_matrix(matrix(sums, VELTDataTypeFloat32, tile_buffers::ldc, 1),
-                  {.columns = column_count, .rows = n, .out = old_values, .out_stride = n});
+                  {.columns = column_count, .rows = row_count, .out = old_values, .out_stride = row_count});
       std::swap(sums, old_values);
-      if (results.stride[1] == static_cast<ptrdiff_t>(n)) n *= std::exchange(column_count, 1);
+      if (out_tile.stride[1] == static_cast<ptrdiff_t>(row_count)) row_count *= std::exchange(column_count, 1);
     }
-    for (size_t j = 0; j < column_count; ++j, sums += ld) {
-      if (accumulate) read_column(results, 0, j, n, old_values);
-      epilogue_.scale_and_add_bias(sums, alpha, accumulate ? old_values : nullptr, n);
-      write_column(results, 0, j, n, sums);
+    for (size_t column = 0; column < column_count; ++column, sums += column_stride) {
+      if (accumulate) read_column(out_tile, 0, column, row_count, old_values);
+      epilogue_.scale_and_add_bias(sums, alpha, accumulate ? old_values : nullptr, row_count);
+      write_column(out_tile, 0, column, row_count, sums);
     }
   }
 
-  const gemm_kernels& gemm_ = for_this_processor(gemm_table);
-  const contraction_kernels& kernels_ = for_this_processor(contraction_table);
-  const fully_connected_kernels& epilogue_ = for_this_processor(fully_connected_table);
+  const gemm_kernels& gemm_ = select_fastest_build(gemm_table);
+  const contraction_kernels& kernels_ = select_fastest_build(contraction_table);
+  const fully_connected_kernels& epilogue_ = select_fastest_build(fully_connected_table);
   tile_buffers& buffers_ = thread_scratch<tile_buffers>();
   const contraction_plan& plan_;
   const matrix out_, a_, b_;
@@ -443,14 +453,14 @@ class tile_computation {
 int multiply_matrices(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
   const contraction_params& params = plan.params;
   const dimension &rows = plan.rows, &columns = plan.columns, &inner = plan.inner;
-  view x = matrix_view(a, params.a_type, rows.size, inner.size, rows.a_stride, inner.a_stride),
-       y = matrix_view(b, params.b_type, inner.size, columns.size, inner.b_stride, columns.b_stride);
+  view a_matrix = matrix_view(a, params.a_type, rows.size, inner.size, rows.a_stride, inner.a_stride),
+       b_matrix = matrix_view(b, params.b_type, inner.size, columns.size, inner.b_stride, columns.b_stride);
   const view output_matrix =
       matrix_view(out, params.out_type, rows.size, columns.size, rows.out_stride, columns.out_stride);
   static constexpr view no_bias;
   if (params.matrix_dims && params.matrix_dims->is_fully_connected && params.sum_nest.run_count() == 1 &&
       plan.accumulation_nest.run_count() == 1)
-    return fully_connected_batch(y, transposed(x), no_bias, output_matrix, {}, plan.batch, threads);
+    return fully_connected_batch(b_matrix, transposed(a_matrix), no_bias, output_matrix, {}, plan.batch, threads);
   bool accumulate = params.accumulate;
   int status = 0;
   for_each_run(plan.accumulation_nest, all_runs(plan.accumulation_nest),
@@ -458,10 +468,10 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
                  for_each_run(
                      params.sum_nest, all_runs(params.sum_nest), [&](const std::array<ptrdiff_t, 2>& offset, size_t) {
                        if (status != 0) return;
-                       x.data = element_ptr(a, params.a_type, accumulation_offset[0] + offset[0]);
-                       y.data = element_ptr(b, params.b_type, accumulation_offset[1] + offset[1]);
-                       status = gemm_batch(x, y, output_matrix, no_bias, params.alpha, accumulate ? 1 : 0, plan.batch,
-                                           threads);
+                       a_matrix.data = element_ptr(a, params.a_type, accumulation_offset[0] + offset[0]);
+                       b_matrix.data = element_ptr(b, params.b_type, accumulation_offset[1] + offset[1]);
+                       status = gemm_batch(a_matrix, b_matrix, output_matrix, no_bias, params.alpha, accumulate ? 1 : 0,
+                                           plan.batch, threads);
                        accumulate = true;
                      });
                });
@@ -548,14 +558,14 @@ int contract(contraction_params&& params, void* out, const void* a, const void* 
 float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b) {
   const size_t a_type_index = gemm_type_index(a_type), b_type_index = gemm_type_index(b_type);
   if (!is_gemm_float(a_type_index) || !is_gemm_float(b_type_index)) return std::numeric_limits<float>::quiet_NaN();
-  constexpr size_t max_terms = 1 << 20;
+  constexpr size_t max_terms_per_sum = 1 << 20;
   const dot_product_kernel kernel =
-      for_this_processor(contraction_table).for_types[a_type_index][b_type_index].dot_product;
+      select_fastest_build(contraction_table).for_types[a_type_index][b_type_index].dot_product;
   float sum = 0;
-  for (; n > max_terms; n -= max_terms) {
-    sum += kernel(a, b, max_terms);
-    a = static_cast<const char*>(a) + max_terms * element_bytes(a_type);
-    b = static_cast<const char*>(b) + max_terms * element_bytes(b_type);
+  for (; n > max_terms_per_sum; n -= max_terms_per_sum) {
+    sum += kernel(a, b, max_terms_per_sum);
+    a = static_cast<const char*>(a) + max_terms_per_sum * element_bytes(a_type);
+    b = static_cast<const char*>(b) + max_terms_per_sum * element_bytes(b_type);
   }
   return sum + kernel(a, b, n);
 }

@@ -8,31 +8,34 @@ namespace {
 // Adds products to `Registers` registers of sums. Several registers are interleaved, since each addition waits for the
 // previous one to the same register.
 template <class Accumulator, size_t Registers>
-void multiply_accumulate(float* sums, const float* x, const float* y, size_t depth, size_t depth_stride) {
+void multiply_accumulate(float* sums, const float* x, const float* y, size_t term_count, size_t term_stride) {
   lanes accumulators[Registers];
   for (size_t r = 0; r < Registers; ++r) accumulators[r] = lanes::load(sums + 8 * r);
-  for (size_t p = 0; p < depth; ++p, x += depth_stride, y += depth_stride)
+  for (size_t term = 0; term < term_count; ++term, x += term_stride, y += term_stride)
     for (size_t r = 0; r < Registers; ++r)
       accumulators[r] = Accumulator::round(accumulators[r] + lanes::load(x + 8 * r) * lanes::load(y + 8 * r));
   for (size_t r = 0; r < Registers; ++r) accumulators[r].store(sums + 8 * r);
 }
 
 template <class Accumulator>
-void multiply_accumulate(float* sums, const float* x, const float* y, size_t depth, size_t depth_stride, size_t n) {
+void multiply_accumulate(float* sums, const float* x, const float* y, size_t term_count, size_t term_stride,
+                         size_t sum_count) {
   size_t i = 0;
-  for (; i + 32 <= n; i += 32) multiply_accumulate<Accumulator, 4>(sums + i, x + i, y + i, depth, depth_stride);
-  for (; i < n; i += 8) multiply_accumulate<Accumulator, 1>(sums + i, x + i, y + i, depth, depth_stride);
+  for (; i + 32 <= sum_count; i += 32)
+    multiply_accumulate<Accumulator, 4>(sums + i, x + i, y + i, term_count, term_stride);
+  for (; i < sum_count; i += 8) multiply_accumulate<Accumulator, 1>(sums + i, x + i, y + i, term_count, term_stride);
 }
 
 template <class X, class Y>
-void add_in_order(float* sums, size_t n, strided_operand a, strided_operand b, size_t depth) {
+void sum_rows_in_order(float* sums, size_t sum_count, strided_operand a, strided_operand b, size_t term_count) {
   const auto* x_row = static_cast<const typename X::type*>(a.data);
   const auto* y_row = static_cast<const typename Y::type*>(b.data);
-  for (size_t i = 0; i < n; ++i, x_row += a.row_stride, y_row += b.row_stride) {
+  for (size_t i = 0; i < sum_count; ++i, x_row += a.row_stride, y_row += b.row_stride) {
     const auto* x = x_row;
     const auto* y = y_row;
     float sum = sums[i];
-    for (size_t p = 0; p < depth; ++p, x += a.term_stride, y += b.term_stride) sum += to_float(*x) * to_float(*y);
+    for (size_t term = 0; term < term_count; ++term, x += a.term_stride, y += b.term_stride)
+      sum += to_float(*x) * to_float(*y);
     sums[i] = sum;
   }
 }
@@ -51,7 +54,7 @@ template <class X, class Y> float dot_product(const void* x_data, const void* y_
   return total;
 }
 
-template <class X, class Y> constexpr type_pair_kernels kernels_for = {add_in_order<X, Y>, dot_product<X, Y>};
+template <class X, class Y> constexpr type_pair_kernels kernels_for = {sum_rows_in_order<X, Y>, dot_product<X, Y>};
 
 }  // namespace
 

@@ -9,11 +9,11 @@ namespace {
 
 constexpr size_t chunk_size = 512;       // number of elements per chunk, if conversions need an intermediate buffer
 
-const conversion_kernels& get_conversion_kernels() { return for_this_processor(conversion_kernel_table); }
+const conversion_kernels& get_conversion_kernels() { return select_fastest_build(conversion_kernel_table); }
 
 copy_factor convert_factor(VELTDataType type, float x) {
   copy_factor factor{x, x != 0};         // if the type is boolean, a factor of NaN counts as true
-  with_type(type, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_integral_v<T>) factor.as_integer = static_cast<std::make_unsigned_t<T>>(truncate_to<T>(x));
     else if constexpr (!std::is_same_v<T, boolean>) factor.as_float = to_float(from_float<T>(x));
   });
@@ -32,16 +32,16 @@ int convert_elements(size_t n, VELTDataType source_type, const void* source,
 
 int convert_values(size_t n, VELTDataType source_type, const void* source, quantization source_quantization,
                    VELTDataType destination_type, void* destination, quantization destination_quantization) {
-  const element_conversion dequantize(source_type, VELTDataTypeFloat32, {.source_quantization = source_quantization});
+  const element_conversion to_fp32(source_type, VELTDataTypeFloat32, {.source_quantization = source_quantization});
   const element_conversion from_fp32(VELTDataTypeFloat32, destination_type);
-  if (!dequantize || !from_fp32) return -1;
-  if (destination_type == VELTDataTypeFloat32) return dequantize.convert(n, source, destination), 0;
+  if (!to_fp32 || !from_fp32) return -1;
+  if (destination_type == VELTDataTypeFloat32) return to_fp32.convert(n, source, destination), 0;
   const convert_kernel quantize = get_conversion_kernels().quantize[whole_byte_types::index_of(destination_type)];
   float fp32_values[chunk_size];
-  for (size_t i = 0; i < n; i += chunk_size) {
-    const size_t count = std::min(chunk_size, n - i);
-    dequantize.convert(count, static_cast<const std::byte*>(source) + i * dequantize.source_size(), fp32_values);
-    quantize(static_cast<std::byte*>(destination) + i * from_fp32.destination_size(), fp32_values, count,
+  for (size_t first_element = 0; first_element < n; first_element += chunk_size) {
+    const size_t count = std::min(chunk_size, n - first_element);
+    to_fp32.convert(count, static_cast<const std::byte*>(source) + first_element * to_fp32.source_size(), fp32_values);
+    quantize(static_cast<std::byte*>(destination) + first_element * from_fp32.destination_size(), fp32_values, count,
              destination_quantization);
   }
   return 0;
@@ -66,11 +66,12 @@ void element_conversion::convert(size_t n, const void* source, void* destination
   if (!scale_kernel_) return convert_kernel_(destination, source, n, source_quantization_);
   if (has_same_type_) return scale_kernel_(destination, source, n, factor_, accumulate_, round_product_);
   alignas(64) std::byte converted[chunk_size * sizeof(uint64_t)];
-  for (size_t i = 0; i < n; i += chunk_size) {
-    const size_t count = std::min(chunk_size, n - i);
-    convert_kernel_(converted, static_cast<const std::byte*>(source) + i * source_size_, count, source_quantization_);
-    scale_kernel_(static_cast<std::byte*>(destination) + i * destination_size_, converted, count, factor_, accumulate_,
-                  round_product_);
+  for (size_t first_element = 0; first_element < n; first_element += chunk_size) {
+    const size_t count = std::min(chunk_size, n - first_element);
+    convert_kernel_(converted, static_cast<const std::byte*>(source) + first_element * source_size_, count,
+                    source_quantization_);
+    scale_kernel_(static_cast<std::byte*>(destination) + first_element * destination_size_, converted, count, factor_,
+                  accumulate_, round_product_);
   }
 }
 
@@ -120,7 +121,7 @@ void element_conversion::convert_transposed(size_t width, size_t height, const v
 void transpose_2d(size_t element_size, size_t width, size_t height, const void* source, size_t source_stride,
                   void* destination, size_t destination_stride, bool streaming) {
   assert(std::has_single_bit(element_size) && element_size <= 8);
-  const transpose_kernels& table = for_this_processor(transpose_kernel_table);
+  const transpose_kernels& table = select_fastest_build(transpose_kernel_table);
   table.by_size[std::countr_zero(element_size)](width, height, static_cast<const std::byte*>(source), source_stride,
                                                 static_cast<std::byte*>(destination), destination_stride, streaming);
 }

@@ -61,14 +61,14 @@ void convert(void* destination, const void* source, size_t n, quantization sourc
   if constexpr (is_floating<Destination> &&
                 (is_floating<Source> || (std::is_integral_v<Source> && sizeof(Source) <= 2))) {
     using element = std::conditional_t<is_floating<Source>, policy<Source>, integers_as_floats<Source>>;
-    const auto apply_scale = [=]<class V>(const V& x) {
+    const auto dequantize_or_copy = [=]<class V>(const V& x) {
       if constexpr (dequantizes) return x * V(source_quantization.scale) + V(source_quantization.bias);
       else return x;
     };
     const size_t full_blocks_length = n / 16 * 16;
-    transform_full_blocks<twice<lanes>, policy<Destination>>(out, full_blocks_length, apply_scale,
+    transform_full_blocks<twice<lanes>, policy<Destination>>(out, full_blocks_length, dequantize_or_copy,
                                                              contiguous<element>{in});
-    return transform_blocks<policy<Destination>>(out + full_blocks_length, n - full_blocks_length, apply_scale,
+    return transform_blocks<policy<Destination>>(out + full_blocks_length, n - full_blocks_length, dequantize_or_copy,
                                                  contiguous<element>{in + full_blocks_length});
   }
   const lanes scale(source_quantization.scale), bias(source_quantization.bias);
@@ -168,12 +168,12 @@ template <class... Type> constexpr conversion_kernels make_table(type_list<Type.
     size_t destination_index = 0;
     ((table.convert[source_index][destination_index++] = get_convert_kernel<S, Type>()), ...);
   };
-  size_t i = 0;
-  (fill_row(std::type_identity<Type>{}, i++), ...);
-  i = 0;
-  ((table.quantize[i++] = quantize<Type>), ...);
-  i = 0;
-  ((table.scale[i++] = get_scale_kernel<Type>()), ...);
+  size_t type_index = 0;
+  (fill_row(std::type_identity<Type>{}, type_index++), ...);
+  type_index = 0;
+  ((table.quantize[type_index++] = quantize<Type>), ...);
+  type_index = 0;
+  ((table.scale[type_index++] = get_scale_kernel<Type>()), ...);
   return table;
 }
 

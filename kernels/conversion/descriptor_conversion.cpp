@@ -36,10 +36,10 @@ bool can_skip_quantization(const VELTNDArrayDescriptor& source_descriptor,
 
 // --- Storage layouts -------------------------------------------------------------------------------------------------
 
-template <class F> void with_float_type(VELTDataType type, F&& f) {
-  if (type == VELTDataTypeFloat32) f(std::type_identity<float>{});
-  else if (type == VELTDataTypeBFloat16) f(std::type_identity<bf16>{});
-  else f(std::type_identity<half>{});
+template <class F> void with_float_type(VELTDataType type, F&& function) {
+  if (type == VELTDataTypeFloat32) function(std::type_identity<float>{});
+  else if (type == VELTDataTypeBFloat16) function(std::type_identity<bf16>{});
+  else function(std::type_identity<half>{});
 }
 
 // Converts a matrix between storage layouts, one block of columns at a time. The offsets of the columns are computed

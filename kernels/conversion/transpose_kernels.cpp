@@ -82,8 +82,8 @@ void transpose_in_register_blocks(size_t width, size_t height, const std::byte* 
                     source + y * source_stride + x * ElementSize, ElementSize);
     return;
   }
-  for (size_t j = 0; j < height; j += BlockSize) {
-    const size_t y = std::min(j, height - BlockSize);
+  for (size_t next_y = 0; next_y < height; next_y += BlockSize) {
+    const size_t y = std::min(next_y, height - BlockSize);
     prefetch_rows(y, BlockSize);
     const std::byte* rows = source + y * source_stride;
     size_t stride = source_stride;
@@ -96,8 +96,8 @@ void transpose_in_register_blocks(size_t width, size_t height, const std::byte* 
       rows = packed_rows;
       stride = cache_line;
     }
-    for (size_t i = 0; i < width; i += BlockSize) {
-      const size_t x = std::min(i, width - BlockSize);
+    for (size_t next_x = 0; next_x < width; next_x += BlockSize) {
+      const size_t x = std::min(next_x, width - BlockSize);
       if constexpr (ElementSize * BlockSize == 32)
         transpose_8x8_floats(rows + x * ElementSize, stride, destination + x * destination_stride + y * ElementSize,
                              destination_stride);
@@ -187,9 +187,9 @@ template <size_t ElementSize, size_t Channels, bool ToPixels> struct channel_shu
         for (uint8_t& byte : source_register) byte = 0x80;
     for (size_t pixel = 0; pixel < 16 / ElementSize; ++pixel)
       for (size_t channel = 0; channel < Channels; ++channel)
-        for (size_t b = 0; b < ElementSize; ++b) {
-          const size_t pixel_byte = (pixel * Channels + channel) * ElementSize + b,
-                       channel_byte = pixel * ElementSize + b;
+        for (size_t byte_index = 0; byte_index < ElementSize; ++byte_index) {
+          const size_t pixel_byte = (pixel * Channels + channel) * ElementSize + byte_index,
+                       channel_byte = pixel * ElementSize + byte_index;
           if (ToPixels) mask[pixel_byte / 16][channel][pixel_byte % 16] = static_cast<uint8_t>(channel_byte);
           else mask[channel][pixel_byte / 16][channel_byte] = static_cast<uint8_t>(pixel_byte % 16);
         }
@@ -238,16 +238,17 @@ void transpose_channels_avx512(size_t pixel_count, const std::byte* source, std:
   };
   for (size_t next_pixel = 0; next_pixel < pixel_count; next_pixel += block_length) {
     const size_t pixel = std::min(next_pixel, pixel_count - block_length);
-    __m512i in[Channels];
-    for (size_t k = 0; k < Channels; ++k) in[k] = _mm512_loadu_si512(source + byte_offset(!ToPixels, pixel, k));
+    __m512i source_registers[Channels];
+    for (size_t k = 0; k < Channels; ++k)
+      source_registers[k] = _mm512_loadu_si512(source + byte_offset(!ToPixels, pixel, k));
     for (size_t k = 0; k < Channels; ++k) {
-      __m512i out = in[0];
+      __m512i target_register = source_registers[0];
       for (size_t j = 1; j < Channels; ++j)
-        out = permute_pair(std::integral_constant<size_t, ElementSize>(), out,
-                           _mm512_load_si512(indices.index[k][j - 1]), in[j]);
+        target_register = permute_pair(std::integral_constant<size_t, ElementSize>(), target_register,
+                                       _mm512_load_si512(indices.index[k][j - 1]), source_registers[j]);
       std::byte* const address = destination + byte_offset(ToPixels, pixel, k);
-      if (streaming && pixel == next_pixel) _mm512_stream_si512(reinterpret_cast<__m512i*>(address), out);
-      else _mm512_storeu_si512(address, out);
+      if (streaming && pixel == next_pixel) _mm512_stream_si512(reinterpret_cast<__m512i*>(address), target_register);
+      else _mm512_storeu_si512(address, target_register);
     }
   }
   if (streaming) _mm_sfence();
@@ -274,18 +275,19 @@ void transpose_channels(size_t pixel_count, const std::byte* source, std::byte* 
   const auto channel_offset = [=](size_t pixel, size_t k) { return pixel * ElementSize + k * channel_stride; };
   for (size_t next_pixel = 0; next_pixel < pixel_count; next_pixel += block_length) {
     const size_t pixel = std::min(next_pixel, pixel_count - block_length);
-    __m128i in[Channels];
+    __m128i source_registers[Channels];
     for (size_t k = 0; k < Channels; ++k)
-      in[k] = _mm_loadu_si128(reinterpret_cast<const __m128i*>(
+      source_registers[k] = _mm_loadu_si128(reinterpret_cast<const __m128i*>(
           source + (ToPixels ? channel_offset(pixel, k) : pixel_offset(pixel, k))));
     for (size_t k = 0; k < Channels; ++k) {
-      __m128i out = _mm_setzero_si128();
+      __m128i target_register = _mm_setzero_si128();
       for (size_t j = 0; j < Channels; ++j)
-        out = _mm_or_si128(out,
-                           _mm_shuffle_epi8(in[j], _mm_load_si128(reinterpret_cast<const __m128i*>(masks.mask[k][j]))));
+        target_register = _mm_or_si128(
+            target_register,
+            _mm_shuffle_epi8(source_registers[j], _mm_load_si128(reinterpret_cast<const __m128i*>(masks.mask[k][j]))));
       _mm_storeu_si128(
           reinterpret_cast<__m128i*>(destination + (ToPixels ? pixel_offset(pixel, k) : channel_offset(pixel, k))),
-          out);
+          target_register);
     }
   }
 }

@@ -13,10 +13,12 @@
 
 namespace velt {
 
-// The sizes of a convolution as floats, for time estimates: products of integers could overflow.
+// The sizes of a convolution layer. They are floats, since time estimates multiply them, and products of integers could
+// overflow.
 struct layer_size {
   float image_groups, groups, input_channels, output_channels;  // image_groups: images * groups
-  float panels, output_rows, positions;                  // panels of a group; size of the output plane
+  float panels, output_rows, positions;                  // panels: weight panels of a group; positions: output rows *
+                                                         // output columns
   // Weights of an output channel. This is also the number of multiply-accumulates (MACs) per result.
   float weights_per_output;
   float floats_to_pack;                                  // floats of all panels to pack; 0 if they are packed already
@@ -26,7 +28,8 @@ struct layer_size {
         input_channels(static_cast<float>(conv.input_channels)),
         output_channels(static_cast<float>(conv.output_channels)),
         panels(static_cast<float>((conv.output_channels + panel_width - 1) / panel_width)),
-        output_rows(static_cast<float>(conv.rows.out_size)), positions(output_rows * static_cast<float>(conv.columns.out_size)),
+        output_rows(static_cast<float>(conv.rows.out_size)),
+        positions(output_rows * static_cast<float>(conv.columns.out_size)),
         weights_per_output(static_cast<float>(conv.weights_per_output())),
         floats_to_pack(conv.has_weight_panels ? 0 : groups * panels * panel_width * weights_per_output) {}
 };
@@ -39,7 +42,8 @@ struct layer_size {
 inline float estimate_copy_time(const convolution& conv, float call_count, float row_count, float element_count) {
   const int64_t column_step = conv.columns.step;
   const bool needs_conversion = conv.input.type != VELTDataTypeFloat32,
-             is_vectorized = column_step <= 2 || (column_step == 4 && conv.columns.out_size >= int64_t{positions_per_block});
+             is_vectorized =
+                 column_step <= 2 || (column_step == 4 && conv.columns.out_size >= int64_t{positions_per_block});
   return 41 * call_count + (needs_conversion && column_step > 1 ? 10 * row_count : 0) +
          (needs_conversion || is_vectorized ? 0.04f : 0.46f) * element_count;
 }
@@ -53,10 +57,10 @@ constexpr bool is_3d(const convolution& conv) {
 // layer.
 enum algorithm_traits : uint8_t {
   supports_input_dilation = 1,
-  supports_3d = 2,                       // 3D convolutions, which `simplify_convolution` converts to 2D
+  supports_3d = 2,                       // 3D convolutions, in the 2D form that `simplify_convolution` returns
   supports_initial_bias = 4,             // sums that start with the bias instead of 0
   supports_transposed_weights = 8,       // weights as described at convolution::has_transposed_weights
-  supports_weight_panels = 24,           // see convolution::has_weight_panels; implies transposed weights
+  supports_weight_panels = 24,           // weights packed in panels; includes supports_transposed_weights
   supports_all = 31,
   uses_weight_panels = 56,               // reads weight panels; weights in another layout are packed first
   applies_normalization = 64             // normalizes its results itself; otherwise convolve_with does
@@ -75,8 +79,8 @@ struct convolution_algorithm {
   const char* name;
   void (*compute)(const convolution&);                   // throws std::bad_alloc if memory is exhausted
   uint8_t traits = 0;
-  // Returns the estimated time of one thread in nanoseconds. Null for algorithms that are only used on request: they
-  // are chosen for each layer that they support.
+  // Returns the estimated time of one thread in nanoseconds. Null if layers request the algorithm by a member of
+  // `convolution`: `convolve` then chooses it for each layer that it supports, without comparing times.
   float (*estimate_time)(const convolution&, const layer_size&) = nullptr;
   bool (*supports_shape)(const convolution&) = nullptr;  // null if all shapes are supported
 
@@ -169,34 +173,37 @@ constexpr undilated_phase extract_undilated_phase(const window_axis& axis, int64
   const auto count_phase_elements = [&](int64_t first, int64_t end) {
     return std::max<int64_t>(0, (end - first + dilation - 1) / dilation);
   };
-  return {{count_phase_elements(first_input, axis.in_size), count_phase_elements(first_output, axis.out_size), axis.window_size,
-           axis.step, 1, (first_input - window_start) / dilation},
+  return {{count_phase_elements(first_input, axis.in_size), count_phase_elements(first_output, axis.out_size),
+           axis.window_size, axis.step, 1, (first_input - window_start) / dilation},
           first_input};
 }
 
-// Calls `compute` for the whole convolution. If it is faster, calls it for several convolutions without row dilation
-// instead, in parallel.
-void convolve_undilated_parts(const convolution& conv, void (*compute)(const convolution&));
+// Computes a convolution by calls of `convolve_phase`. If the rows are dilated and it is faster, splits them into
+// phases without dilation, and calls `convolve_phase` for each phase, in parallel. Otherwise, calls it once for the
+// whole convolution.
+void convolve_dilation_phases(const convolution& conv, void (*convolve_phase)(const convolution&));
 
-// Return the address of an element, given the indices in a convolution that `simplify_convolution` returned. There, an
-// image is a slice of the output volume, and an input channel is a slice of a window. input_ptr returns null for a
-// slice in the padding.
-inline const void* input_ptr(const convolution& conv, size_t image_slice, size_t channel_slice, size_t y, size_t x) {
-  if (!is_3d(conv)) return conv.input.element_ptr(image_slice, channel_slice, y, x);
+// input_ptr and output_ptr return the address of an element. Both take the indices of the 2D convolution that
+// `simplify_convolution` returns for a 3D one: `image_and_slice` is image * output slices + output slice, and
+// `channel_and_slice` is input channel * window slices + window slice. input_ptr returns null if the slice is in the
+// padding.
+inline const void* input_ptr(const convolution& conv, size_t image_and_slice, size_t channel_and_slice, size_t y,
+                             size_t x) {
+  if (!is_3d(conv)) return conv.input.element_ptr(image_and_slice, channel_and_slice, y, x);
   const auto output_slices = static_cast<size_t>(conv.slices.out_size),
              window_slices = static_cast<size_t>(conv.slices.window_size);
-  const int64_t slice = static_cast<int64_t>(image_slice % output_slices) * conv.slices.step -
-                        conv.slices.padding_before +
-                        static_cast<int64_t>(channel_slice % window_slices) * conv.slices.dilation;
-  if (slice < 0 || slice >= conv.slices.in_size) return nullptr;
-  return conv.input.element_ptr(image_slice / output_slices, channel_slice / window_slices, y, x,
-                                static_cast<size_t>(slice));
+  const int64_t input_slice = static_cast<int64_t>(image_and_slice % output_slices) * conv.slices.step -
+                              conv.slices.padding_before +
+                              static_cast<int64_t>(channel_and_slice % window_slices) * conv.slices.dilation;
+  if (input_slice < 0 || input_slice >= conv.slices.in_size) return nullptr;
+  return conv.input.element_ptr(image_and_slice / output_slices, channel_and_slice / window_slices, y, x,
+                                static_cast<size_t>(input_slice));
 }
-inline void* output_ptr(const convolution& conv, size_t image_slice, size_t channel_slice, size_t y, size_t x) {
+inline void* output_ptr(const convolution& conv, size_t image_and_slice, size_t channel, size_t y, size_t x) {
   const auto output_slices = static_cast<size_t>(conv.slices.out_size);
   return output_slices == 1
-             ? conv.output.element_ptr(image_slice, channel_slice, y, x)
-             : conv.output.element_ptr(image_slice / output_slices, channel_slice, y, x, image_slice % output_slices);
+             ? conv.output.element_ptr(image_and_slice, channel, y, x)
+             : conv.output.element_ptr(image_and_slice / output_slices, channel, y, x, image_and_slice % output_slices);
 }
 
 // Calls visit_weight(input channel, kernel row, kernel column) for each weight of an output channel, in the order in
@@ -258,9 +265,9 @@ constexpr int64_t first_input_index(const window_axis& axis, size_t first_output
 }
 
 // input_range considers `element_count` input positions, from the start of an output's window on. It returns the range
-// of those that are inside the input, counted from the start of the window (`inside`), and the index of the first of
-// them in the input (`first_element`). The other positions are padding.
-struct padded_range { size_t first_element; range inside; };
+// of those that are inside the input, counted from the start of the window (`non_padding`), and the index of the first
+// of them in the input (`first_input`). The other positions are padding.
+struct padded_range { size_t first_input; range non_padding; };
 constexpr padded_range input_range(const window_axis& axis, size_t first_output, size_t element_count,
                                    int64_t input_dilation = 1) {
   const int64_t begin = first_input_index(axis, first_output, input_dilation),

@@ -16,7 +16,7 @@ namespace velt {
 constexpr size_t staged_channels = 64;
 
 void tiled_convolution::parallel_tiles(size_t macs_per_output,
-                                       const std::function<void(const output_tile&)>& compute) const {
+                                       const std::function<void(const output_tile&)>& compute_tile) const {
   const size_t image_tiles = ceil_div(conv_.images, tiling_.tile_images), channel_splits = tiling_.channel_splits;
   const auto height = static_cast<size_t>(conv_.rows.out_size), width = static_cast<size_t>(conv_.columns.out_size);
   const size_t row_tiles = ceil_div(height, tiling_.tile_rows), column_tiles = ceil_div(width, tiling_.tile_columns);
@@ -25,43 +25,46 @@ void tiled_convolution::parallel_tiles(size_t macs_per_output,
                threads = tile_count * tile_macs < 2 * min_task_macs
                              ? 1
                              : available_threads(resolve_thread_count(conv_.threads));
-  parallel_apply(tile_count * channel_splits, threads, [&](size_t i, size_t) {
-    const auto take_index = [&](size_t size) { return std::exchange(i, i / size) % size; };
+  parallel_apply(tile_count * channel_splits, threads, [&](size_t task_index, size_t) {
+    const auto extract_next_index = [&](size_t index_count) {
+      return std::exchange(task_index, task_index / index_count) % index_count;
+    };
     const auto chunk_range = [](size_t index, size_t tile_size, size_t element_count) {
       return range{index * tile_size, std::min(element_count, (index + 1) * tile_size)};
     };
     output_tile tile;
-    const size_t split = take_index(channel_splits);
+    const size_t split = extract_next_index(channel_splits);
     const size_t channels_per_unit = tiling_.splits_panels ? 1 : panel_width;
     const range split_units = even_chunk(ceil_div(conv_.output_channels, channels_per_unit), split, channel_splits);
     tile.channels = {split_units.begin * channels_per_unit,
                      std::min(conv_.output_channels, split_units.end * channels_per_unit)};
     tile.panels = {tile.channels.begin / panel_width, ceil_div(tile.channels.end, panel_width)};
-    tile.columns = chunk_range(take_index(column_tiles), tiling_.tile_columns, width);
-    tile.rows = chunk_range(take_index(row_tiles), tiling_.tile_rows, height);
-    tile.group = take_index(conv_.groups);
-    tile.images = chunk_range(i, tiling_.tile_images, conv_.images);
-    compute(tile);
+    tile.columns = chunk_range(extract_next_index(column_tiles), tiling_.tile_columns, width);
+    tile.rows = chunk_range(extract_next_index(row_tiles), tiling_.tile_rows, height);
+    tile.group = extract_next_index(conv_.groups);
+    tile.images = chunk_range(task_index, tiling_.tile_images, conv_.images);
+    compute_tile(tile);
   });
 }
 
 void tiled_convolution::stage_input(const output_tile& tile, size_t image, size_t staged_rows, size_t staged_columns,
                                     float* staged) const {
-  const auto [first_input_row, inside_rows] =
+  const auto [first_input_row, non_padding_rows] =
       input_range(staged_axis(conv_.rows, tile.rows.begin), tile.rows.begin, staged_rows, conv_.input_row_dilation);
-  const auto [first_input_column, inside_columns] = input_range(
+  const auto [first_input_column, non_padding_columns] = input_range(
       staged_axis(conv_.columns, tile.columns.begin), tile.columns.begin, staged_columns, conv_.input_column_dilation);
   const size_t row_floats = staged_columns * tiling_.position_stride;
   for (size_t staged_row = 0; staged_row < staged_rows; ++staged_row, staged += row_floats) {
-    if (staged_row < inside_rows.begin || staged_row >= inside_rows.end || inside_columns.begin == inside_columns.end) {
+    if (staged_row < non_padding_rows.begin || staged_row >= non_padding_rows.end ||
+        non_padding_columns.begin == non_padding_columns.end) {
       std::fill_n(staged, row_floats, 0.0f);
       continue;
     }
-    std::fill_n(staged, inside_columns.begin * tiling_.position_stride, 0.0f);
-    std::fill(staged + inside_columns.end * tiling_.position_stride, staged + row_floats, 0.0f);
-    stage_row(image, tile.group * conv_.input_channels, first_input_row + staged_row - inside_rows.begin,
-              first_input_column, inside_columns.end - inside_columns.begin,
-              staged + inside_columns.begin * tiling_.position_stride);
+    std::fill_n(staged, non_padding_columns.begin * tiling_.position_stride, 0.0f);
+    std::fill(staged + non_padding_columns.end * tiling_.position_stride, staged + row_floats, 0.0f);
+    stage_row(image, tile.group * conv_.input_channels, first_input_row + staged_row - non_padding_rows.begin,
+              first_input_column, non_padding_columns.end - non_padding_columns.begin,
+              staged + non_padding_columns.begin * tiling_.position_stride);
   }
 }
 
@@ -69,31 +72,34 @@ void tiled_convolution::stage_input(const output_tile& tile, size_t image, size_
 // first slice under the window come first, then those of the next slice.
 void tiled_convolution::stage_row(size_t image, size_t channel, size_t row, size_t first_column, size_t column_count,
                                   float* out) const {
-  const auto slices = static_cast<size_t>(conv_.slices.window_size), channels = conv_.input_channels / slices;
-  for (size_t slice = 0; slice < slices; ++slice, out += channels) {
-    const auto input_element = [&](size_t c, size_t i) {
-      return input_ptr(conv_, image, channel + c * slices + slice, row, first_column + i);
+  const auto window_slices = static_cast<size_t>(conv_.slices.window_size),
+             channels_per_slice = conv_.input_channels / window_slices;
+  for (size_t slice = 0; slice < window_slices; ++slice, out += channels_per_slice) {
+    const auto input_element_ptr = [&](size_t c, size_t i) {
+      return input_ptr(conv_, image, channel + c * window_slices + slice, row, first_column + i);
     };
-    if (!input_element(0, 0))
-      for (size_t i = 0; i < column_count; ++i) std::fill_n(out + i * tiling_.position_stride, channels, 0.0f);
+    if (!input_element_ptr(0, 0))
+      for (size_t i = 0; i < column_count; ++i)
+        std::fill_n(out + i * tiling_.position_stride, channels_per_slice, 0.0f);
     else if (conv_.input.column_stride == 1)
-      for (size_t c = 0; c < channels; c += staged_channels)
-        to_fp32_.convert_transposed(column_count, std::min(staged_channels, channels - c), input_element(c, 0),
-                                    static_cast<size_t>(conv_.input.channel_stride), out + c, tiling_.position_stride);
+      for (size_t c = 0; c < channels_per_slice; c += staged_channels)
+        to_fp32_.convert_transposed(column_count, std::min(staged_channels, channels_per_slice - c),
+                                    input_element_ptr(c, 0), static_cast<size_t>(conv_.input.channel_stride), out + c,
+                                    tiling_.position_stride);
     else
       for (size_t i = 0; i < column_count; ++i)
-        for (size_t c = 0; c < channels; ++c)
-          to_fp32_.convert(1, input_element(c, i), out + i * tiling_.position_stride + c);
+        for (size_t c = 0; c < channels_per_slice; ++c)
+          to_fp32_.convert(1, input_element_ptr(c, i), out + i * tiling_.position_stride + c);
   }
 }
 
-void tiled_convolution::write_position_major(const output_tile& tile, size_t panel, float* sums,
-                                             float* transposed_sums) const {
+void tiled_convolution::write_position_major_sums(const output_tile& tile, size_t panel, float* sums,
+                                                  float* transposed_sums) const {
   if (conv_.output.column_stride == 1 && conv_.output.channel_stride >= 0) return store_transposed(tile, panel, sums);
   const size_t channels = std::min(panel_width, conv_.output_channels - panel * panel_width),
                positions = tile.positions();
   transpose_2d(sizeof(float), channels, positions, sums, panel_width, transposed_sums, positions);
-  write_channel_major(tile, panel, transposed_sums, positions);
+  write_channel_major_sums(tile, panel, transposed_sums, positions);
 }
 
 // Returns the number of tile rows that can be stored as one row, because they are contiguous in the output: all rows or
@@ -120,7 +126,7 @@ void tiled_convolution::store_transposed(const output_tile& tile, size_t panel, 
   for (size_t i = 0; i < tile.positions(); i += positions_at_once) {
     float* const chunk_sums = sums + i * panel_width;
     const size_t n = std::min(positions_at_once, tile.positions() - i);
-    for_this_processor(convolution_table)
+    select_fastest_build(convolution_table)
         .apply_epilogue({chunk_sums, n, bias, activation.is_clamped, activation.max_value});
     if (!activation.is_supported)
       apply_bias_and_activation(VELTDataTypeFloat32, chunk_sums, chunk_sums, conv_.activation, n * panel_width, -0.0f);
@@ -140,8 +146,8 @@ void tiled_convolution::store_transposed(const output_tile& tile, size_t panel, 
     }
 }
 
-void tiled_convolution::write_channel_major(const output_tile& tile, size_t panel, float* sums, size_t channel_stride,
-                                            bool is_activated) const {
+void tiled_convolution::write_channel_major_sums(const output_tile& tile, size_t panel, float* sums,
+                                                 size_t channel_stride, bool is_activated) const {
   const size_t first_channel = panel * panel_width,
                channels = std::min(panel_width, conv_.output_channels - first_channel);
   const size_t merged_rows = mergeable_row_count(conv_, tile), run_length = merged_rows * tile.width();

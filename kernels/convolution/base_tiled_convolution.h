@@ -12,9 +12,11 @@
 
 namespace velt {
 
-inline constexpr size_t max_tile_input_floats = size_t{1} << 17;  // staged input of a tile that stays in L2
+inline constexpr size_t max_tile_input_floats = size_t{1} << 17;  // maximum staged input of a tile, so that it stays in
+                                                                  // L2
 inline constexpr size_t max_tile_positions = 208;             // maximum positions of a tile, whose sums then stay in L1
-inline constexpr size_t min_task_macs = size_t{1} << 19;      // multiply-accumulates that are worth a separate task
+inline constexpr size_t min_task_macs = size_t{1} << 19;      // minimum multiply-accumulates that are worth a separate
+                                                              // task
 
 // The size of the output tiles and of their staged input [image][row][column][channel]. A tile consists of whole
 // images, of some rows of an image, or of some columns of a row if rows are long.
@@ -23,7 +25,8 @@ struct output_tiling {
   // Size of the staged input of a tile, and floats from one staged position to the next.
   size_t staged_rows = 0, staged_columns = 0, position_stride = 0;
   size_t channel_splits = 1;                           // number of tasks for the channels of a tile
-  bool splits_panels = false;                          // whether tasks may begin in the middle of a panel
+  bool splits_panels = false;                          // whether a task may compute only some of the 32 channels of a
+                                                       // panel
   // whether the staged input omits the padding before the input
   bool skips_padding = false;
 
@@ -46,9 +49,9 @@ class tiled_convolution {
  public:
   tiled_convolution(const convolution& conv, const output_tiling& tiling) : conv_(conv), tiling_(tiling) {}
 
-  // Calls compute(output_tile) for all tiles, in parallel if there is enough work. `macs_per_output` is the number of
-  // multiply-accumulates per result.
-  void parallel_tiles(size_t macs_per_output, const std::function<void(const output_tile&)>& compute) const;
+  // Calls compute_tile(output_tile) for all tiles, in parallel if there is enough work. `macs_per_output` is the number
+  // of multiply-accumulates per result.
+  void parallel_tiles(size_t macs_per_output, const std::function<void(const output_tile&)>& compute_tile) const;
 
   // Returns the axis with only the padding that is part of a tile's staged input.
   window_axis staged_axis(const window_axis& axis, size_t first_output) const {
@@ -64,11 +67,11 @@ class tiled_convolution {
   // Finishes the sums [position][32] of a panel: adds the bias, applies the activation, converts the results to the
   // type of the output, stores and normalizes them. Overwrites `sums`. `transposed_sums` is a scratch buffer of the
   // same size.
-  void write_position_major(const output_tile& tile, size_t panel, float* sums, float* transposed_sums) const;
-  // Finishes sums [32][position] like write_position_major. `channel_stride` is the number of floats from one channel
-  // to the next. is_activated: the sums already include the bias and the activation.
-  void write_channel_major(const output_tile& tile, size_t panel, float* sums, size_t channel_stride,
-                           bool is_activated = false) const;
+  void write_position_major_sums(const output_tile& tile, size_t panel, float* sums, float* transposed_sums) const;
+  // Finishes sums [32][position] like write_position_major_sums. `channel_stride` is the number of floats from one
+  // channel to the next. is_activated: the sums already include the bias and the activation.
+  void write_channel_major_sums(const output_tile& tile, size_t panel, float* sums, size_t channel_stride,
+                                bool is_activated = false) const;
 
  protected:
   const convolution& conv_;

@@ -21,7 +21,7 @@ struct row_accumulation_orders {
   bool operator==(const row_accumulation_orders&) const = default;
 };
 
-row_accumulation_orders find_row_orders(const convolution& conv, size_t y) {
+row_accumulation_orders find_accumulation_orders(const convolution& conv, size_t y) {
   const auto height = static_cast<size_t>(conv.rows.out_size), width = static_cast<size_t>(conv.columns.out_size);
   // Rows that are contiguous in the input and the output count as a single long row.
   const bool is_single_row =
@@ -33,13 +33,13 @@ row_accumulation_orders find_row_orders(const convolution& conv, size_t y) {
                mixed_prefix = is_single_row ? mixed_columns - std::min(mixed_columns, y * width) : mixed_columns,
                channel_major_outputs =
                    is_single_row || y < height % 6 ? conv.output_channels : conv.output_channels % 16,
-               last_outputs = conv.output_channels % 4;
-  if (mixed_prefix == 0 || channel_major_outputs == last_outputs) return {width, last_outputs};
+               remainder_outputs = conv.output_channels % 4;
+  if (mixed_prefix == 0 || channel_major_outputs == remainder_outputs) return {width, remainder_outputs};
   return {std::min(mixed_prefix, width), channel_major_outputs};
 }
 
-// The numbers of parts that the panels, rows and images of a group are split into. Chosen so that all threads finish at
-// the same time.
+// The number of parts into which the weight panels, output rows and images of a group are split, so that all threads
+// finish at about the same time.
 struct task_split { size_t panel_splits = 1, row_splits = 1, image_splits = 1; };
 task_split plan_task_split(const convolution& conv) {
   constexpr float min_parallel_macs = 1 << 18;
@@ -57,7 +57,7 @@ task_split plan_task_split(const convolution& conv) {
       const size_t tasks_per_row_split = conv.groups * panel_splits * image_splits,
                    row_splits = std::clamp<size_t>(threads / tasks_per_row_split, 1, height),
                    input_rows = ceil_div(height, row_splits) + static_cast<size_t>(conv.rows.window_size),
-                   time = time_of_chunks(tasks_per_row_split * row_splits, threads) *
+                   time = estimate_time_of_chunks(tasks_per_row_split * row_splits, threads) *
                           ceil_div(panels, panel_splits) * ceil_div(batch_size, image_splits) * input_rows;
       if (time < min_time) min_time = time, best = {panel_splits, row_splits, image_splits};
     }
@@ -70,13 +70,15 @@ accumulation_order find_uniform_order(const convolution& conv) {
   if (conv.accumulation != accumulation_order::by_position) return conv.accumulation;
   // With a single input channel or a single kernel row, both orders are the same.
   if (conv.input_channels == 1 || conv.rows.window_size == 1) return accumulation_order::row_channel_column;
-  const row_accumulation_orders first = find_row_orders(conv, 0),
-                                last = find_row_orders(conv, static_cast<size_t>(conv.rows.out_size) - 1);
-  if (first != last || first.prefix_columns < static_cast<size_t>(conv.columns.out_size))
+  const row_accumulation_orders first_row_orders = find_accumulation_orders(conv, 0),
+                                last_row_orders =
+                                    find_accumulation_orders(conv, static_cast<size_t>(conv.rows.out_size) - 1);
+  if (first_row_orders != last_row_orders ||
+      first_row_orders.prefix_columns < static_cast<size_t>(conv.columns.out_size))
     return accumulation_order::by_position;
-  return first.channel_major_outputs == 0                      ? accumulation_order::row_channel_column
-         : first.channel_major_outputs == conv.output_channels ? accumulation_order::channel_row_column
-                                                               : accumulation_order::by_position;
+  return first_row_orders.channel_major_outputs == 0                      ? accumulation_order::row_channel_column
+         : first_row_orders.channel_major_outputs == conv.output_channels ? accumulation_order::channel_row_column
+                                                                          : accumulation_order::by_position;
 }
 
 void convolve_with_mixed_orders(const convolution& conv) {
@@ -84,7 +86,8 @@ void convolve_with_mixed_orders(const convolution& conv) {
   const convolution packed_conv =
       conv.has_transposed_weights && !conv.has_weight_panels ? with_packed_weights(conv, panel_buffer) : conv;
   const task_split splits = plan_task_split(packed_conv);
-  const auto slices = static_cast<size_t>(packed_conv.slices.out_size), width = static_cast<size_t>(packed_conv.columns.out_size);
+  const auto output_slices = static_cast<size_t>(packed_conv.slices.out_size),
+             width = static_cast<size_t>(packed_conv.columns.out_size);
   parallel_apply(
       packed_conv.groups * splits.panel_splits * splits.row_splits * splits.image_splits, packed_conv.threads,
       [&](size_t i, size_t) {
@@ -93,15 +96,16 @@ void convolve_with_mixed_orders(const convolution& conv) {
         };
         const range rows = take_chunk(static_cast<size_t>(packed_conv.rows.out_size), splits.row_splits),
                     panels = take_chunk(ceil_div(packed_conv.output_channels, panel_width), splits.panel_splits),
-                    images = take_chunk(packed_conv.images / slices, splits.image_splits);
+                    images = take_chunk(packed_conv.images / output_slices, splits.image_splits);
         const size_t group = i, first_output = panels.begin * panel_width,
                      first_channel = group * packed_conv.output_channels + first_output;
         convolution chunk_conv = packed_conv;
         chunk_conv.groups = chunk_conv.threads = 1, chunk_conv.normalization = nullptr;
-        chunk_conv.images = (images.end - images.begin) * slices;
+        chunk_conv.images = (images.end - images.begin) * output_slices;
         chunk_conv.output_channels = std::min(packed_conv.output_channels, panels.end * panel_width) - first_output;
         chunk_conv.input.data = packed_conv.input.element_ptr(
-            images.begin, group * (packed_conv.input_channels / static_cast<size_t>(packed_conv.slices.window_size)), 0, 0);
+            images.begin, group * (packed_conv.input_channels / static_cast<size_t>(packed_conv.slices.window_size)), 0,
+            0);
         chunk_conv.weights = group_weights(packed_conv, group) + first_output * packed_conv.weights_per_output();
         if (packed_conv.bias) chunk_conv.bias += first_channel;
         platform::float_buffer chunk_panels;
@@ -119,9 +123,9 @@ void convolve_with_mixed_orders(const convolution& conv) {
           part_conv.output.data = packed_conv.output.element_ptr(images.begin, first_channel, y.begin, x.begin);
           channel_major_outputs =
               std::clamp(channel_major_outputs, first_output, first_output + chunk_conv.output_channels) - first_output;
-          // If only some output channels have the order channel_row_column, computes all channels in the order
-          // row_channel_column first, so that this convolution begins with a full panel. The second convolution
-          // overwrites the results of those channels.
+          // If only some output channels need the order channel_row_column, the first convolution computes all channels
+          // in the order row_channel_column, so that it begins with a full panel. The second convolution then
+          // overwrites the results of the channels that need channel_row_column.
           part_conv.accumulation = accumulation_order::row_channel_column;
           if (channel_major_outputs < chunk_conv.output_channels)
             convolve_with(fastest_algorithm(part_conv), part_conv);
@@ -130,8 +134,8 @@ void convolve_with_mixed_orders(const convolution& conv) {
           if (channel_major_outputs > 0) convolve_with(fastest_algorithm(part_conv), part_conv);
         };
         for (size_t y = rows.begin, end; y < rows.end; y = end) {
-          const row_accumulation_orders row_orders = find_row_orders(packed_conv, y);
-          for (end = y + 1; end < rows.end && find_row_orders(packed_conv, end) == row_orders;) ++end;
+          const row_accumulation_orders row_orders = find_accumulation_orders(packed_conv, y);
+          for (end = y + 1; end < rows.end && find_accumulation_orders(packed_conv, end) == row_orders;) ++end;
           convolve_columns({y, end}, {0, row_orders.prefix_columns}, row_orders.channel_major_outputs);
           convolve_columns({y, end}, {row_orders.prefix_columns, width}, packed_conv.output_channels % 4);
         }

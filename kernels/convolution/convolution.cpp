@@ -28,8 +28,13 @@ void* image_planes::element_ptr(size_t image, size_t channel, size_t row, size_t
 }
 
 image_planes make_contiguous_planes(const float* data, size_t channels, int64_t height, int64_t width) {
-  const ptrdiff_t plane = height * width;
-  return {const_cast<float*>(data), VELTDataTypeFloat32, static_cast<ptrdiff_t>(channels) * plane, plane, width, 1};
+  const ptrdiff_t plane_stride = height * width;
+  return {const_cast<float*>(data),
+          VELTDataTypeFloat32,
+          static_cast<ptrdiff_t>(channels) * plane_stride,
+          plane_stride,
+          width,
+          1};
 }
 
 void image_planes::write_row(const element_conversion& from_fp32, const float* values, size_t n, void* out) const {
@@ -43,8 +48,7 @@ bool has_empty_output(const convolution& conv) {
          conv.rows.out_size <= 0 || conv.columns.out_size <= 0;
 }
 
-// Whether the offsets in mac_offsets fit into 32 bits, both those in a weight panel and those in the smallest staged
-// input.
+// Whether 32 bits are enough for the offsets of all elements in a weight panel and in the smallest staged input.
 bool can_use_int32_offsets(const convolution& conv) {
   const auto fits_int32 = [](std::initializer_list<int64_t> factors) {
     std::optional<int64_t> product = 1;
@@ -96,11 +100,12 @@ void fill_outputs_with_bias(const convolution& conv) {
   const auto height = static_cast<size_t>(conv.rows.out_size), width = static_cast<size_t>(conv.columns.out_size);
   parallel_apply(conv.images * channels, conv.threads, [&](size_t i, size_t) {
     const size_t image = i / channels, channel = i % channels;
-    auto* const values = static_cast<float*>(thread_scratch(width * sizeof(float)));
-    std::fill_n(values, width, channel_initial_sum(conv, channel));
-    apply_bias_and_activation(VELTDataTypeFloat32, values, values, conv.activation, width, final_bias(conv, channel));
+    auto* const row_values = static_cast<float*>(thread_scratch(width * sizeof(float)));
+    std::fill_n(row_values, width, channel_initial_sum(conv, channel));
+    apply_bias_and_activation(VELTDataTypeFloat32, row_values, row_values, conv.activation, width,
+                              final_bias(conv, channel));
     for (size_t y = 0; y < height; ++y)
-      conv.output.write_row(from_fp32, values, width, output_ptr(conv, image, channel, y, 0));
+      conv.output.write_row(from_fp32, row_values, width, output_ptr(conv, image, channel, y, 0));
   });
 }
 
@@ -109,8 +114,8 @@ void fill_outputs_with_bias(const convolution& conv) {
 constexpr convolution_algorithm bias_only{"only biases", fill_outputs_with_bias, supports_all, nullptr,
                                           [](const convolution& conv) { return conv.weights_per_output() == 0; }};
 
-void convolve_undilated_parts(const convolution& conv, void (*compute)(const convolution&)) {
-  if (!should_split_dilated_rows(conv)) return compute(conv);
+void convolve_dilation_phases(const convolution& conv, void (*convolve_phase)(const convolution&)) {
+  if (!should_split_dilated_rows(conv)) return convolve_phase(conv);
   const int64_t dilation = conv.rows.dilation, phase_count = std::min(dilation, conv.rows.out_size);
   const auto threads = static_cast<int64_t>(available_threads(resolve_thread_count(conv.threads)));
   const int64_t chunks_per_phase =
@@ -120,16 +125,16 @@ void convolve_undilated_parts(const convolution& conv, void (*compute)(const con
                   phase_rows = (conv.rows.out_size - phase - 1) / dilation + 1,
                   first_phase_row = phase_rows * phase_chunk / chunks_per_phase,
                   first_output = phase + first_phase_row * dilation;
-    const auto [axis, first_input] = extract_undilated_phase(conv.rows, first_output);
-    convolution part_conv = conv;
-    part_conv.rows = axis;
-    part_conv.rows.out_size = phase_rows * (phase_chunk + 1) / chunks_per_phase - first_phase_row;
-    if (part_conv.rows.out_size == 0) return;
-    if (axis.in_size) part_conv.input.data = conv.input.element_ptr(0, 0, static_cast<size_t>(first_input), 0);
-    part_conv.output.data = conv.output.element_ptr(0, 0, static_cast<size_t>(first_output), 0);
-    part_conv.input.row_stride *= dilation, part_conv.output.row_stride *= dilation;
-    part_conv.threads = 1;
-    compute(part_conv);
+    const auto [phase_axis, first_input] = extract_undilated_phase(conv.rows, first_output);
+    convolution phase_conv = conv;
+    phase_conv.rows = phase_axis;
+    phase_conv.rows.out_size = phase_rows * (phase_chunk + 1) / chunks_per_phase - first_phase_row;
+    if (phase_conv.rows.out_size == 0) return;
+    if (phase_axis.in_size) phase_conv.input.data = conv.input.element_ptr(0, 0, static_cast<size_t>(first_input), 0);
+    phase_conv.output.data = conv.output.element_ptr(0, 0, static_cast<size_t>(first_output), 0);
+    phase_conv.input.row_stride *= dilation, phase_conv.output.row_stride *= dilation;
+    phase_conv.threads = 1;
+    convolve_phase(phase_conv);
   });
 }
 
@@ -219,7 +224,7 @@ const convolution_algorithm& fastest_algorithm(const convolution& conv, algorith
 size_t packed_weight_floats(const convolution& original) {
   convolution simplified_conv = simplify_convolution(original);
   simplified_conv.skips_padding = false;                 // ignored, since it depends on the values of the weights
-  // The fastest algorithm for weights that aren't packed yet.
+  // the fastest algorithm if the weights aren't packed yet
   const convolution_algorithm& algorithm = fastest_algorithm(simplified_conv);
   if (&algorithm == &few_elements ? prefers_unpacked_weights(original) : !algorithm.has_traits(uses_weight_panels))
     return 0;
@@ -227,15 +232,15 @@ size_t packed_weight_floats(const convolution& original) {
 }
 
 void convolve_with(const convolution_algorithm& algorithm, const convolution& conv) {
-  // If `compute` reads the weights several times, for several images or phases, packs them once before.
+  // Packs the weights once if the algorithm would otherwise pack them again for each image or phase.
   if (algorithm.has_traits(uses_weight_panels) && !conv.has_weight_panels &&
       (conv.images > 1 || should_split_dilated_rows(conv))) {
     platform::float_buffer buffer;
     return convolve_with(algorithm, with_packed_weights(conv, buffer));
   }
-  const bool is_by_position = conv.accumulation == accumulation_order::by_position;
-  is_by_position ? convolve_with_mixed_orders(conv) : algorithm.compute(conv);
-  if (is_by_position || !algorithm.has_traits(applies_normalization)) normalize_planes(conv);
+  const bool has_mixed_orders = conv.accumulation == accumulation_order::by_position;
+  has_mixed_orders ? convolve_with_mixed_orders(conv) : algorithm.compute(conv);
+  if (has_mixed_orders || !algorithm.has_traits(applies_normalization)) normalize_planes(conv);
 }
 
 int convolve(const convolution& original) {

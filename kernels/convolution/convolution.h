@@ -58,14 +58,14 @@ image_planes make_contiguous_planes(const float* data, size_t channels, int64_t 
 
 struct convolution {
   size_t images = 1, groups = 1;
-  size_t input_channels = 1, output_channels = 1;  // channels of a group
-  window_axis rows{}, columns{};         // `out`: output rows or columns to compute; padding counts as 0
+  size_t input_channels = 1, output_channels = 1;  // channels per group
+  window_axis rows{}, columns{};         // `out_size`: output rows or columns to compute; padding is 0
   // The depth axis of volumes, whose weights are [output channel][input channel][slice][row][column].
   window_axis slices{};
   image_planes input{}, output{};        // must not overlap
-  // Dilation of the input: n means that n - 1 zeros lie between two elements. `rows.in` and `columns.in` include these
-  // zeros, but they are neither stored nor multiplied. If a dilation isn't 1, steps have to be 1, and `initial_sum` has
-  // to be `zero` or `bias`.
+  // Dilation of the input: n means that n - 1 zeros lie between two elements. `rows.in_size` and `columns.in_size`
+  // include these zeros, but the zeros are neither stored nor multiplied. If a dilation isn't 1, steps have to be 1,
+  // and `initial_sum` has to be `zero` or `bias`.
   int64_t input_row_dilation = 1, input_column_dilation = 1;
   const float* weights = nullptr;        // [group][output channel][input channel][row][column] by default
   bool has_weight_panels = false;        // `weights` has panels of 32 output channels: see weights.h

@@ -19,7 +19,8 @@ namespace velt {
 namespace {
 
 constexpr size_t min_parallel_macs = size_t{1} << 16, max_task_macs = size_t{1} << 20;
-// max_outputs_at_once: results of a kernel call. max_copied_floats: staged input of a channel.
+// max_outputs_at_once limits the results of a kernel call. max_copied_floats limits the input of a channel that is
+// copied at a time.
 constexpr size_t max_outputs_at_once = size_t{1} << 13, max_copied_floats = size_t{1} << 14;
 
 // A view of fp32 rows in adjacent channels. Strides are in floats.
@@ -54,21 +55,22 @@ class depthwise_convolution {
   }
 
   void run() const {
-    const size_t channels = conv_.groups * conv_.output_channels, planes = conv_.images * channels;
+    const size_t channels = conv_.groups * conv_.output_channels, plane_count = conv_.images * channels;
     const auto plane_size = static_cast<size_t>(conv_.rows.out_size * conv_.columns.out_size);
-    const size_t macs = planes * plane_size * conv_.taps(),
+    const size_t macs = plane_count * plane_size * conv_.taps(),
                  threads = macs < min_parallel_macs ? 1 : available_threads(resolve_thread_count(conv_.threads));
     // If there are few large planes, splits their rows, so that all threads have the same amount of work.
-    const size_t max_row_splits = std::clamp<size_t>(macs / planes / min_parallel_macs, 1, out_height_),
-                 row_splits = planes < 4 * threads ? std::min(threads / std::gcd(planes, threads), max_row_splits) : 1;
+    const size_t max_row_splits = std::clamp<size_t>(macs / plane_count / min_parallel_macs, 1, out_height_),
+                 row_splits =
+                     plane_count < 4 * threads ? std::min(threads / std::gcd(plane_count, threads), max_row_splits) : 1;
     // In large layers, each thread gets several tasks: if one thread is delayed, the other threads take over some of
     // its tasks.
-    const size_t tasks = std::min(planes * row_splits, threads * (1 + macs / threads / max_task_macs));
+    const size_t task_count = std::min(plane_count * row_splits, threads * (1 + macs / threads / max_task_macs));
     // Limits the results of a kernel call, so that they are still in L1 when they are normalized.
     const size_t channels_at_once =
         conv_.output_channels > 1 || row_splits > 1 ? 1 : std::max<size_t>(1, max_outputs_at_once / plane_size);
-    parallel_apply(tasks, threads, [&](size_t i, size_t) {
-      const auto [begin, end] = even_chunk(planes * row_splits, i, tasks);
+    parallel_apply(task_count, threads, [&](size_t i, size_t) {
+      const auto [begin, end] = even_chunk(plane_count * row_splits, i, task_count);
       for (size_t row_chunk = begin, channel_count; row_chunk < end; row_chunk += channel_count) {
         const size_t plane = row_chunk / row_splits;
         channel_count = std::min({channels_at_once, end - row_chunk, channels - plane % channels});
@@ -104,11 +106,11 @@ class depthwise_convolution {
     const padded_range padded_rows = input_range(conv_.rows, rows.begin,
                                                  (height - 1) * static_cast<size_t>(conv_.rows.step) +
                                                      static_cast<size_t>(window_span(conv_.rows)));
-    const size_t input_rows = padded_rows.inside.end - padded_rows.inside.begin;
+    const size_t input_rows = padded_rows.non_padding.end - padded_rows.non_padding.begin;
     window_axis axis = conv_.rows;
     axis.in_size = static_cast<int64_t>(input_rows), axis.out_size = static_cast<int64_t>(height);
-    axis.padding_before = static_cast<int64_t>(padded_rows.inside.begin);
-    void* const input = conv_.input.element_ptr(image, channel / conv_.output_channels, padded_rows.first_element, 0);
+    axis.padding_before = static_cast<int64_t>(padded_rows.non_padding.begin);
+    void* const input = conv_.input.element_ptr(image, channel / conv_.output_channels, padded_rows.first_input, 0);
     if (!stages_input_)
       return convolve_dilated({static_cast<float*>(input), conv_.input.row_stride, conv_.input.channel_stride},
                               output_rows(image, channel, rows.begin), axis, channel, channel_count);
@@ -129,7 +131,7 @@ class depthwise_convolution {
          c += merged_channels)
       read_rows_as_fp32(
           to_fp32_,
-          {conv_.input.element_ptr(image, channel / conv_.output_channels + c, padded_rows.first_element, 0),
+          {conv_.input.element_ptr(image, channel / conv_.output_channels + c, padded_rows.first_input, 0),
            conv_.input.row_stride, 1, merged_channels * input_rows, width_},
           in.row_ptr(c, 0), staged_row_stride_);
     convolve_dilated(in, out, axis, channel, channel_count);
@@ -142,18 +144,18 @@ class depthwise_convolution {
 
   // Splits dilated rows into phases: every `dilation`-th output row reads every `dilation`-th input row, like a
   // convolution without row dilation.
-  void convolve_dilated(const channel_rows& in, const channel_rows& out, const window_axis& rows, size_t channel,
+  void convolve_dilated(const channel_rows& in, const channel_rows& out, const window_axis& row_axis, size_t channel,
                         size_t channel_count) const {
-    const int64_t dilation = rows.dilation;
-    for (int64_t phase = 0; phase < std::min(dilation, rows.out_size); ++phase) {
-      const auto [axis, first_input] = extract_undilated_phase(rows, phase);
+    const int64_t dilation = row_axis.dilation;
+    for (int64_t phase = 0; phase < std::min(dilation, row_axis.out_size); ++phase) {
+      const auto [phase_axis, first_input] = extract_undilated_phase(row_axis, phase);
       convolve_undilated({in.data + first_input * in.row_stride, in.row_stride * dilation, in.channel_stride},
-                         {out.data + phase * out.row_stride, out.row_stride * dilation, out.channel_stride}, axis,
+                         {out.data + phase * out.row_stride, out.row_stride * dilation, out.channel_stride}, phase_axis,
                          channel, channel_count);
     }
   }
 
-  void convolve_undilated(const channel_rows& in, const channel_rows& out, const window_axis& rows, size_t channel,
+  void convolve_undilated(const channel_rows& in, const channel_rows& out, const window_axis& row_axis, size_t channel,
                           size_t channel_count) const {
     const kernel_activation activation = kernel_activation_of(conv_.activation);
     kernels_.convolve[(conv_.columns.window_size - 3) / 2][conv_.columns.step - 1](
@@ -164,9 +166,9 @@ class depthwise_convolution {
          .out_row_stride = out.row_stride,
          .in_channel_stride = in.channel_stride,
          .out_channel_stride = out.channel_stride,
-         .rows = rows,
+         .rows = row_axis,
          .columns = conv_.columns,
-         .channels = channel_count,
+         .channel_count = channel_count,
          .weights = (conv_.has_transposed_weights ? flipped_weights_.data() : conv_.weights) + channel * conv_.taps(),
          .bias = conv_.bias ? conv_.bias + channel : nullptr,
          .starts_with_bias = conv_.initial_sum != sum_start::zero,
@@ -174,14 +176,14 @@ class depthwise_convolution {
          .max_value = activation.max_value});
     if (activation.is_supported) return;
     for (size_t c = 0; c < channel_count; ++c)
-      for (size_t y = 0; y < static_cast<size_t>(rows.out_size); ++y)
+      for (size_t y = 0; y < static_cast<size_t>(row_axis.out_size); ++y)
         apply_bias_and_activation(VELTDataTypeFloat32, out.row_ptr(c, y), out.row_ptr(c, y), conv_.activation,
                                   out_width_, 0);
   }
 
   const convolution& conv_;
   const size_t width_, out_height_, out_width_;
-  const depthwise_kernels& kernels_ = for_this_processor(depthwise_table);
+  const depthwise_kernels& kernels_ = select_fastest_build(depthwise_table);
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const bool stages_output_ = conv_.output.type != VELTDataTypeFloat32,
@@ -199,7 +201,7 @@ bool has_depthwise_kernel(const convolution& conv) {
   };
   // Without masked loads, there are also too few registers for the sums of 7 x 7 kernels.
   const bool has_kernel = conv.columns.window_size == 3 || conv.columns.window_size == 5 ||
-                          (conv.columns.window_size == 7 && for_this_processor(depthwise_table).has_masked_loads);
+                          (conv.columns.window_size == 7 && select_fastest_build(depthwise_table).has_masked_loads);
   return conv.input_channels == 1 && has_kernel && conv.columns.step <= 2 && has_supported_window(conv.rows) &&
          has_supported_window(conv.columns) && conv.input.column_stride == 1 && conv.output.column_stride == 1;
 }

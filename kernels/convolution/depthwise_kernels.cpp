@@ -24,7 +24,7 @@ lane_mask lane_range_mask(int64_t first, int64_t end) {
 }
 lane_vector masked_load(const float* in, lane_mask mask) { return _mm512_maskz_loadu_ps(mask, in); }
 
-struct result_writer {                                   // Stores the first `count` lanes of a vector.
+struct result_writer {                                   // Stores the first `element_count` lanes of a vector.
   lane_mask mask;
   explicit result_writer(int64_t count) : mask(lane_range_mask(0, count)) {}
   void store(float* out, lane_vector x) const { _mm512_mask_storeu_ps(out, mask, x.v); }
@@ -56,18 +56,18 @@ lane_vector masked_load(const float* in, lane_mask) { return lane_vector::load(i
 inline void prevent_reordering(lane_vector& x) { asm volatile("" : "+x"(x.lo), "+x"(x.hi)); }
 #endif
 
-struct result_writer {                                   // Stores the first `count` lanes of a vector.
-  int64_t count;
+struct result_writer {                                   // Stores the first `element_count` lanes of a vector.
+  int64_t element_count;
   void store(float* out, lane_vector x) const {
-    if (count >= 8) return x.store(out);
+    if (element_count >= 8) return x.store(out);
     float buffer[8];
     x.store(buffer);
-    const float* in = buffer;
+    const float* remaining_values = buffer;
 #pragma GCC unroll 3
-    for (int64_t size = 4; size > 0; size /= 2) {
-      if (!(count & size)) continue;
-      std::memcpy(out, in, static_cast<size_t>(size) * sizeof(float));
-      out += size, in += size;
+    for (int64_t part_size = 4; part_size > 0; part_size /= 2) {
+      if (!(element_count & part_size)) continue;
+      std::memcpy(out, remaining_values, static_cast<size_t>(part_size) * sizeof(float));
+      out += part_size, remaining_values += part_size;
     }
   }
 };
@@ -80,9 +80,9 @@ inline lane_vector apply_epilogue(const depthwise_args& args, lane_vector sum, l
 
 // --- Rows of any length: each input row is loaded once, for all output rows that use it ------------------------------
 
-// Loads the input for a vector of adjacent windows with `Taps` taps and a step of `Step`. `first` and `end` are the
-// bounds of the input, relative to the first element of the first window. Elements outside of these bounds are padding.
-// `read` sets tap_inputs[k] to the elements under tap k of all windows.
+// Loads the input for a vector of adjacent windows with `Taps` taps and a step of `Step`. `first_inside` and
+// `end_inside` are the bounds of the input, relative to the first element of the first window. Elements outside of
+// these bounds are padding. `read` sets tap_inputs[k] to the elements under tap k of all windows.
 #ifdef __AVX512F__
 
 // Returns lanes N, N + 1, ... of a, followed by the first N lanes of b.
@@ -94,8 +94,8 @@ template <int Taps, int Step> struct window_reader {
   static constexpr int lanes_per_vector = lane_count<lane_pair>;
   lane_mask masks[Step], tail_mask;
 
-  window_reader(int64_t first, int64_t end) {
-    const uint64_t inside_bits = low_bits_mask(end) & ~low_bits_mask(first);
+  window_reader(int64_t first_inside, int64_t end_inside) {
+    const uint64_t inside_bits = low_bits_mask(end_inside) & ~low_bits_mask(first_inside);
     for (int i = 0; i < Step; ++i) masks[i] = static_cast<lane_mask>(inside_bits >> i * lanes_per_vector);
     tail_mask = inside_bits >> Step * lanes_per_vector & (Taps == 7 ? 255 : 15);
   }
@@ -140,8 +140,10 @@ template <int Taps, int Step> struct window_reader {
   bool is_inside;
   lane_mask masks[load_count];
 
-  window_reader(int64_t first, int64_t end) : is_inside(first <= 0 && end >= load_offset(load_count - 1) + 8) {
-    for (int i = 0; i < load_count; ++i) masks[i] = lane_range_mask(first - load_offset(i), end - load_offset(i));
+  window_reader(int64_t first_inside, int64_t end_inside)
+      : is_inside(first_inside <= 0 && end_inside >= load_offset(load_count - 1) + 8) {
+    for (int i = 0; i < load_count; ++i)
+      masks[i] = lane_range_mask(first_inside - load_offset(i), end_inside - load_offset(i));
   }
   static constexpr int load_offset(int i) { return Step == 1 ? i : i / 2 * 2 + i % 2 * 8; }
 
@@ -161,13 +163,15 @@ template <int Taps, int Step> struct window_reader {
 
 #endif
 
-// Loads the input for adjacent windows with dilated columns and a step of 1, like window_reader.
+// Loads the input for a vector of adjacent windows with dilated columns and a step of 1. `first_inside` and
+// `end_inside` are the bounds of the input, relative to the first element of the first window.
 template <int Taps> struct dilated_window_reader {
   ptrdiff_t tap_stride;
   lane_mask masks[Taps];
 
-  dilated_window_reader(int64_t first, int64_t end, int64_t dilation) : tap_stride(dilation) {
-    for (int tap = 0; tap < Taps; ++tap) masks[tap] = lane_range_mask(first - tap * dilation, end - tap * dilation);
+  dilated_window_reader(int64_t first_inside, int64_t end_inside, int64_t dilation) : tap_stride(dilation) {
+    for (int tap = 0; tap < Taps; ++tap)
+      masks[tap] = lane_range_mask(first_inside - tap * dilation, end_inside - tap * dilation);
   }
   void read(const float* in, lane_vector (&tap_inputs)[Taps]) const {
 #pragma GCC unroll 8
@@ -177,9 +181,9 @@ template <int Taps> struct dilated_window_reader {
 
 // Computes a vector of adjacent columns in all output rows, from column `first_column` on. The function isn't inlined
 // and has its own copy of `reader`, since the compiler would otherwise reload the masks for each output row.
-template <int Taps, int Step, class Windows>
+template <int Taps, int Step, class WindowReader>
 [[gnu::noinline]] void convolve_column_vector(const depthwise_args& args, size_t channel, int64_t first_column,
-                                              Windows reader, result_writer writer) {
+                                              WindowReader reader, result_writer writer) {
   constexpr int active_rows = (Taps + Step - 1) / Step;  // output rows that an input row contributes to
   const int64_t first_input = first_column * Step - args.columns.padding_before, in_row_stride = args.in_row_stride,
                 input_rows = args.rows.in_size, output_rows = args.rows.out_size;
@@ -193,7 +197,7 @@ template <int Taps, int Step, class Windows>
 #pragma GCC unroll 8
   for (lane_vector& sum : sums) sum = initial_sum;
   // Prefetches a part of the next channel for each output row, since the hardware prefetcher doesn't recognize these
-  // accesses. The next channel usually starts at the end of this one.
+  // accesses. The next channel usually starts where the current channel ends.
   const float* next_channel = in + input_rows * in_row_stride + first_column * output_rows * Step * Step;
   int64_t input_row = -args.rows.padding_before;
   const float *input_row_data = in + input_row * in_row_stride + first_input, *const zeros = args.zeros + first_input;
@@ -259,7 +263,7 @@ template <int Taps> void convolve_small_planes(const depthwise_args& args) {
   const result_writer writer(rows.in_size * columns.in_size);
   const float* in = args.in;
   float* out = args.out;
-  for (size_t channel = 0; channel < args.channels;
+  for (size_t channel = 0; channel < args.channel_count;
        ++channel, in += args.in_channel_stride, out += args.out_channel_stride) {
     const float* const weights = args.weights + channel * Taps * Taps;
     lane_pair sum(args.initial_sum(channel));
@@ -276,7 +280,8 @@ template <int Taps> void convolve_small_planes(const depthwise_args& args) {
 
 // --- Short rows: two output rows of up to 8 results in a register, from input rows that fit into one -----------------
 
-// For each kernel column, the permutation that gathers the elements under it from two input rows, for two output rows.
+// For each kernel column, the permutation that gathers the input elements it is multiplied by from two input rows, for
+// two output rows.
 template <int Taps> struct window_permutation {
   __m512i indices[Taps];
   lane_mask masks[Taps];
@@ -319,19 +324,19 @@ template <int Taps, int Step, bool are_rows_contiguous> void convolve_short_rows
                   end_inside_row = args.rows.in_size - first_input_row;
     const float* in = args.in + first_input_row * in_row_stride;
     float* out = args.out + first_output_row * out_row_stride;
-    for (size_t channel = 0; channel < args.channels;
+    for (size_t channel = 0; channel < args.channel_count;
          ++channel, in += args.in_channel_stride, out += args.out_channel_stride) {
       // Rows are loaded as full registers, unless that would read beyond the end of the last channel.
-      const int64_t unmasked_end = static_cast<ptrdiff_t>(args.channels - 1 - channel) * args.in_channel_stride >= 16
-                                       ? end_inside_row
-                                       : first_inside_row;
+      const int64_t unmasked_end =
+          static_cast<ptrdiff_t>(args.channel_count - 1 - channel) * args.in_channel_stride >= 16 ? end_inside_row
+                                                                                                  : first_inside_row;
       const auto load_input_row = [&](int input_row) {
         __m512 row;
         if (input_row >= first_inside_row && input_row < unmasked_end) [[likely]]
           row = _mm512_loadu_ps(in + input_row * in_row_stride);
         else if (input_row >= first_inside_row && input_row < end_inside_row)
           row = _mm512_maskz_loadu_ps(row_mask, in + input_row * in_row_stride);
-        else row = _mm512_setzero_ps();          // faster than a masked load without lanes
+        else row = _mm512_setzero_ps();          // faster than a masked load that loads no lane
         asm volatile("" : "+v"(row));
         return row;
       };
@@ -389,17 +394,17 @@ template <int Taps, int Step> void convolve_channels(const depthwise_args& args)
     return args.out_row_stride == args.columns.out_size ? convolve_short_rows<Taps, Step, true>(args)
                                                         : convolve_short_rows<Taps, Step, false>(args);
 #endif
-  // If planes are small, a window_reader is used for several channels, since computing its masks takes long.
+  // Computing the masks of a window_reader takes long, so several channels share a reader if planes are small.
   const auto channels_at_once =
       static_cast<size_t>(std::max<int64_t>(1, 4096 / (args.rows.out_size * args.columns.out_size)));
-  for (size_t channel = 0; channel < args.channels; channel += channels_at_once)
+  for (size_t channel = 0; channel < args.channel_count; channel += channels_at_once)
     for (int64_t first_column = 0; first_column < args.columns.out_size; first_column += lane_count<lane_vector>) {
       const int64_t first_input = first_column * Step - args.columns.padding_before,
                     inputs_left = args.columns.in_size - first_input;
       const result_writer writer{args.columns.out_size - first_column};
-      const auto convolve_columns = [&](const auto& windows) {
-        for (size_t c = channel; c < std::min(args.channels, channel + channels_at_once); ++c)
-          convolve_column_vector<Taps, Step>(args, c, first_column, windows, writer);
+      const auto convolve_columns = [&](const auto& reader) {
+        for (size_t c = channel; c < std::min(args.channel_count, channel + channels_at_once); ++c)
+          convolve_column_vector<Taps, Step>(args, c, first_column, reader, writer);
       };
       if (Step == 1 && args.columns.dilation > 1)
         convolve_columns(dilated_window_reader<Taps>(-first_input, inputs_left, args.columns.dilation));

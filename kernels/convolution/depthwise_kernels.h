@@ -17,7 +17,7 @@ struct depthwise_args {
   float* out;
   ptrdiff_t in_row_stride, out_row_stride, in_channel_stride, out_channel_stride;
   const window_axis &rows, &columns;
-  size_t channels;
+  size_t channel_count;
   const float* weights;                  // [channel][row][column]
   const float* bias;                     // one value for each channel, or null
   bool starts_with_bias;                 // whether sums start with the bias; otherwise it is added at the end
@@ -29,8 +29,9 @@ struct depthwise_args {
 };
 
 struct depthwise_kernels {
-  void (*convolve[3][2])(const depthwise_args&);       // [3 x 3, 5 x 5, 7 x 7][step - 1], without row dilation
-  bool has_masked_loads;                               // otherwise the input needs zeros around its rows
+  void (*convolve[3][2])(const depthwise_args&);       // for 3 x 3, 5 x 5 and 7 x 7 kernels, and steps of 1 and 2;
+                                                       // without row dilation
+  bool has_masked_loads;                               // if false, the input needs zeros around its rows
 };
 
 VELT_BUILDS(depthwise_kernels, depthwise_table);

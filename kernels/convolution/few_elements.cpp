@@ -19,14 +19,14 @@ namespace {
 image_planes convert_input_to_fp32(const convolution& conv, platform::float_buffer& fp32_copy) {
   if (conv.input.type == VELTDataTypeFloat32) return conv.input;
   const int64_t height = conv.rows.in_size, width = conv.columns.in_size;
-  const size_t channels = conv.groups * conv.input_channels, plane = static_cast<size_t>(height * width);
+  const size_t channels = conv.groups * conv.input_channels, plane_size = static_cast<size_t>(height * width);
   const element_conversion to_fp32(conv.input.type, VELTDataTypeFloat32);
-  fp32_copy = platform::allocate_floats(conv.images * channels * plane);
+  fp32_copy = platform::allocate_floats(conv.images * channels * plane_size);
   for (size_t i = 0; i < conv.images * channels; ++i)
     read_rows_as_fp32(to_fp32,
                       {conv.input.element_ptr(i / channels, i % channels, 0, 0), conv.input.row_stride,
                        conv.input.column_stride, static_cast<size_t>(height), static_cast<size_t>(width)},
-                      fp32_copy.get() + i * plane, static_cast<size_t>(width));
+                      fp32_copy.get() + i * plane_size, static_cast<size_t>(width));
   return make_contiguous_planes(fp32_copy.get(), channels, height, width);
 }
 
@@ -118,10 +118,11 @@ constexpr convolution_algorithm few_elements{"few elements", scatter_input,
 bool prefers_unpacked_weights(const convolution& original) {
   convolution simplified_conv = simplify_convolution(original);
   if (!few_elements.supports(simplified_conv)) return false;
-  const float time = few_elements.estimate_time(simplified_conv, layer_size(simplified_conv));
+  const float unpacked_weights_time = few_elements.estimate_time(simplified_conv, layer_size(simplified_conv));
   simplified_conv.has_weight_panels = true;
-  const convolution_algorithm& fastest = fastest_algorithm(simplified_conv);
-  return fastest.estimate_time && time < fastest.estimate_time(simplified_conv, layer_size(simplified_conv));
+  const convolution_algorithm& fastest_packed = fastest_algorithm(simplified_conv);
+  return fastest_packed.estimate_time &&
+         unpacked_weights_time < fastest_packed.estimate_time(simplified_conv, layer_size(simplified_conv));
 }
 
 }  // namespace velt

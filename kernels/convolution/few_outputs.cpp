@@ -21,9 +21,9 @@
 namespace velt {
 namespace {
 
-constexpr size_t min_row_length = 1 << 8;              // minimum number of positions when rows are split
-constexpr size_t min_chunk_macs = size_t{1} << 17;     // multiply-accumulates that are worth another thread
-// Output channels that are summed together, and share the loads of the input.
+constexpr size_t min_row_length = 1 << 8;              // minimum output positions in a part of a split row
+constexpr size_t min_chunk_macs = size_t{1} << 17;     // minimum multiply-accumulates that are worth another thread
+// Maximum number of output channels that are summed at a time, and share the loads of the input.
 constexpr size_t max_channels_at_once = 12;
 
 // The layout of a staged input axis for `output_count` output positions: `phase_count` arrays of `phase_length`
@@ -103,7 +103,8 @@ class few_outputs_convolution {
     fit_height_and_measure_staging();
     while (!conv.has_small_kernel_order && staged_floats() > max_staged_floats && chunk_width_ > min_row_length)
       set_chunk_width((chunk_width_ + 1) / 2);
-    if (staged_floats() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();  // mac_offsets are 32-bit
+    // the offsets in mac_offsets have 32 bits
+    if (staged_floats() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();
     reads_in_place_ = !fuses_epilogue && can_read_input_in_place(conv) &&
                       chunk_width_ == static_cast<size_t>(conv.columns.out_size) &&
                       (chunk_height_ == height || chunk_width_ % panel_width == 0);
@@ -157,7 +158,7 @@ class few_outputs_convolution {
                  chunks = conv_.images * conv_.groups * row_chunks * column_chunks;
     const size_t chunk_macs =
         conv_.weights_per_output() * conv_.output_channels * chunk_height_ * staged_columns_.phase_length;
-    // Each task computes several adjacent chunks if chunks are small.
+    // Computes several adjacent chunks in each task if the chunks are small.
     const size_t chunks_per_task = std::clamp<size_t>(min_chunk_macs / std::max<size_t>(chunk_macs, 1), 1, chunks);
     parallel_apply(ceil_div(chunks, chunks_per_task), chunks * chunk_macs < 2 * min_chunk_macs ? 1 : threads,
                    [&](size_t task, size_t) {
@@ -208,8 +209,8 @@ class few_outputs_convolution {
                                 .weights = weights,
                                 .mac_list = mac_list_.data(),
                                 .mac_count = conv_.weights_per_output(),
-                                .channels = channel_count,
-                                .rows = is_single_row ? 1 : rows,
+                                .channel_count = channel_count,
+                                .row_count = is_single_row ? 1 : rows,
                                 .row_length = is_single_row ? rows * width : width,
                                 .out = out,
                                 .channel_stride = channel_stride,
@@ -228,13 +229,13 @@ class few_outputs_convolution {
   }
 
   // Calls visit_row(offset, width) for each row of results, or once if the rows are contiguous.
-  template <class F> static void for_each_row(ptrdiff_t row_stride, size_t rows, size_t width, F&& visit_row) {
-    if (row_stride == static_cast<ptrdiff_t>(width)) width *= std::exchange(rows, 1);
-    for (size_t y = 0; y < rows; ++y) visit_row(static_cast<ptrdiff_t>(y) * row_stride, width);
+  template <class F> static void for_each_row(ptrdiff_t row_stride, size_t row_count, size_t width, F&& visit_row) {
+    if (row_stride == static_cast<ptrdiff_t>(width)) width *= std::exchange(row_count, 1);
+    for (size_t y = 0; y < row_count; ++y) visit_row(static_cast<ptrdiff_t>(y) * row_stride, width);
   }
 
-  void apply_activation(float* results, ptrdiff_t row_stride, size_t rows, size_t width) const {
-    for_each_row(row_stride, rows, width, [&](ptrdiff_t offset, size_t n) {
+  void apply_activation(float* results, ptrdiff_t row_stride, size_t row_count, size_t width) const {
+    for_each_row(row_stride, row_count, width, [&](ptrdiff_t offset, size_t n) {
       apply_bias_and_activation(VELTDataTypeFloat32, results + offset, results + offset, conv_.activation, n, -0.0f);
     });
   }
@@ -296,10 +297,10 @@ class few_outputs_convolution {
                     {out, conv_.output.row_stride, conv_.output.column_stride, chunk.height(), chunk.width()});
   }
 
-  void normalize_rows(size_t channel, void* results, size_t rows, size_t width, size_t channels) const {
+  void normalize_rows(size_t channel, void* results, size_t row_count, size_t width, size_t channels) const {
     const auto element_size = static_cast<ptrdiff_t>(from_fp32_.destination_size());
     if (conv_.normalization)
-      for_each_row(conv_.output.row_stride, rows, width, [&](ptrdiff_t offset, size_t n) {
+      for_each_row(conv_.output.row_stride, row_count, width, [&](ptrdiff_t offset, size_t n) {
         apply_normalization(conv_, channel, static_cast<std::byte*>(results) + offset * element_size, n, channels);
       });
   }
@@ -322,7 +323,7 @@ class few_outputs_convolution {
          x += panel_width)
       kernels_.add_outer_products({.vectors = channels.staged_input + x,
                                    .scalars = weights,
-                                   .columns = channels.channel_count,
+                                   .column_count = channels.channel_count,
                                    .mac_list = mac_list_.data(),
                                    .mac_count = conv_.weights_per_output(),
                                    .sums = sums + x,
@@ -350,22 +351,23 @@ class few_outputs_convolution {
                            input_range(conv_.columns, chunk.columns.begin, staged_columns_.phase_length * step_x);
     // If all column phases have the same number of elements, a single copy_rows call copies them together.
     const bool can_deinterleave = (step_x == 2 || step_x == 4) && staged_columns_.phase_count == step_x &&
-                                  input_columns.inside.begin % step_x == 0 && input_columns.inside.end % step_x == 0 &&
-                                  to_fp32_.is_plain_copy() && conv_.input.column_stride == 1;
+                                  input_columns.non_padding.begin % step_x == 0 &&
+                                  input_columns.non_padding.end % step_x == 0 && to_fp32_.is_plain_copy() &&
+                                  conv_.input.column_stride == 1;
     for (size_t c = 0; c < conv_.input_channels; ++c)
       for (size_t row_phase = 0; row_phase < staged_rows_.phase_count; ++row_phase)
         for (size_t column_phase = 0; column_phase < staged_columns_.phase_count;
              ++column_phase, out += staged_rows_.phase_length * staged_columns_.phase_length) {
-          const range inside_rows =
-                          inside_elements_of_phase(input_rows.inside, row_phase, step_y, staged_rows_.phase_length),
-                      inside_columns = inside_elements_of_phase(input_columns.inside, column_phase, step_x,
+          const range inside_rows = inside_elements_of_phase(input_rows.non_padding, row_phase, step_y,
+                                                             staged_rows_.phase_length),
+                      inside_columns = inside_elements_of_phase(input_columns.non_padding, column_phase, step_x,
                                                                 staged_columns_.phase_length);
           const bool is_inside = inside_rows.begin < inside_rows.end && inside_columns.begin < inside_columns.end;
           const void* const in = is_inside ? input_ptr(conv_, chunk.image, chunk.group * conv_.input_channels + c,
-                                                       input_rows.first_element + inside_rows.begin * step_y +
-                                                           row_phase - input_rows.inside.begin,
-                                                       input_columns.first_element + inside_columns.begin * step_x +
-                                                           column_phase - input_columns.inside.begin)
+                                                       input_rows.first_input + inside_rows.begin * step_y +
+                                                           row_phase - input_rows.non_padding.begin,
+                                                       input_columns.first_input + inside_columns.begin * step_x +
+                                                           column_phase - input_columns.non_padding.begin)
                                            : nullptr;
           zero_padding(in ? inside_rows : range{0, 0}, inside_columns, out);
           if (!in || (can_deinterleave && column_phase > 0)) continue;
@@ -385,24 +387,25 @@ class few_outputs_convolution {
   }
 
   // Sets the elements of a staged phase that are outside the input to 0.
-  void zero_padding(range rows, range inside_columns, float* out) const {
+  void zero_padding(range inside_rows, range inside_columns, float* out) const {
     const size_t row_length = staged_columns_.phase_length;
-    std::fill_n(out, rows.begin * row_length, 0.0f);
-    std::fill(out + rows.end * row_length, out + staged_rows_.phase_length * row_length, 0.0f);
+    std::fill_n(out, inside_rows.begin * row_length, 0.0f);
+    std::fill(out + inside_rows.end * row_length, out + staged_rows_.phase_length * row_length, 0.0f);
     for (const range padding : {range{0, inside_columns.begin}, range{inside_columns.end, used_staged_row_length_}})
       for (size_t x = padding.begin; x < padding.end; ++x)
-        for (size_t y = rows.begin; y < rows.end; ++y) out[y * row_length + x] = 0;
+        for (size_t y = inside_rows.begin; y < inside_rows.end; ++y) out[y * row_length + x] = 0;
   }
 
-  // Returns which of the elements phase, phase + step, ... are in `inside`, as indices in the staged phase.
-  static range inside_elements_of_phase(range inside, size_t phase, size_t step, size_t max_count) {
+  // Returns which of the elements phase, phase + step, ... are in `inside_range`, as a range of indices in the staged
+  // phase.
+  static range inside_elements_of_phase(range inside_range, size_t phase, size_t step, size_t max_count) {
     const auto count_below = [&](size_t end) {
       return end <= phase ? 0 : std::min((end - phase - 1) / step + 1, max_count);
     };
-    return {count_below(inside.begin), count_below(inside.end)};
+    return {count_below(inside_range.begin), count_below(inside_range.end)};
   }
 
-  const convolution_kernels& kernels_ = for_this_processor(convolution_table);
+  const convolution_kernels& kernels_ = select_fastest_build(convolution_table);
   const convolution& conv_;
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
@@ -443,7 +446,8 @@ float working_set_floats(const convolution& conv, const layer_size& size, const 
 
 float few_outputs_time(const convolution& conv, const layer_size& size) {
   const phased_axis staged_columns(conv.columns, static_cast<size_t>(conv.columns.out_size));
-  const auto row_length = static_cast<float>(staged_columns.phase_length), width = static_cast<float>(conv.columns.out_size);
+  const auto row_length = static_cast<float>(staged_columns.phase_length),
+             width = static_cast<float>(conv.columns.out_size);
   const float sums_per_channel = (size.output_rows - 1) * row_length + width,
               channel_tiles = size.output_channels < 3 ? size.output_channels
                                                        : std::ceil(size.output_channels / max_channels_at_once),
@@ -479,7 +483,8 @@ float few_outputs_fused_time(const convolution& conv, const layer_size& size) {
 }
 
 template <bool FusesEpilogue> void convolve_few_outputs(const convolution& conv) {
-  convolve_undilated_parts(conv, [](const convolution& part) { few_outputs_convolution(part, FusesEpilogue).run(); });
+  convolve_dilation_phases(
+      conv, [](const convolution& phase_conv) { few_outputs_convolution(phase_conv, FusesEpilogue).run(); });
 }
 
 }  // namespace

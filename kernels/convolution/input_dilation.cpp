@@ -36,12 +36,12 @@ std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t in
   return phases;
 }
 
-std::vector<output_subset> split_by_taps_inside(const window_axis& axis, bool splits_taps) {
+std::vector<output_subset> group_outputs_by_inside_taps(const window_axis& axis, bool splits_by_tap) {
   std::vector<output_subset> subsets;
-  for (int64_t tap = 0; tap < (splits_taps ? axis.window_size : 1); ++tap)
+  for (int64_t tap = 0; tap < (splits_by_tap ? axis.window_size : 1); ++tap)
     for (int64_t output = 0; output < axis.out_size; ++output) {
       auto [first_tap, tap_count, first_input] = taps_in_input(axis, output);
-      if (splits_taps) tap_count = first_tap <= tap && tap < first_tap + tap_count, first_tap = tap;
+      if (splits_by_tap) tap_count = first_tap <= tap && tap < first_tap + tap_count, first_tap = tap;
       if (tap_count == 0) continue;
       const auto first_tap_index = static_cast<size_t>(first_tap);
       if (!subsets.empty() && subsets.back().first_tap == first_tap_index &&
@@ -61,16 +61,17 @@ std::vector<output_subset> split_by_taps_inside(const window_axis& axis, bool sp
 namespace {
 
 // Returns the weights that an output subset uses, as [output channel][input channel][row][column].
-std::vector<float> extract_subset_weights(const convolution& conv, const output_subset& y, const output_subset& x) {
+std::vector<float> extract_subset_weights(const convolution& conv, const output_subset& row_subset,
+                                          const output_subset& column_subset) {
   const auto height = static_cast<size_t>(conv.rows.window_size), width = static_cast<size_t>(conv.columns.window_size);
   std::vector<float> weights;
   weights.reserve(conv.groups * conv.output_channels * conv.input_channels *
-                  static_cast<size_t>(y.axis.window_size * x.axis.window_size));
+                  static_cast<size_t>(row_subset.axis.window_size * column_subset.axis.window_size));
   for (size_t group = 0; group < conv.groups; ++group)
     for (size_t output = 0; output < conv.output_channels; ++output)
       for (size_t input = 0; input < conv.input_channels; ++input)
-        for (size_t row = y.first_tap; row < height; row += y.tap_stride)
-          for (size_t column = x.first_tap; column < width; column += x.tap_stride)
+        for (size_t row = row_subset.first_tap; row < height; row += row_subset.tap_stride)
+          for (size_t column = column_subset.first_tap; column < width; column += column_subset.tap_stride)
             weights.push_back(weight_at(conv, group, output, input, row * width + column));
   return weights;
 }
@@ -109,24 +110,24 @@ float separate_phases_time(const convolution& conv, const layer_size& size) {
 }
 
 void convolve_phases_separately(const convolution& conv) {
-  const std::vector<output_subset> rows = split_into_phases(conv.rows, conv.input_row_dilation),
-                                   columns = split_into_phases(conv.columns, conv.input_column_dilation);
+  const std::vector<output_subset> row_phases = split_into_phases(conv.rows, conv.input_row_dilation),
+                                   column_phases = split_into_phases(conv.columns, conv.input_column_dilation);
   const auto covers_all_outputs = [](const std::vector<output_subset>& phases, const window_axis& axis,
                                      int64_t input_dilation) {
     return static_cast<int64_t>(phases.size()) == std::min(input_dilation, axis.out_size);
   };
-  if (!covers_all_outputs(rows, conv.rows, conv.input_row_dilation) ||
-      !covers_all_outputs(columns, conv.columns, conv.input_column_dilation))
+  if (!covers_all_outputs(row_phases, conv.rows, conv.input_row_dilation) ||
+      !covers_all_outputs(column_phases, conv.columns, conv.input_column_dilation))
     bias_only.compute(conv);
-  for (const output_subset& y : rows)
-    for (const output_subset& x : columns) {
-      const std::vector<float> weights = extract_subset_weights(conv, y, x);
+  for (const output_subset& row_phase : row_phases)
+    for (const output_subset& column_phase : column_phases) {
+      const std::vector<float> weights = extract_subset_weights(conv, row_phase, column_phase);
       convolution phase_conv = conv;
-      phase_conv.rows = y.axis, phase_conv.columns = x.axis;
+      phase_conv.rows = row_phase.axis, phase_conv.columns = column_phase.axis;
       phase_conv.input_row_dilation = phase_conv.input_column_dilation = 1;
-      phase_conv.output.data = conv.output.element_ptr(0, 0, y.first_output, x.first_output);
-      phase_conv.output.row_stride *= static_cast<ptrdiff_t>(y.output_stride),
-          phase_conv.output.column_stride *= static_cast<ptrdiff_t>(x.output_stride);
+      phase_conv.output.data = conv.output.element_ptr(0, 0, row_phase.first_output, column_phase.first_output);
+      phase_conv.output.row_stride *= static_cast<ptrdiff_t>(row_phase.output_stride),
+          phase_conv.output.column_stride *= static_cast<ptrdiff_t>(column_phase.output_stride);
       phase_conv.weights = weights.data();
       phase_conv.has_transposed_weights = phase_conv.has_weight_panels = false, phase_conv.normalization = nullptr;
       if (convolve(phase_conv)) throw std::bad_alloc();
@@ -143,32 +144,35 @@ bool has_equal_phases(const convolution& conv) {
 // two input elements. All outputs of a block use the same input elements if the kernel size is a multiple of the
 // dilation. Otherwise, zeros are appended to the kernel.
 struct phase_block_axis {
-  // outputs_before_first: positions of the first block that precede the first output. output_count: all outputs of the
+  // leading_padding: positions of the first block that precede the first output. output_count: all outputs of the
   // axis.
-  size_t block_size, outputs_before_first, output_count;
+  size_t block_size, leading_padding, output_count;
   window_axis block_axis;
 
   phase_block_axis(const window_axis& axis, int64_t input_dilation)
       : block_size(static_cast<size_t>(input_dilation)), output_count(static_cast<size_t>(axis.out_size)) {
     const int64_t first_block_outputs = (axis.padding_before % input_dilation + input_dilation) % input_dilation,
                   first_block_padding = input_dilation - 1 - first_block_outputs;
-    outputs_before_first = static_cast<size_t>(first_block_padding);
-    block_axis = {undilated_length(axis, input_dilation), (axis.out_size + first_block_padding - 1) / input_dilation + 1,
-                  (axis.window_size + input_dilation - 1) / input_dilation, 1, axis.dilation,
+    leading_padding = static_cast<size_t>(first_block_padding);
+    block_axis = {undilated_length(axis, input_dilation),
+                  (axis.out_size + first_block_padding - 1) / input_dilation + 1,
+                  (axis.window_size + input_dilation - 1) / input_dilation,
+                  1,
+                  axis.dilation,
                   (axis.padding_before - first_block_outputs) / input_dilation};
   }
 
   // Returns which positions of the given blocks are outputs, counted from the start of the first block.
   range outputs_in_blocks(range block_range) const {
-    const size_t first_output = block_range.begin * block_size;
-    return {std::max(first_output, outputs_before_first) - first_output,
-            std::min(block_range.end * block_size, outputs_before_first + output_count) - first_output};
+    const size_t first_position = block_range.begin * block_size;
+    return {std::max(first_position, leading_padding) - first_position,
+            std::min(block_range.end * block_size, leading_padding + output_count) - first_position};
   }
-  // Returns which of the given blocks have an output in phase `phase`.
+  // Returns the blocks in `block_range` that have an output in phase `phase`.
   range blocks_with_output(range block_range, size_t phase) const {
     const auto count_blocks_before = [&](size_t output) { return (output + block_size - 1 - phase) / block_size; };
-    return {std::max(block_range.begin, count_blocks_before(outputs_before_first)),
-            std::min(block_range.end, count_blocks_before(outputs_before_first + output_count))};
+    return {std::max(block_range.begin, count_blocks_before(leading_padding)),
+            std::min(block_range.end, count_blocks_before(leading_padding + output_count))};
   }
 };
 
@@ -214,7 +218,7 @@ class phase_channel_convolution {
 
   // Returns false if the results are invalid: an infinite or NaN element was multiplied by a zero that was appended to
   // the kernel.
-  bool run() {
+  bool try_run() {
     const platform::float_buffer weights = platform::allocate_floats(conv_.groups * group_weight_floats());
     pack_block_weights(weights.get());
     std::vector<float> bias;
@@ -257,7 +261,7 @@ class phase_channel_convolution {
 
   struct block_chunk { range images, groups, rows, columns; };
 
-  void convolve_chunk(const block_chunk& chunk, float* buffer) {
+  void convolve_chunk(const block_chunk& chunk, float* block_results) {
     convolution chunk_conv = block_conv_;
     const auto restrict_to = [](window_axis& axis, range blocks) {
       axis.padding_before -= static_cast<int64_t>(blocks.begin);
@@ -270,7 +274,7 @@ class phase_channel_convolution {
         conv_.input.element_ptr(chunk.images.begin, chunk.groups.begin * conv_.input_channels, 0, 0);
     chunk_conv.weights += chunk.groups.begin * group_weight_floats();
     if (chunk_conv.bias) chunk_conv.bias += chunk.groups.begin * block_conv_.output_channels;
-    chunk_conv.output = make_contiguous_planes(buffer, chunk_conv.groups * chunk_conv.output_channels,
+    chunk_conv.output = make_contiguous_planes(block_results, chunk_conv.groups * chunk_conv.output_channels,
                                                chunk_conv.rows.out_size, chunk_conv.columns.out_size);
     if (convolve(chunk_conv)) throw std::bad_alloc();
     depth_to_space(chunk, chunk_conv.output);
@@ -322,15 +326,15 @@ class phase_channel_convolution {
   void pack_block_weights(float* weights) {
     block_conv_.weights = weights;
     const std::vector<weight_run> runs = list_weight_runs();
-    const auto weights_of_input = [](const convolution& conv, size_t group, size_t input_channel) {
+    const auto input_channel_weights = [](const convolution& conv, size_t group, size_t input_channel) {
       return group_weights(conv, group) + (&weight_at(conv, 0, 0, input_channel, 0) - &weight_at(conv, 0, 0, 0, 0));
     };
     const size_t weight_count = conv_.groups * group_weight_floats();
     std::fill_n(weights, weight_count, 0.0f);
     parallel_apply(conv_.groups * conv_.input_channels, copy_thread_count(weight_count), [&](size_t i, size_t) {
       const size_t group = i / conv_.input_channels, input = i % conv_.input_channels;
-      const float* const in = weights_of_input(conv_, group, input);
-      float* const out = weights + (weights_of_input(block_conv_, group, input) - weights);
+      const float* const in = input_channel_weights(conv_, group, input);
+      float* const out = weights + (input_channel_weights(block_conv_, group, input) - weights);
       for (const weight_run& run : runs)
         for (size_t k = 0; k < run.count; ++k) (out + run.target_offset)[k] = (in + run.source_offset)[k];
     });
@@ -338,9 +342,10 @@ class phase_channel_convolution {
 
   // Interleaves the phases of some blocks into output rows, as many rows at a time as fit into L1. Also applies the
   // activation.
-  void depth_to_space(const block_chunk& chunk, const image_planes& blocks) {
+  void depth_to_space(const block_chunk& chunk, const image_planes& block_results) {
     const size_t images = chunk.images.end - chunk.images.begin, groups = chunk.groups.end - chunk.groups.begin,
-                 height = chunk.rows.end - chunk.rows.begin, block_columns = static_cast<size_t>(blocks.row_stride),
+                 height = chunk.rows.end - chunk.rows.begin,
+                 block_columns = static_cast<size_t>(block_results.row_stride),
                  width = block_columns * column_blocks_.block_size,
                  rows_per_chunk = std::clamp<size_t>((size_t{1} << 12) / width, 1, height),
                  chunks = ceil_div(height, rows_per_chunk),
@@ -357,12 +362,12 @@ class phase_channel_convolution {
           row_blocks_.blocks_with_output({first_row, std::min(first_row + rows_per_chunk, chunk.rows.end)}, row_phase);
       if (rows.begin >= rows.end) return;
       const size_t row_count = rows.end - rows.begin, value_count = row_count * width;
-      auto* results = static_cast<float*>(blocks.element_ptr(image, channel, rows.begin - chunk.rows.begin, 0));
+      auto* results = static_cast<float*>(block_results.element_ptr(image, channel, rows.begin - chunk.rows.begin, 0));
       if (column_blocks_.block_size > 1) {  // with a column dilation of 1, the rows are complete already
         const float* const phase_planes =
             std::exchange(results, static_cast<float*>(thread_scratch(value_count * sizeof(float))));
         transpose_2d(sizeof(float), row_count * block_columns, column_blocks_.block_size, phase_planes,
-                     static_cast<size_t>(blocks.channel_stride) * conv_.output_channels, results,
+                     static_cast<size_t>(block_results.channel_stride) * conv_.output_channels, results,
                      column_blocks_.block_size);
       }
       if (!has_equal_phases(conv_) && !are_finite(results, value_count)) are_results_finite_ = false;
@@ -371,8 +376,8 @@ class phase_channel_convolution {
           from_fp32_, results + columns.begin, width,
           {conv_.output.element_ptr(
                chunk.images.begin + image, (chunk.groups.begin + group) * conv_.output_channels + output_channel,
-               rows.begin * row_blocks_.block_size + row_phase - row_blocks_.outputs_before_first,
-               chunk.columns.begin * column_blocks_.block_size + columns.begin - column_blocks_.outputs_before_first),
+               rows.begin * row_blocks_.block_size + row_phase - row_blocks_.leading_padding,
+               chunk.columns.begin * column_blocks_.block_size + columns.begin - column_blocks_.leading_padding),
            conv_.output.row_stride * conv_.input_row_dilation, conv_.output.column_stride, row_count,
            columns.end - columns.begin});
     });
@@ -387,7 +392,7 @@ class phase_channel_convolution {
 };
 
 void convolve_phases_as_channels(const convolution& conv) {
-  if (!phase_channel_convolution(conv).run()) convolve_phases_separately(conv);
+  if (!phase_channel_convolution(conv).try_run()) convolve_phases_separately(conv);
 }
 
 // Whether phases_as_channels supports a layer and can be faster than separate_phases:

@@ -64,8 +64,8 @@ class interleaved_convolution {
     return static_cast<int32_t>((row * staged_length(conv_.columns) + column) * int64_t{interleaved_channels});
   }
 
-  // Computes up to 16 adjacent output channels. Converts the input planes to fp32 copies in `scratch` if they have
-  // another type, and the output planes from there.
+  // Computes up to 16 adjacent output channels. If the input isn't fp32, converts its planes to fp32 copies in
+  // `scratch` first. If the output isn't fp32, computes the results in `scratch`, and converts them at the end.
   void convolve_channels(size_t image, size_t first_output_channel, float* staged, float* scratch) const {
     struct fp32_plane_view {
       float* data;
@@ -100,7 +100,7 @@ class interleaved_convolution {
                         {conv_.input.element_ptr(image, first_input, 0, 0), conv_.input.channel_stride, 1,
                          input_index(channel_count) + 1, input_size},
                         fp32_copies, input_size);
-    kernels_.convolve({.channels = channel_count,
+    kernels_.convolve({.channel_count = channel_count,
                        .in = channel_inputs,
                        .out = output_planes.data,
                        .out_channel_stride = output_planes.stride,
@@ -131,7 +131,7 @@ class interleaved_convolution {
   }
 
   const convolution& conv_;
-  const interleaved_kernels& kernels_ = for_this_processor(interleaved_table);
+  const interleaved_kernels& kernels_ = select_fastest_build(interleaved_table);
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   std::vector<int32_t> element_offsets_;
@@ -142,18 +142,18 @@ bool has_small_contiguous_planes(const convolution& conv) {
   const auto is_contiguous = [](const image_planes& planes, int64_t height, int64_t width) {
     return planes.column_stride == 1 && (height == 1 || planes.row_stride == width);
   };
-  const double staged =
+  const double staged_elements =
       static_cast<double>(staged_length(conv.rows)) * static_cast<double>(staged_length(conv.columns));
   return conv.input_channels == 1 && is_contiguous(conv.input, conv.rows.in_size, conv.columns.in_size) &&
          is_contiguous(conv.output, conv.rows.out_size, conv.columns.out_size) &&
-         staged * interleaved_channels <= max_staged_floats;
+         staged_elements * interleaved_channels <= max_staged_floats;
 }
 
 // Returns the estimated time. A thread computes blocks of 16 channels, so threads are idle if there are few blocks.
 // Planes that exceed L1 are loaded again for every few results. Kernel rows in the padding take no time if they are
 // skipped.
 float interleaved_time(const convolution& conv, const layer_size& size) {
-  constexpr int64_t max_cached_elements = 768;           // staged elements of a plane that stay in L1
+  constexpr int64_t max_cached_elements = 768;           // maximum staged elements of a plane that stays in L1
   const float row_fraction =
       conv.initial_sum == sum_start::zero && is_mostly_padding(conv) ? fraction_of_taps_inside(conv.rows) : 1;
   const auto elements = static_cast<float>(conv.rows.in_size * conv.columns.in_size),
@@ -174,7 +174,7 @@ float interleaved_time(const convolution& conv, const layer_size& size) {
     channel_block_count =
         std::max(channel_block_count,
                  std::min(useful_tasks, static_cast<float>(available_threads(resolve_thread_count(conv.threads)))));
-  return for_this_processor(interleaved_table).slowdown * channel_block_count *
+  return select_fastest_build(interleaved_table).slowdown * channel_block_count *
              (channel_block_time + cache_miss_time + conversion_time) +
          elements + size.positions + 300;
 }

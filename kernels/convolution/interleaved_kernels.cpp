@@ -23,27 +23,28 @@ constexpr size_t outputs_at_once = 2;
 constexpr float slowdown = 1.8f;
 #endif
 
-// Calls f(first channel, first element) for blocks of 8 channels x 8 elements. If n isn't a multiple of 8, the last
-// block of a channel overlaps the previous one.
-template <class F> void for_each_block(size_t channels, size_t n, F&& f) {
-  for (size_t i = 0; i < n; i += 8)
-    for (size_t channel = 0; channel < channels; channel += 8) f(channel, std::min(i, n - 8));
+// Calls visit_block(first channel, first element) for blocks of 8 channels x 8 elements. If element_count isn't a
+// multiple of 8, the last block of a channel overlaps the previous one.
+template <class F> void for_each_block(size_t channels, size_t element_count, F&& visit_block) {
+  for (size_t first_element = 0; first_element < element_count; first_element += 8)
+    for (size_t first_channel = 0; first_channel < channels; first_channel += 8)
+      visit_block(first_channel, std::min(first_element, element_count - 8));
 }
 
 // Stores element i of all channels contiguously, from out + output_offset(i) on.
-template <class F> void interleave_channels(const float* const* channels, size_t n, float* out, F output_offset) {
+template <class F> void interleave_channels(const float* const* channel_ptrs, size_t n, float* out, F output_offset) {
   if (n < 8) {
     for (size_t i = 0; i < n; ++i)
-      for (size_t c = 0; c < interleaved_channels; ++c) out[output_offset(i) + c] = channels[c][i];
+      for (size_t c = 0; c < interleaved_channels; ++c) out[output_offset(i) + c] = channel_ptrs[c][i];
     return;
   }
-  for_each_block(interleaved_channels, n, [=](size_t channel, size_t first) {
-    lanes x[8];
+  for_each_block(interleaved_channels, n, [=](size_t first_channel, size_t first_element) {
+    lanes vectors[8];
 #pragma GCC unroll 8
-    for (size_t c = 0; c < 8; ++c) x[c] = lanes::load(channels[channel + c] + first);
-    transpose(x);
+    for (size_t c = 0; c < 8; ++c) vectors[c] = lanes::load(channel_ptrs[first_channel + c] + first_element);
+    transpose(vectors);
 #pragma GCC unroll 8
-    for (size_t i = 0; i < 8; ++i) x[i].store(out + output_offset(first + i) + channel);
+    for (size_t i = 0; i < 8; ++i) vectors[i].store(out + output_offset(first_element + i) + first_channel);
   });
 }
 
@@ -53,14 +54,16 @@ void deinterleave_channels(const float* in, size_t n, float* out, ptrdiff_t stri
       for (size_t i = 0; i < n; ++i) out[i] = in[i * interleaved_channels + c];
     return;
   }
-  for_each_block(channels, n, [=](size_t channel, size_t first) {
-    lanes x[8];
+  for_each_block(channels, n, [=](size_t first_channel, size_t first_element) {
+    lanes vectors[8];
 #pragma GCC unroll 8
-    for (size_t i = 0; i < 8; ++i) x[i] = lanes::load(in + (first + i) * interleaved_channels + channel);
-    transpose(x);
+    for (size_t i = 0; i < 8; ++i)
+      vectors[i] = lanes::load(in + (first_element + i) * interleaved_channels + first_channel);
+    transpose(vectors);
 #pragma GCC unroll 8
     for (size_t c = 0; c < 8; ++c)
-      if (channel + c < channels) x[c].store(out + static_cast<ptrdiff_t>(channel + c) * stride + first);
+      if (first_channel + c < channels)
+        vectors[c].store(out + static_cast<ptrdiff_t>(first_channel + c) * stride + first_element);
   });
 }
 
@@ -134,7 +137,7 @@ void convolve_interleaved(const interleaved_args& args) {
                       [=](size_t i) { return static_cast<size_t>(offsets[i]); });
   const float* channel_weights[interleaved_channels];
   for (size_t c = 0; c < interleaved_channels; ++c)
-    channel_weights[c] = args.weights + std::min(c, args.channels - 1) * taps;
+    channel_weights[c] = args.weights + std::min(c, args.channel_count - 1) * taps;
   interleave_channels(channel_weights, taps, weights,
                       [last = taps - 1, is_flipped = args.has_flipped_weights](size_t i) {
                         return (is_flipped ? last - i : i) * interleaved_channels;
@@ -153,7 +156,7 @@ void convolve_interleaved(const interleaved_args& args) {
     for_each_tile<outputs_at_once>(output_count, [&](auto n, size_t first) {
       compute_outputs<n, false>(args, weights, rows_inside(first, n), first, results);
     });
-  deinterleave_channels(results, output_count, args.out, args.out_channel_stride, args.channels);
+  deinterleave_channels(results, output_count, args.out, args.out_channel_stride, args.channel_count);
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ struct staged_window {
 // The arguments for up to 16 channels. The staged input has the elements of 16 channels at each position. Offsets and
 // strides are in floats.
 struct interleaved_args {
-  size_t channels;                       // number of channels: 1 to interleaved_channels
+  size_t channel_count;                  // number of channels: 1 to interleaved_channels
   const float* const* in;                // for each channel, an input plane with contiguous elements
   float* out;
   ptrdiff_t out_channel_stride;          // from one output plane to the next

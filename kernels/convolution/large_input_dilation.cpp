@@ -13,7 +13,7 @@
 namespace velt {
 namespace {
 
-// Blocks of results that are computed together. A block consists of the results that use the same input elements.
+// Number of blocks that are computed at a time. A block consists of the results that use the same input elements.
 constexpr size_t blocks_at_once = 48;
 
 class dilated_row_convolution {
@@ -89,13 +89,13 @@ class dilated_row_convolution {
     const float initial_sum = channel_initial_sum(conv_, channel);
     for (const auto& [phases, mac_list] : phase_groups_)
       for (size_t phase = phases.begin; phase < phases.end; phase += panel_width) {
-        // The last vectors of a group overlap the previous ones.
+        // If the phases don't fill the last vectors, these vectors overlap the previous ones.
         const size_t first_phase = std::min(phase, phases.end - panel_width);
         for (size_t i = 0; conv_.initial_sum != sum_start::zero && i < block_count; ++i)
           std::fill_n(sums + i * dilation_ + first_phase, panel_width, initial_sum);
         kernels_.add_outer_products({.vectors = conv_.weights + first_kernel * window_width_ + first_phase,
                                      .scalars = window_ptrs,
-                                     .columns = block_count,
+                                     .column_count = block_count,
                                      .mac_list = mac_list.data(),
                                      .mac_count = mac_list.size() - mac_prefetch_distance,
                                      .sums = sums + first_phase,
@@ -146,7 +146,7 @@ class dilated_row_convolution {
   }
 
   const convolution& conv_;
-  const convolution_kernels& kernels_ = for_this_processor(convolution_table);
+  const convolution_kernels& kernels_ = select_fastest_build(convolution_table);
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const size_t window_width_, dilation_;

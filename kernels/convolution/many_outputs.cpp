@@ -17,7 +17,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t max_subset_positions = 256;           // positions of a subset that are summed together
+constexpr size_t max_subset_positions = 256;           // maximum positions of a subset that are summed at a time
 // The maximum input of a tile, in floats. This is twice what fits into L2: the input is read slowly enough to be loaded
 // from L3 again, whereas smaller tiles would stage more rows twice, and use each loaded weight for fewer positions.
 constexpr size_t max_staged_tile_floats = 2 * max_tile_input_floats;
@@ -44,15 +44,17 @@ output_tiling make_tiling(const convolution& conv, size_t images, size_t rows, s
 
 // Returns the maximum number of staged floats of a tile that come from the input. The remaining floats are padding,
 // which is rarely read if there is much of it.
-size_t staged_input_floats(const convolution& conv, const output_tiling& plan) {
-  const auto max_length = [](const window_axis& axis, int64_t input_dilation) {
+size_t staged_input_floats(const convolution& conv, const output_tiling& tiling) {
+  const auto input_length = [](const window_axis& axis, int64_t input_dilation) {
     return static_cast<size_t>(undilated_length(axis, input_dilation));
   };
-  return plan.tile_images * std::min(plan.staged_rows, max_length(conv.rows, conv.input_row_dilation)) *
-         std::min(plan.staged_columns, max_length(conv.columns, conv.input_column_dilation)) * plan.position_stride;
+  return tiling.tile_images * std::min(tiling.staged_rows, input_length(conv.rows, conv.input_row_dilation)) *
+         std::min(tiling.staged_columns, input_length(conv.columns, conv.input_column_dilation)) *
+         tiling.position_stride;
 }
 
-size_t average_macs_per_output(const convolution& conv) {   // excludes products with the zeros of dilated input
+// Returns the average number of products per result, without products with the zeros of dilated input.
+size_t average_macs_per_output(const convolution& conv) {
   const auto phase_count = std::min(conv.input_row_dilation, conv.rows.window_size) *
                        std::min(conv.input_column_dilation, conv.columns.window_size);
   return ceil_div(conv.weights_per_output(), static_cast<size_t>(phase_count));
@@ -63,11 +65,11 @@ size_t average_macs_per_output(const convolution& conv) {   // excludes products
 // - A weight costs as much as three positions when it is loaded for the first time, or as much as ten if it has to be
 //   packed.
 // - An output plane costs 400 units if other threads write other rows of it.
-size_t estimate_tile_cost(const convolution& conv, const output_tiling& plan, size_t panels) {
-  const bool splits_images = plan.tile_rows < static_cast<size_t>(conv.rows.out_size);
-  return plan.staged_floats() / 3 + splits_images * panels * panel_width * 400 +
+size_t estimate_tile_cost(const convolution& conv, const output_tiling& tiling, size_t panels) {
+  const bool splits_images = tiling.tile_rows < static_cast<size_t>(conv.rows.out_size);
+  return tiling.staged_floats() / 3 + splits_images * panels * panel_width * 400 +
          panels * ((conv.has_weight_panels ? 3 : 10) * conv.weights_per_output() +
-                   plan.positions() * (average_macs_per_output(conv) + 16));
+                   tiling.positions() * (average_macs_per_output(conv) + 16));
 }
 
 // Returns the number of images in a tile: several if images are small.
@@ -77,8 +79,8 @@ size_t images_per_tile(const convolution& conv) {
 }
 
 size_t useful_thread_count(const convolution& conv) {
-  const size_t results =
-      conv.images * conv.groups * conv.output_channels * static_cast<size_t>(conv.rows.out_size * conv.columns.out_size);
+  const size_t results = conv.images * conv.groups * conv.output_channels *
+                         static_cast<size_t>(conv.rows.out_size * conv.columns.out_size);
   return results * average_macs_per_output(conv) < 2 * min_task_macs
              ? 1
              : available_threads(resolve_thread_count(conv.threads));
@@ -96,15 +98,16 @@ output_tiling plan_tiling(const convolution& conv, bool skips_padding) {
   output_tiling best;
   size_t min_cost = SIZE_MAX;
   const auto consider_tile = [&](size_t images, size_t tile_rows) {
-    output_tiling plan = make_tiling(conv, images, tile_rows, columns, skips_padding);
-    if (staged_input_floats(conv, plan) > max_staged_tile_floats && (images > 1 || tile_rows > 1)) return;
+    output_tiling tiling = make_tiling(conv, images, tile_rows, columns, skips_padding);
+    if (staged_input_floats(conv, tiling) > max_staged_tile_floats && (images > 1 || tile_rows > 1)) return;
     const size_t tile_count = ceil_div(conv.images, images) * ceil_div(height, tile_rows) * tiles_per_row * conv.groups;
     for (size_t panels_per_split = panels, previous_panels = 0; panels_per_split != previous_panels;
          previous_panels = panels_per_split,
                 panels_per_split = threads > 1 ? (panels_per_split + 1) / 2 : panels_per_split) {
-      const size_t splits = ceil_div(panels, panels_per_split), cost = time_of_chunks(tile_count * splits, threads) *
-                                                                       estimate_tile_cost(conv, plan, panels_per_split);
-      if (cost < min_cost) min_cost = cost, best = plan, best.channel_splits = splits;
+      const size_t splits = ceil_div(panels, panels_per_split),
+                   cost = estimate_time_of_chunks(tile_count * splits, threads) *
+                          estimate_tile_cost(conv, tiling, panels_per_split);
+      if (cost < min_cost) min_cost = cost, best = tiling, best.channel_splits = splits;
     }
   };
   for (size_t images = images_per_tile(conv); images > 1; --images) consider_tile(images, height);
@@ -119,15 +122,17 @@ output_tiling plan_tiling(const convolution& conv, bool skips_padding) {
 // Output positions whose sums use the same weights. All positions are a single subset, unless the input is dilated or
 // padding is skipped.
 struct position_subset {
-  output_subset rows, columns;
+  output_subset row_subset, column_subset;
   size_t mac_count;                      // products that are added for a result
 };
-std::vector<position_subset> combine_subsets(const convolution& conv, const std::vector<output_subset>& rows,
-                                             const std::vector<output_subset>& columns) {
+std::vector<position_subset> combine_subsets(const convolution& conv, const std::vector<output_subset>& row_subsets,
+                                             const std::vector<output_subset>& column_subsets) {
   std::vector<position_subset> subsets;
-  for (const output_subset& y : rows)
-    for (const output_subset& x : columns)
-      subsets.push_back({y, x, conv.input_channels * static_cast<size_t>(y.axis.window_size * x.axis.window_size)});
+  for (const output_subset& row_subset : row_subsets)
+    for (const output_subset& column_subset : column_subsets)
+      subsets.push_back(
+          {row_subset, column_subset,
+           conv.input_channels * static_cast<size_t>(row_subset.axis.window_size * column_subset.axis.window_size)});
   return subsets;
 }
 
@@ -155,8 +160,8 @@ unpadded_subsets find_unpadded_subsets(const convolution& conv) {
   // If the kernel rows are the outermost loop of a sum, positions can be split separately for each kernel row, which
   // results in larger subsets.
   const bool adds_row_by_row = conv.accumulation != accumulation_order::channel_row_column;
-  unpadded_subsets unpadded{combine_subsets(conv, split_by_taps_inside(conv.rows, adds_row_by_row),
-                                            split_by_taps_inside(conv.columns, false)),
+  unpadded_subsets unpadded{combine_subsets(conv, group_outputs_by_inside_taps(conv.rows, adds_row_by_row),
+                                            group_outputs_by_inside_taps(conv.columns, false)),
                             {}};
   std::vector<bool> used_taps(conv.taps());
   size_t mac_time = 0, listed_mac_count = 0;
@@ -186,9 +191,9 @@ struct tile_scratch {
   // The staged input, and a buffer for packing a weight panel, unless the weights are packed already.
   float *staged, *weight_panel;
   float *sums, *buffer;                  // two buffers for the sums of some positions
-  mac_offsets* mac_list;                 // MACs of all subsets, one subset after another
+  mac_offsets* mac_list;                 // multiply-accumulates of all subsets, one subset after another
   const float** window_ptrs;             // for each position, the start of its window in the staged input
-  // pointers from one subset to the next, or 0 if all subsets share the pointers
+  // number of window_ptrs per subset, or 0 if all subsets share them
   size_t window_ptr_stride;
 };
 
@@ -209,7 +214,7 @@ class panel_convolution : tiled_convolution {
   }
 
   // Returns false if the results are invalid, because padding was skipped although a weight is infinite or NaN.
-  bool run() {
+  bool try_run() {
     parallel_tiles(average_macs_per_output(conv_), [this](const output_tile& tile) { compute_tile(tile); });
     return are_results_finite_;
   }
@@ -236,27 +241,29 @@ class panel_convolution : tiled_convolution {
     for (size_t panel = tile.panels.begin; panel < tile.panels.end; ++panel) {
       const float* const weights = get_or_pack_panel(conv_, tile.group, panel, scratch.weight_panel);
       if (!unused_weight_macs_.empty() && tile.images.begin + tile.rows.begin + tile.columns.begin == 0)
-        check_unused_weights(weights);
+        detect_non_finite_unused_weights(weights);
       for (size_t y = tile.rows.begin; y < tile.rows.end; y += chunk_rows) {
         output_tile chunk = tile;
         chunk.rows = {y, std::min(y + chunk_rows, tile.rows.end)};
         sum_positions(chunk, panel, weights, scratch.window_ptrs + (y - tile.rows.begin) * tile.width(), scratch);
-        write_position_major(chunk, panel, scratch.sums, scratch.buffer);
+        write_position_major_sums(chunk, panel, scratch.sums, scratch.buffer);
       }
     }
   }
 
   // Lists the MACs for the results of a subset, and repeats the last one mac_prefetch_distance times. Weight offsets
   // are relative to the start of a panel, and input offsets to the start of a window.
-  void build_mac_list(const position_subset& subset, mac_offsets* out) const {
-    const output_subset &row_subset = subset.rows, &column_subset = subset.columns;
+  void build_mac_list(const position_subset& subset, mac_offsets* next_mac) const {
+    const output_subset &row_subset = subset.row_subset, &column_subset = subset.column_subset;
     const auto height = static_cast<size_t>(conv_.rows.window_size),
                width = static_cast<size_t>(conv_.columns.window_size),
                row_dilation = static_cast<size_t>(row_subset.axis.dilation),
                column_dilation = static_cast<size_t>(column_subset.axis.dilation),
-               slices = static_cast<size_t>(conv_.slices.window_size), channels = conv_.input_channels / slices;
+               window_slices = static_cast<size_t>(conv_.slices.window_size),
+               channels_per_slice = conv_.input_channels / window_slices;
     convolution subset_conv = conv_;
-    subset_conv.rows.window_size = row_subset.axis.window_size, subset_conv.columns.window_size = column_subset.axis.window_size;
+    subset_conv.rows.window_size = row_subset.axis.window_size,
+    subset_conv.columns.window_size = column_subset.axis.window_size;
     for_each_weight(subset_conv, conv_.accumulation,
                     [&, position_stride = tiling_.position_stride, row_length = tiling_.staged_columns](
                         size_t c, size_t tap_row, size_t tap_column) {
@@ -265,11 +272,11 @@ class panel_convolution : tiled_convolution {
                                        column_subset.first_tap + tap_column * column_subset.tap_stride,
                                    staged_position = tap_row * row_dilation * row_length + tap_column * column_dilation,
                                    // The index of the channel in the staged input.
-                          channel = slices == 1 ? c : c % slices * channels + c / slices;
-                      *out++ = {static_cast<int32_t>(weight_index * panel_width),
-                                static_cast<int32_t>(staged_position * position_stride + channel)};
+                          channel = window_slices == 1 ? c : c % window_slices * channels_per_slice + c / window_slices;
+                      *next_mac++ = {static_cast<int32_t>(weight_index * panel_width),
+                                     static_cast<int32_t>(staged_position * position_stride + channel)};
                     });
-    std::fill_n(out, mac_prefetch_distance, out[-1]);
+    std::fill_n(next_mac, mac_prefetch_distance, next_mac[-1]);
   }
 
   tile_scratch allocate_scratch(const output_tile& tile, size_t positions) const {
@@ -301,12 +308,12 @@ class panel_convolution : tiled_convolution {
     for_each_partial_sum(conv_, subsets_.front().mac_count, [&](size_t first_mac, size_t mac_count) {
       kernels_.add_outer_products({.vectors = weights,
                                    .scalars = window_ptrs,
-                                   .columns = tile.positions(),
+                                   .column_count = tile.positions(),
                                    .mac_list = scratch.mac_list + first_mac,
                                    .mac_count = mac_count,
                                    .sums = first_mac ? scratch.buffer : scratch.sums,
                                    .accumulate = !first_mac && has_initial_value,
-                                   .lanes = lanes});
+                                   .active_lanes = lanes});
       for (size_t i = 0; first_mac && i < sum_floats; ++i) scratch.sums[i] += scratch.buffer[i];
     });
   }
@@ -331,49 +338,49 @@ class panel_convolution : tiled_convolution {
       if (position_count == 0) continue;
       kernels_.add_outer_products({.vectors = weights,
                                    .scalars = scalars,
-                                   .columns = position_count,
+                                   .column_count = position_count,
                                    .mac_list = mac_list,
                                    .mac_count = subset.mac_count,
                                    .sums = nullptr,
                                    .accumulate = true,
                                    .column_sums = sums,
-                                   .lanes = channels_in_panel(panel)});
-      if (tiling_.skips_padding) check_sums_are_finite(sums[0]);
+                                   .active_lanes = channels_in_panel(panel)});
+      if (tiling_.skips_padding) detect_non_finite_sums(sums[0]);
     }
   }
 
   // Marks the results as invalid if a sum is infinite or NaN. If a weight is infinite or NaN, so are all sums that use
   // it.
-  void check_sums_are_finite(const float* sums) {
+  void detect_non_finite_sums(const float* sums) {
     if (!std::all_of(sums, sums + panel_width, [](float sum) { return std::isfinite(sum); }))
       are_results_finite_ = false;
   }
 
   // Marks the results as invalid if a weight that is always in the padding is infinite or NaN. Multiplies these weights
   // by 0 and checks the sum. Called for the first tile only.
-  void check_unused_weights(const float* weights) {
+  void detect_non_finite_unused_weights(const float* weights) {
     const float zero = 0, *const scalars = &zero;
     float sums[panel_width];
     kernels_.add_outer_products({.vectors = weights,
                                  .scalars = &scalars,
-                                 .columns = 1,
+                                 .column_count = 1,
                                  .mac_list = unused_weight_macs_.data(),
                                  .mac_count = unused_weight_macs_.size() - mac_prefetch_distance,
                                  .sums = sums});
-    check_sums_are_finite(sums);
+    detect_non_finite_sums(sums);
   }
 
   // Calls visit_position(index in the tile, row, column) for all positions of a tile that belong to a subset.
   template <class F>
   static void for_each_position(const output_tile& tile, const position_subset& subset, F&& visit_position) {
-    const size_t end_row = std::min(tile.rows.end, subset.rows.end_output()),
-                 end_column = std::min(tile.columns.end, subset.columns.end_output());
+    const size_t end_row = std::min(tile.rows.end, subset.row_subset.end_output()),
+                 end_column = std::min(tile.columns.end, subset.column_subset.end_output());
     size_t first_position = 0;
     for (size_t i = tile.images.begin; i < tile.images.end; ++i, first_position += tile.height() * tile.width())
-      for (size_t y = subset.rows.first_output_at_or_after(tile.rows.begin); y < end_row;
-           y += subset.rows.output_stride)
-        for (size_t x = subset.columns.first_output_at_or_after(tile.columns.begin); x < end_column;
-             x += subset.columns.output_stride)
+      for (size_t y = subset.row_subset.first_output_at_or_after(tile.rows.begin); y < end_row;
+           y += subset.row_subset.output_stride)
+        for (size_t x = subset.column_subset.first_output_at_or_after(tile.columns.begin); x < end_column;
+             x += subset.column_subset.output_stride)
           visit_position(first_position + (y - tile.rows.begin) * tile.width() + x - tile.columns.begin, y, x);
   }
 
@@ -407,15 +414,15 @@ class panel_convolution : tiled_convolution {
     for (const position_subset& subset : subsets_) {
       for_each_position(tile, subset, [&](size_t i, size_t y, size_t x) {
         window_ptrs[i] = scratch.staged + i / positions * image_floats +
-                         (window_start(subset.rows, y, first_input_row) * tiling_.staged_columns +
-                          window_start(subset.columns, x, first_input_column)) *
+                         (window_start(subset.row_subset, y, first_input_row) * tiling_.staged_columns +
+                          window_start(subset.column_subset, x, first_input_column)) *
                              tiling_.position_stride;
       });
       window_ptrs += scratch.window_ptr_stride;
     }
   }
 
-  const convolution_kernels& kernels_ = for_this_processor(convolution_table);
+  const convolution_kernels& kernels_ = select_fastest_build(convolution_table);
   const std::vector<position_subset> subsets_;
   std::vector<mac_offsets> unused_weight_macs_;  // multiply-accumulates of the weights in unpadded_subsets::unused_taps
   std::atomic<bool> are_results_finite_ = true;
@@ -437,12 +444,12 @@ inside_fractions find_inside_fractions(const convolution& conv) {
 }
 
 float many_outputs_time(const convolution& conv, const layer_size& size) {
-  // Weights of an output channel, up to which panels stay in the caches.
+  // Maximum number of weights per output channel for which panels stay in the caches.
   constexpr float max_cached_weights = 2048;
   const auto dilation = static_cast<float>(conv.input_row_dilation * conv.input_column_dilation),
              rows = static_cast<float>(conv.rows.in_size);
   const inside_fractions inside = find_inside_fractions(conv);
-  // Each result then uses different weights, which are loaded for this result alone.
+  // Whether each position uses other weights, so that loaded weights aren't reused for several positions.
   const bool has_distinct_windows = inside.taps < 1;
   const float staging_time =
                   32 * rows + 0.13f * size.input_channels * rows * static_cast<float>(conv.columns.in_size) / dilation,
@@ -458,11 +465,11 @@ float many_outputs_time(const convolution& conv, const layer_size& size) {
 
 // Computes a convolution without the products with padding. Returns false if that isn't faster, or if the results are
 // invalid because a weight is infinite or NaN.
-bool convolve_unpadded(const convolution& conv) {
+bool try_convolve_unpadded(const convolution& conv) {
   const unpadded_subsets unpadded = find_unpadded_subsets(conv);
-  return !unpadded.subsets.empty() && panel_convolution(conv, unpadded).run();
+  return !unpadded.subsets.empty() && panel_convolution(conv, unpadded).try_run();
 }
-void convolve_padded(const convolution& conv) { panel_convolution(conv, {}).run(); }
+void convolve_padded(const convolution& conv) { panel_convolution(conv, {}).try_run(); }
 
 void convolve_many_outputs(const convolution& conv) {
   // If the input of a whole image fits into a tile, convolutions of its row phases would only load the weights more
@@ -470,11 +477,11 @@ void convolve_many_outputs(const convolution& conv) {
   const output_tiling image_tiling =
       make_tiling(conv, 1, static_cast<size_t>(conv.rows.out_size), static_cast<size_t>(conv.columns.out_size), true);
   if (staged_input_floats(conv, image_tiling) <= max_staged_tile_floats) {
-    if (!convolve_unpadded(conv)) convolve_undilated_parts(conv, convolve_padded);
+    if (!try_convolve_unpadded(conv)) convolve_dilation_phases(conv, convolve_padded);
     return;
   }
-  convolve_undilated_parts(conv, [](const convolution& part) {
-    if (!convolve_unpadded(part)) convolve_padded(part);
+  convolve_dilation_phases(conv, [](const convolution& phase_conv) {
+    if (!try_convolve_unpadded(phase_conv)) convolve_padded(phase_conv);
   });
 }
 

@@ -12,40 +12,40 @@ namespace velt::VELT_ISA {
 namespace {
 
 // The operands of a partial sum. Prefetches later operands for full panels only, since smaller ones stay in the caches.
-template <class Rows> struct pixel_operands {
+template <class Vector> struct pixel_operands {
   const float *vectors, *scalars;
 
-  Rows rows(const mac_offsets* mac) const {
-    if constexpr (std::is_same_v<Rows, tile_rows>) {
+  Vector load_vector(const mac_offsets* mac) const {
+    if constexpr (std::is_same_v<Vector, tile_rows>) {
       const mac_offsets& next = mac[pixel_prefetch_distance];
-      prefetch_rows<Rows>(vectors + next.vector_offset);
+      prefetch_rows<Vector>(vectors + next.vector_offset);
       __builtin_prefetch(scalars + next.scalar_offset);
     }
-    return Rows::load(vectors + mac->vector_offset);
+    return Vector::load(vectors + mac->vector_offset);
   }
-  Rows column_value(const mac_offsets* mac, size_t column) const {
-    return Rows(scalars[mac->scalar_offset + static_cast<ptrdiff_t>(column)]);
+  Vector broadcast_scalar(const mac_offsets* mac, size_t column) const {
+    return Vector(scalars[mac->scalar_offset + static_cast<ptrdiff_t>(column)]);
   }
 };
 
 // Computes the partial sums of several columns. The columns are unrolled by an index sequence, so that the sums stay in
 // registers even if there are few MACs.
-template <class Rows, size_t... Column>
+template <class Vector, size_t... Column>
 void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first_column, std::index_sequence<Column...>) {
-  const auto tile_floats = static_cast<ptrdiff_t>(args.columns * panel_width);
+  const auto tile_floats = static_cast<ptrdiff_t>(args.column_count * panel_width);
   float* const tiles = args.sums + first_column * panel_width + lane;
-  const auto load_column = [](const float* in, size_t n) { return Rows::load(in + n * panel_width); };
+  const auto load_column = [](const float* in, size_t n) { return Vector::load(in + n * panel_width); };
   for (const auto& [vector_offset, scalar_offset, first_mac, mac_count, initial_tile, result_tile, merged_tiles] :
        std::span(args.partial_sums, args.partial_sum_count)) {
     const float* const initial_sums = tiles + initial_tile * tile_floats;
-    Rows sums[] = {initial_tile == no_tile ? Rows(0.0f) : load_column(initial_sums, Column)...};
-    const pixel_operands<Rows> operands{args.vectors + vector_offset + lane,
-                                        args.scalars + scalar_offset + first_column};
+    Vector sums[] = {initial_tile == no_tile ? Vector(0.0f) : load_column(initial_sums, Column)...};
+    const pixel_operands<Vector> operands{args.vectors + vector_offset + lane,
+                                          args.scalars + scalar_offset + first_column};
     const mac_offsets* mac = args.mac_list + first_mac;
 #pragma GCC unroll 2
     for (size_t i = 0; i < mac_count; ++i, ++mac) {
-      const Rows rows = operands.rows(mac);
-      ((sums[Column] = sums[Column] + value_barrier(rows * operands.column_value(mac, Column))), ...);
+      const Vector vector = operands.load_vector(mac);
+      ((sums[Column] = sums[Column] + value_barrier(vector * operands.broadcast_scalar(mac, Column))), ...);
     }
     float* result = tiles + result_tile * tile_floats;
     for (size_t i = 0; i < merged_tiles; ++i) {
@@ -56,20 +56,21 @@ void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first_c
   }
 }
 
-template <class Rows> void accumulate_lanes(const pixel_product_args& args) {
-  for (size_t lane = 0; lane < args.lanes; lane += lane_count<Rows>)
-    for_each_tile(args.columns, [&](auto count, size_t first) {
-      accumulate_tile<Rows>(args, lane, first, std::make_index_sequence<count>{});
+template <class Vector> void accumulate_lanes(const pixel_product_args& args) {
+  for (size_t lane = 0; lane < args.active_lanes; lane += lane_count<Vector>)
+    for_each_tile(args.column_count, [&](auto count, size_t first) {
+      accumulate_tile<Vector>(args, lane, first, std::make_index_sequence<count>{});
     });
 }
 
 void add_outer_products(const pixel_product_args& args) {
-  if (args.lanes <= lane_count<lanes>) return accumulate_lanes<lanes>(args);
-  if (args.lanes <= lane_count<twice<lanes>>) return accumulate_lanes<twice<lanes>>(args);
+  if (args.active_lanes <= lane_count<lanes>) return accumulate_lanes<lanes>(args);
+  if (args.active_lanes <= lane_count<twice<lanes>>) return accumulate_lanes<twice<lanes>>(args);
   accumulate_lanes<tile_rows>(args);
 }
 
-// The number of channels in a vector, and of window rows and sums that fit into the registers.
+// channel_vector: the channels that are computed at a time. The limits are the numbers of window rows and of sums that
+// fit into the registers.
 #ifdef __AVX512F__
 using channel_vector = lane_pair;
 constexpr size_t max_window_rows = 5, max_window_sums = 25;
@@ -128,34 +129,36 @@ template <size_t Rows, size_t Columns>
 }
 
 void accumulate_windows(const window_gradient_args& args) {
-  for_each_tile<max_window_rows>(args.window_rows, [&](auto rows, size_t row) {
-    for_each_tile<std::min(max_window_columns, max_window_sums / rows)>(
-        args.window_columns,
-        [&](auto columns, size_t column) { accumulate_window_tile<rows, columns>(args, row, column); });
+  for_each_tile<max_window_rows>(args.window_rows, [&](auto row_count, size_t first_row) {
+    for_each_tile<std::min(max_window_columns, max_window_sums / row_count)>(
+        args.window_columns, [&](auto column_count, size_t first_column) {
+          accumulate_window_tile<row_count, column_count>(args, first_row, first_column);
+        });
   });
 }
 
 // Loads 8 adjacent columns, 4 columns followed by zeros, or a single column.
-template <size_t Count> auto load_columns(const float* in) {
-  if constexpr (Count == 1) return *in;
-  else if constexpr (Count == 8) return lanes::load(in);
+template <size_t Count> auto load_elements(const float* elements) {
+  if constexpr (Count == 1) return *elements;
+  else if constexpr (Count == 8) return lanes::load(elements);
 #ifdef __AVX__
-  else return lanes(_mm256_zextps128_ps256(_mm_loadu_ps(in)));
+  else return lanes(_mm256_zextps128_ps256(_mm_loadu_ps(elements)));
 #else
-  else return lanes(_mm_loadu_ps(in), _mm_setzero_ps());
+  else return lanes(_mm_loadu_ps(elements), _mm_setzero_ps());
 #endif
 }
 
 // Loads the columns of one output channel, or of two output channels.
-template <class Sums, size_t Count> Sums load_deltas(const float* first, const float* second) {
-  if constexpr (std::is_same_v<Sums, twice<lanes>>) return {load_columns<Count>(first), load_columns<Count>(second)};
-  else return load_columns<Count>(first);
+template <class SumVector, size_t Count> SumVector load_deltas(const float* first_output, const float* second_output) {
+  if constexpr (std::is_same_v<SumVector, twice<lanes>>)
+    return {load_elements<Count>(first_output), load_elements<Count>(second_output)};
+  else return load_elements<Count>(first_output);
 }
-template <class Sums, size_t Count> Sums load_inputs(const float* in) {
+template <class SumVector, size_t Count> SumVector load_inputs(const float* inputs) {
 #ifdef __AVX512F__
-  if constexpr (std::is_same_v<Sums, twice<lanes>>) return _mm512_broadcast_f32x8(load_columns<Count>(in).v);
+  if constexpr (std::is_same_v<SumVector, twice<lanes>>) return _mm512_broadcast_f32x8(load_elements<Count>(inputs).v);
 #endif
-  return load_deltas<Sums, Count>(in, in);
+  return load_deltas<SumVector, Count>(inputs, inputs);
 }
 
 // The number of output channel pairs, and of sums, that fit into the registers.
@@ -168,18 +171,18 @@ constexpr size_t max_output_pairs = 1, max_plane_sums = 3;
 #endif
 constexpr size_t max_pairs = 6;                        // limited by the registers for addresses
 
-// Adds the products of some pairs of planes to their sums. `Sums` is float for a single sum, `lanes` for eight
+// Adds the products of some pairs of planes to their sums. `SumVector` is float for a single sum, `lanes` for eight
 // interleaved sums, and twice<lanes> for the interleaved sums of two output channels. SharesDeltas: all pairs have the
 // same deltas.
-template <class Sums, bool SharesDeltas, size_t OutputVectors, size_t Pairs>
+template <class SumVector, bool SharesDeltas, size_t OutputVectors, size_t Pairs>
 [[gnu::noinline]] void accumulate_pairs(const plane_pair* pairs, size_t first_output, const plane_gradient_args& args) {
-  constexpr size_t vector_columns = std::is_same_v<Sums, float> ? 1 : 8,
-                   vector_outputs = std::is_same_v<Sums, twice<lanes>> ? 2 : 1;
+  constexpr size_t vector_columns = std::is_same_v<SumVector, float> ? 1 : 8,
+                   vector_outputs = std::is_same_v<SumVector, twice<lanes>> ? 2 : 1;
   const plane_gradient_args local_args = args;         // a local copy, which stores to the sums can't alias
   constexpr size_t delta_count = SharesDeltas ? OutputVectors : Pairs;
   const float *deltas[delta_count][2], *images[Pairs];
   float* pair_sums[Pairs];
-  Sums sums[Pairs][OutputVectors];
+  SumVector sums[Pairs][OutputVectors];
 #pragma GCC unroll 6
   for (size_t i = 0; i < delta_count; ++i)
     for (size_t output_in_pair = 0; output_in_pair < 2; ++output_in_pair)
@@ -192,18 +195,18 @@ template <class Sums, bool SharesDeltas, size_t OutputVectors, size_t Pairs>
     images[pair] = pairs[pair].image, pair_sums[pair] = pairs[pair].sums + first_output * 8;
 #pragma GCC unroll 4
     for (size_t output_vector = 0; output_vector < OutputVectors; ++output_vector)
-      std::memcpy(&sums[pair][output_vector], pair_sums[pair] + output_vector * vector_outputs * 8, sizeof(Sums));
+      std::memcpy(&sums[pair][output_vector], pair_sums[pair] + output_vector * vector_outputs * 8, sizeof(SumVector));
   }
   const auto accumulate_columns = [&]<size_t Count>(std::integral_constant<size_t, Count>, plane_offsets offsets,
                                                     size_t step_count, const plane_offsets& strides) {
     for (; step_count > 0; --step_count, offsets.deltas += strides.deltas, offsets.image += strides.image) {
-      Sums delta_vectors[delta_count];
+      SumVector delta_vectors[delta_count];
 #pragma GCC unroll 6
       for (size_t i = 0; i < delta_count; ++i)
-        delta_vectors[i] = load_deltas<Sums, Count>(deltas[i][0] + offsets.deltas, deltas[i][1] + offsets.deltas);
+        delta_vectors[i] = load_deltas<SumVector, Count>(deltas[i][0] + offsets.deltas, deltas[i][1] + offsets.deltas);
 #pragma GCC unroll 6
       for (size_t pair = 0; pair < Pairs; ++pair) {
-        const auto inputs = load_inputs<Sums, Count>(images[pair] + offsets.image);
+        const auto inputs = load_inputs<SumVector, Count>(images[pair] + offsets.image);
 #pragma GCC unroll 4
         for (size_t output_vector = 0; output_vector < OutputVectors; ++output_vector)
           sums[pair][output_vector] =
@@ -230,7 +233,7 @@ template <class Sums, bool SharesDeltas, size_t OutputVectors, size_t Pairs>
   for (size_t pair = 0; pair < Pairs; ++pair)
 #pragma GCC unroll 4
     for (size_t output_vector = 0; output_vector < OutputVectors; ++output_vector)
-      std::memcpy(pair_sums[pair] + output_vector * vector_outputs * 8, &sums[pair][output_vector], sizeof(Sums));
+      std::memcpy(pair_sums[pair] + output_vector * vector_outputs * 8, &sums[pair][output_vector], sizeof(SumVector));
 }
 
 void accumulate_planes(const plane_gradient_args& args) {
@@ -245,10 +248,11 @@ void accumulate_planes(const plane_gradient_args& args) {
     return std::all_of(pairs, pairs + count, [&](const plane_pair& pair) { return pair.deltas == pairs->deltas; });
   };
   if (args.is_interleaved && args.output_channels > 1 && have_same_deltas(args.pairs, args.pair_count))
-    return for_each_tile<max_output_pairs>((args.output_channels + 1) / 2, [&](auto outputs, size_t first) {
-      for_each_tile<std::min(max_pairs, max_plane_sums / outputs)>(args.pair_count, [&](auto count, size_t pair) {
-        accumulate_pairs<twice<lanes>, true, outputs, count>(args.pairs + pair, 2 * first, args);
-      });
+    return for_each_tile<max_output_pairs>((args.output_channels + 1) / 2, [&](auto output_pair_count, size_t first) {
+      for_each_tile<std::min(max_pairs, max_plane_sums / output_pair_count)>(
+          args.pair_count, [&](auto count, size_t pair) {
+            accumulate_pairs<twice<lanes>, true, output_pair_count, count>(args.pairs + pair, 2 * first, args);
+          });
     });
   for (size_t output = 0; output < args.output_channels; ++output)
     for_each_tile<max_pairs>(args.pair_count, [&](auto count, size_t first) {

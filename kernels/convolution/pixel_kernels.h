@@ -7,12 +7,13 @@
 
 namespace velt {
 
-// In MACs. Partial sums are short, and with a longer distance, more of their first operands wouldn't be prefetched.
+// How many multiply-accumulates (MACs) ahead operands are prefetched. Partial sums are short, and with a longer
+// distance, more of their first operands wouldn't be prefetched.
 inline constexpr size_t pixel_prefetch_distance = 8;
 
 // A partial sum, for all columns of a kernel call. The kernel stores the sums in numbered tiles [column][panel_width].
 struct partial_sum {
-  int32_t vector_offset, scalar_offset;  // operands of the first pixel, in floats from the start
+  int32_t vector_offset, scalar_offset;  // offsets of the first pixel's operands, in floats
   uint32_t first_mac, mac_count;    // its MACs, with offsets relative to the first pixel
   int16_t initial_tile;         // tile with the initial values, or no_tile for 0
   uint16_t result_tile;         // tile for the result if merged_tiles is 0
@@ -21,17 +22,17 @@ struct partial_sum {
 };
 inline constexpr int16_t no_tile = -1;
 
-// Multiplies panel_width channels in the lanes by `columns` other channels, pixel by pixel, and sums the products. One
-// operand has input channels, and the other has output channels.
+// Multiplies panel_width channels in the lanes by `column_count` other channels, pixel by pixel, and sums the products.
+// One operand has input channels, and the other has output channels.
 struct pixel_product_args {
   const float* vectors;         // panel_width channels of a pixel from vectors + vector_offset on
-  const float* scalars;         // `columns` channels of a pixel from scalars + scalar_offset on
-  size_t columns;
+  const float* scalars;         // `column_count` channels of a pixel from scalars + scalar_offset on
+  size_t column_count;
   const mac_offsets* mac_list;  // must be followed by at least pixel_prefetch_distance other MACs
   const partial_sum* partial_sums;
   size_t partial_sum_count;
   float* sums;
-  size_t lanes = panel_width;   // used lanes of a panel
+  size_t active_lanes = panel_width;  // used lanes of a panel
 };
 
 // The offsets of an input element under a window column, and of the sum that delta * element is added to. In floats.

@@ -115,7 +115,8 @@ class pointwise_planner {
          previous_splits = splits, splits = std::min(2 * splits, max_splits)) {
       const size_t outputs_per_tile =
           tiling.splits_panels ? ceil_div(conv_.output_channels, splits) : ceil_div(panels_, splits) * panel_width;
-      const size_t cost = time_of_chunks(tile_count * splits, threads_) * estimate_cost(plan, outputs_per_tile);
+      const size_t cost =
+          estimate_time_of_chunks(tile_count * splits, threads_) * estimate_cost(plan, outputs_per_tile);
       if (cost < min_cost_) min_cost_ = cost, best_ = plan, best_.tiling.channel_splits = splits;
     }
   }
@@ -207,7 +208,7 @@ class pointwise_convolution : tiled_convolution {
         multiply_channels(tile, channels, weights, image_operand, fuses_epilogue ? conv_.bias : nullptr,
                           fuses_epilogue ? conv_.activation.function : VELTActivationFunctionIdentity, sums, buffer,
                           row_length);
-        write_channel_major(tile, panel, buffer, row_length, fuses_epilogue);
+        write_channel_major_sums(tile, panel, buffer, row_length, fuses_epilogue);
       }
     }
   }
@@ -227,7 +228,8 @@ class pointwise_convolution : tiled_convolution {
           conv_.has_weight_panels && channel_range.end != tile.channels.end && positions <= 64;
       multiply_({weights, image_operand, positions, conv_.input_channels, sums, panel_width, function, channels,
                  prefetches_next_panel ? panel + conv_.input_channels * panel_width : nullptr});
-      constexpr size_t chunk = 128;  // positions: few enough that cache lines aren't evicted before they are complete
+      constexpr size_t chunk = 128;  // positions that are transposed at a time, so that cache lines of the output are
+                                     // complete before they are evicted
       for (size_t x = 0; x < positions; x += chunk)
         transpose_2d(sizeof(float), channels, std::min(chunk, positions - x), sums + x * panel_width, panel_width,
                      results + x, channel_stride);
@@ -273,7 +275,7 @@ class pointwise_convolution : tiled_convolution {
       std::fill(staged + tile.positions(), staged + channel_stride, 0.0f);
   }
 
-  const pointwise_kernel multiply_ = for_this_processor(multiply_pointwise);
+  const pointwise_kernel multiply_ = select_fastest_build(multiply_pointwise);
   const bool reads_in_place_ = can_read_points_in_place(conv_), has_positions_in_lanes_;
 };
 

@@ -16,64 +16,66 @@ namespace {
 //   multiplied by the current one.
 enum class vector_source { few_input_planes, input_planes, weight_panel };
 
-template <vector_source Source, class Rows, size_t Columns> struct strided_operands {
-  const float *vectors, *scalars, *next_panel;
-  ptrdiff_t vector_stride, scalar_stride, next_panel_stride;
+template <vector_source Source, class Vector, size_t Columns> struct strided_operands {
+  const float *vectors, *scalars, *prefetched_panel;
+  ptrdiff_t vector_stride, scalar_stride, prefetch_stride;
 
   strided_operands(const pointwise_args& args, size_t lane, size_t first_column)
       : vectors(args.vectors.data + lane), scalars(args.scalars.data + first_column),
-        next_panel(Source == vector_source::weight_panel
-                       ? args.next_panel + panel_width * args.input_channels * first_column / args.columns
-                       : nullptr),
+        prefetched_panel(Source == vector_source::weight_panel
+                             ? args.prefetched_panel +
+                                   panel_width * args.input_channels * first_column / args.column_count
+                             : nullptr),
         vector_stride(args.vectors.channel_stride), scalar_stride(args.scalars.channel_stride),
-        next_panel_stride(static_cast<ptrdiff_t>((panel_width * Columns + args.columns - 1) / args.columns)) {}
+        prefetch_stride(static_cast<ptrdiff_t>((panel_width * Columns + args.column_count - 1) / args.column_count)) {}
 
-  Rows rows() const {
-    prefetch_rows<Rows>(vectors + (Source == vector_source::few_input_planes ? static_cast<ptrdiff_t>(panel_width)
+  Vector load_row_vector() const {
+    prefetch_rows<Vector>(vectors + (Source == vector_source::few_input_planes ? static_cast<ptrdiff_t>(panel_width)
                                                                              : 8 * vector_stride));
-    if (Source == vector_source::weight_panel) __builtin_prefetch(next_panel, 0, 2);
+    if (Source == vector_source::weight_panel) __builtin_prefetch(prefetched_panel, 0, 2);
     else __builtin_prefetch(scalars + 3 * Columns);        // scalars of the tile after the next one
-    return Rows::load(vectors);
+    return Vector::load(vectors);
   }
-  float column_value(size_t n) const { return scalars[n]; }
+  float load_column_value(size_t n) const { return scalars[n]; }
   void advance() {
     vectors += vector_stride, scalars += scalar_stride;
-    if (Source == vector_source::weight_panel) next_panel += next_panel_stride;
+    if (Source == vector_source::weight_panel) prefetched_panel += prefetch_stride;
   }
 };
 
-template <vector_source Source, class Rows, size_t Columns>
+template <vector_source Source, class Vector, size_t Columns>
 void compute_tile(const pointwise_args& args, size_t lane, size_t first_column) {
-  Rows sums[Columns];                                    // unrolled, since a loop would first clear the sums in memory
+  Vector sums[Columns];                                   // unrolled, since a loop would first clear the sums in memory
 #pragma GCC unroll 12
-  for (Rows& sum : sums) sum = Rows(0.0f);
-  multiply_accumulate(sums, args.input_channels, strided_operands<Source, Rows, Columns>(args, lane, first_column));
-  const Rows vector_bias_factor = Rows::load(args.vectors.bias_factors + lane), zero(0.0f), six(6.0f);
+  for (Vector& sum : sums) sum = Vector(0.0f);
+  multiply_accumulate(sums, args.input_channels, strided_operands<Source, Vector, Columns>(args, lane, first_column));
+  const Vector vector_bias_factor = Vector::load(args.vectors.bias_factors + lane), zero(0.0f), six(6.0f);
   const float* const scalar_bias_factors = args.scalars.bias_factors + first_column;
   float* const out = args.sums + first_column * args.column_stride + lane;
   const auto store_activated = [&](auto activate) {
 #pragma GCC unroll 12
     for (size_t column = 0; column < Columns; ++column)
-      activate(sums[column] + vector_bias_factor * Rows(scalar_bias_factors[column]))
+      activate(sums[column] + vector_bias_factor * Vector(scalar_bias_factors[column]))
           .store(out + column * args.column_stride);
   };
   switch (args.function) {
-    case VELTActivationFunctionReLU: return store_activated([&](Rows x) { return max(x, zero); });
-    case VELTActivationFunctionReLU6: return store_activated([&](Rows x) { return min(max(x, zero), six); });
-    default: return store_activated([](Rows x) { return x; });
+    case VELTActivationFunctionReLU: return store_activated([&](Vector x) { return max(x, zero); });
+    case VELTActivationFunctionReLU6: return store_activated([&](Vector x) { return min(max(x, zero), six); });
+    default: return store_activated([](Vector x) { return x; });
   }
 }
 
-template <vector_source Source, class Rows> void compute_lanes(const pointwise_args& args) {
-  for (size_t lane = 0; lane < args.lanes; lane += lane_count<Rows>)
-    for_each_tile(args.columns,
-                  [&](auto count, size_t first) { compute_tile<Source, Rows, count>(args, lane, first); });
+template <vector_source Source, class Vector> void compute_lanes(const pointwise_args& args) {
+  for (size_t lane = 0; lane < args.active_lanes; lane += lane_count<Vector>)
+    for_each_tile(args.column_count,
+                  [&](auto count, size_t first) { compute_tile<Source, Vector, count>(args, lane, first); });
 }
 template <vector_source Source> void compute_sums(const pointwise_args& args) {
-  args.lanes <= panel_width / 2 ? compute_lanes<Source, half_rows>(args) : compute_lanes<Source, tile_rows>(args);
+  args.active_lanes <= panel_width / 2 ? compute_lanes<Source, half_rows>(args)
+                                       : compute_lanes<Source, tile_rows>(args);
 }
 void compute_pointwise_sums(const pointwise_args& args) {
-  if (args.next_panel) compute_sums<vector_source::weight_panel>(args);
+  if (args.prefetched_panel) compute_sums<vector_source::weight_panel>(args);
   else
     args.input_channels < 128 ? compute_sums<vector_source::few_input_planes>(args)
                               : compute_sums<vector_source::input_planes>(args);

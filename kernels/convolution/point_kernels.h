@@ -20,15 +20,15 @@ struct pointwise_operand {
 // Computes sums[i] = activation(vectors * scalars[i]) for each column i, summed over the input channels in order.
 // Products are rounded before they are added.
 struct pointwise_args {
-  // For each input channel, `vectors` has panel_width values, and `scalars` has `columns` values.
+  // For each input channel, `vectors` has panel_width values, and `scalars` has `column_count` values.
   pointwise_operand vectors, scalars;
-  size_t columns;
+  size_t column_count;
   size_t input_channels;        // at least 1
   float* sums;                  // [columns][panel_width], with `column_stride` floats from one column to the next
   size_t column_stride;
   VELTActivationFunction function;     // activation of the sums: identity, ReLU or ReLU6
-  size_t lanes;                 // used lanes of each column; the sums of the other lanes are undefined
-  const float* next_panel = nullptr;  // weight panel to prefetch, or null
+  size_t active_lanes;          // used lanes of each column; the sums of the other lanes are undefined
+  const float* prefetched_panel = nullptr;  // weight panel to prefetch, or null
 };
 
 using pointwise_kernel = void (*)(const pointwise_args&);

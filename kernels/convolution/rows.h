@@ -19,7 +19,7 @@ struct row_view {
 void read_rows_as_fp32(const element_conversion& to_fp32, const row_view& rows, float* out, size_t out_stride);
 void write_fp32_rows(const element_conversion& from_fp32, const float* in, size_t in_stride, const row_view& rows);
 
-// Returns how many output rows to sum together as one long row, so that their staged input stays in L2.
+// choose_chunk_height returns the number of output rows to sum as one long row, so that their staged input stays in L2.
 // count_staged_floats(n) returns the size of the staged input for n rows.
 inline constexpr size_t max_staged_floats = size_t{1} << 16;
 template <class F> size_t choose_chunk_height(size_t max_rows, size_t row_length, F&& count_staged_floats) {

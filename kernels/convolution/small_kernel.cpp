@@ -43,24 +43,24 @@ class row_group_sums {
  private:
   // Sums each kernel column separately, and adds these sums in order. The first sum starts with `initial_sum`, and the
   // others with -0, which doesn't change their first product.
-  void sum_columns(const char* window_columns, size_t first_column, size_t sum_count, float* sums, float* column_sums,
+  void sum_columns(const char* column_digits, size_t first_column, size_t sum_count, float* sums, float* column_sums,
                    float initial_sum) const {
-    sum_taps({window_columns, 1}, first_column, sum_count, sums, initial_sum);
-    while (*++window_columns) {
-      sum_taps({window_columns, 1}, first_column, sum_count, column_sums, -0.0f);
+    sum_taps({column_digits, 1}, first_column, sum_count, sums, initial_sum);
+    while (*++column_digits) {
+      sum_taps({column_digits, 1}, first_column, sum_count, column_sums, -0.0f);
       for (size_t i = 0; i < sum_count; ++i) sums[i] += column_sums[i];
     }
   }
 
-  void sum_taps(std::string_view window_columns, size_t first_column, size_t sum_count, float* sums,
+  void sum_taps(std::string_view column_digits, size_t first_column, size_t sum_count, float* sums,
                 float initial_sum) const {
     mac_offsets mac_list[25];
     size_t mac_count = 0;
     for (int64_t row = row_taps_.first_tap; row < row_taps_.first_tap + row_taps_.tap_count; ++row)
-      for (const char digit : window_columns)
+      for (const char digit : column_digits)
         mac_list[mac_count++] = args_.mac_list[static_cast<size_t>(row * args_.conv.columns.window_size + digit - '0')];
     if (mac_count == 0) return static_cast<void>(std::fill_n(sums, sum_count, initial_sum));
-    for_this_processor(convolution_table)
+    select_fastest_build(convolution_table)
         .sum_row({args_.staged_input + first_row_ * args_.row_stride + first_column, args_.weights, mac_list, mac_count,
                   sums, sum_count, initial_sum});
   }

@@ -20,15 +20,15 @@
 namespace velt {
 namespace {
 
-constexpr size_t max_sums = size_t{1} << 15;            // sums that are computed together
+constexpr size_t max_sums = size_t{1} << 15;            // maximum sums that are computed at a time
 // Staged floats that stay in the caches while all output channels read them.
 constexpr size_t max_cached_inputs = size_t{1} << 14;
 
 class sparse_convolution {
  public:
   explicit sparse_convolution(const convolution& conv) : conv_(conv) {
-    row_length_ = static_cast<size_t>(conv.columns.out_size + window_span(conv.columns) - 1);
-    chunk_height_ = choose_chunk_height(static_cast<size_t>(conv.rows.out_size), row_length_,
+    staged_row_length_ = static_cast<size_t>(conv.columns.out_size + window_span(conv.columns) - 1);
+    chunk_height_ = choose_chunk_height(static_cast<size_t>(conv.rows.out_size), staged_row_length_,
                                         [&](size_t rows) { return chunk_height_ = rows, staged_floats(); });
     if (staged_floats() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();
     list_taps();
@@ -40,7 +40,7 @@ class sparse_convolution {
     const size_t row_chunks = ceil_div(static_cast<size_t>(conv_.rows.out_size), chunk_height_),
                  threads = resolve_thread_count(conv_.threads);
     const size_t chunk_count = conv_.images * row_chunks,
-                 macs = conv_.sparse->channel_ends[conv_.output_channels - 1] * chunk_height_ * row_length_;
+                 macs = conv_.sparse->channel_ends[conv_.output_channels - 1] * chunk_height_ * staged_row_length_;
     constexpr size_t min_chunk_macs = size_t{1} << 18;
     const size_t channel_splits = std::clamp<size_t>(
         macs / min_chunk_macs, 1, std::min(conv_.output_channels, ceil_div(2 * threads, chunk_count)));
@@ -57,27 +57,28 @@ class sparse_convolution {
   // Returns the number of staged floats of an input channel. For 1 x 1 kernels, it is rounded up so that each channel
   // starts at a cache line.
   size_t plane_floats() const {
-    return round_up(staged_rows() * row_length_, conv_.taps() == 1 ? positions_per_block : 1);
+    return round_up(staged_rows() * staged_row_length_, conv_.taps() == 1 ? positions_per_block : 1);
   }
   size_t staged_floats() const { return conv_.input_channels * plane_floats(); }
 
   void list_taps() {
     const auto row_dilation = static_cast<uint32_t>(conv_.rows.dilation),
                column_dilation = static_cast<uint32_t>(conv_.columns.dilation),
-               channel_stride = static_cast<uint32_t>(plane_floats()), row_length = static_cast<uint32_t>(row_length_);
+               channel_stride = static_cast<uint32_t>(plane_floats()),
+               row_length = static_cast<uint32_t>(staged_row_length_);
     const std::span weights(conv_.sparse->weights, conv_.sparse->channel_ends[conv_.output_channels - 1]);
     tap_buffer_ = platform::allocate_floats(weights.size() * sizeof(tap) / sizeof(float));
     taps_ = reinterpret_cast<tap*>(tap_buffer_.get());
-    tap* out = taps_;
+    tap* next_tap = taps_;
     for (const auto& [input, row, column, value] : weights)
-      *out++ = {input * channel_stride + row * row_dilation * row_length + column * column_dilation, value};
+      *next_tap++ = {input * channel_stride + row * row_dilation * row_length + column * column_dilation, value};
   }
 
   void compute_rows(size_t image, size_t first_row, range channels) const {
     const size_t row_count = std::min(chunk_height_, static_cast<size_t>(conv_.rows.out_size) - first_row);
     // Rounded up to full blocks of positions, since remaining positions would need more vector operations.
-    const size_t sums_per_channel =
-        round_up((row_count - 1) * row_length_ + static_cast<size_t>(conv_.columns.out_size), positions_per_block);
+    const size_t sums_per_channel = round_up(
+        (row_count - 1) * staged_row_length_ + static_cast<size_t>(conv_.columns.out_size), positions_per_block);
     const size_t channels_at_once = std::clamp<size_t>(max_sums / sums_per_channel, 1, channels.end - channels.begin);
     auto* const staged = static_cast<float*>(
         thread_scratch((staged_floats() + positions_per_block + channels_at_once * sums_per_channel) * sizeof(float)));
@@ -85,7 +86,7 @@ class sparse_convolution {
     // A multiple of the 64 positions that the kernel computes together.
     const size_t positions_at_once = round_up(std::max<size_t>(max_cached_inputs / conv_.input_channels, 1), 64);
     stage_input(image, first_row, staged);
-    const sparse_kernels& kernels = for_this_processor(sparse_table);
+    const sparse_kernels& kernels = select_fastest_build(sparse_table);
     const auto sum_taps = conv_.sparse->has_fp16_sums ? kernels.sum_taps_fp16 : kernels.sum_taps;
     for (size_t first_channel = channels.begin, end_channel; first_channel < channels.end;
          first_channel = end_channel) {
@@ -102,7 +103,7 @@ class sparse_convolution {
         float* const sums = all_sums + (channel - first_channel) * sums_per_channel;
         apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, sums_per_channel,
                                   conv_.bias ? conv_.bias[channel] : 0);
-        write_fp32_rows(from_fp32_, sums, row_length_,
+        write_fp32_rows(from_fp32_, sums, staged_row_length_,
                         {conv_.output.element_ptr(image, channel, first_row, 0), conv_.output.row_stride,
                          conv_.output.column_stride, row_count, static_cast<size_t>(conv_.columns.out_size)});
       }
@@ -111,25 +112,26 @@ class sparse_convolution {
 
   void stage_input(size_t image, size_t first_row, float* out) const {
     const padded_range input_rows = input_range(conv_.rows, first_row, staged_rows()),
-                       input_columns = input_range(conv_.columns, 0, row_length_);
+                       input_columns = input_range(conv_.columns, 0, staged_row_length_);
     std::fill_n(out, staged_floats() + positions_per_block, 0.0f);
-    if (input_rows.inside.begin == input_rows.inside.end || input_columns.inside.begin == input_columns.inside.end)
+    if (input_rows.non_padding.begin == input_rows.non_padding.end ||
+        input_columns.non_padding.begin == input_columns.non_padding.end)
       return;
-    const size_t height = input_rows.inside.end - input_rows.inside.begin,
-                 width = input_columns.inside.end - input_columns.inside.begin;
-    out += input_rows.inside.begin * row_length_ + input_columns.inside.begin;
+    const size_t height = input_rows.non_padding.end - input_rows.non_padding.begin,
+                 width = input_columns.non_padding.end - input_columns.non_padding.begin;
+    out += input_rows.non_padding.begin * staged_row_length_ + input_columns.non_padding.begin;
     for (size_t c = 0; c < conv_.input_channels; ++c, out += plane_floats())
       read_rows_as_fp32(to_fp32_,
-                        {conv_.input.element_ptr(image, c, input_rows.first_element, input_columns.first_element),
+                        {conv_.input.element_ptr(image, c, input_rows.first_input, input_columns.first_input),
                          conv_.input.row_stride, conv_.input.column_stride, height, width},
-                        out, row_length_);
+                        out, staged_row_length_);
   }
 
   const convolution& conv_;
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   // Length of a staged row, and output rows that are computed together.
-  size_t row_length_ = 1, chunk_height_ = 1;
+  size_t staged_row_length_ = 1, chunk_height_ = 1;
   platform::float_buffer tap_buffer_;
   // The nonzero weights, with offsets from the start of a window in the staged input.
   tap* taps_ = nullptr;

@@ -13,59 +13,59 @@
 namespace velt::VELT_ISA {
 namespace {
 
-template <class Rows, size_t Columns> struct mac_operands {
+template <class Vector, size_t Columns> struct mac_operands {
   const float* vectors;
   const float* scalars[Columns];
   const mac_offsets* mac;
 
-  Rows rows() const {
+  Vector load_row_vector() const {
     // Prefetches the vector of a later MAC, since panels are in L2. If the panel isn't aligned, the vector extends into
     // one more cache line.
     const float* const next_vector = vectors + mac[mac_prefetch_distance].vector_offset;
-    prefetch_rows<Rows>(next_vector);
-    __builtin_prefetch(next_vector + lane_count<Rows> - 1);
-    return Rows::load(vectors + mac->vector_offset);
+    prefetch_rows<Vector>(next_vector);
+    __builtin_prefetch(next_vector + lane_count<Vector> - 1);
+    return Vector::load(vectors + mac->vector_offset);
   }
-  float column_value(size_t column) const { return scalars[column][mac->scalar_offset]; }
+  float load_column_value(size_t column) const { return scalars[column][mac->scalar_offset]; }
   void advance() { ++mac; }
 };
 
 // Computes `Columns` columns of outer products. Starts with initial_sums, and stores the totals in result_sums. No
 // branch precedes the loop, so that the compiler loads the initial values directly into the registers of the sums.
-template <class Rows, size_t Columns>
+template <class Vector, size_t Columns>
 [[gnu::noinline]] void accumulate_tile(const outer_product_args& args, size_t lane, size_t first_column,
                                        const float* const* initial_sums, float* const* result_sums) {
-  mac_operands<Rows, Columns> operands;
+  mac_operands<Vector, Columns> operands;
   operands.vectors = args.vectors + lane;
   operands.mac = args.mac_list;
-  Rows sums[Columns];
+  Vector sums[Columns];
 #pragma GCC unroll 16
   for (size_t column = 0; column < Columns; ++column) {
     operands.scalars[column] = args.scalars[first_column + column];
-    sums[column] = Rows::load(initial_sums[column] + lane);
+    sums[column] = Vector::load(initial_sums[column] + lane);
   }
   multiply_accumulate(sums, args.mac_count, operands);
 #pragma GCC unroll 16
   for (size_t column = 0; column < Columns; ++column) sums[column].store(result_sums[column] + lane);
 }
 
-template <class Rows> void accumulate_lanes(const outer_product_args& args) {
+template <class Vector> void accumulate_lanes(const outer_product_args& args) {
   alignas(64) static constexpr float zeros[panel_width] = {};
   const float* zero_sums[tile_columns];
   std::fill_n(zero_sums, tile_columns, zeros);
-  for_each_tile(args.columns, [&](auto count, size_t first_column) {
+  for_each_tile(args.column_count, [&](auto count, size_t first_column) {
     float* result_sums[tile_columns];
     for (size_t column = 0; column < count; ++column)
       result_sums[column] = args.column_sums ? args.column_sums[first_column + column]
                                              : args.sums + (first_column + column) * args.column_stride;
-    for (size_t lane = 0; lane < args.lanes; lane += lane_count<Rows>)
-      accumulate_tile<Rows, count>(args, lane, first_column, args.accumulate ? result_sums : zero_sums, result_sums);
+    for (size_t lane = 0; lane < args.active_lanes; lane += lane_count<Vector>)
+      accumulate_tile<Vector, count>(args, lane, first_column, args.accumulate ? result_sums : zero_sums, result_sums);
   });
 }
 
 // Uses half as many lanes if at most half of the panel's lanes are used.
 void add_outer_product_chunk(const outer_product_args& args) {
-  if (args.lanes <= panel_width / 2) accumulate_lanes<half_rows>(args);
+  if (args.active_lanes <= panel_width / 2) accumulate_lanes<half_rows>(args);
   else accumulate_lanes<tile_rows>(args);
 }
 
@@ -88,7 +88,7 @@ void apply_epilogue(const epilogue_args& args) {
   for (size_t lane = 0; lane < panel_width; lane += lane_count<tile_rows>) {
     const tile_rows bias = tile_rows::load(args.bias + lane);
     float* sums = args.sums + lane;
-    for (size_t i = 0; i < args.columns; ++i, sums += panel_width) {
+    for (size_t i = 0; i < args.column_count; ++i, sums += panel_width) {
       const tile_rows sum = tile_rows::load(sums) + bias;
       (args.is_clamped ? min(max(sum, zero), max_value) : sum).store(sums);
     }
@@ -194,10 +194,10 @@ inline void compute_row_tile(const fused_row_args& args, const row_tile_ptrs& pt
 void convolve_rows(const fused_row_args& args) {
   constexpr size_t vector_width = lane_count<row_vector>, max_tiles = 64;
   row_tile_ptrs tiles[max_tiles];
-  for (size_t x = 0, y = 0, tile_count; y < args.rows;) {
-    for (tile_count = 0; tile_count < max_tiles && y < args.rows; ++tile_count)
+  for (size_t x = 0, y = 0, tile_count; y < args.row_count;) {
+    for (tile_count = 0; tile_count < max_tiles && y < args.row_count; ++tile_count)
       for (size_t vector = 0; vector < vectors_per_tile; ++vector) {
-        if (y == args.rows) {                              // repeats the first vector to fill the last tile
+        if (y == args.row_count) {                         // repeats the first vector to fill the last tile
           tiles[tile_count].in[vector] = tiles[tile_count].in[0],
           tiles[tile_count].out[vector] = tiles[tile_count].out[0];
           continue;
@@ -210,7 +210,7 @@ void convolve_rows(const fused_row_args& args) {
         x += vector_width;
         if (x >= args.row_length) x = 0, ++y;
       }
-    for_each_tile<channels_per_tile>(args.channels, [&](auto channels, size_t first_channel) {
+    for_each_tile<channels_per_tile>(args.channel_count, [&](auto channels, size_t first_channel) {
       for (size_t i = 0; i < tile_count; ++i) compute_row_tile<channels>(args, tiles[i], first_channel);
     });
   }
@@ -238,10 +238,10 @@ void copy_row(const float* in, size_t n, float* out) {
 template <size_t Step, bool TakesLast> position_vector load_strided(const float* in) {
   if constexpr (Step == 1) return position_vector::load(in);
   else {
-    position_vector first, last;
+    position_vector first_elements, last_elements;
     deinterleave(load_strided<Step / 2, TakesLast>(in),
-                 load_strided<Step / 2, TakesLast>(in + Step * positions_per_block / 2), first, last);
-    return TakesLast ? last : first;
+                 load_strided<Step / 2, TakesLast>(in + Step * positions_per_block / 2), first_elements, last_elements);
+    return TakesLast ? last_elements : first_elements;
   }
 }
 
@@ -288,17 +288,17 @@ template <size_t MacCount> struct phase_sum {
   }
 };
 
-// Stores the first n elements of a and b.
+// Stores the first n elements of `first`, followed by `second`.
 #ifdef __AVX512F__
-inline void store_first_elements(phase_vector a, phase_vector b, size_t n, float* out) {
+inline void store_first_elements(phase_vector first, phase_vector second, size_t n, float* out) {
   const uint32_t mask = (uint32_t{1} << n) - 1;
-  _mm512_mask_storeu_ps(out, static_cast<__mmask16>(mask), a.v);
-  if (n > 16) _mm512_mask_storeu_ps(out + 16, static_cast<__mmask16>(mask >> 16), b.v);
+  _mm512_mask_storeu_ps(out, static_cast<__mmask16>(mask), first.v);
+  if (n > 16) _mm512_mask_storeu_ps(out + 16, static_cast<__mmask16>(mask >> 16), second.v);
 }
 #else
-inline void store_first_elements(phase_vector a, phase_vector b, size_t n, float* out) {
+inline void store_first_elements(phase_vector first, phase_vector second, size_t n, float* out) {
   float buffer[2 * lane_count<phase_vector>];
-  a.store(buffer), b.store(buffer + lane_count<phase_vector>);
+  first.store(buffer), second.store(buffer + lane_count<phase_vector>);
   copy_row(buffer, n, out);
 }
 #endif
@@ -309,7 +309,7 @@ template <size_t EvenMacs, size_t OddMacs> void convolve_phases_with_mac_counts(
   const phase_sum<OddMacs> odd_phase(args.phases[1], args.weights);
   const phase_vector initial(args.initial_sum), final_bias(args.final_bias), zero(0.0f), max_value(args.max_value);
   const bool is_clamped = args.is_clamped;
-  const size_t in_row_stride = args.input_row_stride, length = args.row_length, rows = args.rows;
+  const size_t in_row_stride = args.input_row_stride, length = args.row_length, rows = args.row_count;
   const ptrdiff_t out_row_stride = args.row_stride;
   const float *even_rows = args.phases[0].input, *odd_rows = args.phases[1].input;
   float* out_row = args.out;
@@ -344,11 +344,12 @@ template <size_t EvenMacs, size_t OddMacs> void convolve_phases_with_mac_counts(
   }
 }
 
-// Calls a specialized loop for the numbers of taps per phase that kernels with 2 to 5 rows and columns have.
+// Calls a loop that is specialized for the number of taps in each phase, or the general loop. The specialized loops are
+// those for kernels with 2 to 5 rows and columns.
 void convolve_phase_pairs(const phase_pair_args& args) {
-  const auto try_mac_counts = [&]<size_t A, size_t B>(std::index_sequence<A, B>) {
-    const bool are_mac_counts_equal = args.phases[0].mac_count == A && args.phases[1].mac_count == B;
-    if (are_mac_counts_equal) convolve_phases_with_mac_counts<A, B>(args);
+  const auto try_mac_counts = [&]<size_t EvenMacs, size_t OddMacs>(std::index_sequence<EvenMacs, OddMacs>) {
+    const bool are_mac_counts_equal = args.phases[0].mac_count == EvenMacs && args.phases[1].mac_count == OddMacs;
+    if (are_mac_counts_equal) convolve_phases_with_mac_counts<EvenMacs, OddMacs>(args);
     return are_mac_counts_equal;
   };
   const auto try_all_mac_counts = [&]<class... Counts>(Counts... counts) { return (try_mac_counts(counts) || ...); };
@@ -390,7 +391,7 @@ template <size_t Phases> void deinterleave_row(const float* in, size_t n, float*
 void copy_rows(const row_copy_args& args) {
   const float* in = args.in;
   float* out = args.out;
-  for (size_t r = 0; r < args.rows; ++r, in += args.row_stride, out += args.out_row_stride) {
+  for (size_t r = 0; r < args.row_count; ++r, in += args.row_stride, out += args.out_row_stride) {
     if (args.phase_stride && args.column_stride == 2) deinterleave_row<2>(in, args.row_length, out, args.phase_stride);
     else if (args.phase_stride) deinterleave_row<4>(in, args.row_length, out, args.phase_stride);
     else if (args.column_stride == 1) copy_row(in, args.row_length, out);
@@ -402,33 +403,35 @@ void copy_rows(const row_copy_args& args) {
 
 // Transposes blocks of eight taps and eight channels. One or two remaining taps are copied element by element.
 void pack_transposed_weights(const transposed_weight_args& args) {
-  if (args.channels < panel_width) std::fill_n(args.out, args.inputs * args.taps * panel_width, 0.0f);
+  if (args.channel_count < panel_width) std::fill_n(args.out, args.input_count * args.tap_count * panel_width, 0.0f);
   const float* in = args.in;
-  float* first_tap = args.out + (args.taps - 1) * panel_width;  // destination of tap 0, which is the last one in memory
-  for (size_t i = 0; i < args.inputs; ++i, in += args.input_stride, first_tap += args.taps * panel_width) {
+  float* first_tap = args.out + (args.tap_count - 1) * panel_width;  // destination of tap 0, which is the last one in
+                                                                     // memory
+  for (size_t i = 0; i < args.input_count; ++i, in += args.input_stride, first_tap += args.tap_count * panel_width) {
     // Prefetches a later input channel, since the hardware prefetcher doesn't recognize the stride.
-    for (size_t k = 0; k < args.channels * args.taps; k += 16) __builtin_prefetch(in + 2 * args.input_stride + k);
+    for (size_t k = 0; k < args.channel_count * args.tap_count; k += 16)
+      __builtin_prefetch(in + 2 * args.input_stride + k);
     const auto destination = [&](size_t tap, size_t channel) { return first_tap - tap * panel_width + channel; };
-    if (args.taps == 1) {
-      std::copy_n(in, args.channels, first_tap);
+    if (args.tap_count == 1) {
+      std::copy_n(in, args.channel_count, first_tap);
       continue;
     }
     size_t finished_taps = 0;
-    for (size_t tap; finished_taps + 3 <= args.taps && args.taps >= 8 && args.channels % 8 == 0;
+    for (size_t tap; finished_taps + 3 <= args.tap_count && args.tap_count >= 8 && args.channel_count % 8 == 0;
          finished_taps = tap + 8) {
-      tap = std::min(finished_taps, args.taps - 8);
-      for (size_t channel = 0; channel < args.channels; channel += 8) {
+      tap = std::min(finished_taps, args.tap_count - 8);
+      for (size_t channel = 0; channel < args.channel_count; channel += 8) {
         lanes rows[8];
 #pragma GCC unroll 8
-        for (size_t r = 0; r < 8; ++r) rows[r] = lanes::load(in + (channel + r) * args.taps + tap);
+        for (size_t r = 0; r < 8; ++r) rows[r] = lanes::load(in + (channel + r) * args.tap_count + tap);
         transpose(rows);
 #pragma GCC unroll 8
         for (size_t t = 0; t < 8; ++t) rows[t].store(destination(tap + t, channel));
       }
     }
-    for (; finished_taps < args.taps; ++finished_taps)
-      for (size_t channel = 0; channel < args.channels; ++channel)
-        *destination(finished_taps, channel) = in[channel * args.taps + finished_taps];
+    for (; finished_taps < args.tap_count; ++finished_taps)
+      for (size_t channel = 0; channel < args.channel_count; ++channel)
+        *destination(finished_taps, channel) = in[channel * args.tap_count + finished_taps];
   }
 }
 

@@ -10,8 +10,9 @@
 
 namespace velt {
 
-inline constexpr size_t panel_width = 32;      // contiguous floats that are computed together
-// In MACs. Lists have to repeat their last MAC this many times at the end.
+inline constexpr size_t panel_width = 32;      // floats that are computed at a time, such as the output channels of a
+                                               // weight panel
+// How many MACs ahead operands are prefetched. Lists of MACs have to repeat their last MAC this many times at the end.
 inline constexpr size_t mac_prefetch_distance = 24;
 
 struct mac_offsets { int32_t vector_offset, scalar_offset; };  // offsets of the factors of a MAC, in floats
@@ -21,20 +22,20 @@ struct mac_offsets { int32_t vector_offset, scalar_offset; };  // offsets of the
 struct outer_product_args {
   const float* vectors;         // panel_width contiguous floats at vectors + vector_offset
   const float* const* scalars;  // for column i, one float at scalars[i] + scalar_offset
-  size_t columns;
+  size_t column_count;
   const mac_offsets* mac_list;
   size_t mac_count;             // at least 1
-  float* sums;                  // [columns][panel_width], unless column_stride differs
+  float* sums;                  // [column][panel_width], unless column_stride differs
   bool accumulate = false;      // whether to add to the values in `sums` instead of 0
   size_t column_stride = panel_width;  // floats from one column of `sums` to the next
   float* const* column_sums = nullptr;  // if not null, replaces `sums`: a pointer for each column
-  size_t lanes = panel_width;   // used lanes; the sums of the other lanes are undefined
+  size_t active_lanes = panel_width;  // used lanes; the sums of the other lanes are undefined
 };
 
 // Adds a bias to each lane of the sums [columns][panel_width], and clamps the results to [0, max_value] if is_clamped.
 struct epilogue_args {
   float* sums;
-  size_t columns;
+  size_t column_count;
   const float* bias;            // one value for each lane; -0 changes nothing
   bool is_clamped;              // whether to clamp, which also replaces NaN by 0
   float max_value;
@@ -54,14 +55,15 @@ struct row_sum_args {
 };
 inline constexpr size_t positions_per_block = 16;
 
-// Computes `channels` output channels of a panel in some rows, including bias and activation, and stores them in `out`.
+// Computes `channel_count` output channels of a panel in some rows, including bias and activation, and stores them in
+// `out`.
 struct fused_row_args {
   const float* input;           // contiguous floats from input + vector_offset on
   size_t input_row_stride;      // in floats
-  const float* weights;         // `channels` floats from weights + scalar_offset on
+  const float* weights;         // `channel_count` floats from weights + scalar_offset on
   const mac_offsets* mac_list;
   size_t mac_count;             // at least 1
-  size_t channels, rows, row_length;                   // row_length: at least positions_per_block
+  size_t channel_count, row_count, row_length;         // row_length: at least positions_per_block
   float* out;
   ptrdiff_t channel_stride, row_stride;  // strides of `out`, in floats
   const float* bias;            // one value for each channel; -0 changes nothing
@@ -79,7 +81,7 @@ struct phase_pair_args {
   } phases[2];
   const float* weights;         // one float at weights + scalar_offset
   size_t input_row_stride;      // in floats
-  size_t rows, row_length;
+  size_t row_count, row_length;
   float* out;
   ptrdiff_t row_stride;
   // initial_sum: value that sums start with; final_bias: value that is added to finished sums.
@@ -92,7 +94,7 @@ struct phase_pair_args {
 struct row_copy_args {
   const float* in;
   ptrdiff_t row_stride, column_stride;  // strides of `in`, in floats
-  size_t rows, row_length;
+  size_t row_count, row_length;
   float* out;
   size_t out_row_stride;
   // If not 0, also copies the elements between the strided ones. The elements are split into `column_stride` phases,
@@ -104,7 +106,7 @@ struct row_copy_args {
 struct transposed_weight_args {
   const float* in;              // [input][channel][tap], with at most panel_width channels
   size_t input_stride;          // in floats
-  size_t inputs, channels, taps;
+  size_t input_count, channel_count, tap_count;
   float* out;                   // [input][tap, reversed][panel_width], with zeros after the last channel
 };
 

@@ -16,14 +16,14 @@ namespace {
 // Returns the equivalent convolution with dilated input and reversed kernel columns.
 convolution as_dilated_convolution(const convolution& conv) {
   const window_axis &rows = conv.rows, &columns = conv.columns;
-  convolution result = conv;
-  result.rows = {rows.in_size, rows.out_size, 1, 1, 1, 0};
-  result.columns = {(columns.in_size - 1) * columns.step + 1, columns.out_size, columns.window_size, 1, 1,
-                    columns.window_size - 1 - columns.padding_before};
-  result.input_row_dilation = 1, result.input_column_dilation = columns.step;
-  result.has_transposed_weights = result.skips_padding = true;
-  result.accumulation = accumulation_order::channel_row_column, result.initial_sum = sum_start::bias;
-  return result;
+  convolution dilated_conv = conv;
+  dilated_conv.rows = {rows.in_size, rows.out_size, 1, 1, 1, 0};
+  dilated_conv.columns = {(columns.in_size - 1) * columns.step + 1, columns.out_size, columns.window_size, 1, 1,
+                          columns.window_size - 1 - columns.padding_before};
+  dilated_conv.input_row_dilation = 1, dilated_conv.input_column_dilation = columns.step;
+  dilated_conv.has_transposed_weights = dilated_conv.skips_padding = true;
+  dilated_conv.accumulation = accumulation_order::channel_row_column, dilated_conv.initial_sum = sum_start::bias;
+  return dilated_conv;
 }
 
 // Multiplies the kernel by each element of an input row, and adds the products to the results in the element's window.
@@ -34,9 +34,10 @@ void scatter_row(const convolution& conv, const float* input_row, const float* k
     if (first_output >= axis.out_size) return;
     const int64_t skipped_taps = std::clamp<int64_t>(-first_output, 0, axis.window_size),
                   first_inside_output = std::max<int64_t>(first_output, 0);
-    add_scaled_vector(kernel + skipped_taps, sums + first_inside_output,
-                      static_cast<size_t>(std::min(axis.window_size - skipped_taps, axis.out_size - first_inside_output)),
-                      input_row[x * conv.input.column_stride]);
+    add_scaled_vector(
+        kernel + skipped_taps, sums + first_inside_output,
+        static_cast<size_t>(std::min(axis.window_size - skipped_taps, axis.out_size - first_inside_output)),
+        input_row[x * conv.input.column_stride]);
   }
 }
 
@@ -72,13 +73,14 @@ void scatter_input_rows(const convolution& conv) {
 //
 // Both take the same time at the limits below, also for very small layers.
 void convolve_transposed_by_channels(const convolution& conv) {
-  const convolution dilated = as_dilated_convolution(conv);
-  const auto input_width = static_cast<size_t>(conv.columns.in_size), taps = static_cast<size_t>(conv.columns.window_size);
-  const bool can_fill_lanes = large_input_dilation.supports(dilated) && input_width >= 4,
+  const convolution dilated_conv = as_dilated_convolution(conv);
+  const auto input_width = static_cast<size_t>(conv.columns.in_size),
+             taps = static_cast<size_t>(conv.columns.window_size);
+  const bool can_fill_lanes = large_input_dilation.supports(dilated_conv) && input_width >= 4,
              is_scattering_faster = taps > input_width * std::min<size_t>(conv.output_channels, 16) ||
                                     input_width * conv.input_channels * conv.output_channels < 64;
   if (!can_fill_lanes && is_scattering_faster) return scatter_input_rows(conv);
-  if (convolve(dilated)) throw std::bad_alloc();
+  if (convolve(dilated_conv)) throw std::bad_alloc();
 }
 
 }  // namespace velt

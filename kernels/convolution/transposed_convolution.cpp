@@ -23,17 +23,17 @@ size_t count_taps(const convolution& conv) {
                           static_cast<size_t>(conv.columns.window_size)});
 }
 
-// The input elements that a kernel tap contributes to the output of an axis. Element `first` contributes to output
-// `first_output`, and each further element to an output `step` further.
-struct input_run { int64_t first, end, first_output; };
+// The input elements that a kernel tap contributes to the output of an axis. Element `first_input` contributes to
+// output `first_output`, and each further element to an output `step` further.
+struct input_run { int64_t first_input, end_input, first_output; };
 input_run inputs_through_tap(const window_axis& axis, int64_t tap) {
   const int64_t tap_offset = tap * axis.dilation - axis.padding_before;
   // Returns the number of input elements that the tap contributes to outputs before `output`.
   const auto count_inputs_before = [&](int64_t output) {
     return std::clamp<int64_t>((output - tap_offset + axis.step - 1) / axis.step, 0, axis.in_size);
   };
-  const int64_t first = count_inputs_before(0);
-  return {first, std::max(first, count_inputs_before(axis.out_size)), first * axis.step + tap_offset};
+  const int64_t first_input = count_inputs_before(0);
+  return {first_input, std::max(first_input, count_inputs_before(axis.out_size)), first_input * axis.step + tap_offset};
 }
 
 // Computes one image at a time. A matrix product multiplies the input by the weights, and the products are added to
@@ -70,9 +70,9 @@ class gemm_col2im {
     return conv_.output_channels * tap_count_ * plane_size_ < size_t{1} << 15 ? 1 : conv_.threads;
   }
 
-  template <class F> void for_each_row(F&& f) const {
+  template <class F> void for_each_row(F&& visit_row) const {
     for (int64_t z = 0; z < conv_.slices.out_size; ++z)
-      for (int64_t y = 0; y < conv_.rows.out_size; ++y) f(static_cast<size_t>(z), static_cast<size_t>(y));
+      for (int64_t y = 0; y < conv_.rows.out_size; ++y) visit_row(static_cast<size_t>(z), static_cast<size_t>(y));
   }
   float* sum_ptr(size_t image, size_t channel, size_t z, size_t y, size_t x = 0) const {
     return static_cast<float*>(sums_.element_ptr(image, channel, y, x, z));
@@ -119,13 +119,14 @@ class gemm_col2im {
 
   void scatter_plane(const float* products, size_t image, size_t channel, size_t z, int64_t ky, int64_t kx) const {
     const input_run rows = inputs_through_tap(conv_.rows, ky), columns = inputs_through_tap(conv_.columns, kx);
-    if (columns.first == columns.end) return;
+    if (columns.first_input == columns.end_input) return;
     const ptrdiff_t step = conv_.columns.step * sums_.column_stride;
-    for (int64_t y = rows.first, out_row = rows.first_output; y < rows.end; ++y, out_row += conv_.rows.step) {
+    for (int64_t y = rows.first_input, out_row = rows.first_output; y < rows.end_input;
+         ++y, out_row += conv_.rows.step) {
       float* const out =
           sum_ptr(image, channel, z, static_cast<size_t>(out_row), static_cast<size_t>(columns.first_output));
-      const float* const in = products + y * conv_.columns.in_size + columns.first;
-      const int64_t n = columns.end - columns.first;
+      const float* const in = products + y * conv_.columns.in_size + columns.first_input;
+      const int64_t n = columns.end_input - columns.first_input;
       if (step == 1) for (int64_t x = 0; x < n; ++x) out[x] += in[x];
       else for (int64_t x = 0; x < n; ++x) out[x * step] += in[x];
     }

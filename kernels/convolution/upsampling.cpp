@@ -22,9 +22,9 @@ constexpr size_t min_parallel_outputs = size_t{1} << 15;
 struct upsampled_axis {
   std::vector<output_subset> phases;
   size_t input_length;
-  // max_outputs: outputs of the largest phase. inputs_before, inputs_after: input elements to stage before and after
-  // those at the positions of a phase's outputs.
-  size_t max_outputs = 0, inputs_before = 0, inputs_after = 0;
+  // max_phase_outputs: outputs of the largest phase. inputs_before, inputs_after: input elements to stage before and
+  // after those at the positions of a phase's outputs.
+  size_t max_phase_outputs = 0, inputs_before = 0, inputs_after = 0;
 
   upsampled_axis(const window_axis& axis, int64_t input_dilation)
       : phases(split_into_phases(axis, input_dilation)),
@@ -34,7 +34,7 @@ struct upsampled_axis {
     };
     std::ranges::sort(phases, {}, &output_subset::first_output);
     for (const output_subset& phase : phases) {
-      raise_to(max_outputs, phase.axis.out_size);
+      raise_to(max_phase_outputs, phase.axis.out_size);
       raise_to(inputs_before, phase.axis.padding_before);
       raise_to(inputs_after, window_span(phase.axis) - 1 - phase.axis.padding_before);
     }
@@ -46,8 +46,8 @@ class upsampling_convolution {
  public:
   explicit upsampling_convolution(const convolution& conv)
       : conv_(conv), rows_(conv.rows, conv.input_row_dilation), columns_(conv.columns, conv.input_column_dilation),
-        row_stride_(columns_.staged_length(columns_.max_outputs)),
-        chunk_height_(choose_chunk_height(rows_.max_outputs, row_stride_,
+        row_stride_(columns_.staged_length(columns_.max_phase_outputs)),
+        chunk_height_(choose_chunk_height(rows_.max_phase_outputs, row_stride_,
                                           [&](size_t rows) { return rows_.staged_length(rows) * row_stride_; })) {
     for (const output_subset& y : rows_.phases)
       for (const output_subset& x : columns_.phases) build_mac_list(y, x);
@@ -62,7 +62,7 @@ class upsampling_convolution {
     parallel_apply(tasks, threads, [&](size_t i, size_t) {
       const auto [begin, end] = even_chunk(planes, i, tasks);
       for (size_t plane = begin; plane < end; ++plane)
-        for (size_t first_row = 0; first_row < rows_.max_outputs; first_row += chunk_height_)
+        for (size_t first_row = 0; first_row < rows_.max_phase_outputs; first_row += chunk_height_)
           compute_rows(plane / conv_.groups, plane % conv_.groups, first_row);
     });
   }
@@ -117,7 +117,7 @@ class upsampling_convolution {
       kernels_.convolve_phase_pairs({.phases = {phase_args(0), phase_args(1)},
                                      .weights = weights,
                                      .input_row_stride = row_stride_,
-                                     .rows = rows,
+                                     .row_count = rows,
                                      .row_length = width,
                                      .out = sums,
                                      .row_stride = writes_directly ? row_stride : static_cast<ptrdiff_t>(width),
@@ -136,8 +136,8 @@ class upsampling_convolution {
     }
   }
 
-  void stage_input(size_t image, size_t channel, size_t first_row, float* out, size_t size) const {
-    std::fill_n(out, size, 0.0f);
+  void stage_input(size_t image, size_t channel, size_t first_row, float* out, size_t float_count) const {
+    std::fill_n(out, float_count, 0.0f);
     const size_t zero_rows = rows_.inputs_before > first_row ? rows_.inputs_before - first_row : 0,
                  first_input_row = first_row + zero_rows - rows_.inputs_before,
                  rows = rows_.staged_length(chunk_height_) - zero_rows;
@@ -150,7 +150,7 @@ class upsampling_convolution {
   }
 
   const convolution& conv_;
-  const convolution_kernels& kernels_ = for_this_processor(convolution_table);
+  const convolution_kernels& kernels_ = select_fastest_build(convolution_table);
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const upsampled_axis rows_, columns_;

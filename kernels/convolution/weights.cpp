@@ -11,10 +11,10 @@ namespace velt {
 namespace {
 
 // Whether the weights of each output channel are contiguous.
-bool has_contiguous_channels(const view& w) {
+bool has_contiguous_channels(const view& weights) {
   ptrdiff_t expected_stride = 1;
-  for (size_t k = 4; k-- > 1; expected_stride *= static_cast<ptrdiff_t>(w.size[k]))
-    if (w.size[k] != 1 && w.stride[k] != expected_stride) return false;
+  for (size_t k = 4; k-- > 1; expected_stride *= static_cast<ptrdiff_t>(weights.size[k]))
+    if (weights.size[k] != 1 && weights.stride[k] != expected_stride) return false;
   return true;
 }
 
@@ -73,7 +73,7 @@ const float* get_or_pack_panel(const convolution& conv, size_t group, size_t pan
   const float* const weights = group_weights(conv, group);
   if (conv.has_weight_panels) return weights + panel * weights_per_output * panel_width;
   if (conv.has_transposed_weights) {
-    for_this_processor(convolution_table)
+    select_fastest_build(convolution_table)
         .pack_transposed_weights({weights + first_channel * taps, conv.output_channels * taps, conv.input_channels,
                                   channels, taps, scratch});
     return scratch;
@@ -96,9 +96,9 @@ convolution with_packed_weights(const convolution& conv, platform::float_buffer&
   buffer =
       platform::allocate_floats(conv.groups * ceil_div(conv.output_channels, panel_width) * panel_scratch_floats(conv));
   pack_weight_panels(conv, buffer.get());
-  convolution packed = conv;
-  packed.weights = buffer.get(), packed.has_weight_panels = true, packed.has_transposed_weights = false;
-  return packed;
+  convolution packed_conv = conv;
+  packed_conv.weights = buffer.get(), packed_conv.has_weight_panels = true, packed_conv.has_transposed_weights = false;
+  return packed_conv;
 }
 
 }  // namespace velt

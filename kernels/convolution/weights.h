@@ -8,10 +8,10 @@
 
 namespace velt {
 
-// Returns the number of floats that `pack_output_channels` writes for `outputs` output channels with
+// Returns the number of floats that `pack_output_channels` writes for `output_channels` output channels with
 // `weights_per_output` weights each.
-constexpr size_t packed_panel_floats(size_t outputs, size_t weights_per_output, size_t width) {
-  return (outputs + width - 1) / width * width * weights_per_output;
+constexpr size_t packed_panel_floats(size_t output_channels, size_t weights_per_output, size_t width) {
+  return (output_channels + width - 1) / width * width * weights_per_output;
 }
 
 // Packs weights [output channel][input channel][row][column] of any type as fp32 panels [panel][input
@@ -36,13 +36,15 @@ inline const float* group_weights(const convolution& conv, size_t group) {
 
 // Returns a weight, in any layout. Relative to the first weight of its output channel, a weight has the same offset in
 // all output channels.
-inline const float& weight_at(const convolution& conv, size_t group, size_t output, size_t input, size_t tap) {
+inline const float& weight_at(const convolution& conv, size_t group, size_t output_channel, size_t input_channel,
+                              size_t tap) {
   const size_t taps = conv.taps(), weights_per_output = conv.weights_per_output();
   const float* const weights = group_weights(conv, group);
   if (conv.has_weight_panels)
-    return weights[(output / 32 * weights_per_output + input * taps + tap) * 32 + output % 32];
-  return conv.has_transposed_weights ? weights[(input * conv.output_channels + output + 1) * taps - 1 - tap]
-                                     : weights[output * weights_per_output + input * taps + tap];
+    return weights[(output_channel / 32 * weights_per_output + input_channel * taps + tap) * 32 + output_channel % 32];
+  return conv.has_transposed_weights
+             ? weights[(input_channel * conv.output_channels + output_channel + 1) * taps - 1 - tap]
+             : weights[output_channel * weights_per_output + input_channel * taps + tap];
 }
 
 // Pack weights once for many calls of `convolve`.

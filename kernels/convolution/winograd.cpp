@@ -43,7 +43,7 @@ struct winograd_plan {
       for (size_t tile_split_count = min_splits; tile_split_count <= std::min(tiles, min_splits + threads);
            ++tile_split_count) {
         const size_t cost =
-            time_of_chunks(tile_split_count * panel_split_count * conv.groups, threads) *
+            estimate_time_of_chunks(tile_split_count * panel_split_count * conv.groups, threads) *
             estimate_cost(ceil_div(tiles, tile_split_count), ceil_div(panels, panel_split_count), channels);
         if (cost < min_cost) min_cost = cost, tile_splits = tile_split_count, panel_splits = panel_split_count;
       }
@@ -138,7 +138,7 @@ class winograd_convolution : tiled_convolution {
           tile_ptrs[tile] = transformed_input + element * input_element_stride + tile * tiling_.position_stride;
         kernels_.add_outer_products({.vectors = weights + element % winograd_column_pair * weight_element_stride,
                                      .scalars = tile_ptrs,
-                                     .columns = tiles,
+                                     .column_count = tiles,
                                      .mac_list = mac_list_.data(),
                                      .mac_count = conv_.input_channels,
                                      .sums = sums + element * sum_element_stride});
@@ -149,13 +149,13 @@ class winograd_convolution : tiled_convolution {
                                      results + tile * winograd_output_tile * panel_width, tile_row.width(),
                                      tile_row.height(),
                                      std::min(winograd_output_tile, tile_row.width() - tile * winograd_output_tile));
-        write_position_major(tile_row, panel, results, buffer);
+        write_position_major_sums(tile_row, panel, results, buffer);
       });
     }
   }
 
-  const convolution_kernels& kernels_ = for_this_processor(convolution_table);
-  const winograd_kernels& winograd_ = for_this_processor(winograd_table);
+  const convolution_kernels& kernels_ = select_fastest_build(convolution_table);
+  const winograd_kernels& winograd_ = select_fastest_build(winograd_table);
   const winograd_plan winograd_plan_;
   std::vector<mac_offsets> mac_list_;
 };

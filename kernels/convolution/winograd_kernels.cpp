@@ -8,29 +8,32 @@
 namespace velt::VELT_ISA {
 namespace {
 
-using block = twice<lanes>;
-constexpr size_t width = lane_count<block>;
+using channel_vector = twice<lanes>;
+constexpr size_t lanes_per_vector = lane_count<channel_vector>;
 
 // Multiplies 8 elements by the transformation matrix. Its rows are in pairs. The two rows of each of the last three
 // pairs only differ in the sign of the odd elements.
-[[gnu::always_inline]] inline void transform_input_vector(const block (&in)[8], block (&out)[8]) {
-  const auto store_pair = [&](size_t i, block even, block odd) { out[i] = even + odd, out[i + 1] = even - odd; };
-  out[0] = block(180.0f) * (in[0] - in[6]) + block(945.0f) * (in[4] - in[2]);
-  out[1] = block(180.0f) * (in[7] - in[1]) + block(945.0f) * (in[3] - in[5]);
-  store_pair(2, block(4.25f) * in[4] - (in[2] + in[6]), block(4.25f) * in[3] - (in[1] + in[5]));
-  store_pair(4, block(0.25f) * in[2] - block(1.25f) * in[4] + in[6],
-             block(0.5f) * in[1] - block(2.5f) * in[3] + block(2.0f) * in[5]);
-  store_pair(6, block(4.0f) * in[2] - block(5.0f) * in[4] + in[6],
-             block(2.0f) * in[1] - block(2.5f) * in[3] + block(0.5f) * in[5]);
+[[gnu::always_inline]] inline void transform_input_vector(const channel_vector (&in)[8], channel_vector (&out)[8]) {
+  const auto store_sum_and_difference = [&](size_t i, channel_vector even, channel_vector odd) {
+    out[i] = even + odd, out[i + 1] = even - odd;
+  };
+  out[0] = channel_vector(180.0f) * (in[0] - in[6]) + channel_vector(945.0f) * (in[4] - in[2]);
+  out[1] = channel_vector(180.0f) * (in[7] - in[1]) + channel_vector(945.0f) * (in[3] - in[5]);
+  store_sum_and_difference(2, channel_vector(4.25f) * in[4] - (in[2] + in[6]),
+                           channel_vector(4.25f) * in[3] - (in[1] + in[5]));
+  store_sum_and_difference(4, channel_vector(0.25f) * in[2] - channel_vector(1.25f) * in[4] + in[6],
+                           channel_vector(0.5f) * in[1] - channel_vector(2.5f) * in[3] + channel_vector(2.0f) * in[5]);
+  store_sum_and_difference(6, channel_vector(4.0f) * in[2] - channel_vector(5.0f) * in[4] + in[6],
+                           channel_vector(2.0f) * in[1] - channel_vector(2.5f) * in[3] + channel_vector(0.5f) * in[5]);
 }
 
 void transform_input(const float* window, size_t row_stride, size_t pixel_stride, size_t channels, float* transformed,
                      size_t element_stride) {
-  for (size_t c = 0; c < channels; c += width) {
-    block rows[8][8], vector[8], out[8];
+  for (size_t c = 0; c < channels; c += lanes_per_vector) {
+    channel_vector rows[8][8], vector[8], out[8];
 #pragma GCC unroll 8
     for (size_t y = 0; y < 8; ++y) {
-      for (size_t x = 0; x < 8; ++x) vector[x] = block::load(window + y * row_stride + x * pixel_stride + c);
+      for (size_t x = 0; x < 8; ++x) vector[x] = channel_vector::load(window + y * row_stride + x * pixel_stride + c);
       transform_input_vector(vector, rows[y]);
     }
 #pragma GCC unroll 8
@@ -42,24 +45,28 @@ void transform_input(const float* window, size_t row_stride, size_t pixel_stride
   }
 }
 
-template <size_t Pair> [[gnu::always_inline]] inline void transform_weight_vector(const block (&taps)[3], block* out) {
-  const block one(1 / 180.0f), two(2 / 9.0f);
-  const auto store_pair = [&](block even, block odd, block scale) {
+template <size_t Pair>
+[[gnu::always_inline]] inline void transform_weight_vector(const channel_vector (&taps)[3], channel_vector* out) {
+  const channel_vector outer_scale(1 / 180.0f), inner_scale(2 / 9.0f);
+  const auto store_sum_and_difference = [&](channel_vector even, channel_vector odd, channel_vector scale) {
     out[0] = (even + odd) * scale, out[1] = (even - odd) * scale;
   };
-  if constexpr (Pair == 0) out[0] = taps[0] * one, out[1] = taps[2] * one;
-  if constexpr (Pair == 1) store_pair(taps[0] + taps[2], taps[1], two);
-  if constexpr (Pair == 2) store_pair(block(2.0f) * taps[0] + block(8.0f) * taps[2], block(4.0f) * taps[1], one);
-  if constexpr (Pair == 3) store_pair(block(4.0f) * taps[0] + taps[2], block(2.0f) * taps[1], one);
+  if constexpr (Pair == 0) out[0] = taps[0] * outer_scale, out[1] = taps[2] * outer_scale;
+  if constexpr (Pair == 1) store_sum_and_difference(taps[0] + taps[2], taps[1], inner_scale);
+  if constexpr (Pair == 2)
+    store_sum_and_difference(channel_vector(2.0f) * taps[0] + channel_vector(8.0f) * taps[2],
+                             channel_vector(4.0f) * taps[1], outer_scale);
+  if constexpr (Pair == 3)
+    store_sum_and_difference(channel_vector(4.0f) * taps[0] + taps[2], channel_vector(2.0f) * taps[1], outer_scale);
 }
 
 template <size_t Pair>
 void transform_weights(const float* taps, size_t channels, float* transformed, size_t element_stride) {
-  for (size_t c = 0; c < channels * 32; c += width) {
+  for (size_t c = 0; c < channels * 32; c += lanes_per_vector) {
     const float* const in = taps + c / 32 * 9 * 32 + c % 32;
-    block rows[3][2], vector[3], out[8];
+    channel_vector rows[3][2], vector[3], out[8];
     for (size_t y = 0; y < 3; ++y) {
-      for (size_t x = 0; x < 3; ++x) vector[x] = block::load(in + (3 * y + x) * 32);
+      for (size_t x = 0; x < 3; ++x) vector[x] = channel_vector::load(in + (3 * y + x) * 32);
       transform_weight_vector<Pair>(vector, rows[y]);
     }
     for (size_t x = 0; x < 2; ++x) {
@@ -79,24 +86,25 @@ void transform_weights(const float* taps, size_t channels, size_t pair, float* t
   transform_pair[pair](taps, channels, transformed, element_stride);
 }
 
-[[gnu::always_inline]] inline void transform_output_vector(const block (&in)[8], block (&out)[winograd_output_tile]) {
-  const block sum_23 = in[2] + in[3], difference_23 = in[2] - in[3], sum_45 = in[4] + in[5],
-              difference_45 = in[4] - in[5], sum_67 = in[6] + in[7], difference_67 = in[6] - in[7];
-  out[0] = in[0] + sum_23 + sum_45 + block(32.0f) * sum_67;
-  out[1] = difference_23 + block(2.0f) * difference_45 + block(16.0f) * difference_67;
-  out[2] = sum_23 + block(4.0f) * sum_45 + block(8.0f) * sum_67;
-  out[3] = difference_23 + block(8.0f) * difference_45 + block(4.0f) * difference_67;
-  out[4] = sum_23 + block(16.0f) * sum_45 + block(2.0f) * sum_67;
-  out[5] = difference_23 + block(32.0f) * difference_45 + difference_67 + in[1];
+[[gnu::always_inline]] inline void transform_output_vector(const channel_vector (&in)[8],
+                                                           channel_vector (&out)[winograd_output_tile]) {
+  const channel_vector sum_23 = in[2] + in[3], difference_23 = in[2] - in[3], sum_45 = in[4] + in[5],
+                       difference_45 = in[4] - in[5], sum_67 = in[6] + in[7], difference_67 = in[6] - in[7];
+  out[0] = in[0] + sum_23 + sum_45 + channel_vector(32.0f) * sum_67;
+  out[1] = difference_23 + channel_vector(2.0f) * difference_45 + channel_vector(16.0f) * difference_67;
+  out[2] = sum_23 + channel_vector(4.0f) * sum_45 + channel_vector(8.0f) * sum_67;
+  out[3] = difference_23 + channel_vector(8.0f) * difference_45 + channel_vector(4.0f) * difference_67;
+  out[4] = sum_23 + channel_vector(16.0f) * sum_45 + channel_vector(2.0f) * sum_67;
+  out[5] = difference_23 + channel_vector(32.0f) * difference_45 + difference_67 + in[1];
 }
 
 void transform_output(const float* transformed, size_t element_stride, float* results, size_t row_stride, size_t height,
                       size_t columns) {
-  for (size_t c = 0; c < 32; c += width) {
-    block rows[8][winograd_output_tile], vector[8], out[winograd_output_tile];
+  for (size_t c = 0; c < 32; c += lanes_per_vector) {
+    channel_vector rows[8][winograd_output_tile], vector[8], out[winograd_output_tile];
 #pragma GCC unroll 8
     for (size_t y = 0; y < 8; ++y) {
-      for (size_t x = 0; x < 8; ++x) vector[x] = block::load(transformed + (8 * x + y) * element_stride + c);
+      for (size_t x = 0; x < 8; ++x) vector[x] = channel_vector::load(transformed + (8 * x + y) * element_stride + c);
       transform_output_vector(vector, rows[y]);
     }
     for (size_t x = 0; x < columns; ++x) {

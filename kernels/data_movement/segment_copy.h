@@ -10,7 +10,8 @@
 
 namespace velt {
 
-// In bytes; for longer segments, one memcpy per segment is faster.
+// Maximum size in bytes of a segment that is copied by vector loads and stores. For longer segments, one memcpy per
+// segment is faster.
 inline constexpr size_t max_short_segment = 4096;
 
 // Rows of segments. Strides are in bytes, and may be negative or 0.
@@ -28,7 +29,8 @@ struct permuted_rows {
   ptrdiff_t source_row_stride;                   // in bytes, not 0
   // source_offsets[i]: position of byte i of a destination row, relative to the start of the source row.
   ptrdiff_t source_offsets[max_permuted_row_bytes];
-  // The rows are repeated `batch_count` times, at these strides in bytes.
+  // The permutation is applied to `batch_count` groups of rows. The strides are the distances between successive
+  // groups, in bytes.
   size_t batch_count = 1;
   ptrdiff_t source_batch_stride = 0, destination_batch_stride = 0;
 
@@ -52,7 +54,7 @@ VELT_BUILDS(segment_copy_kernels, segment_copy_table);
 // destination_stride. Source and destination must not overlap.
 inline void copy_segments(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_stride,
                           std::byte* destination, ptrdiff_t destination_stride) {
-  for_this_processor(segment_copy_table).copy(bytes, count, source, source_stride, destination, destination_stride);
+  select_fastest_build(segment_copy_table).copy(bytes, count, source, source_stride, destination, destination_stride);
 }
 
 }  // namespace velt

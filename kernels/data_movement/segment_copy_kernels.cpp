@@ -47,21 +47,21 @@ constexpr size_t max_vector_bytes = 16;
 // previous one.
 template <size_t Bytes, size_t Width = max_vector_bytes>
 void pack_every_second(size_t count, const std::byte* source, std::byte* destination) {
-  constexpr size_t n = Width / Bytes;
+  constexpr size_t elements_per_vector = Width / Bytes;
   if constexpr (Width < 16) {
     pack_strided<Bytes, 2>(count, source, destination);
-  } else if (count < n) {
+  } else if (count < elements_per_vector) {
     pack_every_second<Bytes, Width / 2>(count, source, destination);
   } else {
-    typename word<Bytes>::template vector<n>::type first, second;
-    for (size_t i = 0;; i = std::min(i + n, count - n)) {
-      std::memcpy(&first, source + 2 * i * Bytes, Width);
-      std::memcpy(&second, source + (2 * i + n - 1) * Bytes, Width);
-      first = [&]<size_t... k>(std::index_sequence<k...>) {
-        return __builtin_shufflevector(first, second, (2 * k + (k >= n / 2))...);
-      }(std::make_index_sequence<n>());
-      std::memcpy(destination + i * Bytes, &first, Width);
-      if (i == count - n) return;
+    typename word<Bytes>::template vector<elements_per_vector>::type first_load, second_load;
+    for (size_t i = 0;; i = std::min(i + elements_per_vector, count - elements_per_vector)) {
+      std::memcpy(&first_load, source + 2 * i * Bytes, Width);
+      std::memcpy(&second_load, source + (2 * i + elements_per_vector - 1) * Bytes, Width);
+      first_load = [&]<size_t... k>(std::index_sequence<k...>) {
+        return __builtin_shufflevector(first_load, second_load, (2 * k + (k >= elements_per_vector / 2))...);
+      }(std::make_index_sequence<elements_per_vector>());
+      std::memcpy(destination + i * Bytes, &first_load, Width);
+      if (i == count - elements_per_vector) return;
     }
   }
 }
@@ -74,20 +74,21 @@ template <size_t Bytes> void fill_with_element(size_t count, const std::byte* so
   alignas(cache_line) std::byte buffer[buffer_size];
   pack_strided<Bytes, 0>(buffer_size / Bytes, source, buffer);
   const bool exceeds_caches = count * Bytes > cached_bytes_per_core;
-  const stream_kernel stream = stream_bytes;
+  const stream_kernel stream_copy = stream_bytes;
   // The first copy from the buffer ends at the end of a cache line, so all following copies are aligned.
-  size_t n = (buffer_size - reinterpret_cast<uintptr_t>(destination) % cache_line) / Bytes * Bytes;
-  for (size_t bytes_left = count * Bytes; bytes_left != 0; bytes_left -= n, destination += n, n = buffer_size) {
-    n = std::min(n, bytes_left);
-    if (exceeds_caches) stream(destination, buffer, n);
-    else std::memcpy(destination, buffer, n);
+  size_t copy_size = (buffer_size - reinterpret_cast<uintptr_t>(destination) % cache_line) / Bytes * Bytes;
+  for (size_t bytes_left = count * Bytes; bytes_left != 0;
+       bytes_left -= copy_size, destination += copy_size, copy_size = buffer_size) {
+    copy_size = std::min(copy_size, bytes_left);
+    if (exceeds_caches) stream_copy(destination, buffer, copy_size);
+    else std::memcpy(destination, buffer, copy_size);
   }
   if (exceeds_caches) _mm_sfence();
 }
 
 template <size_t Bytes>
-void copy_words(size_t, size_t count, const std::byte* source, ptrdiff_t source_stride, std::byte* destination,
-                ptrdiff_t destination_stride) {
+void copy_word_segments(size_t, size_t count, const std::byte* source, ptrdiff_t source_stride, std::byte* destination,
+                        ptrdiff_t destination_stride) {
   constexpr ptrdiff_t element_size = Bytes;
   if (destination_stride == element_size) {
     if (source_stride == 0) return fill_with_element<Bytes>(count, source, destination);
@@ -106,27 +107,27 @@ void copy_words(size_t, size_t count, const std::byte* source, ptrdiff_t source_
 template <size_t Bytes>
 void copy_overlapping_pairs(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_stride,
                             std::byte* destination, ptrdiff_t destination_stride) {
-  struct block { std::byte content[Bytes]; } first, last;
+  struct block { std::byte content[Bytes]; } first_block, last_block;
   for (; count != 0; --count, source += source_stride, destination += destination_stride) {
-    std::memcpy(&first, source, Bytes);
-    std::memcpy(&last, source + bytes - Bytes, Bytes);
-    std::memcpy(destination, &first, Bytes);
-    std::memcpy(destination + bytes - Bytes, &last, Bytes);
+    std::memcpy(&first_block, source, Bytes);
+    std::memcpy(&last_block, source + bytes - Bytes, Bytes);
+    std::memcpy(destination, &first_block, Bytes);
+    std::memcpy(destination + bytes - Bytes, &last_block, Bytes);
   }
 }
 
 // Copies segments of more than 64 bytes in blocks of 64 bytes. The last block may overlap the previous one.
 void copy_long_segments(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_stride,
                         std::byte* destination, ptrdiff_t destination_stride) {
-  struct block { std::byte content[64]; } current, last;
+  struct block { std::byte content[64]; } current_block, last_block;
   for (; count != 0; --count, source += source_stride, destination += destination_stride) {
     if (bytes > max_short_segment) { std::memcpy(destination, source, bytes); continue; }
-    std::memcpy(&last, source + bytes - sizeof last, sizeof last);
-    for (size_t offset = 0; offset < bytes - sizeof last; offset += sizeof current) {
-      std::memcpy(&current, source + offset, sizeof current);
-      std::memcpy(destination + offset, &current, sizeof current);
+    std::memcpy(&last_block, source + bytes - sizeof last_block, sizeof last_block);
+    for (size_t offset = 0; offset < bytes - sizeof last_block; offset += sizeof current_block) {
+      std::memcpy(&current_block, source + offset, sizeof current_block);
+      std::memcpy(destination + offset, &current_block, sizeof current_block);
     }
-    std::memcpy(destination + bytes - sizeof last, &last, sizeof last);
+    std::memcpy(destination + bytes - sizeof last_block, &last_block, sizeof last_block);
   }
 }
 
@@ -137,18 +138,23 @@ template <auto Copy> void copy_each_row(const segment_rows& layout, const std::b
     Copy(segment_bytes, segments_per_row, source, source_strides.segment_stride, destination,
          destination_strides.segment_stride);
 }
-struct size_kernels { decltype(segment_copy_kernels::copy) copy; decltype(segment_copy_kernels::copy_rows) copy_rows; };
-template <auto Copy> constexpr size_kernels kernels_using{Copy, copy_each_row<Copy>};
+struct segment_size_kernels {
+  decltype(segment_copy_kernels::copy) copy;
+  decltype(segment_copy_kernels::copy_rows) copy_rows;
+};
+template <auto Copy> constexpr segment_size_kernels make_size_kernels{Copy, copy_each_row<Copy>};
 
-const size_kernels& kernels_for_size(size_t bytes) {
-  static constexpr size_kernels word_kernels[] = {kernels_using<copy_words<1>>, kernels_using<copy_words<2>>,
-                                                  kernels_using<copy_words<4>>, kernels_using<copy_words<8>>},
-                                pair_kernels[] = {kernels_using<copy_overlapping_pairs<2>>,
-                                                  kernels_using<copy_overlapping_pairs<4>>,
-                                                  kernels_using<copy_overlapping_pairs<8>>,
-                                                  kernels_using<copy_overlapping_pairs<16>>,
-                                                  kernels_using<copy_overlapping_pairs<32>>},
-                                long_kernels = kernels_using<copy_long_segments>;
+const segment_size_kernels& select_kernels_for_size(size_t bytes) {
+  static constexpr segment_size_kernels word_kernels[] = {make_size_kernels<copy_word_segments<1>>,
+                                                          make_size_kernels<copy_word_segments<2>>,
+                                                          make_size_kernels<copy_word_segments<4>>,
+                                                          make_size_kernels<copy_word_segments<8>>},
+                                        pair_kernels[] = {make_size_kernels<copy_overlapping_pairs<2>>,
+                                                          make_size_kernels<copy_overlapping_pairs<4>>,
+                                                          make_size_kernels<copy_overlapping_pairs<8>>,
+                                                          make_size_kernels<copy_overlapping_pairs<16>>,
+                                                          make_size_kernels<copy_overlapping_pairs<32>>},
+                                        long_kernels = make_size_kernels<copy_long_segments>;
   return bytes <= 8 && std::has_single_bit(bytes) ? word_kernels[std::countr_zero(bytes)]
          : bytes <= 64                            ? pair_kernels[std::bit_width(bytes - 1) - 2]
                                                   : long_kernels;
@@ -164,8 +170,8 @@ size_t interleave_columns(size_t bytes, size_t count, const std::byte* source, s
   uint16_t word_indices[32] = {};
   uint32_t store_mask = 0;
   for (size_t i = 0; i < segments_per_store * segment_words; ++i) {
-    const size_t position = i / segment_words * word_stride + i % segment_words;
-    word_indices[position] = static_cast<uint16_t>(i), store_mask |= 1u << position;
+    const size_t word_position = i / segment_words * word_stride + i % segment_words;
+    word_indices[word_position] = static_cast<uint16_t>(i), store_mask |= 1u << word_position;
   }
   const __m512i indices = _mm512_loadu_si512(word_indices);
   const uint32_t load_mask = (1u << segments_per_store * segment_words) - 1;
@@ -182,20 +188,21 @@ void copy_segments(size_t bytes, size_t count, const std::byte* source, ptrdiff_
                    ptrdiff_t destination_stride) {
 #ifdef __AVX512BW__
   const auto segment_size = static_cast<ptrdiff_t>(bytes);
-  const bool are_columns =
+  const bool are_interleaved_columns =
       source_stride == segment_size && destination_stride > segment_size && destination_stride <= 16;
-  if (are_columns && (segment_size | destination_stride) % 2 == 0) {
+  if (are_interleaved_columns && (segment_size | destination_stride) % 2 == 0) {
     const size_t copied_count =
         interleave_columns(bytes, count, source, destination, static_cast<size_t>(destination_stride));
     count -= copied_count, source += copied_count * bytes,
         destination += static_cast<ptrdiff_t>(copied_count) * destination_stride;
   }
 #endif
-  if (bytes != 0) kernels_for_size(bytes).copy(bytes, count, source, source_stride, destination, destination_stride);
+  if (bytes != 0)
+    select_kernels_for_size(bytes).copy(bytes, count, source, source_stride, destination, destination_stride);
 }
 
 void copy_rows(const segment_rows& layout, const std::byte* source, std::byte* destination) {
-  if (layout.segment_bytes != 0) kernels_for_size(layout.segment_bytes).copy_rows(layout, source, destination);
+  if (layout.segment_bytes != 0) select_kernels_for_size(layout.segment_bytes).copy_rows(layout, source, destination);
 }
 
 // --- Permuted bytes --------------------------------------------------------------------------------------------------
@@ -217,9 +224,9 @@ struct word_shuffle {
   static constexpr ptrdiff_t size = 64;
   __m512i indices;
   explicit word_shuffle(const uint8_t* byte_indices) {
-    uint16_t words[size / 2];
-    for (size_t i = 0; i < size / 2; ++i) words[i] = byte_indices[2 * i] / 2;
-    indices = _mm512_loadu_si512(words);
+    uint16_t word_indices[size / 2];
+    for (size_t i = 0; i < size / 2; ++i) word_indices[i] = byte_indices[2 * i] / 2;
+    indices = _mm512_loadu_si512(word_indices);
   }
   void apply(const std::byte* source, std::byte* destination) const {
     _mm512_storeu_si512(destination, _mm512_permutexvar_epi16(indices, _mm512_loadu_si512(source)));
@@ -241,21 +248,21 @@ void permute_rows_with(const permuted_rows& permutation, const std::byte* source
                   rows_per_load =
                       1 + (Shuffle::size - (*max_offset - *min_offset + 1)) / std::abs(permutation.source_row_stride),
                   rows_per_shuffle = std::min(Shuffle::size / row_bytes, rows_per_load),
-                  first_byte =
+                  first_load_offset =
                       *min_offset + std::min<ptrdiff_t>(0, (rows_per_shuffle - 1) * permutation.source_row_stride);
   uint8_t byte_indices[Shuffle::size] = {};
   uint8_t* next_index = byte_indices;
   for (ptrdiff_t r = 0; r < rows_per_shuffle; ++r)
     for (ptrdiff_t i = 0; i < row_bytes; ++i)
       *next_index++ =
-          static_cast<uint8_t>(r * permutation.source_row_stride + permutation.source_offsets[i] - first_byte);
+          static_cast<uint8_t>(r * permutation.source_row_stride + permutation.source_offsets[i] - first_load_offset);
   const Shuffle shuffle(byte_indices);
   const ptrdiff_t last_row_offset = (row_count - 1) * permutation.source_row_stride,
                   source_begin = *min_offset + std::min<ptrdiff_t>(0, last_row_offset),
                   source_end = *max_offset + 1 + std::max<ptrdiff_t>(0, last_row_offset);
   // Returns how many shuffles can be executed from row r on without leaving the memory of the rows.
   const auto count_shuffles = [&](ptrdiff_t r) {
-    const ptrdiff_t load_offset = r * permutation.source_row_stride + first_byte,
+    const ptrdiff_t load_offset = r * permutation.source_row_stride + first_load_offset,
                     source_bytes_left = permutation.source_row_stride > 0 ? source_end - load_offset - Shuffle::size
                                                                           : load_offset - source_begin,
                     destination_bytes_left = (row_count - r) * row_bytes - Shuffle::size;
@@ -276,7 +283,7 @@ void permute_rows_with(const permuted_rows& permutation, const std::byte* source
   for (size_t batch = 0; batch < permutation.batch_count;
        ++batch, source += permutation.source_batch_stride, destination += permutation.destination_batch_stride) {
     copy_bytewise(0, head_rows);
-    const std::byte* input = source + head_rows * permutation.source_row_stride + first_byte;
+    const std::byte* input = source + head_rows * permutation.source_row_stride + first_load_offset;
     std::byte* output = destination + head_rows * row_bytes;
     for (ptrdiff_t i = 0; i < shuffle_count;
          ++i, input += rows_per_shuffle * permutation.source_row_stride, output += rows_per_shuffle * row_bytes)

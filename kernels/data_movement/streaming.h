@@ -23,31 +23,32 @@ inline bool exceeds_caches(size_t bytes, size_t threads) {
 // Copies bytes with non-temporal stores. A fence after the stores makes other threads see them in order. Source and
 // destination must not overlap.
 inline void stream_copy(void* destination, const void* source, size_t bytes) {
-  for_this_processor(stream_bytes)(static_cast<std::byte*>(destination), static_cast<const std::byte*>(source), bytes);
+  select_fastest_build(stream_bytes)(static_cast<std::byte*>(destination), static_cast<const std::byte*>(source),
+                                     bytes);
   _mm_sfence();
 }
 
 // Minimum size in bytes of a run that is written with non-temporal stores.
 inline constexpr size_t min_streamed_bytes = 8192;
 
-// Computes n elements, and writes them to `out` with non-temporal stores. For this, compute_elements(result, first,
-// count) must store `count` elements in `result`, beginning with element `first`. Elements must not depend on each
-// other.
-template <class F> void stream_elements(void* out, size_t element_size, size_t n, F&& compute_elements) {
-  // In bytes, except `min_count`. f computes at least `min_count` elements per call, because it might use other code
-  // for fewer.
+// Computes the elements of an array, and writes them to `out` with non-temporal stores. For this,
+// compute_elements(result, first, count) must store `count` elements in `result`, beginning with element `first`.
+// Elements must not depend on each other.
+template <class F> void stream_elements(void* out, size_t element_size, size_t element_count, F&& compute_elements) {
+  // `min_count` is in elements, the other sizes in bytes. `compute_elements` computes at least `min_count` elements per
+  // call, because it might use another code path for fewer.
   constexpr size_t buffer_size = 4096, cache_line = 64, min_count = 16;
-  if (n * element_size < min_streamed_bytes) return compute_elements(out, size_t{0}, n);
+  if (element_count * element_size < min_streamed_bytes) return compute_elements(out, size_t{0}, element_count);
   alignas(cache_line) std::byte buffer[buffer_size + min_count * sizeof(uint64_t)];
-  const stream_kernel stream = for_this_processor(stream_bytes);
+  const stream_kernel stream_copy = select_fastest_build(stream_bytes);
   std::byte* destination = static_cast<std::byte*>(out);
   // The first block ends at the end of a cache line, so that all other blocks consist of complete cache lines.
-  size_t count = (buffer_size - reinterpret_cast<uintptr_t>(destination) % cache_line) / element_size;
-  for (size_t first = 0; first < n;
-       first += count, destination += count * element_size, count = buffer_size / element_size) {
-    if (n - first < count + min_count) count = n - first;
-    compute_elements(static_cast<void*>(buffer), first, count);
-    stream(destination, buffer, count * element_size);
+  size_t chunk_length = (buffer_size - reinterpret_cast<uintptr_t>(destination) % cache_line) / element_size;
+  for (size_t first_element = 0; first_element < element_count; first_element += chunk_length,
+              destination += chunk_length * element_size, chunk_length = buffer_size / element_size) {
+    if (element_count - first_element < chunk_length + min_count) chunk_length = element_count - first_element;
+    compute_elements(static_cast<void*>(buffer), first_element, chunk_length);
+    stream_copy(destination, buffer, chunk_length * element_size);
   }
   _mm_sfence();
 }

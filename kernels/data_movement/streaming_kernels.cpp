@@ -9,9 +9,9 @@ namespace velt::VELT_ISA {
 namespace {
 
 void stream_copy(std::byte* destination, const std::byte* source, size_t bytes) {
-  const size_t head = std::min(bytes, -reinterpret_cast<uintptr_t>(destination) % cache_line_size);
-  std::memcpy(destination, source, head);
-  destination += head, source += head, bytes -= head;
+  const size_t head_bytes = std::min(bytes, -reinterpret_cast<uintptr_t>(destination) % cache_line_size);
+  std::memcpy(destination, source, head_bytes);
+  destination += head_bytes, source += head_bytes, bytes -= head_bytes;
   for (; bytes >= cache_line_size; bytes -= cache_line_size, destination += cache_line_size, source += cache_line_size)
     stream_cache_line(destination, source);
   std::memcpy(destination, source, bytes);

@@ -26,23 +26,23 @@ constexpr size_t max_tile_neurons = 512, max_tile_rows = 128;  // size of a tile
 // With up to this number of rows, copying the weights takes longer than it saves.
 constexpr size_t max_unpacked_rows = 3;
 constexpr size_t max_outer_product_neurons = 4096;   // maximum size of a tile that `outer_products` computes
-// These are the limits of a tile whose weights aren't packed.
+// Maximum size of a tile whose weights aren't packed: number of sums, and number of rows of input.
 constexpr size_t max_unpacked_sums = 3 * max_outer_product_neurons, max_unpacked_tile_rows = 32;
-// This is the largest part of an operand that is converted to fp32 at once.
+// Maximum number of an operand's values that are converted to fp32 at once.
 constexpr size_t max_converted_values = max_tile_rows * inputs_per_panel;
-constexpr size_t max_l2_weights = 1 << 15;           // so many weights stay in L2, together with other data
+constexpr size_t max_l2_weights = 1 << 15;           // number of weights that stay in L2 together with other data
 // A layer with up to this number of weights may still be in L2 from the last call.
 constexpr size_t max_warm_weights = 1 << 18;
-// int8 products: fp32 sums over up to this number of blocks are exact.
+// Maximum number of blocks of int8 products whose fp32 sum is exact.
 constexpr size_t max_exact_blocks = 8;
 
-struct panels {
+struct layer_scratch {
   // The stride is a cache line longer than the data. If it were a power of two, the eight partial sums would share the
   // same cache sets.
   static constexpr size_t sums_stride = max_tile_neurons + 16;
 
-  alignas(64) float w[8][max_tile_neurons / micropanel_rows * micropanel_stride];
-  alignas(64) float x[8][max_tile_rows * k_block_size + 16];
+  alignas(64) float packed_weights[8][max_tile_neurons / micropanel_rows * micropanel_stride];
+  alignas(64) float packed_inputs[8][max_tile_rows * k_block_size + 16];
   alignas(64) float partial_sums[8][max_tile_rows * sums_stride + 16];
   alignas(64) int32_t integer_sums[max_tile_rows * sums_stride];
   alignas(64) float unpacked_sums[max_unpacked_sums + 8];
@@ -62,7 +62,7 @@ enum class algorithm {
 };
 
 struct layer_args {
-  size_t neurons, input_count, rows;
+  size_t neurons, input_count, input_rows;
   // `w` has the dimensions neurons and inputs, and `x` has inputs and rows.
   operand w, x;
   // `y` has the dimensions neurons and rows, and `bias` has one value for each neuron.
@@ -70,9 +70,9 @@ struct layer_args {
   const VELTActivation& activation;
   // This is int8 or int16 if both operands have this type and the sums are scaled at the end. Otherwise, it is 0.
   VELTDataType integer_type = 0;
-  float scale = 1;
+  float sum_scale = 1;
   bool uniform_sums = false;                         // whether additions have the same order for all neurons
-  const weight_scales* scales = nullptr;             // scales of weights that are dequantized in registers, or null
+  const weight_scales* dequantization_scales = nullptr;  // scales of weights that are dequantized in registers, or null
   velt::algorithm algorithm = algorithm::packed_panels;
 
   // Returns whether the weights of each neuron are contiguous.
@@ -81,7 +81,8 @@ struct layer_args {
   // and for the eight partial sums of `outer_products`, and there are too few rows of input to pack the weights. The
   // limit grows with the number of rows, because transposed weights are used for all of them.
   bool has_short_sums() const {
-    return input_count < (is_row_major() && rows > 1 ? 24 + 4 * rows : 16) && rows <= max_outer_product_columns;
+    return input_count < (is_row_major() && input_rows > 1 ? 24 + 4 * input_rows : 16) &&
+           input_rows <= max_outer_product_columns;
   }
   bool is_integer() const { return integer_type != 0; }
   bool is_int8() const { return integer_type == VELTDataTypeInt8; }
@@ -98,26 +99,26 @@ struct layer_args {
   }
   bool can_buffer_inputs() const {
     return can_read_inputs_in_place() ||
-           std::min(rows, max_unpacked_tile_rows) * round_up(input_count, 8) <= max_converted_values;
+           std::min(input_rows, max_unpacked_tile_rows) * round_up(input_count, 8) <= max_converted_values;
   }
 };
 
 bool suits_outer_products(const layer_args& layer) {
   constexpr size_t min_contiguous_neurons = 64;      // fewer contiguous neurons would be slow to read
-  return layer.w.stride[0] == 1 && layer.rows <= max_outer_product_columns &&
+  return layer.w.stride[0] == 1 && layer.input_rows <= max_outer_product_columns &&
          (layer.neurons >= min_contiguous_neurons || layer.is_integer());
 }
 
 bool suits_dot_products(const layer_args& layer) {
   // For integer layers with up to this number of weights, `dot_products` is fastest for any number of rows.
   constexpr size_t max_small_layer_weights = 1 << 8;
-  const fully_connected_kernels& kernels = for_this_processor(fully_connected_table);
+  const fully_connected_kernels& kernels = select_fastest_build(fully_connected_table);
   const size_t max_rows =
       layer.is_int8() && layer.neurons >= 16 ? kernels.max_int8_rows : 4 * kernels.max_dot_product_rows;
   if (!layer.is_row_major() || !layer.can_buffer_inputs() || (layer.input_count < 8 && !layer.is_integer()))
     return false;
   if (layer.is_int8() && (layer.w.table || !layer.can_read_inputs_in_place())) return false;
-  return (layer.rows <= max_rows &&
+  return (layer.input_rows <= max_rows &&
           (layer.can_read_in_place(layer.w) || 16 * layer.input_count <= max_converted_values)) ||
          (layer.is_integer() && layer.input_count * layer.neurons <= max_small_layer_weights);
 }
@@ -129,14 +130,15 @@ bool suits_neuron_lanes(const layer_args& layer) {
   const size_t weight_count = layer.input_count * layer.neurons;
   if (layer.is_integer()) return false;
   if (!layer.is_row_major() && suits_outer_products(layer) && !layer.has_short_sums())
-    return layer.rows * weight_count <= 1 << 14;
-  if (weight_count <= for_this_processor(fully_connected_table).max_neuron_lane_weights || layer.has_short_sums())
+    return layer.input_rows * weight_count <= 1 << 14;
+  if (weight_count <= select_fastest_build(fully_connected_table).max_neuron_lane_weights || layer.has_short_sums())
     // Row-major weights must be transposed, which takes too long for a single row with long sums.
     return !layer.is_row_major() ||
-           (layer.rows * layer.neurons >= 2 * layer.input_count && (layer.rows > 1 || layer.has_short_sums())) ||
+           (layer.input_rows * layer.neurons >= 2 * layer.input_count &&
+            (layer.input_rows > 1 || layer.has_short_sums())) ||
            !suits_dot_products(layer);
-  return !layer.is_row_major() && layer.rows <= max_unpacked_rows && layer.w.stride[0] == 1 && layer.w.is_float() &&
-         layer.can_buffer_inputs();
+  return !layer.is_row_major() && layer.input_rows <= max_unpacked_rows && layer.w.stride[0] == 1 &&
+         layer.w.is_float() && layer.can_buffer_inputs();
 }
 
 algorithm choose_algorithm(const layer_args& layer) {
@@ -150,10 +152,10 @@ algorithm choose_algorithm(const layer_args& layer) {
 // of 16.
 class tile_computation {
  public:
-  tile_computation(const layer_args& layer, const matrix_tile& tile) : layer_(layer), tile_(tile) {}
+  tile_computation(const layer_args& layer, const matrix_tile& tile) : layer_(layer), y_tile_(tile) {}
 
   void compute_tile() {
-    if (layer_.scales) compute_dequantizing_dot_products();
+    if (layer_.dequantization_scales) compute_dequantizing_dot_products();
     else if (layer_.algorithm == algorithm::dot_products) compute_dot_products();
     else if (layer_.algorithm == algorithm::neuron_lanes) compute_neuron_lanes();
     else compute_partial_sums();
@@ -168,22 +170,23 @@ class tile_computation {
   void compute_dot_products() {
     const unpacked_layer args = make_unpacked_layer();
     const size_t rows_per_pass = layer_.is_int8() ? 1 : kernels_.max_dot_product_rows,
-                 pass_count = ceil_div(args.rows, rows_per_pass);
+                 pass_count = ceil_div(args.input_rows, rows_per_pass);
     // Weights that are read in several passes must stay in the L2 cache. Those that are converted for a single pass
     // must stay in L1.
     const bool reads_weights_once = layer_.can_read_in_place(layer_.w) && pass_count == 1;
     const size_t max_weights = pass_count == 1 ? max_l2_weights / 4 : max_l2_weights,
-                 neurons_per_block =
-                     reads_weights_once ? tile_.height() : std::max<size_t>(max_weights / (layer_.input_count + 1) / 8 * 8, 8);
-    for (range neurons; neurons.end < tile_.height();) {
-      neurons = {neurons.end, std::min(neurons.end + neurons_per_block, tile_.height())};
+                 neurons_per_block = reads_weights_once
+                                         ? y_tile_.height()
+                                         : std::max<size_t>(max_weights / (layer_.input_count + 1) / 8 * 8, 8);
+    for (range neurons; neurons.end < y_tile_.height();) {
+      neurons = {neurons.end, std::min(neurons.end + neurons_per_block, y_tile_.height())};
       const matrix w = make_readable(
-          layer_.w, {{tile_.rows.begin + neurons.begin, tile_.rows.begin + neurons.end}, {0, layer_.input_count}});
+          layer_.w, {{y_tile_.rows.begin + neurons.begin, y_tile_.rows.begin + neurons.end}, {0, layer_.input_count}});
       for (size_t pass = 0; pass < pass_count; ++pass) {
-        const range rows = {args.rows * pass / pass_count, args.rows * (pass + 1) / pass_count};
+        const range rows = {args.input_rows * pass / pass_count, args.input_rows * (pass + 1) / pass_count};
         unpacked_layer pass_args = args;
         pass_args.w = w.data, pass_args.w_stride = w.stride[0];
-        pass_args.neurons = neurons.end - neurons.begin, pass_args.rows = rows.end - rows.begin;
+        pass_args.neurons = neurons.end - neurons.begin, pass_args.input_rows = rows.end - rows.begin;
         pass_args.x = static_cast<const char*>(args.x) +
                       rows.begin * static_cast<size_t>(args.x_stride) * (layer_.is_int8() ? 1 : sizeof(float));
         pass_args.out = sums_ + rows.begin * sums_stride_ + neurons.begin;
@@ -197,30 +200,33 @@ class tile_computation {
   // This function isn't inlined, because its large stack frame would slow down small fp32 layers.
   [[gnu::noinline]] void compute_dequantizing_dot_products() {
     unpacked_layer args = make_unpacked_layer();
-    args.w = layer_.w.element_ptr(tile_.rows.begin, 0), args.w_stride = layer_.w.stride[0],
-    args.neurons = tile_.height();
+    args.w = layer_.w.element_ptr(y_tile_.rows.begin, 0), args.w_stride = layer_.w.stride[0],
+    args.neurons = y_tile_.height();
     kernels_.dequantizing_dot_products[layer_.w.data_type == VELTDataTypeUInt8](
-        args, layer_.scales->starting_at_row(tile_.rows.begin, layer_.input_count));
+        args, layer_.dequantization_scales->starting_at_row(y_tile_.rows.begin, layer_.input_count));
   }
 
   void compute_neuron_lanes() {
     unpacked_layer args = make_unpacked_layer();
-    matrix w = make_readable(layer_.w, {tile_.rows, {0, layer_.input_count}});
-    const size_t padded_neurons = round_up(tile_.height(), 8);
-    args.neurons = tile_.height();
-    const bool has_partial_register = args.neurons != padded_neurons && args.rows > max_unpacked_rows &&
-                                      layer_.input_count * padded_neurons <= std::size(panels_.w[0]);
+    matrix w = make_readable(layer_.w, {y_tile_.rows, {0, layer_.input_count}});
+    const size_t padded_neurons = round_up(y_tile_.height(), 8);
+    args.neurons = y_tile_.height();
+    const bool has_partial_register = args.neurons != padded_neurons && args.input_rows > max_unpacked_rows &&
+                                      layer_.input_count * padded_neurons <= std::size(scratch_.packed_weights[0]);
     if (w.stride[0] != 1 || has_partial_register) {  // the neurons are padded, since full registers are faster
-      pack_matrix(w, {.columns = layer_.input_count, .rows = args.neurons, .out = panels_.w[0], .out_stride = padded_neurons});
-      w = matrix(panels_.w[0], VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(padded_neurons));
+      pack_matrix(w, {.columns = layer_.input_count,
+                      .rows = args.neurons,
+                      .out = scratch_.packed_weights[0],
+                      .out_stride = padded_neurons});
+      w = matrix(scratch_.packed_weights[0], VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(padded_neurons));
       args.neurons = padded_neurons;
     }
     args.w = w.data, args.w_stride = w.stride[1];
     // If k is less than 8, there is only one partial sum, so this is a plain matrix product. The kernel for matrix
     // products computes several rows at a time in full registers.
-    if (layer_.input_count > 0 && layer_.input_count < 8 && w.type_index == 0 && tile_.height() % 8 == 0)
+    if (layer_.input_count > 0 && layer_.input_count < 8 && w.type_index == 0 && y_tile_.height() % 8 == 0)
       gemm_.accumulate_panel_product({{.m = args.neurons,
-                                       .n = args.rows,
+                                       .n = args.input_rows,
                                        .k = args.input_count,
                                        .b = static_cast<const float*>(args.x),
                                        .ldb = static_cast<size_t>(args.x_stride),
@@ -235,113 +241,118 @@ class tile_computation {
   // Returns the arguments of a kernel, except for the weights. Copies the inputs if the kernel can't read them in
   // place. Sets `sums_` to the memory where the kernel stores contiguous rows of sums.
   unpacked_layer make_unpacked_layer() {
-    sums_ = panels_.unpacked_sums;
-    sums_stride_ = tile_.height();
+    sums_ = scratch_.unpacked_sums;
+    sums_stride_ = y_tile_.height();
     // The sums are stored directly in y if it has the right type and strides.
     if (layer_.y.type_index == 0 && layer_.y.stride[0] == 1 && layer_.y.stride[1] > 0 && sums_stride_ % 8 == 0) {
-      sums_ = reinterpret_cast<float*>(layer_.y.element_ptr(tile_.rows.begin, tile_.columns.begin));
+      sums_ = reinterpret_cast<float*>(layer_.y.element_ptr(y_tile_.rows.begin, y_tile_.columns.begin));
       sums_stride_ = static_cast<size_t>(layer_.y.stride[1]);
     }
     unpacked_layer args{.input_count = layer_.input_count,
-                        .rows = tile_.width(),
-                        .x = layer_.x.element_ptr(0, tile_.columns.begin),
+                        .input_rows = y_tile_.width(),
+                        .x = layer_.x.element_ptr(0, y_tile_.columns.begin),
                         .x_stride = layer_.x.stride[1],
                         .out = sums_,
                         .out_stride = sums_stride_};
     if (layer_.can_read_inputs_in_place()) return args;
     args.x_stride = static_cast<ptrdiff_t>(round_up(layer_.input_count, 8));
-    pack_matrix(make_readable(layer_.x, {{0, layer_.input_count}, tile_.columns}),
-                {.columns = args.rows,
+    pack_matrix(make_readable(layer_.x, {{0, layer_.input_count}, y_tile_.columns}),
+                {.columns = args.input_rows,
                  .rows = layer_.input_count,
-                 .out = panels_.x[0],
+                 .out = scratch_.packed_inputs[0],
                  .out_stride = static_cast<size_t>(args.x_stride)});
-    args.x = panels_.x[0];
+    args.x = scratch_.packed_inputs[0];
     return args;
   }
 
   // --- Any number of rows -----------------------------------------------------------------------------
 
   void compute_partial_sums() {
-    sums_ = panels_.partial_sums[0];
-    sums_stride_ = panels::sums_stride;
+    sums_ = scratch_.partial_sums[0];
+    sums_stride_ = layer_scratch::sums_stride;
     const size_t leading_count = layer_.leading_product_count(),
-                 end = leading_count + (layer_.input_count - leading_count) / 8 * 8;
-    const size_t block_count = ceil_div(std::max<size_t>(end - leading_count, 1), inputs_per_panel - 8 * panel_offset_);
+                 groups_end = leading_count + (layer_.input_count - leading_count) / 8 * 8;
+    const size_t block_count =
+        ceil_div(std::max<size_t>(groups_end - leading_count, 1), inputs_per_panel - 8 * panel_offset_);
     // blocks have equal sizes, which are multiples of a register's size
-    const size_t block_size = round_up(ceil_div(end - leading_count, block_count), 64);
+    const size_t block_size = round_up(ceil_div(groups_end - leading_count, block_count), 64);
     for (size_t i = 0; i < block_count; ++i) {
-      const size_t k = std::min(leading_count + i * block_size, end),
-                   block_in_sum = layer_.is_int8() ? i % max_exact_blocks : i;
-      accumulate_block({k, std::min(k + block_size, end)}, i == 0 ? leading_count : 0, block_in_sum > 0);
-      if (layer_.is_int8() && (block_in_sum + 1 == max_exact_blocks || i + 1 == block_count))
+      const size_t k = std::min(leading_count + i * block_size, groups_end),
+                   block_of_integer_sum = layer_.is_int8() ? i % max_exact_blocks : i;
+      accumulate_block({k, std::min(k + block_size, groups_end)}, i == 0 ? leading_count : 0, block_of_integer_sum > 0);
+      if (layer_.is_int8() && (block_of_integer_sum + 1 == max_exact_blocks || i + 1 == block_count))
         accumulate_integers(i < max_exact_blocks);
     }
-    for_each_run([&](size_t offset, size_t n) {
-      if (layer_.is_int8()) kernels_.convert_to_floats(sums_ + offset, panels_.integer_sums + offset, n);
-      else kernels_.add_partial_sums(sums_ + offset, part_stride, n);
+    for_each_run_of_sums([&](size_t offset, size_t n) {
+      if (layer_.is_int8()) kernels_.convert_to_floats(sums_ + offset, scratch_.integer_sums + offset, n);
+      else kernels_.add_partial_sums(sums_ + offset, partial_sum_stride, n);
     });
     // for int16, these products don't fill a group of eight
-    if (end < layer_.input_count) accumulate_block({end, layer_.input_count}, 0, true);
+    if (groups_end < layer_.input_count) accumulate_block({groups_end, layer_.input_count}, 0, true);
     if (layer_.algorithm != algorithm::outer_products) return;
-    sums_ = panels_.partial_sums[1];
-    sums_stride_ = round_up(tile_.height(), micropanel_rows);
-    gemm_.store_outer_products({.c = sums_, .ldc = sums_stride_}, panels_.partial_sums[0], tile_.height(),
-                               tile_.width());
+    sums_ = scratch_.partial_sums[1];
+    sums_stride_ = round_up(y_tile_.height(), micropanel_rows);
+    gemm_.store_outer_products({.c = sums_, .ldc = sums_stride_}, scratch_.partial_sums[0], y_tile_.height(),
+                               y_tile_.width());
   }
 
-  static constexpr size_t part_stride = sizeof(panels::partial_sums) / sizeof(float) / 8;
+  static constexpr size_t partial_sum_stride = sizeof(layer_scratch::partial_sums) / sizeof(float) / 8;
 
-  // Calls f(offset, n) for all elements of a partial sum. With `outer_products`, rows are contiguous and need a single
-  // call. Otherwise, there is a call for each row.
-  template <class F> void for_each_run(F&& f) const {
+  // Calls process_run(offset, n) for all elements of a partial sum. With `outer_products`, rows are contiguous and need
+  // a single call. Otherwise, there is a call for each row.
+  template <class F> void for_each_run_of_sums(F&& process_run) const {
     if (layer_.algorithm == algorithm::outer_products)
-      return f(0, round_up(tile_.height(), micropanel_rows) * tile_.width());
-    for (size_t row = 0; row < tile_.width(); ++row) f(row * sums_stride_, tile_.height());
+      return process_run(0, round_up(y_tile_.height(), micropanel_rows) * y_tile_.width());
+    for (size_t row = 0; row < y_tile_.width(); ++row) process_run(row * sums_stride_, y_tile_.height());
   }
 
   void accumulate_integers(bool is_first) {
-    for_each_run([&](size_t offset, size_t n) {
-      kernels_.accumulate_integers(panels_.integer_sums + offset, sums_ + offset, part_stride, n, is_first);
+    for_each_run_of_sums([&](size_t offset, size_t n) {
+      kernels_.accumulate_integers(scratch_.integer_sums + offset, sums_ + offset, partial_sum_stride, n, is_first);
     });
   }
 
-  // Adds the products for the range k of inputs. Full groups of eight products are added to the eight partial sums. An
-  // incomplete group is added to partial sum 0, and so are the products of the `leading` inputs before the range.
-  void accumulate_block(range k, size_t leading_count, bool accumulate) {
-    const bool has_full_groups = (k.end - k.begin) % 8 == 0;
-    const size_t group_count = has_full_groups ? (k.end - k.begin) / 8 : k.end - k.begin;
-    pack_inputs(k, leading_count, has_full_groups);
+  // Adds the products of the inputs in this range. Full groups of eight products are added to the eight partial sums.
+  // An incomplete group is added to partial sum 0, and so are the products of the `leading_count` inputs before the
+  // range.
+  void accumulate_block(range inputs, size_t leading_count, bool accumulate) {
+    const bool has_full_groups = (inputs.end - inputs.begin) % 8 == 0;
+    const size_t group_count = has_full_groups ? (inputs.end - inputs.begin) / 8 : inputs.end - inputs.begin;
+    pack_inputs(inputs, leading_count, has_full_groups);
     if (layer_.algorithm == algorithm::outer_products) {
-      const matrix w = make_readable(layer_.w, {tile_.rows, {k.begin - leading_count, k.end}});
+      const matrix w = make_readable(layer_.w, {y_tile_.rows, {inputs.begin - leading_count, inputs.end}});
       if (leading_count > 0)
-        accumulate_outer_products(w, {0, leading_count}, 1, panels_.x[0] + panel_offset_ - leading_count,
-                                  panels_.partial_sums[0], accumulate);
-      for (size_t part = 0; part < (has_full_groups ? 8 : 1); ++part)
-        accumulate_outer_products(w, {leading_count + part, leading_count + k.end - k.begin}, has_full_groups ? 8 : 1,
-                                  panels_.x[part] + panel_offset_, panels_.partial_sums[part],
-                                  accumulate || (part == 0 && leading_count > 0));
+        accumulate_outer_products(w, {0, leading_count}, 1, scratch_.packed_inputs[0] + panel_offset_ - leading_count,
+                                  scratch_.partial_sums[0], accumulate);
+      for (size_t sum_index = 0; sum_index < (has_full_groups ? 8 : 1); ++sum_index)
+        accumulate_outer_products(w, {leading_count + sum_index, leading_count + inputs.end - inputs.begin},
+                                  has_full_groups ? 8 : 1, scratch_.packed_inputs[sum_index] + panel_offset_,
+                                  scratch_.partial_sums[sum_index],
+                                  accumulate || (sum_index == 0 && leading_count > 0));
       return;
     }
-    pack_weights(k, leading_count, has_full_groups);
-    for (size_t part = 0; part < (has_full_groups ? 8 : 1); ++part) {
-      const size_t begin = panel_offset_ - (part == 0 ? leading_count : 0);
-      for (size_t n = 0; n < tile_.height(); n += l2_panel_neurons)
+    pack_weights(inputs, leading_count, has_full_groups);
+    for (size_t sum_index = 0; sum_index < (has_full_groups ? 8 : 1); ++sum_index) {
+      const size_t panel_begin = panel_offset_ - (sum_index == 0 ? leading_count : 0);
+      for (size_t first_neuron = 0; first_neuron < y_tile_.height(); first_neuron += l2_panel_neurons)
         gemm_.accumulate_panel_product(
-            {{.m = round_up(std::min(l2_panel_neurons, tile_.height() - n), 8),
-              .n = tile_.width(),
-              .k = panel_offset_ + group_count - begin,
-              .b = panels_.x[part] + begin,
-              .output = gemm_output::partial_sums(panels_.partial_sums[part] + n, sums_stride_, accumulate)},
-             panels_.w[part] + n / micropanel_rows * micropanel_stride + begin * micropanel_rows});
+            {{.m = round_up(std::min(l2_panel_neurons, y_tile_.height() - first_neuron), 8),
+              .n = y_tile_.width(),
+              .k = panel_offset_ + group_count - panel_begin,
+              .b = scratch_.packed_inputs[sum_index] + panel_begin,
+              .output =
+                  gemm_output::partial_sums(scratch_.partial_sums[sum_index] + first_neuron, sums_stride_, accumulate)},
+             scratch_.packed_weights[sum_index] + first_neuron / micropanel_rows * micropanel_stride +
+                 panel_begin * micropanel_rows});
     }
   }
 
-  // Adds the products for every `k_step`-th k to `sums`.
+  // Adds the products of every `k_step`-th input in the range k to `sums`.
   void accumulate_outer_products(const matrix& w, range k, size_t k_step, const float* inputs, float* sums,
                                  bool accumulate) const {
     gemm_.element_kernels[w.type_index].add_outer_products(
-        {{{.m = tile_.height(),
-           .n = tile_.width(),
+        {{{.m = y_tile_.height(),
+           .n = y_tile_.width(),
            .k = k.begin < k.end ? ceil_div(k.end - k.begin, k_step) : 0,
            .b = inputs,
            .output = gemm_output::partial_sums(sums, 0, accumulate)},
@@ -351,12 +362,12 @@ class tile_computation {
 
   // Packs the weights of a tile. Packs all neurons of a tile in one call, because memory is read fastest in long runs.
   // If weights are converted to fp32 first, packs fewer neurons at a time.
-  void pack_weights(range k, size_t leading_count, bool has_full_groups) {
+  void pack_weights(range inputs, size_t leading_count, bool has_full_groups) {
     const size_t neurons_per_block = layer_.can_read_in_place(layer_.w) ? max_tile_neurons : max_tile_rows;
     const auto pack_range = [&](range k_range, float* out, size_t out_stride) {
-      for (size_t n = tile_.rows.begin; n < tile_.rows.end;
-           n += neurons_per_block, out += neurons_per_block / micropanel_rows * micropanel_stride) {
-        const range neurons = {n, std::min(n + neurons_per_block, tile_.rows.end)};
+      for (size_t first_neuron = y_tile_.rows.begin; first_neuron < y_tile_.rows.end;
+           first_neuron += neurons_per_block, out += neurons_per_block / micropanel_rows * micropanel_stride) {
+        const range neurons = {first_neuron, std::min(first_neuron + neurons_per_block, y_tile_.rows.end)};
         pack_matrix(make_readable(layer_.w, {neurons, k_range}), {.columns = k_range.end - k_range.begin,
                                                                   .rows = neurons.end - neurons.begin,
                                                                   .out = out,
@@ -366,26 +377,26 @@ class tile_computation {
       }
     };
     if (leading_count > 0)
-      pack_range({k.begin - leading_count, k.begin}, panels_.w[0] + (panel_offset_ - leading_count) * micropanel_rows,
-                 micropanel_rows);
-    pack_range(k, panels_.w[0] + panel_offset_ * micropanel_rows,
-               has_full_groups ? sizeof panels_.w[0] / sizeof(float) : micropanel_rows);
+      pack_range({inputs.begin - leading_count, inputs.begin},
+                 scratch_.packed_weights[0] + (panel_offset_ - leading_count) * micropanel_rows, micropanel_rows);
+    pack_range(inputs, scratch_.packed_weights[0] + panel_offset_ * micropanel_rows,
+               has_full_groups ? sizeof scratch_.packed_weights[0] / sizeof(float) : micropanel_rows);
   }
 
   // Packs the inputs, row by row. The inputs that belong to the same partial sum are contiguous in its panel.
-  void pack_inputs(range k, size_t leading_count, bool has_full_groups) {
-    const matrix x = make_readable(layer_.x, {{k.begin - leading_count, k.end}, tile_.columns});
-    for (size_t row = 0; row < tile_.width(); ++row) {
-      float* out = panels_.x[0] + row * k_block_size + panel_offset_;
+  void pack_inputs(range inputs, size_t leading_count, bool has_full_groups) {
+    const matrix x = make_readable(layer_.x, {{inputs.begin - leading_count, inputs.end}, y_tile_.columns});
+    for (size_t row = 0; row < y_tile_.width(); ++row) {
+      float* out = scratch_.packed_inputs[0] + row * k_block_size + panel_offset_;
       if (leading_count > 0) read_column(x, 0, row, leading_count, out - leading_count);
       if (!has_full_groups) {
-        read_column(x, 0, row, k.end - k.begin, out);
+        read_column(x, 0, row, inputs.end - inputs.begin, out);
         continue;
       }
-      matrix groups = x.submatrix(leading_count, row);
-      groups.stride[0] = 8 * x.stride[0], groups.stride[1] = x.stride[0];
-      pack_matrix(groups, {.columns = 8, .rows = (k.end - k.begin) / 8, .out = out,
-                   .out_stride = sizeof panels_.x[0] / sizeof(float)});
+      matrix groups_of_eight = x.submatrix(leading_count, row);
+      groups_of_eight.stride[0] = 8 * x.stride[0], groups_of_eight.stride[1] = x.stride[0];
+      pack_matrix(groups_of_eight, {.columns = 8, .rows = (inputs.end - inputs.begin) / 8, .out = out,
+                   .out_stride = sizeof scratch_.packed_inputs[0] / sizeof(float)});
     }
   }
 
@@ -393,7 +404,7 @@ class tile_computation {
   // fp32.
   matrix make_readable(const operand& source, const matrix_tile& tile) const {
     return layer_.can_read_in_place(source) ? source.submatrix(tile.rows.begin, tile.columns.begin)
-                                            : read_values(source, tile, panels_.converted_values);
+                                            : convert_tile_to_fp32(source, tile, scratch_.converted_values);
   }
 
   // --- The last neurons of the last rows --------------------------------------------------------------
@@ -405,29 +416,31 @@ class tile_computation {
   // - in a single last row: two sets for each neuron of the last pair, if the number of pairs is odd, and four sets for
   //   the last neuron, if the number of neurons is odd
   void recompute_last_neurons() {
-    if (tile_.rows.end != layer_.neurons) return;
-    const size_t n = layer_.neurons, first_tail_row = layer_.rows / 4 * 4,
-                 first_single_row = layer_.rows - layer_.rows % 2;
-    for (size_t row = std::max(first_tail_row, tile_.columns.begin); row < tile_.columns.end; ++row) {
+    if (y_tile_.rows.end != layer_.neurons) return;
+    const size_t neuron_count = layer_.neurons, first_tail_row = layer_.input_rows / 4 * 4,
+                 first_single_row = layer_.input_rows - layer_.input_rows % 2;
+    for (size_t row = std::max(first_tail_row, y_tile_.columns.begin); row < y_tile_.columns.end; ++row) {
       if (row < first_single_row) {
-        if (n % 2) recompute_neuron(row, n - 1, 2);
+        if (neuron_count % 2) recompute_neuron(row, neuron_count - 1, 2);
       } else {
-        for (size_t neuron = n / 4 * 4; neuron < n / 2 * 2; ++neuron) recompute_neuron(row, neuron, 2);
-        if (n % 2) recompute_neuron(row, n - 1, 4);
+        for (size_t neuron = neuron_count / 4 * 4; neuron < neuron_count / 2 * 2; ++neuron)
+          recompute_neuron(row, neuron, 2);
+        if (neuron_count % 2) recompute_neuron(row, neuron_count - 1, 4);
       }
     }
   }
 
   void recompute_neuron(size_t row, size_t neuron, size_t set_count) {
     constexpr size_t max_terms = 4096;               // must be a multiple of 8 * set_count
-    interleaved_sum sum = {};
+    interleaved_sum interleaved = {};
     const auto accumulate = [&](size_t k, size_t n) {
       const float* x = reinterpret_cast<const float*>(layer_.x.element_ptr(k, row));
       if (!layer_.can_read_inputs_in_place()) {
-        read_column(make_readable(layer_.x, {{k, k + n}, {row, row + 1}}), 0, 0, n, panels_.x[0]);
-        x = panels_.x[0];
+        read_column(make_readable(layer_.x, {{k, k + n}, {row, row + 1}}), 0, 0, n, scratch_.packed_inputs[0]);
+        x = scratch_.packed_inputs[0];
       }
-      kernels_.for_type[layer_.w.type_index].multiply_accumulate(sum, set_count, layer_.w.element_ptr(neuron, k), x, n);
+      kernels_.for_type[layer_.w.type_index].multiply_accumulate(interleaved, set_count,
+                                                                 layer_.w.element_ptr(neuron, k), x, n);
     };
     const size_t leading_count = layer_.input_count % 8;
     if (leading_count > 0) accumulate(0, leading_count);
@@ -435,8 +448,9 @@ class tile_computation {
       accumulate(k, std::min(max_terms, layer_.input_count - k));
     float totals[8];
     for (size_t i = 0; i < 8; ++i)
-      totals[i] = (sum.partial_sums[0][i] + sum.partial_sums[1][i]) + (sum.partial_sums[2][i] + sum.partial_sums[3][i]);
-    sums_[(row - tile_.columns.begin) * sums_stride_ + (neuron - tile_.rows.begin)] =
+      totals[i] = (interleaved.partial_sums[0][i] + interleaved.partial_sums[1][i]) +
+                  (interleaved.partial_sums[2][i] + interleaved.partial_sums[3][i]);
+    sums_[(row - y_tile_.columns.begin) * sums_stride_ + (neuron - y_tile_.rows.begin)] =
         ((totals[0] + totals[1]) + (totals[2] + totals[3])) + ((totals[4] + totals[5]) + (totals[6] + totals[7]));
   }
 
@@ -445,39 +459,40 @@ class tile_computation {
   // Multiplies the sums by the scale, adds the bias, applies the activation, and stores the results in y. Contiguous
   // rows are processed together.
   void finish_and_store_sums() {
-    const size_t n = tile_.height();
-    const bool is_contiguous =
-        sums_stride_ == n && layer_.y.stride[0] == 1 && layer_.y.stride[1] == static_cast<ptrdiff_t>(n);
+    const size_t neuron_count = y_tile_.height();
+    const bool is_contiguous = sums_stride_ == neuron_count && layer_.y.stride[0] == 1 &&
+                               layer_.y.stride[1] == static_cast<ptrdiff_t>(neuron_count);
     const size_t rows_per_call =
-        is_contiguous ? std::clamp<size_t>(max_outer_product_neurons / n, 1, tile_.width()) : 1;
-    const float* bias = layer_.bias.data ? panels_.bias : nullptr;
-    if (bias) read_column(layer_.bias, tile_.rows.begin, 0, n, panels_.bias);
-    for (size_t i = 1; bias && i < rows_per_call; ++i) std::copy_n(bias, n, panels_.bias + i * n);
-    for (size_t row = 0; row < tile_.width(); row += rows_per_call) {
-      const size_t count = std::min(rows_per_call, tile_.width() - row) * n;
+        is_contiguous ? std::clamp<size_t>(max_outer_product_neurons / neuron_count, 1, y_tile_.width()) : 1;
+    const float* bias = layer_.bias.data ? scratch_.bias : nullptr;
+    if (bias) read_column(layer_.bias, y_tile_.rows.begin, 0, neuron_count, scratch_.bias);
+    for (size_t i = 1; bias && i < rows_per_call; ++i)
+      std::copy_n(bias, neuron_count, scratch_.bias + i * neuron_count);
+    for (size_t row = 0; row < y_tile_.width(); row += rows_per_call) {
+      const size_t value_count = std::min(rows_per_call, y_tile_.width() - row) * neuron_count;
       float* row_sums = sums_ + row * sums_stride_;
-      kernels_.scale_and_add_bias(row_sums, layer_.scale, bias, count);
+      kernels_.scale_and_add_bias(row_sums, layer_.sum_scale, bias, value_count);
       if (!is_softmax(layer_.activation.function))
-        apply_bias_and_activation(VELTDataTypeFloat32, row_sums, row_sums, layer_.activation, count, 0);
-      const matrix y = layer_.y.submatrix(tile_.rows.begin, tile_.columns.begin + row);
-      if (y.data != reinterpret_cast<char*>(row_sums)) write_column(y, 0, 0, count, row_sums);
+        apply_bias_and_activation(VELTDataTypeFloat32, row_sums, row_sums, layer_.activation, value_count, 0);
+      const matrix y = layer_.y.submatrix(y_tile_.rows.begin, y_tile_.columns.begin + row);
+      if (y.data != reinterpret_cast<char*>(row_sums)) write_column(y, 0, 0, value_count, row_sums);
     }
   }
 
-  const gemm_kernels& gemm_ = for_this_processor(gemm_table);
-  const fully_connected_kernels& kernels_ = for_this_processor(fully_connected_table);
-  panels& panels_ = thread_scratch<panels>();
+  const gemm_kernels& gemm_ = select_fastest_build(gemm_table);
+  const fully_connected_kernels& kernels_ = select_fastest_build(fully_connected_table);
+  layer_scratch& scratch_ = thread_scratch<layer_scratch>();
   const layer_args& layer_;
-  const matrix_tile tile_;                           // `rows` are neurons, and `columns` are rows of input
+  const matrix_tile y_tile_;                         // its `rows` are neurons, and its `columns` are rows of input
   // Each panel begins with this number of floats, which are reserved for up to 7 leading products.
   const size_t panel_offset_ = layer_.leading_product_count() > 0 ? 8 : 0;
-  float* sums_ = nullptr;                            // the sum for neuron n and row r of input is sums_[r * ldc_ + n]
+  float* sums_ = nullptr;                            // the sum for neuron n and row r is sums_[r * sums_stride_ + n]
   size_t sums_stride_ = 0;
 };
 
 void apply_softmax(const layer_args& layer, VELTDataType type) {
   std::vector<char> packed_row;
-  for (size_t row = 0; row < layer.rows; ++row) {
+  for (size_t row = 0; row < layer.input_rows; ++row) {
     char* y = layer.y.element_ptr(0, row);
     if (layer.y.stride[0] == 1) {
       apply_bias_and_activation(type, y, y, layer.activation, layer.neurons, 0);
@@ -493,52 +508,55 @@ void apply_softmax(const layer_args& layer, VELTDataType type) {
 }
 
 // Returns the number of threads for a layer. Small layers use a single thread: those that have fewer weights than the
-// square of `limit`, which shrinks with the number of rows.
-size_t choose_thread_count(size_t input_count, size_t neurons, size_t rows, threading_thresholds sizes, size_t small_step) {
+// square of `min_sqrt_weights`, which shrinks with the number of rows.
+size_t choose_thread_count(size_t input_count, size_t neurons, size_t input_rows, threading_thresholds thresholds,
+                           size_t small_step) {
   const size_t max_threads = get_global_config().default_thread_count;
   if (max_threads == 1) return 1;
-  size_t limit = sizes.min_sqrt_weights;
-  if (rows >= 2)
+  size_t min_sqrt_weights = thresholds.min_sqrt_weights;
+  if (input_rows >= 2)
     for (size_t level = 2;; level *= 2) {
-      const size_t step = level <= sizes.max_double_step_batch ? 2 * small_step : small_step;
-      limit = limit < step ? 0 : limit - step;
-      if (limit == 0 || 2 * level - 1 >= rows) break;
+      const size_t step = level <= thresholds.max_double_step_batch ? 2 * small_step : small_step;
+      min_sqrt_weights = min_sqrt_weights < step ? 0 : min_sqrt_weights - step;
+      if (min_sqrt_weights == 0 || 2 * level - 1 >= input_rows) break;
     }
-  return input_count * neurons < limit * limit ? 1 : std::min(max_threads, neurons);
+  return input_count * neurons < min_sqrt_weights * min_sqrt_weights ? 1 : std::min(max_threads, neurons);
 }
 
 size_t choose_thread_count(const layer_args& layer) {
-  if (!layer.is_integer()) return fully_connected_thread_count(layer.input_count, layer.neurons, layer.rows);
+  if (!layer.is_integer()) return fully_connected_thread_count(layer.input_count, layer.neurons, layer.input_rows);
   const global_config& config = get_global_config();
   return layer.is_int8()
-             ? choose_thread_count(layer.input_count, layer.neurons, layer.rows, config.int8_fully_connected, 64)
-             : choose_thread_count(layer.input_count, layer.neurons, layer.rows, config.int16_fully_connected, 32);
+             ? choose_thread_count(layer.input_count, layer.neurons, layer.input_rows, config.int8_fully_connected, 64)
+             : choose_thread_count(layer.input_count, layer.neurons, layer.input_rows, config.int16_fully_connected,
+                                   32);
 }
 
 // The size of a tile: number of neurons, and number of rows of input.
-struct tile_size { size_t neurons, rows; };
+struct tile_size { size_t neurons, input_rows; };
 tile_size max_tile_size(const layer_args& layer) {
   const auto neurons_for_sums = [&](size_t sums) {
-    return std::min(max_outer_product_neurons, sums / layer.rows / 16 * 16);
+    return std::min(max_outer_product_neurons, sums / layer.input_rows / 16 * 16);
   };
   switch (layer.algorithm) {
     case algorithm::dot_products: return {max_unpacked_sums / max_unpacked_tile_rows, max_unpacked_tile_rows};
     case algorithm::neuron_lanes: {
-      const size_t max_weights = for_this_processor(fully_connected_table).max_neuron_lane_weights,
+      const size_t max_weights = select_fastest_build(fully_connected_table).max_neuron_lane_weights,
                    // `l1_neurons` is the number of neurons whose weights stay in the L1 cache
                    l1_neurons = round_up(max_weights / std::max<size_t>(layer.input_count, 1), 16),
                    max_neurons = layer.has_short_sums() ? std::min(neurons_for_sums(max_unpacked_sums), l1_neurons)
                                                         : max_outer_product_neurons,
                    neurons = std::min(layer.neurons, max_neurons);
       const size_t max_rows = layer.can_read_inputs_in_place()
-                                  ? layer.rows
+                                  ? layer.input_rows
                                   : max_converted_values / std::max<size_t>(round_up(layer.input_count, 8), 8);
       return {neurons, std::min(max_unpacked_sums / neurons, max_rows)};
     }
     case algorithm::outer_products:
-      return {layer.can_read_in_place(layer.w) ? neurons_for_sums(sizeof(panels::partial_sums[0]) / sizeof(float))
-                                               : max_tile_rows,
-              layer.rows};
+      return {layer.can_read_in_place(layer.w)
+                  ? neurons_for_sums(sizeof(layer_scratch::partial_sums[0]) / sizeof(float))
+                  : max_tile_rows,
+              layer.input_rows};
     default: return {max_tile_neurons, max_tile_rows};
   }
 }
@@ -557,18 +575,18 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
 [[gnu::always_inline]] inline int compute_layer(layer_args& layer, VELTDataType out_type, size_t threads) {
   if (!is_gemm_float(layer.y.type_index) || (layer.bias.data && !is_gemm_float(layer.bias.type_index))) return -1;
   if (!check_float_activation(layer.activation)) return -1;
-  if (layer.neurons == 0 || layer.rows == 0) return 0;
+  if (layer.neurons == 0 || layer.input_rows == 0) return 0;
 
   threads = threads == 0 ? choose_thread_count(layer) : std::min(threads, layer.neurons);
-  layer.algorithm = layer.scales ? algorithm::dot_products : choose_algorithm(layer);
+  layer.algorithm = layer.dequantization_scales ? algorithm::dot_products : choose_algorithm(layer);
   const tile_size max_tile = max_tile_size(layer);
-  const size_t tile_rows = max_tile.rows, row_tiles = ceil_div(layer.rows, tile_rows);
+  const size_t tile_input_rows = max_tile.input_rows, row_tiles = ceil_div(layer.input_rows, tile_input_rows);
   const size_t tile_neurons = neurons_per_tile(layer, max_tile.neurons, row_tiles, threads),
                tile_count = row_tiles * ceil_div(layer.neurons, tile_neurons);
   const auto compute_tile = [&](size_t index, size_t) {
-    const size_t n = index / row_tiles * tile_neurons, row = index % row_tiles * tile_rows;
-    tile_computation(layer,
-                     {{n, std::min(n + tile_neurons, layer.neurons)}, {row, std::min(row + tile_rows, layer.rows)}})
+    const size_t first_neuron = index / row_tiles * tile_neurons, first_row = index % row_tiles * tile_input_rows;
+    tile_computation(layer, {{first_neuron, std::min(first_neuron + tile_neurons, layer.neurons)},
+                             {first_row, std::min(first_row + tile_input_rows, layer.input_rows)}})
         .compute_tile();
   };
   try {
@@ -587,7 +605,7 @@ layer_args make_layer_args(const view& x, const view& w, const view& bias, const
                            const VELTActivation& activation) {
   return {.neurons = y.size[0],
           .input_count = w.size[0],
-          .rows = y.size[1],
+          .input_rows = y.size[1],
           .w = operand(w, w.stride[1], w.stride[0]),
           .x = operand(x, x.stride[0], x.stride[1]),
           .y = matrix(y, y.stride[0], y.stride[1]),
@@ -618,10 +636,10 @@ int fully_connected(const view& x, const view& w, const view& bias, const view& 
 int fully_connected(const view& x, const view& quantized_weights, const weight_scales& scales, const view& bias,
                     const view& y, const VELTActivation& activation, size_t threads) {
   layer_args layer = make_layer_args(x, quantized_weights, bias, y, activation);
-  layer.scales = &scales;
+  layer.dequantization_scales = &scales;
   const bool has_8_bit_weights =
       quantized_weights.data_type == VELTDataTypeInt8 || quantized_weights.data_type == VELTDataTypeUInt8;
-  if (!has_8_bit_weights || !layer.x.is_float() || !layer.is_row_major() || layer.rows != 1 ||
+  if (!has_8_bit_weights || !layer.x.is_float() || !layer.is_row_major() || layer.input_rows != 1 ||
       !layer.can_buffer_inputs() || !can_multiply_codes(scales, layer.neurons, layer.input_count))
     return -1;
   return compute_layer(layer, y.data_type, threads);
@@ -638,7 +656,7 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
   if (w.data_bias == 0 && x.data_bias == 0 &&
       (are_int8 || (x.data_type == VELTDataTypeInt16 && w.data_type == VELTDataTypeInt16))) {
     layer.integer_type = x.data_type;
-    layer.scale = x.data_scale * w.data_scale;
+    layer.sum_scale = x.data_scale * w.data_scale;
   }
   value_table table;
   if (value_table::is_used_for(w.data_type)) {
@@ -664,7 +682,7 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
   constexpr size_t min_parallel_macs = 1 << 20;      // for fewer multiply-accumulates, waking threads takes too long
   const size_t item_count = batch.run_count(), thread_count = resolve_thread_count(threads);
   if (item_count < thread_count || thread_count == 1) return compute_items({0, item_count}, threads);
-  if (layer.input_count * layer.neurons * layer.rows * item_count < min_parallel_macs)
+  if (layer.input_count * layer.neurons * layer.input_rows * item_count < min_parallel_macs)
     return compute_items({0, item_count}, 1);
   std::atomic<int> status = 0;
   parallel_apply(item_count, thread_count, [&](size_t item, size_t) {

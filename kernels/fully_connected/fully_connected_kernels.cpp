@@ -10,8 +10,9 @@
 namespace velt::VELT_ISA {
 namespace {
 
-template <class V> V sum_pairwise(const V (&p)[8]) {
-  return ((p[0] + p[1]) + (p[2] + p[3])) + ((p[4] + p[5]) + (p[6] + p[7]));
+template <class V> V sum_pairwise(const V (&partial_sums)[8]) {
+  return ((partial_sums[0] + partial_sums[1]) + (partial_sums[2] + partial_sums[3])) +
+         ((partial_sums[4] + partial_sums[5]) + (partial_sums[6] + partial_sums[7]));
 }
 
 template <class T> float to_fp32_value(T x) {
@@ -30,13 +31,13 @@ size_t neurons_per_stream(const unpacked_layer& args) { return (args.neurons + 3
 
 template <class T> struct neuron_streams {
   // Numbers past the last neuron are replaced by that of the last neuron.
-  size_t neuron[4];                                  // after the last neuron, the last one is repeated
+  size_t neurons[4];                                 // four neurons; the last neuron of the layer may be repeated
   const T* w[4];
 
   neuron_streams(const unpacked_layer& args, size_t first_neuron) {
     for (size_t n = 0; n < 4; ++n) {
-      neuron[n] = std::min(first_neuron + n * neurons_per_stream(args), args.neurons - 1);
-      w[n] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(neuron[n]) * args.w_stride;
+      neurons[n] = std::min(first_neuron + n * neurons_per_stream(args), args.neurons - 1);
+      w[n] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(neurons[n]) * args.w_stride;
     }
   }
   // Prefetches what stream n reads next, because the processor's own prefetching stops at the end of each page.
@@ -62,8 +63,9 @@ constexpr size_t rows_per_register = lane_count<row_lanes> / 8;
 constexpr float first_lane[8] = {1};
 
 // Returns the sums of four neurons from their partial sums. Each register has the eight partial sums of one neuron.
-lanes reduce_partial_sums(const lanes (&p)[4]) {
-  const lanes halves = add_adjacent(add_adjacent(p[0], p[1]), add_adjacent(p[2], p[3]));
+lanes reduce_partial_sums(const lanes (&partial_sums)[4]) {
+  const lanes halves =
+      add_adjacent(add_adjacent(partial_sums[0], partial_sums[1]), add_adjacent(partial_sums[2], partial_sums[3]));
   return lower_halves(halves, halves) + upper_halves(halves, halves);
 }
 
@@ -73,7 +75,7 @@ void store_four_sums(const unpacked_layer& args, size_t r, const neuron_streams<
                      Part partial_sums, Products add_remainder) {
   float sums[8];
   reduce_partial_sums({partial_sums(0), partial_sums(1), partial_sums(2), partial_sums(3)}).store(sums);
-  for (size_t n = 0; n < 4; ++n) args.out[r * args.out_stride + streams.neuron[n]] = add_remainder(n, sums[n]);
+  for (size_t n = 0; n < 4; ++n) args.out[r * args.out_stride + streams.neurons[n]] = add_remainder(n, sums[n]);
 }
 
 // Computes four neurons for all rows of input. If there are fewer rows than the registers have space for, the last row
@@ -85,35 +87,37 @@ void compute_four_neurons(const unpacked_layer& args, size_t first_neuron) {
   const auto& w = streams.w;
   const float* x[row_count];
   for (size_t r = 0; r < row_count; ++r)
-    x[r] = static_cast<const float*>(args.x) + static_cast<ptrdiff_t>(std::min(r, args.rows - 1)) * args.x_stride;
+    x[r] = static_cast<const float*>(args.x) + static_cast<ptrdiff_t>(std::min(r, args.input_rows - 1)) * args.x_stride;
 
-  const auto add_products = [&](size_t r, size_t n, size_t begin, size_t end, float sum) {
+  const auto add_remaining_products = [&](size_t r, size_t n, size_t begin, size_t end, float sum) {
     for (size_t k = begin; k < end; ++k) sum += to_fp32_value(w[n][k]) * x[r][k];
     return sum;
   };
-  const size_t remainder = args.input_count % 8, leading = adds_remainder_last<Element> ? 0 : remainder,
-               end = args.input_count - remainder + leading;
+  const size_t remainder = args.input_count % 8, leading_count = adds_remainder_last<Element> ? 0 : remainder,
+               groups_end = args.input_count - remainder + leading_count;
   row_lanes partial_sums[Registers][4];
-  // Written in this form, so that the sums stay in registers; a loop would store them in memory.
+  // With this assignment, the sums stay in registers. A loop over the array would store them in memory.
   for (auto& [a, b, c, d] : partial_sums) a = b = c = d = row_lanes(0.0f);
-  const auto accumulate = [&](size_t k, auto mask) {
+  const auto accumulate = [&](size_t k, auto apply_mask) {
     row_lanes rows[Registers];
     for (size_t i = 0; i < Registers; ++i) rows[i] = load_rows(x + i * rows_per_register, k);
     for (size_t n = 0; n < 4; ++n) {
       if constexpr (Prefetch) streams.prefetch(n, k);
       const row_lanes weights = broadcast_to_rows(Element::load(w[n] + k));
-      for (size_t i = 0; i < Registers; ++i) partial_sums[i][n] = partial_sums[i][n] + mask(weights * rows[i]);
+      for (size_t i = 0; i < Registers; ++i) partial_sums[i][n] = partial_sums[i][n] + apply_mask(weights * rows[i]);
     }
   };
   const row_lanes first_lane_mask = broadcast_to_rows(lanes(0.0f) < lanes::load(first_lane));
-  for (size_t k = 0; k < leading; ++k) accumulate(k, [=](row_lanes products) { return products & first_lane_mask; });
-  for (size_t k = leading; k < end; k += 8) accumulate(k, [](row_lanes products) { return products; });
-  for (size_t r = 0; r < args.rows; ++r) {
-    const auto sums_of_neuron = [&](size_t n) {
+  for (size_t k = 0; k < leading_count; ++k)
+    accumulate(k, [=](row_lanes products) { return products & first_lane_mask; });
+  for (size_t k = leading_count; k < groups_end; k += 8) accumulate(k, [](row_lanes products) { return products; });
+  for (size_t r = 0; r < args.input_rows; ++r) {
+    const auto partial_sums_of_neuron = [&](size_t n) {
       return extract_row(partial_sums[r / rows_per_register][n], r % rows_per_register);
     };
-    store_four_sums<Element>(args, r, streams, sums_of_neuron,
-                             [&](size_t n, float sum) { return add_products(r, n, end, args.input_count, sum); });
+    store_four_sums<Element>(args, r, streams, partial_sums_of_neuron, [&](size_t n, float sum) {
+      return add_remaining_products(r, n, groups_end, args.input_count, sum);
+    });
   }
 }
 
@@ -124,9 +128,11 @@ lane_pair add_adjacent(lane_pair a, lane_pair b) {
 
 // Adds the first `count` lanes of each half of a register one by one. Stores the sum in the first lane of the half, and
 // 0 in all others. The lanes after the first `count` must be 0.
-void sum_leading_lanes(lane_pair (&p)[4], size_t count) {
-  const __m512 low = _mm512_unpacklo_ps(p[0].v, p[1].v), high = _mm512_unpackhi_ps(p[0].v, p[1].v),
-               other_low = _mm512_unpacklo_ps(p[2].v, p[3].v), other_high = _mm512_unpackhi_ps(p[2].v, p[3].v);
+void sum_leading_lanes(lane_pair (&partial_sums)[4], size_t count) {
+  const __m512 low = _mm512_unpacklo_ps(partial_sums[0].v, partial_sums[1].v),
+               high = _mm512_unpackhi_ps(partial_sums[0].v, partial_sums[1].v),
+               other_low = _mm512_unpacklo_ps(partial_sums[2].v, partial_sums[3].v),
+               other_high = _mm512_unpackhi_ps(partial_sums[2].v, partial_sums[3].v);
   const lane_pair columns[] = {_mm512_shuffle_ps(low, other_low, 0x44), _mm512_shuffle_ps(low, other_low, 0xee),
                                _mm512_shuffle_ps(high, other_high, 0x44), _mm512_shuffle_ps(high, other_high, 0xee)};
   lane_pair sums = columns[0] + columns[1] + columns[2] + columns[3];
@@ -135,22 +141,24 @@ void sum_leading_lanes(lane_pair (&p)[4], size_t count) {
     for (const lane_pair& column : columns) sums = sums + column;
     sums = _mm512_shuffle_f32x4(sums.v, sums.v, 0xf5);
   }
-  p[0] = _mm512_maskz_permute_ps(0x0101, sums.v, 0x00), p[1] = _mm512_maskz_permute_ps(0x0101, sums.v, 0x55);
-  p[2] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xaa), p[3] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xff);
+  partial_sums[0] = _mm512_maskz_permute_ps(0x0101, sums.v, 0x00),
+  partial_sums[1] = _mm512_maskz_permute_ps(0x0101, sums.v, 0x55);
+  partial_sums[2] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xaa),
+  partial_sums[3] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xff);
 }
 
 // Returns the sums of eight neurons. Each element of p has the partial sums of two neurons.
-lanes reduce_partial_sums(const lane_pair (&p)[4]) {
-  const lane_pair halves = add_adjacent(add_adjacent(p[0], p[1]), add_adjacent(p[2], p[3]));
+lanes reduce_partial_sums(const lane_pair (&partial_sums)[4]) {
+  const lane_pair halves =
+      add_adjacent(add_adjacent(partial_sums[0], partial_sums[1]), add_adjacent(partial_sums[2], partial_sums[3]));
   return (even_quarters(halves, halves) + odd_quarters(halves, halves)).lower();
 }
 
 // Returns the sums of eight neurons for a row of input. The weights of neuron n begin at w + w_offsets[n]. Each
-// register has the products of two neurons. `leading_mask` keeps the first k % 8 products of both, where k is the
-// number of inputs.
+// register has the products of two neurons. `leading_mask` keeps the first input_count % 8 products of both.
 template <class Element>
-lanes compute_eight_neurons(const typename Element::type* w, const ptrdiff_t (&w_offsets)[8], const float* x, size_t k,
-                            lane_pair leading_mask) {
+lanes compute_eight_neurons(const typename Element::type* w, const ptrdiff_t (&w_offsets)[8], const float* x,
+                            size_t input_count, lane_pair leading_mask) {
   const auto multiply = [&](size_t n, size_t i) {
     return lane_pair(Element::load(w + i + w_offsets[n]), Element::load(w + i + w_offsets[n + 4])) *
            broadcast_to_rows(lanes::load(x + i));
@@ -158,13 +166,13 @@ lanes compute_eight_neurons(const typename Element::type* w, const ptrdiff_t (&w
   lane_pair partial_sums[4];
   auto& [a, b, c, d] = partial_sums;
   a = b = c = d = lane_pair(0.0f);
-  const size_t leading = k % 8;
-  if (leading > 0) {
+  const size_t leading_count = input_count % 8;
+  if (leading_count > 0) {
     a = a + (multiply(0, 0) & leading_mask), b = b + (multiply(1, 0) & leading_mask);
     c = c + (multiply(2, 0) & leading_mask), d = d + (multiply(3, 0) & leading_mask);
-    if (leading > 1) sum_leading_lanes(partial_sums, leading);
+    if (leading_count > 1) sum_leading_lanes(partial_sums, leading_count);
   }
-  for (size_t i = leading; i < k; i += 8)
+  for (size_t i = leading_count; i < input_count; i += 8)
     a = a + multiply(0, i), b = b + multiply(1, i), c = c + multiply(2, i), d = d + multiply(3, i);
   return reduce_partial_sums(partial_sums);
 }
@@ -177,29 +185,29 @@ template <class Element> void compute_single_row(const unpacked_layer& args) {
   const lane_pair leading_mask =
       broadcast_to_rows(lanes::load(lane_indices) < lanes(static_cast<float>(args.input_count % 8)));
   const size_t stream_length = (args.neurons + 7) / 8;
-  float* out[8];
+  float* outputs[8];
   ptrdiff_t w_offsets[8];
   for (size_t i = 0; i < 8; ++i) {
     const size_t neuron = std::min(i * stream_length, args.neurons - stream_length);
-    out[i] = args.out + neuron, w_offsets[i] = static_cast<ptrdiff_t>(neuron) * args.w_stride;
+    outputs[i] = args.out + neuron, w_offsets[i] = static_cast<ptrdiff_t>(neuron) * args.w_stride;
   }
   const auto* w = static_cast<const typename Element::type*>(args.w);
   for (size_t n = 0; n < stream_length; ++n, w += args.w_stride) {
     float sums[8];
     compute_eight_neurons<Element>(w, w_offsets, static_cast<const float*>(args.x), args.input_count, leading_mask)
         .store(sums);
-    for (size_t i = 0; i < 8; ++i) out[i][n] = sums[i];
+    for (size_t i = 0; i < 8; ++i) outputs[i][n] = sums[i];
   }
 }
 #endif
 
 template <class Element, bool Prefetch> void compute_all_neurons(const unpacked_layer& args) {
 #ifdef __AVX512F__
-  if (!Prefetch && args.rows == 1 && (!adds_remainder_last<Element> || args.input_count % 8 == 0))
+  if (!Prefetch && args.input_rows == 1 && (!adds_remainder_last<Element> || args.input_count % 8 == 0))
     return compute_single_row<Element>(args);
 #endif
   const auto compute_with_register_count = [&]<size_t... Registers>(std::index_sequence<Registers...>) {
-    const size_t register_count = (args.rows + rows_per_register - 1) / rows_per_register;
+    const size_t register_count = (args.input_rows + rows_per_register - 1) / rows_per_register;
     for (size_t n = 0; n < neurons_per_stream(args); ++n)
       ((register_count == Registers + 1 && (compute_four_neurons<Element, Registers + 1, Prefetch>(args, n), true)) ||
        ...);
@@ -222,7 +230,8 @@ template <class T> row_lanes load_quantized_weights(const T* const* codes, size_
 #endif
 }
 
-// Loads the scale or the zero point of the same neurons, and repeats it for all codes of its neuron.
+// Loads the scale or the zero point of the neurons whose codes `load_quantized_weights` returns, and repeats it for all
+// codes of its neuron.
 row_lanes load_scales(const float* const* scales, size_t n) {
 #ifdef __AVX512F__
   return {lanes(scales[0][n]), lanes(scales[4][n])};
@@ -235,44 +244,45 @@ row_lanes load_scales(const float* const* scales, size_t n) {
 // neurons at a time as four registers hold. The neurons come from different parts of the layer, so that memory is read
 // in long streams.
 template <class T, bool has_zero, bool is_half>
-void multiply_quantized_weights(const unpacked_layer& args, const weight_scales& all_scales) {
+void multiply_quantized_weights(const unpacked_layer& args, const weight_scales& layer_scales) {
   constexpr size_t stream_count = 4 * rows_per_register;
-  const size_t stream_length = (args.neurons + stream_count - 1) / stream_count, leading = args.input_count % 8;
+  const size_t stream_length = (args.neurons + stream_count - 1) / stream_count, leading_count = args.input_count % 8;
   const auto* const x = static_cast<const float*>(args.x);
   const T* quantized_weights[stream_count];
-  const float *scales[stream_count], *zeros[stream_count];
-  float* out[stream_count];
-  for (size_t i = 0; i < stream_count; ++i) {        // the last parts of the layer may overlap
-    const size_t begin = std::min(i * stream_length, args.neurons - stream_length);
-    const weight_scales stream_scales = all_scales.starting_at_row(begin, args.input_count);
-    quantized_weights[i] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(begin) * args.w_stride;
-    scales[i] = stream_scales.scales, zeros[i] = stream_scales.zero_points, out[i] = args.out + begin;
+  const float *scales[stream_count], *zero_points[stream_count];
+  float* outputs[stream_count];
+  for (size_t i = 0; i < stream_count; ++i) {        // parts at the end may overlap, since all have the same length
+    const size_t first_neuron = std::min(i * stream_length, args.neurons - stream_length);
+    const weight_scales stream_scales = layer_scales.starting_at_row(first_neuron, args.input_count);
+    quantized_weights[i] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(first_neuron) * args.w_stride;
+    scales[i] = stream_scales.scales, zero_points[i] = stream_scales.zero_points, outputs[i] = args.out + first_neuron;
   }
   const row_lanes first_lane_mask = broadcast_to_rows(lanes(0.0f) < lanes::load(first_lane));
-  for (size_t n = 0, block = 0; n < stream_length; ++n) {
+  for (size_t n = 0, scale_block = 0; n < stream_length; ++n) {
     row_lanes partial_sums[4];
     auto& [a, b, c, d] = partial_sums;
     a = b = c = d = row_lanes(0.0f);
-    for (size_t k = 0; k < args.input_count; ++block) {
+    for (size_t k = 0; k < args.input_count; ++scale_block) {
       const auto make_dequantizer = [&](size_t i) -> weight_dequantizer<row_lanes, has_zero, is_half> {
-        return {load_scales(scales + i, block), has_zero ? load_scales(zeros + i, block) : row_lanes(0.0f),
-                rounding_factor(all_scales.type)};
+        return {load_scales(scales + i, scale_block),
+                has_zero ? load_scales(zero_points + i, scale_block) : row_lanes(0.0f),
+                rounding_factor(layer_scales.type)};
       };
-      const weight_dequantizer<row_lanes, has_zero, is_half> weights[] = {make_dequantizer(0), make_dequantizer(1),
-                                                                          make_dequantizer(2), make_dequantizer(3)};
+      const weight_dequantizer<row_lanes, has_zero, is_half> dequantizers[] = {
+          make_dequantizer(0), make_dequantizer(1), make_dequantizer(2), make_dequantizer(3)};
       const auto multiply = [&](size_t i, size_t offset) {
-        return weights[i](load_quantized_weights(quantized_weights + i, offset)) *
+        return dequantizers[i](load_quantized_weights(quantized_weights + i, offset)) *
                broadcast_to_rows(lanes::load(x + offset));
       };
-      const size_t end = k + all_scales.block_length;
-      for (; k < leading; ++k)
+      const size_t block_end = k + layer_scales.block_length;
+      for (; k < leading_count; ++k)
         for (size_t i = 0; i < 4; ++i) partial_sums[i] = partial_sums[i] + (multiply(i, k) & first_lane_mask);
-      for (; k < end; k += 8)
+      for (; k < block_end; k += 8)
         a = a + multiply(0, k), b = b + multiply(1, k), c = c + multiply(2, k), d = d + multiply(3, k);
     }
     float sums[8];
     reduce_partial_sums(partial_sums).store(sums);
-    for (size_t i = 0; i < stream_count; ++i) out[i][n] = sums[i], quantized_weights[i] += args.w_stride;
+    for (size_t i = 0; i < stream_count; ++i) outputs[i][n] = sums[i], quantized_weights[i] += args.w_stride;
   }
 }
 template <class T> void dequantizing_dot_products(const unpacked_layer& args, const weight_scales& scales) {
@@ -289,7 +299,7 @@ __m128i multiply_int8(__m128i a, __m128i b) {
 
 void int8_dot_products(const unpacked_layer& args) {
   const auto load_sixteen = [](const int8_t* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); };
-  for (size_t r = 0; r < args.rows; ++r) {
+  for (size_t r = 0; r < args.input_rows; ++r) {
     const int8_t* x = static_cast<const int8_t*>(args.x) + static_cast<ptrdiff_t>(r) * args.x_stride;
     for (size_t first_neuron = 0; first_neuron < neurons_per_stream(args); ++first_neuron) {
       const neuron_streams<int8_t> streams(args, first_neuron);
@@ -313,7 +323,7 @@ void int8_dot_products(const unpacked_layer& args) {
       const __m128i totals = _mm_hadd_epi32(_mm_hadd_epi32(sums[0], sums[1]), _mm_hadd_epi32(sums[2], sums[3]));
       float values[4];
       _mm_storeu_ps(values, _mm_cvtepi32_ps(totals));
-      for (size_t n = 0; n < 4; ++n) args.out[r * args.out_stride + streams.neuron[n]] = values[n];
+      for (size_t n = 0; n < 4; ++n) args.out[r * args.out_stride + streams.neurons[n]] = values[n];
     }
   }
 }
@@ -343,18 +353,19 @@ void multiply_accumulate(interleaved_sum& sum, size_t set_count, const void* wei
 
 // --- Neurons in lanes -------------------------------------------------------------------------------
 
-// Returns the sums of as many neurons as V has lanes. load(k) returns their weights for input k, and input(k) returns
-// this input.
-template <class V, class Load, class Input> V sum_neuron_lanes(const unpacked_layer& args, Load load, Input input) {
-  const size_t leading = args.input_count % 8;
-  V p[8];
-  auto& [p0, p1, p2, p3, p4, p5, p6, p7] = p;
+// Returns the sums of as many neurons as V has lanes. load_weights(k) returns their weights for input k, and
+// load_input(k) returns this input.
+template <class V, class Load, class Input>
+V sum_neuron_lanes(const unpacked_layer& args, Load load_weights, Input load_input) {
+  const size_t leading_count = args.input_count % 8;
+  V partial_sums[8];
+  auto& [p0, p1, p2, p3, p4, p5, p6, p7] = partial_sums;
   p0 = p1 = p2 = p3 = p4 = p5 = p6 = p7 = V(0.0f);
-  const auto accumulate = [&](V& sum, size_t k) { sum = sum + load(k) * input(k); };
-  for (size_t k = 0; k < leading; ++k) accumulate(p0, k);
-  for (size_t k = leading; k < args.input_count; k += 8)
-    for (size_t part = 0; part < 8; ++part) accumulate(p[part], k + part);
-  return sum_pairwise(p);
+  const auto accumulate = [&](V& sum, size_t k) { sum = sum + load_weights(k) * load_input(k); };
+  for (size_t k = 0; k < leading_count; ++k) accumulate(p0, k);
+  for (size_t k = leading_count; k < args.input_count; k += 8)
+    for (size_t part = 0; part < 8; ++part) accumulate(partial_sums[part], k + part);
+  return sum_pairwise(partial_sums);
 }
 
 #ifdef __AVX512F__
@@ -371,30 +382,31 @@ template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) 
   const auto* x = static_cast<const float*>(args.x);
   float* out = args.out;
   const auto* const w = static_cast<const type*>(args.w);
-  size_t r = 0;
+  size_t row = 0;
 #ifdef __AVX512F__
   // Two rows of input share each load of weights, because these loads take the most time.
-  for (; args.neurons == 8 && args.rows - r >= 2; r += 2, x += 2 * args.x_stride, out += 2 * args.out_stride) {
+  for (; args.neurons == 8 && args.input_rows - row >= 2;
+       row += 2, x += 2 * args.x_stride, out += 2 * args.out_stride) {
     const lane_pair sums = sum_neuron_lanes<lane_pair>(
         args, [&](size_t k) { return broadcast_to_rows(Element::load(w + static_cast<ptrdiff_t>(k) * args.w_stride)); },
         [&](size_t k) { return lane_pair(lanes(x[k]), lanes(x[static_cast<ptrdiff_t>(k) + args.x_stride])); });
     sums.lower().store(out), sums.upper().store(out + args.out_stride);
   }
 #endif
-  for (; r < args.rows; ++r, x += args.x_stride, out += args.out_stride) {
-    size_t i = 0;
+  for (; row < args.input_rows; ++row, x += args.x_stride, out += args.out_stride) {
+    size_t neuron = 0;
     const auto compute_full_registers = [&]<class V>(std::type_identity<V>) {
-      for (; args.neurons - i >= lane_count<V>; i += lane_count<V>)
-        sum_neuron_lanes<V>(args, [weights = w + i, w_stride = args.w_stride](size_t k) {
+      for (; args.neurons - neuron >= lane_count<V>; neuron += lane_count<V>)
+        sum_neuron_lanes<V>(args, [weights = w + neuron, w_stride = args.w_stride](size_t k) {
           return load_blocks<V>(contiguous<Element>{weights + static_cast<ptrdiff_t>(k) * w_stride}, 0);
-        }, [x](size_t k) { return V(x[k]); }).store(out + i);
+        }, [x](size_t k) { return V(x[k]); }).store(out + neuron);
     };
     if constexpr (has_wide_neuron_lanes) compute_full_registers(std::type_identity<twice<lanes>>{});
     compute_full_registers(std::type_identity<lanes>{});
-    if (const size_t n = args.neurons - i; n > 0)
+    if (const size_t n = args.neurons - neuron; n > 0)
       sum_neuron_lanes<lanes>(args, [&](size_t k) {
-        return Element::load(partial_block<type>(w + i + static_cast<ptrdiff_t>(k) * args.w_stride, n).raw);
-      }, [x](size_t k) { return lanes(x[k]); }).store(out + i);
+        return Element::load(partial_block<type>(w + neuron + static_cast<ptrdiff_t>(k) * args.w_stride, n).raw);
+      }, [x](size_t k) { return lanes(x[k]); }).store(out + neuron);
   }
 }
 
@@ -402,9 +414,9 @@ template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) 
 
 void add_partial_sums(float* sums, size_t part_stride, size_t n) {
   for (size_t i = 0; i < n; i += 8) {
-    lanes p[8];
-    for (size_t part = 0; part < 8; ++part) p[part] = lanes::load(sums + i + part * part_stride);
-    sum_pairwise(p).store(sums + i);
+    lanes partial_sums[8];
+    for (size_t part = 0; part < 8; ++part) partial_sums[part] = lanes::load(sums + i + part * part_stride);
+    sum_pairwise(partial_sums).store(sums + i);
   }
 }
 
@@ -447,44 +459,46 @@ float tiny_dot_product(const float* w, const float* x, size_t k) {
 }
 
 void tiny_dot_products(const tiny_layer& layer) {
-  for (size_t r = 0; r < layer.rows; ++r)
+  for (size_t r = 0; r < layer.input_rows; ++r)
     for (size_t n = 0; n < layer.neurons; ++n)
       layer.y[r * layer.y_stride + n] =
           tiny_dot_product(layer.w + n * layer.w_stride, layer.x + r * layer.x_stride, layer.input_count);
 }
 
-// Computes the sums of N registers of neurons, from neuron n on. `load` reads a register of weights, or fewer weights
-// at the end of a row.
+// Computes the sums of N registers of neurons, beginning with `first_neuron`. `load_weights` reads a register of
+// weights, or fewer weights at the end of a row.
 template <size_t N, class Load>
-void sum_tiny_neurons(const tiny_layer& layer, const float* x, size_t n, Load load, lanes (&sums)[N]) {
+void sum_tiny_neurons(const tiny_layer& layer, const float* x, size_t first_neuron, Load load_weights,
+                      lanes (&sums)[N]) {
   for (lanes& s : sums) s = lanes(0.0f);
   for (size_t k = 0; k < layer.input_count; ++k)
-    for (size_t v = 0; v < N; ++v) sums[v] = sums[v] + load(layer.w + k * layer.w_stride + n + 8 * v) * lanes(x[k]);
+    for (size_t v = 0; v < N; ++v)
+      sums[v] = sums[v] + load_weights(layer.w + k * layer.w_stride + first_neuron + 8 * v) * lanes(x[k]);
 }
 
 void tiny_neuron_lanes(const tiny_layer& layer) {
-  for (size_t r = 0; r < layer.rows; ++r) {
+  for (size_t r = 0; r < layer.input_rows; ++r) {
     const float* x = layer.x + r * layer.x_stride;
     float* y = layer.y + r * layer.y_stride;
     const auto load_full = [](const float* p) { return lanes::load(p); };
-    size_t n = 0;
-    for (; layer.neurons - n >= 32; n += 32) {
+    size_t neuron = 0;
+    for (; layer.neurons - neuron >= 32; neuron += 32) {
       lanes sums[4];
-      sum_tiny_neurons(layer, x, n, load_full, sums);
-      for (size_t v = 0; v < 4; ++v) sums[v].store(y + n + 8 * v);
+      sum_tiny_neurons(layer, x, neuron, load_full, sums);
+      for (size_t v = 0; v < 4; ++v) sums[v].store(y + neuron + 8 * v);
     }
-    for (; n < layer.neurons; n += 8) {
-      const size_t remaining = layer.neurons - n;
+    for (; neuron < layer.neurons; neuron += 8) {
+      const size_t remaining = layer.neurons - neuron;
       lanes sum[1];
       if (remaining >= 8) {
-        sum_tiny_neurons(layer, x, n, load_full, sum);
-        sum[0].store(y + n);
+        sum_tiny_neurons(layer, x, neuron, load_full, sum);
+        sum[0].store(y + neuron);
       } else {
         sum_tiny_neurons(
-            layer, x, n, [=](const float* p) { return lanes::load(partial_block<float>(p, remaining).raw); }, sum);
+            layer, x, neuron, [=](const float* p) { return lanes::load(partial_block<float>(p, remaining).raw); }, sum);
         partial_block<float> last;
         sum[0].store(last.raw);
-        last.copy_to(y + n, remaining);
+        last.copy_to(y + neuron, remaining);
       }
     }
   }

@@ -22,7 +22,7 @@ struct unpacked_layer {
   const void* w = nullptr;
   // Distance in elements between the weights of two neurons, or of two inputs.
   ptrdiff_t w_stride = 0;                    // distance between neurons, or between values of k, in elements
-  size_t neurons = 0, input_count = 0, rows = 0;
+  size_t neurons = 0, input_count = 0, input_rows = 0;
   const void* x = nullptr;                   // int8 if w is int8, otherwise fp32; each row is contiguous
   ptrdiff_t x_stride = 0;                    // distance between rows, in elements
   float* out = nullptr;                      // the result of neuron n for row r is stored in out[r * out_stride + n]
@@ -37,7 +37,7 @@ struct interleaved_sum { float partial_sums[4][8]; };
 // A layer with up to a few thousand multiply-accumulates, all in fp32. Its kernels are called directly, and have an
 // order of additions of their own.
 struct tiny_layer {
-  size_t neurons = 0, input_count = 0, rows = 0;
+  size_t neurons = 0, input_count = 0, input_rows = 0;
   const float* w = nullptr;
   // Distance between the weights of two neurons, or of two inputs in `tiny_neuron_lanes`.
   size_t w_stride = 0;

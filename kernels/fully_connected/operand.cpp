@@ -10,9 +10,10 @@ namespace {
 
 // Converts n elements to fp32, beginning with element `first_index`. `stride` is the distance between them, in
 // elements.
-void read_strided_values(const operand& source, ptrdiff_t first_index, ptrdiff_t stride, size_t n, float* out) {
+void convert_strided_values_to_fp32(const operand& source, ptrdiff_t first_index, ptrdiff_t stride, size_t n,
+                                    float* out) {
   if (source.table) {
-    if (stride == 1) return source.table->read_elements(source.data, static_cast<size_t>(first_index), n, out);
+    if (stride == 1) return source.table->convert_elements(source.data, static_cast<size_t>(first_index), n, out);
     for (size_t i = 0; i < n; ++i)
       out[i] = source.table->read_element(source.data,
                                           static_cast<size_t>(first_index + static_cast<ptrdiff_t>(i) * stride));
@@ -38,7 +39,7 @@ bool value_table::is_subbyte_integer(VELTDataType type) {
 
 value_table::value_table(const view& tensor, bool is_unscaled) {
   const bool has_table = is_indexed(tensor.data_type);
-  if (has_table ? !tensor.table_data || !with_type(tensor.table_data_type, [](auto) {})
+  if (has_table ? !tensor.table_data || !dispatch_by_type(tensor.table_data_type, [](auto) {})
                 : !is_subbyte_integer(tensor.data_type))
     return;
   bits = element_bits(tensor.data_type);
@@ -60,8 +61,8 @@ value_table::value_table(const view& tensor, bool is_unscaled) {
   }
 }
 
-void value_table::read_elements(const char* data, size_t first, size_t n, float* out) const {
-  const code_kernels& kernels = for_this_processor(code_kernel_table);
+void value_table::convert_elements(const char* data, size_t first, size_t n, float* out) const {
+  const code_kernels& kernels = select_fastest_build(code_kernel_table);
   // The values of 4-bit elements are looked up without unpacking the elements first.
   if (bits == 4) {
     static constexpr float zero = 0, one = 1;
@@ -84,19 +85,19 @@ bool is_readable(const view& tensor) {
   return element_bytes(tensor.data_type) != 0 && find_element_info(tensor.data_type);
 }
 
-matrix read_values(const operand& source, const matrix_tile& tile, float* buffer) {
+matrix convert_tile_to_fp32(const operand& source, const matrix_tile& tile, float* buffer) {
   const bool is_column_major = source.stride[0] == 1;
   const size_t run_count = is_column_major ? tile.width() : tile.height();
   const size_t run_length = is_column_major ? tile.height() : tile.width();
-  const ptrdiff_t run_stride = source.stride[is_column_major], stride = source.stride[!is_column_major];
+  const ptrdiff_t run_stride = source.stride[is_column_major], element_stride = source.stride[!is_column_major];
   const ptrdiff_t first_index = static_cast<ptrdiff_t>(tile.rows.begin) * source.stride[0] +
                                 static_cast<ptrdiff_t>(tile.columns.begin) * source.stride[1];
-  if (stride == 1 && run_stride == static_cast<ptrdiff_t>(run_length))
-    read_strided_values(source, first_index, stride, run_count * run_length, buffer);
+  if (element_stride == 1 && run_stride == static_cast<ptrdiff_t>(run_length))
+    convert_strided_values_to_fp32(source, first_index, element_stride, run_count * run_length, buffer);
   else
     for (size_t i = 0; i < run_count; ++i)
-      read_strided_values(source, first_index + static_cast<ptrdiff_t>(i) * run_stride, stride, run_length,
-                          buffer + i * run_length);
+      convert_strided_values_to_fp32(source, first_index + static_cast<ptrdiff_t>(i) * run_stride, element_stride,
+                                     run_length, buffer + i * run_length);
   matrix result;
   result.data = reinterpret_cast<char*>(buffer);
   result.stride[is_column_major] = static_cast<ptrdiff_t>(run_length);

@@ -24,7 +24,7 @@ struct value_table {
     return values[byte >> (index * bits % 8) & ((1u << bits) - 1)];
   }
   // Converts n contiguous elements to fp32, beginning with element `first`.
-  void read_elements(const char* data, size_t first, size_t n, float* out) const;
+  void convert_elements(const char* data, size_t first, size_t n, float* out) const;
 };
 
 // Whether a tensor can be converted to fp32. Elements of 3 or 6 bits aren't supported, because they cross byte
@@ -46,6 +46,6 @@ struct operand : matrix {
 
 // Converts a tile of an operand to fp32 in `buffer`. The result is packed, and row- or column-major like the operand.
 // Returns a matrix whose element (0, 0) is the first element of the tile.
-matrix read_values(const operand& source, const matrix_tile& tile, float* buffer);
+matrix convert_tile_to_fp32(const operand& source, const matrix_tile& tile, float* buffer);
 
 }  // namespace velt

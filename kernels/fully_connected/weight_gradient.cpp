@@ -11,20 +11,20 @@ int fully_connected_weight_gradient(const view& x, const view& dy, const view& d
   const operand x_operand(x, x.stride[0], x.stride[1]);
   if (!x_operand.is_readable()) return -1;
   const size_t input_count = dw.size[0], rows = x.size[1];
-  std::vector<float> values;
-  matrix input = x_operand;
+  std::vector<float> converted_inputs;
+  matrix input_matrix = x_operand;
   if (!x_operand.is_float()) {
-    values.resize(input_count * rows);
-    input = read_values(x_operand, {{0, input_count}, {0, rows}}, values.data());
+    converted_inputs.resize(input_count * rows);
+    input_matrix = convert_tile_to_fp32(x_operand, {{0, input_count}, {0, rows}}, converted_inputs.data());
   }
   contraction_params params;
   params.out_type = dw.data_type, params.a_type = x.data_type, params.b_type = dy.data_type;
   if (!x_operand.is_float()) params.a_type = VELTDataTypeFloat32;
   params.accumulate = accumulate;
-  params.output_nest.add(input_count, {dw.stride[0], input.stride[0], 0});
+  params.output_nest.add(input_count, {dw.stride[0], input_matrix.stride[0], 0});
   params.output_nest.add(dw.size[1], {dw.stride[1], 0, dy.stride[0]});
-  params.sum_nest.add(rows, {input.stride[1], dy.stride[1]});
-  return contract(std::move(params), dw.data, input.data, dy.data, threads);
+  params.sum_nest.add(rows, {input_matrix.stride[1], dy.stride[1]});
+  return contract(std::move(params), dw.data, input_matrix.data, dy.data, threads);
 }
 
 }  // namespace velt

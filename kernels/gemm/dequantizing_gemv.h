@@ -8,11 +8,13 @@
 
 namespace velt {
 
-// Computes the product on the calling thread.
+// Computes y = weights * x + bias on the calling thread.
 // - weights: int8 or uint8, with contiguous rows, read in place. The numbers of rows and columns are multiples of 8.
 // - x, bias: vectors along the first dimension, with any stride. A bias without data is omitted.
-// - y: a contiguous vector. Returns 0, or -1 without writing y if an operand isn't supported, or if
-//   `can_multiply_codes` returns false for the scales.
+// - y: a contiguous vector.
+//
+// Returns 0 on success. Returns -1 without writing y if an operand isn't supported, or if `can_multiply_codes` returns
+// false for the scales.
 int dequantizing_gemv(const view& weights, const weight_scales& scales, const view& x, const view& y, const view& bias);
 
 struct dequantizing_gemv_args {

@@ -9,10 +9,10 @@
 namespace velt::VELT_ISA {
 namespace {
 
-using four_rows = twice<lanes>;                      // four elements of each of four rows
+using four_rows = twice<lanes>;                      // a vector with four elements of each of four rows
 
 struct weight_halves {
-  four_rows first, last;
+  four_rows first_halves, last_halves;
 };
 // Loads eight weights of each of four rows. Returns the first four weights of each row, and the last four.
 template <class T> weight_halves load_weight_halves(const T* row_0, const T* row_1, const T* row_2, const T* row_3) {
@@ -29,12 +29,13 @@ template <class T> weight_halves load_weight_halves(const T* row_0, const T* row
 #endif
 }
 
-// Loads the scales or zero points of four rows, and repeats each of them four times.
-four_rows load_scale_block_values(const float* const (&row_values)[8], size_t first_row, size_t scale_block) {
-  const auto load_two_rows = [&](size_t lower_row, size_t upper_row) {
-    return lower_halves(lanes(row_values[lower_row][scale_block]), lanes(row_values[upper_row][scale_block]));
+// Loads the scales or zero points that four streams have in a scale block, and repeats each of them four times.
+four_rows load_scale_block_values(const float* const (&stream_values)[8], size_t first_stream, size_t scale_block) {
+  const auto load_two_streams = [&](size_t lower_stream, size_t upper_stream) {
+    return lower_halves(lanes(stream_values[lower_stream][scale_block]),
+                        lanes(stream_values[upper_stream][scale_block]));
   };
-  return {load_two_rows(first_row, first_row + 4), load_two_rows(first_row + 2, first_row + 6)};
+  return {load_two_streams(first_stream, first_stream + 4), load_two_streams(first_stream + 2, first_stream + 6)};
 }
 
 // Multiplies the matrix by x. Reads eight rows at a time, one from each eighth of the matrix, so that memory is read as
@@ -69,10 +70,10 @@ void multiply_quantized(const dequantizing_gemv_args& args, const weight_scales&
             const auto halves =
                 load_weight_halves(row_weights[first_stream] + column, row_weights[first_stream + 4] + column,
                                    row_weights[first_stream + 2] + column, row_weights[first_stream + 6] + column);
-            sums[first_stream] =
-                sums[first_stream] + dequantizers[first_stream](halves.first) * broadcast_to_quarters(args.x + column);
-            sums[first_stream] = sums[first_stream] +
-                                 dequantizers[first_stream](halves.last) * broadcast_to_quarters(args.x + column + 4);
+            sums[first_stream] = sums[first_stream] + dequantizers[first_stream](halves.first_halves) *
+                                                          broadcast_to_quarters(args.x + column);
+            sums[first_stream] = sums[first_stream] + dequantizers[first_stream](halves.last_halves) *
+                                                          broadcast_to_quarters(args.x + column + 4);
           }
         if (column % k_block_size != 0 && column != args.columns) continue;
         row_sums = row_sums + add_adjacent(add_adjacent(sums[0].lower(), sums[1].lower()),

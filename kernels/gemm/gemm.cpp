@@ -20,7 +20,7 @@ class work_partition {
   work_partition(const gemm_product& gemm, const gemm_algorithm& algorithm, size_t product_count, size_t threads)
       : rows_(gemm.m), columns_(gemm.n), row_splits_(ceil_div(gemm.m, algorithm.max_rows)),
         column_splits_(ceil_div(gemm.n, algorithm.max_columns)) {
-    constexpr size_t max_streamed_columns = 128;     // with more columns, reading A takes little of the time
+    constexpr size_t max_streamed_columns = 128;     // with more columns, little of the time is spent on reading A
     const bool streams_a = gemm.a.stride[0] == 1 && gemm.n <= max_streamed_columns && gemm.m >= (gemm.n < 8 ? 8 : 128);
     constexpr size_t min_task_macs = 1 << 19;        // multiply-accumulates that take about 5 microseconds
     const size_t target_task_count = 6 * threads;    // many small tasks let all threads finish at about the same time
@@ -129,7 +129,7 @@ float strided_sdot(int32_t n, const float* x, int32_t x_increment, const float* 
   // Reversing both vectors doesn't change the pairs of elements.
   if (y_stride < 0) x_stride = -x_stride, y_stride = -y_stride;
   if (x_stride < 0) x -= (n - 1) * x_stride;
-  return for_this_processor(gemm_table).sdot(static_cast<size_t>(n), x, x_stride, y, y_stride);
+  return select_fastest_build(gemm_table).sdot(static_cast<size_t>(n), x, x_stride, y, y_stride);
 }
 
 }  // namespace velt

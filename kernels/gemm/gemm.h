@@ -19,8 +19,10 @@ namespace velt {
 // - Each matrix may have fp32, fp16 or bf16 elements. Sums are fp32, and are rounded once to the type of c.
 // - If beta is 0, the old values of c aren't read.
 // - If k is 0, c is set to 0 if beta is 0, and otherwise keeps its values, without being multiplied by beta. Then the
-//   bias is added. Returns 0. Returns -1 without writing c if an element type isn't supported, if c isn't column-major,
-//   or if memory is exhausted.
+//   bias is added.
+//
+// Returns 0 on success. Returns -1 without writing c if an element type isn't supported, if c isn't column-major, or if
+// memory is exhausted.
 int gemm(const view& a, const view& b, const view& c, const view& bias, float alpha, float beta);
 
 // Computes a product like `gemm` for each position of `batch`. The strides of `batch` are the offsets, in elements,

@@ -32,9 +32,10 @@ constexpr size_t columns_while_packing = 4, max_tail_columns = 1, max_dot_column
 
 // --- Epilogue ---------------------------------------------------------------------------------------
 
-template <class Rows> void apply_epilogue(const gemm_output& output, size_t i, size_t j, Rows sums) {
-  const Rows old_c = output.old_c ? Rows::load(output.old_c + i + j * output.old_ldc) * Rows(output.beta) : Rows(0.0f);
-  (old_c + sums + (output.bias ? Rows::load(output.bias + i) : Rows(0.0f))).store(output.c + i + j * output.ldc);
+template <class Vector> void apply_epilogue(const gemm_output& output, size_t i, size_t j, Vector sums) {
+  const Vector old_c =
+      output.old_c ? Vector::load(output.old_c + i + j * output.old_ldc) * Vector(output.beta) : Vector(0.0f);
+  (old_c + sums + (output.bias ? Vector::load(output.bias + i) : Vector(0.0f))).store(output.c + i + j * output.ldc);
 }
 
 void apply_epilogue(const gemm_output& output, size_t i, size_t j, float sum) {
@@ -50,103 +51,103 @@ const float* packed_a_ptr(const gemm_panel& block, size_t i) {
 
 // The operands for `multiply_accumulate`. In each step, these are a column of some rows of A, and a row of some columns
 // of B.
-template <class Rows, class Element = f32> struct tile_operands {
+template <class Vector, class Element = f32> struct tile_operands {
   const typename Element::type* a;
   const float* b;
   size_t a_k_stride, a_micropanel_stride, ldb;
 
-  Rows rows() const {
-    if constexpr (lane_count<Rows> <= micropanel_rows) return load_rows<Rows>(a);
-    else return {load_rows<typename Rows::part>(a), load_rows<typename Rows::part>(a + a_micropanel_stride)};
+  Vector load_row_vector() const {
+    if constexpr (lane_count<Vector> <= micropanel_rows) return load_part<Vector>(a);
+    else return {load_part<typename Vector::part>(a), load_part<typename Vector::part>(a + a_micropanel_stride)};
   }
-  float column_value(size_t column) const { return b[column * ldb]; }
+  float load_column_value(size_t column) const { return b[column * ldb]; }
   void advance() { a += a_k_stride, ++b; }
 
  private:
-  template <class Part> Part load_rows(const typename Element::type* row_data) const {
+  template <class Part> Part load_part(const typename Element::type* row_data) const {
     __builtin_prefetch(row_data + 16 * a_k_stride);     // prefetches from L2, where panels of A are
     return load_blocks<Part>(contiguous<Element>{row_data}, 0);
   }
 };
 
-// Reads a panel of A that isn't packed yet in place, and stores the packed panel. Prefetches the elements that are
-// `prefetch_offset` further.
-template <class Rows, class Element> struct packing_operands : tile_operands<Rows, Element> {
+// Reads a panel of A in place, because it isn't packed yet, and stores the packed panel. Prefetches the elements of A
+// that are `prefetch_offset` elements further.
+template <class Vector, class Element> struct packing_operands : tile_operands<Vector, Element> {
   ptrdiff_t prefetch_offset;
   float* packed_a;                                   // null if no other columns need the packed panel
 
-  Rows rows() const {
-    for (size_t i = 0; i < lane_count<Rows>; i += 64 / sizeof(*this->a))
+  Vector load_row_vector() const {
+    for (size_t i = 0; i < lane_count<Vector>; i += 64 / sizeof(*this->a))
       __builtin_prefetch(this->a + prefetch_offset + i, 0, 2);
-    const Rows rows = load_blocks<Rows>(contiguous<Element>{this->a}, 0);
+    const Vector rows = load_blocks<Vector>(contiguous<Element>{this->a}, 0);
     if (!packed_a) return rows;
-    if constexpr (lane_count<Rows> <= micropanel_rows) rows.store(packed_a);
+    if constexpr (lane_count<Vector> <= micropanel_rows) rows.store(packed_a);
     else rows.lower().store(packed_a), rows.upper().store(packed_a + this->a_micropanel_stride);
     return rows;
   }
-  void advance() { tile_operands<Rows, Element>::advance(), packed_a += packed_a ? micropanel_rows : 0; }
+  void advance() { tile_operands<Vector, Element>::advance(), packed_a += packed_a ? micropanel_rows : 0; }
 };
 
-// Computes a tile of C with lane_count<Rows> rows and `Columns` columns. Adds the products in the order of p, either to
-// the old values of C, if `accumulate` is true, or to 0. If Element isn't void, A isn't packed yet: reads elements of
-// this type, and stores the packed panel.
-template <size_t Columns, class Rows, class Element, class Block>
+// Computes a tile of C with lane_count<Vector> rows and `Columns` columns. Adds the products in the order of p, either
+// to the old values of C, if `accumulate` is true, or to 0. If Element isn't void, A isn't packed yet: reads elements
+// of this type, and stores the packed panel.
+template <size_t Columns, class Vector, class Element, class Block>
 void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
   // A local copy, which stores to C can't alias, so it stays in registers.
   const gemm_output output = block.output;
   float* const tile_c = output.c + i + j * output.ldc;
   const float* const old_c = output.old_c ? output.old_c + i + j * output.old_ldc : nullptr;
   for (size_t column = 0; column < Columns; ++column)
-    for (size_t cache_line_row = 0; cache_line_row < lane_count<Rows>; cache_line_row += 16) {
+    for (size_t cache_line_row = 0; cache_line_row < lane_count<Vector>; cache_line_row += 16) {
       __builtin_prefetch(tile_c + cache_line_row + column * output.ldc, 1);
       if (old_c && old_c != tile_c) __builtin_prefetch(old_c + cache_line_row + column * output.old_ldc);
     }
-  Rows sums[Columns];
+  Vector sums[Columns];
   // Unrolled, since the compiler would otherwise clear the sums in memory first. That takes longer than some steps of
   // the product.
 #pragma GCC unroll 12
-  for (size_t column = 0; column < Columns; ++column) sums[column] = Rows(0.0f);
+  for (size_t column = 0; column < Columns; ++column) sums[column] = Vector(0.0f);
   if (accumulate) [[unlikely]]                       // unlikely, so that small products run without a taken branch
-    for (size_t column = 0; column < Columns; ++column) sums[column] = Rows::load(old_c + column * output.old_ldc);
+    for (size_t column = 0; column < Columns; ++column) sums[column] = Vector::load(old_c + column * output.old_ldc);
   const float *a = packed_a_ptr(block, i), *b = block.b + j * block.ldb;
   if constexpr (!std::is_void_v<Element>) {
     float* const packed_a = block.n == Columns ? nullptr : block.packed_a + (a - block.a);
     const auto* const unpacked_a = static_cast<const typename Element::type*>(block.unpacked_a) + i;
-    const tile_operands<Rows, Element> operands{unpacked_a, b, static_cast<size_t>(block.unpacked_a_k_stride),
+    const tile_operands<Vector, Element> operands{unpacked_a, b, static_cast<size_t>(block.unpacked_a_k_stride),
                                                 block.a_micropanel_stride, block.ldb};
     const ptrdiff_t prefetch_offset = static_cast<const typename Element::type*>(block.next_a) + i - unpacked_a;
-    multiply_accumulate(sums, block.k, packing_operands<Rows, Element>{operands, prefetch_offset, packed_a});
+    multiply_accumulate(sums, block.k, packing_operands<Vector, Element>{operands, prefetch_offset, packed_a});
   } else {
     multiply_accumulate(sums, block.k,
-                        tile_operands<Rows>{a, b, block.a_k_stride, block.a_micropanel_stride, block.ldb});
+                        tile_operands<Vector>{a, b, block.a_k_stride, block.a_micropanel_stride, block.ldb});
   }
   // Most tiles need no epilogue, or only add the old values of C.
   if (accumulate || (!old_c && !output.bias))
     for (size_t column = 0; column < Columns; ++column) sums[column].store(tile_c + column * output.ldc);
   else if (output.beta == 1 && !output.bias)
     for (size_t column = 0; column < Columns; ++column)
-      (Rows::load(old_c + column * output.old_ldc) + sums[column]).store(tile_c + column * output.ldc);
+      (Vector::load(old_c + column * output.old_ldc) + sums[column]).store(tile_c + column * output.ldc);
   else
     for (size_t column = 0; column < Columns; ++column) apply_epilogue(output, i, j + column, sums[column]);
 }
 
-// Calls compute_rows(type of the rows, first row) for all full groups of 8 rows. Each call gets as many rows as fit
-// into WidestRows, and the last calls get fewer.
-template <class WidestRows, class F> [[gnu::always_inline]] inline void for_each_row_group(size_t m, F compute_rows) {
+// Calls compute_rows(std::type_identity<Vector>, first row) for all full groups of 8 rows. `Vector` holds the rows of a
+// call: as many as fit into WidestVector, and fewer in the last calls.
+template <class WidestVector, class F> [[gnu::always_inline]] inline void for_each_row_group(size_t m, F compute_rows) {
   size_t i = 0;
-  for (; m - i >= lane_count<WidestRows>; i += lane_count<WidestRows>)
-    compute_rows(std::type_identity<WidestRows>{}, i);
-  if constexpr (lane_count<WidestRows> > 16)
+  for (; m - i >= lane_count<WidestVector>; i += lane_count<WidestVector>)
+    compute_rows(std::type_identity<WidestVector>{}, i);
+  if constexpr (lane_count<WidestVector> > 16)
     for (; m - i >= 16; i += 16) compute_rows(std::type_identity<twice<lanes>>{}, i);
-  if constexpr (lane_count<WidestRows> > 8)
+  if constexpr (lane_count<WidestVector> > 8)
     if (m - i >= 8) compute_rows(std::type_identity<lanes>{}, i);
 }
 
 // Multiplies all full groups of 8 rows by a few columns, which stay in L1 meanwhile.
 template <size_t Columns, class Element = void, class Block = gemm_panel>
 void multiply_tile_column(const Block& block, size_t j, bool accumulate = false) {
-  for_each_row_group<tile_rows>(block.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
-    multiply_tile<Columns, Rows, Element>(block, i, j, accumulate);
+  for_each_row_group<tile_rows>(block.m, [&]<class Vector>(std::type_identity<Vector>, size_t i) {
+    multiply_tile<Columns, Vector, Element>(block, i, j, accumulate);
   });
 }
 
@@ -157,30 +158,30 @@ constexpr void (*multiply_while_packing_type[])(const gemm_panel_batch&) = {
     multiply_while_packing<f32>, multiply_while_packing<f16>, multiply_while_packing<b16>};
 
 void multiply_all_tiles(const gemm_panel_batch& block, size_t column_count) {
-  const size_t columns_done = block.packed_a ? columns_while_packing : 0;
-  if (columns_done > 0) multiply_while_packing_type[block.unpacked_a_type](block);
-  for_each_tile(column_count - columns_done, [&](auto count, size_t j) {
-    multiply_tile_column<count, void, gemm_panel>(block, columns_done + j);
+  const size_t finished_columns = block.packed_a ? columns_while_packing : 0;
+  if (finished_columns > 0) multiply_while_packing_type[block.unpacked_a_type](block);
+  for_each_tile(column_count - finished_columns, [&](auto count, size_t j) {
+    multiply_tile_column<count, void, gemm_panel>(block, finished_columns + j);
   });
 }
 
 // Multiplies some rows by a few of the last n % 8 columns. Each element of C has four partial sums.
-template <size_t Columns, class Rows, class Element>
-void multiply_tail_columns(const gemm_block& block, tile_operands<Rows, Element> operands, size_t i, size_t j) {
-  Rows sums[Columns][4];
+template <size_t Columns, class Vector, class Element>
+void multiply_tail_columns(const gemm_block& block, tile_operands<Vector, Element> operands, size_t i, size_t j) {
+  Vector sums[Columns][4];
   for (auto& column_sums : sums)
-    for (Rows& sum : column_sums) sum = Rows(0.0f);
+    for (Vector& sum : column_sums) sum = Vector(0.0f);
   size_t p = 0;
   for (; block.k - p >= 4; p += 4)
-    for (size_t remainder = 0; remainder < 4; ++remainder, operands.advance()) {
-      const Rows rows = operands.rows();
+    for (size_t sum_index = 0; sum_index < 4; ++sum_index, operands.advance()) {
+      const Vector row_values = operands.load_row_vector();
       for (size_t column = 0; column < Columns; ++column)
-        sums[column][remainder] = sums[column][remainder] + rows * Rows(operands.column_value(column));
+        sums[column][sum_index] = sums[column][sum_index] + row_values * Vector(operands.load_column_value(column));
     }
   for (auto& column_sums : sums) column_sums[0] = (column_sums[3] + column_sums[2]) + (column_sums[1] + column_sums[0]);
   for (; p < block.k; ++p, operands.advance())
     for (size_t column = 0; column < Columns; ++column)
-      sums[column][0] = sums[column][0] + operands.rows() * Rows(operands.column_value(column));
+      sums[column][0] = sums[column][0] + operands.load_row_vector() * Vector(operands.load_column_value(column));
   for (size_t column = 0; column < Columns; ++column) apply_epilogue(block.output, i, j + column, sums[column][0]);
 }
 
@@ -189,7 +190,7 @@ void multiply_tail_columns(const gemm_block& block, tile_operands<Rows, Element>
 // Loads eight elements of each of four rows. Returns the first four elements of each row, and the last four. 16-bit
 // elements are permuted before they are converted to fp32, since they then fill only half as many registers.
 struct row_halves {
-  twice<lanes> first, last;
+  twice<lanes> first_halves, last_halves;
 };
 template <class Element, class T>
 row_halves load_row_halves(const T* row_0, const T* row_1, const T* row_2, const T* row_3) {
@@ -208,10 +209,10 @@ row_halves load_row_halves(const T* row_0, const T* row_1, const T* row_2, const
   return {even_quarters(rows_0_1, rows_2_3), odd_quarters(rows_0_1, rows_2_3)};
 }
 
-// Computes the dot products of eight rows of `a` with some columns of `b`, from p to `end`. The elements of the rows
-// and columns are contiguous. Each dot product has four partial sums, one for each p % 4. sums[column][i] has the
-// partial sums of rows i, i + 4, i + 2 and i + 6. If prefetch_offset isn't 0, prefetches the elements of the rows that
-// are this much further.
+// Computes the dot products of eight rows of `a` with some columns of `b`, from index p to `end`. The elements of the
+// rows and columns are contiguous. Each dot product has four partial sums, one for each p % 4. sums[column][i] has the
+// partial sums of rows i, i + 4, i + 2 and i + 6. If prefetch_offset isn't 0, also prefetches the elements of the rows
+// that are prefetch_offset elements further.
 template <class Element, size_t Columns>
 void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_row_stride, ptrdiff_t prefetch_offset, const float* b,
                     size_t ldb, size_t p, size_t end, lanes (&totals)[Columns]) {
@@ -256,11 +257,12 @@ void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_row_stride, ptr
 
 // Multiplies some of the last m % 8 rows by 8 columns. Exchanges the operands: passes the columns to dot_eight_rows as
 // its rows.
-template <size_t Rows> void multiply_tail_rows(const gemm_block& block, const float* a_tail_rows, size_t i, size_t j) {
-  lanes totals[Rows];
+template <size_t RowCount>
+void multiply_tail_rows(const gemm_block& block, const float* a_tail_rows, size_t i, size_t j) {
+  lanes totals[RowCount];
   dot_eight_rows<f32>(block.b + j * block.ldb, static_cast<ptrdiff_t>(block.ldb), 0, a_tail_rows, k_block_size, 0,
                       block.k, totals);
-  for (size_t row = 0; row < Rows; ++row) {
+  for (size_t row = 0; row < RowCount; ++row) {
     float row_results[8];
     totals[row].store(row_results);
     for (size_t column = 0; column < 8; ++column)
@@ -274,30 +276,30 @@ constexpr uint32_t tail_masks[16] = {0,        0,        0,        0,        0, 
                                      all_bits, all_bits, all_bits, all_bits, all_bits, all_bits, all_bits, all_bits};
 lanes tail_mask(size_t used_lanes) { return lanes::load(reinterpret_cast<const float*>(tail_masks) + used_lanes); }
 
-float horizontal_sum(lanes x) {
-  float v[8];
-  (x + upper_halves(x, x)).store(v);
-  return (v[0] + v[2]) + (v[1] + v[3]);
+float horizontal_sum(lanes vector) {
+  float values[8];
+  (vector + upper_halves(vector, vector)).store(values);
+  return (values[0] + values[2]) + (values[1] + values[3]);
 }
 
 // Returns the dot product of contiguous vectors with n >= 8 elements. Adds blocks of 8 elements to four partial sums in
 // turn. The last block ends with the last element, so it may overlap the previous block. Elements in both blocks are
 // only added once: as part of the last block if there are only two blocks, and otherwise as part of the previous one.
 float sdot_contiguous(size_t n, const float* x, const float* y) {
-  const auto product = [&](size_t i) { return lanes::load(x + i) * lanes::load(y + i); };
-  if (n == 8) return horizontal_sum(product(0));
-  if (n < 16) return horizontal_sum(and_not(tail_mask(16 - n), product(0)) + product(n - 8));
-  lanes sums[4] = {product(0), product(n - 8) & tail_mask((n - 1) % 8 + 1), 0.0f, 0.0f};
+  const auto multiply_eight = [&](size_t i) { return lanes::load(x + i) * lanes::load(y + i); };
+  if (n == 8) return horizontal_sum(multiply_eight(0));
+  if (n < 16) return horizontal_sum(and_not(tail_mask(16 - n), multiply_eight(0)) + multiply_eight(n - 8));
+  lanes sums[4] = {multiply_eight(0), multiply_eight(n - 8) & tail_mask((n - 1) % 8 + 1), 0.0f, 0.0f};
   size_t i = 8;
   for (; n - i > 32; i += 32)
     for (size_t sum_index = 0; sum_index < 4; ++sum_index)
-      sums[sum_index] = sums[sum_index] + product(i + 8 * sum_index);
+      sums[sum_index] = sums[sum_index] + multiply_eight(i + 8 * sum_index);
   if (n - i > 16) {
     for (size_t sum_index = 0; sum_index < 2; ++sum_index)
-      sums[sum_index] = sums[sum_index] + product(i + 8 * sum_index);
+      sums[sum_index] = sums[sum_index] + multiply_eight(i + 8 * sum_index);
     i += 16;
   }
-  if (n - i > 8) sums[0] = sums[0] + product(i);
+  if (n - i > 8) sums[0] = sums[0] + multiply_eight(i);
   return horizontal_sum((sums[0] + sums[1]) + (sums[2] + sums[3]));
 }
 
@@ -330,11 +332,12 @@ void multiply_block(const gemm_panel_batch& block) {
         tail_row_buffer[(i - rows_rounded_to_8) * k_block_size + p] = block.a[i + p * block.a_k_stride];
   multiply_all_tiles(block, columns_rounded_to_8);
   for_each_tile<max_tail_columns>(block.n - columns_rounded_to_8, [&](auto count, size_t j) {
-    for_each_row_group<tail_column_rows>(rows_rounded_to_8, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
+    for_each_row_group<tail_column_rows>(rows_rounded_to_8, [&]<class Vector>(std::type_identity<Vector>, size_t i) {
       const float* const b = block.b + (columns_rounded_to_8 + j) * block.ldb;
       multiply_tail_columns<count>(
-          block, tile_operands<Rows>{packed_a_ptr(block, i), b, block.a_k_stride, block.a_micropanel_stride, block.ldb},
-          i, columns_rounded_to_8 + j);
+          block,
+          tile_operands<Vector>{packed_a_ptr(block, i), b, block.a_k_stride, block.a_micropanel_stride, block.ldb}, i,
+          columns_rounded_to_8 + j);
     });
   });
   for_each_tile<max_dot_columns>(block.m - rows_rounded_to_8, [&](auto count, size_t first_tail_row) {
@@ -349,7 +352,7 @@ void multiply_block(const gemm_panel_batch& block) {
           sdot(block.k, a_tail_rows + (i - rows_rounded_to_8) * k_block_size, 1, block.b + j * block.ldb, 1));
 }
 
-// Calls compute_product(product) for each product of a batch, with the pointers to its matrices.
+// Calls compute_product(batch) for each product of a batch, with pointers to the matrices of this product.
 template <class Batch, class F>
 [[gnu::always_inline]] inline void for_each_batch_item(Batch& batch, F compute_product) {
   for (size_t remaining = batch.batch_count; remaining > 0; --remaining) {
@@ -407,13 +410,13 @@ template <size_t K> class small_k_rows {
   }
 
  private:
-  lanes product(const float* b, size_t p) const {
+  lanes scale_a_column(const float* b, size_t p) const {
     return lanes::load(a[p].raw) * lanes(b[static_cast<ptrdiff_t>(p) * b_row_stride]);
   }
   lanes sum_in_order(const float* b) const {
     lanes sum(0.0f);
 #pragma GCC unroll 8
-    for (size_t p = 0; p < k; ++p) sum = sum + product(b, p);
+    for (size_t p = 0; p < k; ++p) sum = sum + scale_a_column(b, p);
     return sum;
   }
   // Uses four partial sums, one for each p % 4. Only the first one starts with 0. The others start with -0, since the
@@ -423,23 +426,23 @@ template <size_t K> class small_k_rows {
     const size_t end = k / 4 * 4;
 #pragma GCC unroll 2
     for (size_t p = 0; p < end; p += 4)
-      for (size_t remainder = 0; remainder < 4; ++remainder)
-        sums[remainder] = sums[remainder] + product(b, p + remainder);
+      for (size_t sum_index = 0; sum_index < 4; ++sum_index)
+        sums[sum_index] = sums[sum_index] + scale_a_column(b, p + sum_index);
     lanes total = (sums[3] + sums[2]) + (sums[1] + sums[0]);
-    for (size_t p = end; p < k; ++p) total = total + product(b, p);
+    for (size_t p = end; p < k; ++p) total = total + scale_a_column(b, p);
     return total;
   }
   lanes sum_like_sdot(const float* b) const {
     if (k < 8) {
       lanes sums[4] = {0.0f, -0.0f, -0.0f, -0.0f};
 #pragma GCC unroll 8
-      for (size_t p = 0; p < k; ++p) sums[p % 4] = sums[p % 4] + product(b, p);
+      for (size_t p = 0; p < k; ++p) sums[p % 4] = sums[p % 4] + scale_a_column(b, p);
       return (sums[3] + sums[1]) + (sums[0] + sums[2]);
     }
     lanes sums[8];
     for (lanes& sum : sums) sum = lanes(0.0f);
-    for (size_t p = 0; p + 8 < k; ++p) sums[p] = product(b, p);
-    for (size_t p = 0; p < 8; ++p) sums[p] = sums[p] + product(b, k - 8 + p);
+    for (size_t p = 0; p + 8 < k; ++p) sums[p] = scale_a_column(b, p);
+    for (size_t p = 0; p < 8; ++p) sums[p] = sums[p] + scale_a_column(b, k - 8 + p);
     return ((sums[0] + sums[4]) + (sums[2] + sums[6])) + ((sums[1] + sums[5]) + (sums[3] + sums[7]));
   }
 
@@ -454,14 +457,14 @@ template <size_t K> class small_k_rows {
                                        bias = block.output.bias](auto count) {
           if constexpr (count <= 4)
             for (; end - j >= 16; j += 16) {
-              sixteen_rows b_rows[K], sums[count];
+              sixteen_lanes b_rows[K], sums[count];
               transpose_rows(b_rows, b + j * K);
               for (size_t r = 0; r < count; ++r) {
-                const auto product = [&](size_t p) { return sixteen_rows(a[p].raw[r]) * b_rows[p]; };
-                sums[r] = sixteen_rows(0.0f) + product(0);
+                const auto product = [&](size_t p) { return sixteen_lanes(a[p].raw[r]) * b_rows[p]; };
+                sums[r] = sixteen_lanes(0.0f) + product(0);
                 if constexpr (K == 4) sums[r] = (product(3) + product(2)) + (product(1) + sums[r]);
                 else for (size_t p = 1; p < K; ++p) sums[r] = sums[r] + product(p);
-                if (bias) sums[r] = sums[r] + sixteen_rows(bias[r]);
+                if (bias) sums[r] = sums[r] + sixteen_lanes(bias[r]);
               }
               store_rows(c + j * count, sums);
             }
@@ -526,13 +529,13 @@ void multiply_small_k(gemm_small_k batch) {
 
 // --- Fewer than 8 columns ---------------------------------------------------------------------------
 
-// Returns the output for the block of k that starts at first_p. Blocks after the first one add their sums to C, and
+// Returns the output for the block of k that starts at first_k. Blocks after the first one add their sums to C, and
 // only the last block adds the bias.
-gemm_output output_for_block(const gemm_block& block, size_t first_p) {
+gemm_output output_for_block(const gemm_block& block, size_t first_k) {
   gemm_output output = block.output;
-  if (first_p > 0)
+  if (first_k > 0)
     output = {.c = output.c, .ldc = output.ldc, .old_c = output.c, .old_ldc = output.ldc, .bias = output.bias};
-  if (first_p + k_block_size < block.k) output.bias = nullptr;
+  if (first_k + k_block_size < block.k) output.bias = nullptr;
   return output;
 }
 
@@ -546,39 +549,39 @@ template <class Element> void compute_dot_products(const gemm_unpacked& block) {
     return static_cast<ptrdiff_t>(prefetch_distance) + (p + prefetch_distance < block.k ? 0 : next_rows_offset);
   };
   for (size_t i = 0; i < block.m; i += 8)
-    for (size_t first_p = 0; first_p == 0 || first_p < block.k; first_p += k_block_size)
+    for (size_t first_k = 0; first_k == 0 || first_k < block.k; first_k += k_block_size)
       for_each_tile<max_dot_columns>(block.n, [&](auto count, size_t j) {
         lanes totals[count];
         dot_eight_rows<Element>(static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(i) * block.a_stride,
-                                block.a_stride, prefetch_offset(first_p), block.b + j * block.ldb, block.ldb, first_p,
-                                std::min(block.k, first_p + k_block_size), totals);
+                                block.a_stride, prefetch_offset(first_k), block.b + j * block.ldb, block.ldb, first_k,
+                                std::min(block.k, first_k + k_block_size), totals);
         for (size_t column = 0; column < count; ++column)
-          apply_epilogue(output_for_block(block, first_p), i, j + column, totals[column]);
+          apply_epilogue(output_for_block(block, first_k), i, j + column, totals[column]);
       });
 }
 
 // --- Up to 32 columns -------------------------------------------------------------------------------
 
-using product_rows = std::conditional_t<(lane_count<tile_rows> < micropanel_rows), tile_rows, twice<lanes>>;
+using product_vector = std::conditional_t<(lane_count<tile_rows> < micropanel_rows), tile_rows, twice<lanes>>;
 
 // Adds a few outer products to the sums of some groups of 16 rows and n columns.
 template <class Element, size_t Groups, size_t Products>
 void add_products_to_row_groups(const typename Element::type* const (&a_columns)[Products],
                                 const float (*b_values)[Products], size_t n, float* sums, bool accumulate) {
-  for (size_t first_row = 0; first_row < micropanel_rows; first_row += lane_count<product_rows>) {
-    product_rows rows[Groups][Products];
+  for (size_t first_row = 0; first_row < micropanel_rows; first_row += lane_count<product_vector>) {
+    product_vector rows[Groups][Products];
     for (size_t group = 0; group < Groups; ++group)
       for (size_t product = 0; product < Products; ++product)
         rows[group][product] =
-            load_blocks<product_rows>(contiguous<Element>{a_columns[product]}, group * micropanel_rows + first_row);
+            load_blocks<product_vector>(contiguous<Element>{a_columns[product]}, group * micropanel_rows + first_row);
     float* column_sums = sums + first_row;
     for (size_t j = 0; j < n; ++j, column_sums += micropanel_rows) {
-      product_rows group_sums[Groups];
+      product_vector group_sums[Groups];
       for (size_t group = 0; group < Groups; ++group)
         group_sums[group] =
-            accumulate ? product_rows::load(column_sums + group * micropanel_rows * n) : product_rows(0.0f);
+            accumulate ? product_vector::load(column_sums + group * micropanel_rows * n) : product_vector(0.0f);
       for (size_t product = 0; product < Products; ++product) {
-        const product_rows b_value(b_values[j][product]);
+        const product_vector b_value(b_values[j][product]);
         for (size_t group = 0; group < Groups; ++group)
           group_sums[group] = group_sums[group] + value_barrier(rows[group][product] * b_value);
       }
@@ -588,7 +591,8 @@ void add_products_to_row_groups(const typename Element::type* const (&a_columns)
   }
 }
 
-// Adds `Products` outer products, of the columns of A and rows of B from p on, to the sums of all rows.
+// Adds `Products` outer products to the sums of all rows. Their operands are the columns of A and the rows of B from
+// index p on.
 template <class Element, size_t Products>
 void add_products_to_all_rows(const gemm_outer_products& block, size_t p, bool accumulate) {
   using type = typename Element::type;
@@ -652,17 +656,18 @@ template <class Element> void add_outer_products(const gemm_outer_products& bloc
 // Multiplies few rows by one column. The four partial sums of each row stay in registers during the whole product.
 template <class Element> void compute_short_gemv(const gemm_unpacked& block) {
   using widest_rows = std::conditional_t<(lane_count<tile_rows> > micropanel_rows), twice<tile_rows>, tile_rows>;
-  for_each_row_group<widest_rows>(block.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
+  for_each_row_group<widest_rows>(block.m, [&]<class Vector>(std::type_identity<Vector>, size_t i) {
     const auto* const a = static_cast<const typename Element::type*>(block.a) + i;
     multiply_tail_columns<1>(
-        block, tile_operands<Rows, Element>{a, block.b, static_cast<size_t>(block.a_stride), lane_count<Rows> / 2, 0},
-        i, 0);
+        block,
+        tile_operands<Vector, Element>{a, block.b, static_cast<size_t>(block.a_stride), lane_count<Vector> / 2, 0}, i,
+        0);
   });
 }
 
-void merge_four_sums(float* sums, size_t n) {
-  for (size_t i = 0; i < n; i += 8) {
-    const auto load_quarter = [&](size_t quarter) { return lanes::load(sums + i + quarter * n); };
+void add_four_partial_sums(float* sums, size_t sum_count) {
+  for (size_t i = 0; i < sum_count; i += 8) {
+    const auto load_quarter = [&](size_t quarter) { return lanes::load(sums + i + quarter * sum_count); };
     ((load_quarter(3) + load_quarter(2)) + (load_quarter(1) + load_quarter(0))).store(sums + i);
   }
 }
@@ -681,17 +686,17 @@ float* packed_ptr(const gemm_packing& packing, size_t column, size_t row) {
          row / micropanel_rows * packing.out_micropanel_stride + row % micropanel_rows;
 }
 
-// Packs up to 8 rows from `row` on, element by element, for all columns from `column` on.
+// Packs up to 8 rows from `first_row` on, element by element, for all columns from `column` on.
 template <class Element>
-void pack_elementwise(const gemm_packing& packing, size_t column, size_t row, size_t row_count) {
+void pack_elementwise(const gemm_packing& packing, size_t column, size_t first_row, size_t row_count) {
   using type = typename Element::type;
   for (; column < packing.columns; ++column) {
     const type* in = static_cast<const type*>(packing.in) + static_cast<ptrdiff_t>(column) * packing.column_stride;
     const bool is_contiguous = packing.row_stride == 1;
-    partial_block<type> elements(in + (is_contiguous ? row : 0), is_contiguous ? row_count : 0);
+    partial_block<type> elements(in + (is_contiguous ? first_row : 0), is_contiguous ? row_count : 0);
     for (size_t row_index = 0; row_index < row_count && !is_contiguous; ++row_index)
-      elements.raw[row_index] = in[static_cast<ptrdiff_t>(row + row_index) * packing.row_stride];
-    (Element::load(elements.raw) * lanes(packing.scale)).store(packed_ptr(packing, column, row));
+      elements.raw[row_index] = in[static_cast<ptrdiff_t>(first_row + row_index) * packing.row_stride];
+    (Element::load(elements.raw) * lanes(packing.scale)).store(packed_ptr(packing, column, first_row));
   }
 }
 
@@ -771,7 +776,7 @@ constinit const gemm_kernels gemm_table = {
     accumulate_panel_product,
     multiply_small_k,
     store_outer_products,
-    merge_four_sums,
+    add_four_partial_sums,
     sdot,
     {float_kernels<f32>, float_kernels<f16>, float_kernels<b16>, integer_kernels<int8_t>, integer_kernels<int16_t>}};
 

@@ -19,7 +19,8 @@
 
 namespace velt {
 
-inline constexpr size_t k_block_size = 128;  // length of a block of k: see above
+inline constexpr size_t k_block_size = 128;  // length of a block of k: the number of products that are summed before
+                                             // the sum is added to C
 // Packed rows of A form a panel. A panel consists of micropanels of 16 rows, whose 16 elements for each p are
 // contiguous. The stride of the micropanels is a cache line more than their size: a power of two would map all of them
 // to the same cache sets.
@@ -133,11 +134,11 @@ struct gemm_kernels {
   // Computes products like `multiply_panels`, but for a k of 1 to max_small_k, for which packing the operands would
   // take longer than multiplying them.
   void (*multiply_small_k)(gemm_small_k);
-  // store_outer_products stores the sums of add_outer_products in C, with the epilogue. merge_four_sums first adds four
-  // partial sums per element, one for each p % 4. These are four adjacent arrays of n floats, and the first array gets
-  // the totals.
+  // store_outer_products stores the sums of add_outer_products in C, with the epilogue. add_four_partial_sums first
+  // adds four partial sums per element, one for each p % 4. `sums` has them as four adjacent arrays of sum_count
+  // floats, and the first array gets the totals.
   void (*store_outer_products)(const gemm_output&, const float* sums, size_t m, size_t n);
-  void (*merge_four_sums)(float* sums, size_t n);
+  void (*add_four_partial_sums)(float* sums, size_t sum_count);
   // Returns the dot product of x and y, which have n elements. gemm_kernels.cpp defines the order of additions.
   float (*sdot)(size_t n, const float* x, ptrdiff_t x_stride, const float* y, ptrdiff_t y_stride);
   gemm_element_kernels element_kernels[gemm_type_count];

@@ -15,14 +15,15 @@ constexpr uint64_t round_down(uint64_t x, uint64_t unit) { return x / unit * uni
 // Returns the size of the workspace in bytes: two panels with at most 128 values of p each, or 0 if these need at most
 // 64 KiB. Stored graphs contain this size, so the formula must not change.
 uint64_t workspace_size(uint64_t m, uint64_t n, uint64_t k) {
-  const uint64_t depth = std::min<uint64_t>(k, 128), rows = round_down(std::min<uint64_t>(m, 128), 8);
+  const uint64_t block_depth = std::min<uint64_t>(k, 128), block_rows = round_down(std::min<uint64_t>(m, 128), 8);
   uint64_t floats;
   if (get_global_config().has_avx) {
-    const uint64_t row_length = align_up(depth, uint64_t{8});
-    floats = rows * depth + m % 8 * row_length + 8 + round_down(n, 8) * depth + n % 8 * row_length + 8;
+    const uint64_t row_length = align_up(block_depth, uint64_t{8});
+    floats =
+        block_rows * block_depth + m % 8 * row_length + 8 + round_down(n, 8) * block_depth + n % 8 * row_length + 8;
   } else {
-    floats = rows * depth + m % 8 * align_up(depth, uint64_t{4}) +
-             2 * (round_down(n, 4) * depth + n % 4 * align_up(depth, uint64_t{2}));
+    floats = block_rows * block_depth + m % 8 * align_up(block_depth, uint64_t{4}) +
+             2 * (round_down(n, 4) * block_depth + n % 4 * align_up(block_depth, uint64_t{2}));
   }
   return 4 * floats <= 65536 ? 0 : 4 * floats;
 }

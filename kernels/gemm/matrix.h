@@ -13,7 +13,7 @@
 
 namespace velt {
 
-// Rows of packed A that stay in L2 while they are multiplied by all columns.
+// Maximum rows in a packed panel of A, so that it stays in L2 while it is multiplied by all columns.
 constexpr size_t gemm_panel_rows = 512;
 
 // Returns the minimum number of contiguous rows in a task. Long reads are fastest, but each thread should get a task.
@@ -45,9 +45,9 @@ struct matrix {
   }
 
   matrix offset_by(ptrdiff_t elements) const {
-    matrix result = *this;
-    result.data += elements * static_cast<ptrdiff_t>(element_size);
-    return result;
+    matrix shifted_matrix = *this;
+    shifted_matrix.data += elements * static_cast<ptrdiff_t>(element_size);
+    return shifted_matrix;
   }
   // Returns the submatrix from element (i, j) to the end of the matrix.
   matrix submatrix(size_t i, size_t j) const {
@@ -55,9 +55,9 @@ struct matrix {
   }
   char* element_ptr(size_t i, size_t j) const { return submatrix(i, j).data; }
   matrix transposed() const {
-    matrix result = *this;
-    std::swap(result.stride[0], result.stride[1]);
-    return result;
+    matrix transposed_matrix = *this;
+    std::swap(transposed_matrix.stride[0], transposed_matrix.stride[1]);
+    return transposed_matrix;
   }
 };
 

@@ -23,8 +23,8 @@ struct packed_columns {
   float* element_ptr(size_t row, size_t column) const {
     return data + (row / k_block_size * column_count + column) * k_block_size + row % k_block_size;
   }
-  // Stores n values in a column, from `first_row` on.
-  void write_column(size_t first_row, size_t n, size_t column, const float* values) const;
+  // Stores value_count values in a column, from `first_row` on.
+  void write_column(size_t first_row, size_t value_count, size_t column, const float* values) const;
 };
 
 class packed_matrix {
@@ -44,14 +44,15 @@ class packed_matrix {
   // Packs all rows of a matrix with fp32, fp16 or bf16 elements. Pads the last group of 16 rows with zeros.
   void pack(const view& source, size_t threads) const;
 
-  // Multiplies some rows by n columns on the calling thread. Adds the product of row rows.begin + i and column j to c[i
-  // + j * ldc]. Both ends of `rows` have to be multiples of 16. If initial_values isn't null, products are added to
-  // these values instead, in each column.
-  void accumulate_product(range rows, const packed_columns& columns, size_t n, float* c, size_t ldc,
+  // Multiplies some rows by the first b_column_count columns of b, on the calling thread. The product of row rows.begin
+  // + i and column j is added to element i + j * ldc of c. Both ends of `rows` have to be multiples of 16. If
+  // initial_values isn't null, c is first set to these values, in each column.
+  void accumulate_product(range rows, const packed_columns& b, size_t b_column_count, float* c, size_t ldc,
                           const float* initial_values = nullptr) const;
 
  private:
-  void accumulate_unpacked_product(range rows, const packed_columns& columns, size_t n, float* c, size_t ldc) const;
+  void accumulate_unpacked_product(range rows, const packed_columns& b, size_t b_column_count, float* c,
+                                   size_t ldc) const;
 
   float* data_ = nullptr;
   size_t rows_ = 0, column_count_ = 0;

@@ -5,12 +5,12 @@
 namespace velt {
 
 gemm_product gemm_product::restricted_to(const matrix_tile& tile) const {
-  gemm_product result = *this;
-  result.a = a.submatrix(tile.rows.begin, 0), result.b = b.submatrix(0, tile.columns.begin);
-  result.c = c.submatrix(tile.rows.begin, tile.columns.begin);
-  if (bias.data) result.bias = bias.submatrix(tile.rows.begin, 0);
-  result.m = tile.height(), result.n = tile.width();
-  return result;
+  gemm_product tile_product = *this;
+  tile_product.a = a.submatrix(tile.rows.begin, 0), tile_product.b = b.submatrix(0, tile.columns.begin);
+  tile_product.c = c.submatrix(tile.rows.begin, tile.columns.begin);
+  if (bias.data) tile_product.bias = bias.submatrix(tile.rows.begin, 0);
+  tile_product.m = tile.height(), tile_product.n = tile.width();
+  return tile_product;
 }
 
 void gemm_product::move_operands(const std::array<ptrdiff_t, 3>& offsets) {
@@ -72,7 +72,7 @@ bool is_in_place_fast(const gemm_product& gemm) {
 
 void multiply_in_place(const gemm_product& gemm) {
   const auto a_k_stride = static_cast<size_t>(gemm.a.stride[1]);
-  for_this_processor(gemm_table)
+  select_fastest_build(gemm_table)
       .multiply_panels({{make_in_place_block(gemm), fp32_ptr(gemm.a), micropanel_rows, a_k_stride},
                         {gemm.batch_count, gemm.batch_stride}});
 }
@@ -81,7 +81,7 @@ void multiply_in_place(const gemm_product& gemm) {
 
 constexpr size_t max_packed_rows = 1024, max_packed_columns = 2048;  // maximum size of a tile of C
 constexpr size_t max_unpacked_rows = 4096;           // maximum rows of a tile if A is read in place
-constexpr size_t max_l1_sums = 1 << 13;              // sums that fit into L1 together with the operands
+constexpr size_t max_l1_sums = 1 << 13;              // maximum sums that fit into L1 together with the operands
 
 // Buffers of a thread for packed operands and partial sums. Memory pages that no product writes are never allocated.
 // Strides aren't powers of two, since these would map all columns to the same cache sets.
@@ -227,24 +227,24 @@ class blocked_product {
     if (a.stride[0] != 1) return kernels.compute_dot_products({block, a.data, a.stride[0]});
     if (block.n == 1 && block.m <= max_short_gemv_rows) return kernels.compute_short_gemv({block, a.data, a.stride[1]});
     // Computes four partial sums for each element, one for each p % 4, and then adds the last products one by one.
-    const auto add_outer_products = [&](size_t first_p, size_t k, ptrdiff_t p_stride, float* sums,
+    const auto add_outer_products = [&](size_t first_k, size_t k, ptrdiff_t k_stride, float* sums,
                                         bool accumulate) {
-      gemm_outer_products products{{block, a.element_ptr(0, first_p), a.stride[1] * p_stride}, p_stride};
-      products.k = k, products.b += first_p, products.output = gemm_output::partial_sums(sums, 0, accumulate);
+      gemm_outer_products products{{block, a.element_ptr(0, first_k), a.stride[1] * k_stride}, k_stride};
+      products.k = k, products.b += first_k, products.output = gemm_output::partial_sums(sums, 0, accumulate);
       kernels.add_outer_products(products);
     };
     const size_t products_per_sum = block.k / 4, sum_count = round_up(block.m, micropanel_rows) * block.n;
-    for (size_t remainder = 0; remainder < 4; ++remainder)
-      add_outer_products(remainder, products_per_sum, 4, scratch_.sums + remainder * sum_count, false);
-    kernels_.merge_four_sums(scratch_.sums, sum_count);
+    for (size_t sum_index = 0; sum_index < 4; ++sum_index)
+      add_outer_products(sum_index, products_per_sum, 4, scratch_.sums + sum_index * sum_count, false);
+    kernels_.add_four_partial_sums(scratch_.sums, sum_count);
     add_outer_products(4 * products_per_sum, block.k % 4, 1, scratch_.sums, true);
     kernels_.store_outer_products(block.output, scratch_.sums, block.m, block.n);
   }
 
-  const gemm_kernels& kernels_ = for_this_processor(gemm_table);
+  const gemm_kernels& kernels_ = select_fastest_build(gemm_table);
   gemm_scratch& scratch_ = thread_scratch<gemm_scratch>();
   const gemm_product& gemm_;
-  // Where to store the sums of all blocks of k but the last, and those of the last block.
+  // Where to store sums before the last block of k is added, and where to store the final sums.
   gemm_output partial_output_, final_output_;
   gemm_packing fp32_c_packing_;                      // layout of C as fp32, if C has another type
 };
@@ -258,7 +258,7 @@ template <bool unpacked> void multiply_blocked(const gemm_product& gemm) {
 // --- Small k ----------------------------------------------------------------------------------------
 
 void multiply_small_k_fp32(const gemm_product& gemm) {
-  for_this_processor(gemm_table)
+  select_fastest_build(gemm_table)
       .multiply_small_k({make_in_place_block(gemm), {gemm.batch_count, gemm.batch_stride}, fp32_ptr(gemm.a),
                          gemm.a.stride[0], gemm.a.stride[1], gemm.b.stride[0]});
 }

@@ -10,13 +10,14 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// The kernel `fp32`, `fp16` or `fp16_fp32_sums`. Distances are rounded to type E, and sums of squares to type Sum.
+// Implements the kernels `fp32`, `fp16` and `fp16_fp32_sums`. Distances are rounded to type E, and sums of squares to
+// type Sum.
 template <class E, class Sum = E>
 void compute_distances(const float* samples, size_t stride, size_t features, const float* queries, size_t n,
                        float* out) {
-  constexpr size_t samples_per_step = sizeof(tile_rows) / sizeof(float);
-  static_assert(samples_per_block % samples_per_step == 0);
-  for (size_t i = 0; i < n; i += samples_per_step) {
+  constexpr size_t samples_per_tile = sizeof(tile_rows) / sizeof(float);
+  static_assert(samples_per_block % samples_per_tile == 0);
+  for (size_t i = 0; i < n; i += samples_per_tile) {
     tile_rows sums[queries_per_pass];
     std::fill_n(sums, queries_per_pass, tile_rows(0.0f));
     for (size_t f = 0; f < features; ++f) {
@@ -35,19 +36,19 @@ template <class V> V clamped_sqrt(V square) { return sqrt(max(square, V(0.0f)));
 
 float compute_single_distance(const float* x, const float* y, size_t n) {
   const auto square = [](auto a, auto b) { return (a - b) * (a - b); };
-  float results[8];
-  clamped_sqrt(lanes(row_sum(n, square, contiguous<f32>{x}, contiguous<f32>{y}))).store(results);
-  return results[0];
+  float distance_lanes[8];
+  clamped_sqrt(lanes(row_sum(n, square, contiguous<f32>{x}, contiguous<f32>{y}))).store(distance_lanes);
+  return distance_lanes[0];
 }
 
 // Computes the distances between x and up to sixteen short vectors, which are stored contiguously in y.
 template <size_t n> void compute_short_distances(const float* x, const float* y, size_t count, float (&out)[16]) {
-  for_each_sixteen_rows<n>(y, count, [&](size_t, sixteen_rows (&elements)[n], size_t) {
+  for_each_sixteen_rows<n>(y, count, [&](size_t, sixteen_lanes (&elements)[n], size_t) {
     for (size_t k = 0; k < n; ++k) {
-      const sixteen_rows difference = sixteen_rows(x[k]) - elements[k];
-      elements[k] = difference * difference;
+      const sixteen_lanes differences = sixteen_lanes(x[k]) - elements[k];
+      elements[k] = differences * differences;
     }
-    clamped_sqrt(add_elements_per_row(sixteen_rows(0.0f), elements)).store(out);
+    clamped_sqrt(add_elements_per_row(sixteen_lanes(0.0f), elements)).store(out);
   });
 }
 
@@ -55,8 +56,8 @@ void compute_from_products(const product_distance_args& args, float* out) {
   for (size_t i = 0; i < args.count; i += 16) {
     const size_t n = std::min<size_t>(16, args.count - i);
     unsigned inaccurate_mask = 0;
-    // The difference of large squares loses most of its bits by cancellation. So a squared distance is only accurate if
-    // it isn't much smaller than the squares of both vectors.
+    // If two vectors are close to each other, their squared distance is a small difference of large numbers, and most
+    // of its bits are lost. So it is only accurate if it isn't much smaller than the squared lengths of the vectors.
     const auto is_accurate = [&](auto square, auto y_square) { return square * 256.0f > y_square + args.x_square; };
     size_t k = 0;
     for (; n - k >= 8; k += 8) {
@@ -73,15 +74,15 @@ void compute_from_products(const product_distance_args& args, float* out) {
     }
     if (inaccurate_mask == 0) continue;
     const float* const y = args.y + i * args.length;
-    float short_results[16];
+    float accurate_distances[16];
     const bool has_short_vectors = args.length > 0 && args.length <= max_short_row_length;
     if (has_short_vectors)
       with_static_length(args.length,
-                         [&](auto length) { compute_short_distances<length>(args.x, y, n, short_results); });
+                         [&](auto length) { compute_short_distances<length>(args.x, y, n, accurate_distances); });
     for (; inaccurate_mask != 0; inaccurate_mask &= inaccurate_mask - 1) {
       const auto k = static_cast<size_t>(std::countr_zero(inaccurate_mask));
       out[i + k] =
-          has_short_vectors ? short_results[k] : compute_single_distance(args.x, y + k * args.length, args.length);
+          has_short_vectors ? accurate_distances[k] : compute_single_distance(args.x, y + k * args.length, args.length);
     }
   }
 }
@@ -89,8 +90,9 @@ void compute_from_products(const product_distance_args& args, float* out) {
 template <class Limits> size_t find_below_limits(const float* distances, Limits limits, size_t n, uint32_t* indices) {
   size_t found_count = 0;
   const auto append_below_limit = [&](size_t first, lanes x, lanes limit) {
-    for (unsigned bits = static_cast<unsigned>(mask_bits(limit > x)); bits; bits &= bits - 1)
-      indices[found_count++] = static_cast<uint32_t>(first + static_cast<size_t>(std::countr_zero(bits)));
+    for (unsigned remaining_mask = static_cast<unsigned>(mask_bits(limit > x)); remaining_mask;
+         remaining_mask &= remaining_mask - 1)
+      indices[found_count++] = static_cast<uint32_t>(first + static_cast<size_t>(std::countr_zero(remaining_mask)));
   };
   size_t i = 0;
   for (; i + 8 <= n; i += 8) append_below_limit(i, lanes::load(distances + i), limits(i));

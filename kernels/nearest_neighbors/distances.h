@@ -8,9 +8,9 @@
 
 namespace velt {
 
-// A pass over all samples computes their distances to this number of other samples, the queries.
+// Number of samples (queries) whose distances to all samples are computed in one pass.
 inline constexpr size_t queries_per_pass = 4;
-// Samples are processed in blocks of this size, so the array of samples must be padded to a multiple of it.
+// Samples are processed in blocks of this size. The array of samples must be padded to a multiple of it.
 inline constexpr size_t samples_per_block = 32;
 
 // Describes a vector x and `count` contiguous vectors y, with `length` elements each. `products` contains the dot

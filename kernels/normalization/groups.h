@@ -42,9 +42,9 @@ template <size_t N> class norm_groups {
   const axis_plan<N>& plan() const { return plan_; }     // A run of this plan has contiguous elements of a group or, if
                                                          // groups are columns, one element of each group.
 
-  // Calls f(group_chunk) for chunks of all groups, on several threads. The elements of a chunk fit into the cache,
-  // unless `unlimited_chunks` is true.
-  template <class F> void for_each_group_chunk(size_t threads, F&& f, bool unlimited_chunks = false) const {
+  // Calls process_chunk(group_chunk) for chunks of all groups, on several threads. The elements of a chunk fit into the
+  // cache, unless `unlimited_chunks` is true.
+  template <class F> void for_each_group_chunk(size_t threads, F&& process_chunk, bool unlimited_chunks = false) const {
     if (group_size_ == 0 || plan_.kept_nest.run_count() == 0) return;
     const size_t max_groups_per_chunk = unlimited_chunks ? ~size_t{0} : this->choose_groups_per_chunk();
     const loop_nest<N>& groups = plan_.kept_nest;
@@ -54,11 +54,11 @@ template <size_t N> class norm_groups {
     for_each_chunk(split, groups.run_length, threads, [&](range rows, size_t column, size_t count) {
       if (groups_are_columns_)
         for_each_run(groups, rows, [&](const offsets& row_offset, size_t) {
-          split_into_chunks(advance_groups(row_offset, column), count, max_groups_per_chunk, f);
+          split_into_chunks(advance_groups(row_offset, column), count, max_groups_per_chunk, process_chunk);
         });
       else
-        for_each_inner_loop(groups, rows, [&](const offsets& group_offset, size_t n) {
-          split_into_chunks(group_offset, n, max_groups_per_chunk, f);
+        for_each_inner_loop(groups, rows, [&](const offsets& group_offset, size_t group_count) {
+          split_into_chunks(group_offset, group_count, max_groups_per_chunk, process_chunk);
         });
     });
   }
@@ -67,14 +67,14 @@ template <size_t N> class norm_groups {
   // `Elements` reads operand 0, like the class `input_elements`. Unless groups are columns, sums start with
   // `initial_value`. Always inlined, because the compiler would otherwise warn that `means` is uninitialized.
   template <class Elements>
-  [[gnu::always_inline]] void sum_groups(const Elements& elements, const group_chunk& chunk, const float* means,
+  [[gnu::always_inline]] void sum_groups(const Elements& input, const group_chunk& chunk, const float* means,
                                          float* sums, float initial_value = 0) const {
     if (!groups_are_columns_) {
       std::fill_n(sums, chunk.group_count, initial_value);
       const auto add_runs = [&](range runs) {
         const group_chunk subchunk{chunk.offset, chunk.group_count, runs};
         visit_run_batches(subchunk, [&](const offsets& offset, const offsets& stride, size_t n, size_t run_count) {
-          elements.sum_rows(sums, offset[0], n, run_count, stride[0], means);
+          input.sum_rows(sums, offset[0], n, run_count, stride[0], means);
         });
       };
       if (chunk.runs.end <= max_fp32_terms) return add_runs(chunk.runs);
@@ -85,46 +85,46 @@ template <size_t N> class norm_groups {
     std::fill_n(sums + chunk.group_count, std::min<size_t>(8, max_groups - chunk.group_count), 0.0f);
     const size_t begin = chunk.runs.begin;
     accumulate_sums(sums, chunk.group_count, chunk.runs.end - begin, [&](range rows) {
-      sum_columns(elements, chunk, means, sums, {begin + rows.begin, begin + rows.end});
+      sum_columns(input, chunk, means, sums, {begin + rows.begin, begin + rows.end});
     });
   }
 
-  // Calls f(offsets, n, group) for each run of n elements, which belong to `group`. If groups are columns, element i
-  // belongs to group i instead, and `group` is 0.
-  template <class F> void visit_runs(const group_chunk& chunk, F&& f) const {
+  // Calls process_run(offsets, n, group) for each run of n elements, which belong to `group`. If groups are columns,
+  // element i belongs to group i instead, and `group` is 0.
+  template <class F> void visit_runs(const group_chunk& chunk, F&& process_run) const {
     visit_run_batches(chunk, [&](offsets offset, const offsets& stride, size_t n, size_t run_count) {
       for (size_t group = 0; group < run_count; ++group) {
-        f(std::as_const(offset), n, group);
+        process_run(std::as_const(offset), n, group);
         for (size_t i = 0; i < N; ++i) offset[i] += stride[i];
       }
     });
   }
-  // Calls f(offsets, strides, n, run_count) for batches of runs, with one run of each group. `strides` has the stride
-  // of these runs in each operand.
-  template <class F> void visit_run_batches(const group_chunk& chunk, F&& f) const {
+  // Calls process_run(offsets, strides, n, run_count) for batches of runs, with one run of each group. `strides` has
+  // the stride of these runs in each operand.
+  template <class F> void visit_run_batches(const group_chunk& chunk, F&& process_runs) const {
     offsets strides{};
     for (size_t i = 0; i < N && !groups_are_columns_; ++i) strides[i] = plan_.kept_nest.stride[i][0];
     visit_runs_of_first_group(chunk, [&](const offsets& offset, size_t n) {
-      f(offset, std::as_const(strides), groups_are_columns_ ? chunk.group_count : n,
-        groups_are_columns_ ? 1 : chunk.group_count);
+      process_runs(offset, std::as_const(strides), groups_are_columns_ ? chunk.group_count : n,
+                   groups_are_columns_ ? 1 : chunk.group_count);
     });
   }
-  // Whether visiting runs with `visit_runs_by_group` is faster than with `visit_run_batches`. `visit_runs_by_group`
-  // calls f(offsets, strides, n, run_count, group) for several runs of the same group. This is faster for short runs if
-  // there is a single group. With several groups, it is only faster if elements are converted, and the runs of a group
-  // are closer to each other than to those of the next group, such as the planes of a group normalization.
+  // `visit_runs_by_group` calls process_runs(offsets, strides, n, run_count, group) for several runs of the same group.
+  // `should_visit_by_group` tells whether this is faster than `visit_run_batches`. With a single group, this is so for
+  // short runs. With several groups, elements must also need a conversion, and the runs of a group must be closer to
+  // each other than to those of the next group, such as the planes of a group normalization.
   bool should_visit_by_group(const group_chunk& chunk, bool needs_conversion) const {
     return has_multiple_runs_per_group() && run_length() <= 512 &&
            (chunk.group_count == 1 || (needs_conversion && plan_.reduced_nest.stride[0][0] < group_stride(0)));
   }
-  template <class F> void visit_runs_by_group(const group_chunk& chunk, F&& f) const {
+  template <class F> void visit_runs_by_group(const group_chunk& chunk, F&& process_runs) const {
     offsets strides;
     for (size_t i = 0; i < N; ++i) strides[i] = plan_.reduced_nest.stride[i][0];
     for (size_t group = 0; group < chunk.group_count; ++group) {
       const offsets group_offset = advance_groups(chunk.offset, group);
       for_each_inner_loop(plan_.reduced_nest, chunk.runs, [&](offsets offset, size_t run_count) {
         for (size_t i = 0; i < N; ++i) offset[i] += group_offset[i];
-        f(std::as_const(offset), std::as_const(strides), run_length(), run_count, group);
+        process_runs(std::as_const(offset), std::as_const(strides), run_length(), run_count, group);
       });
     }
   }
@@ -154,18 +154,19 @@ template <size_t N> class norm_groups {
 
   // Returns how many groups a chunk may have, so that their elements stay in the cache or make up whole images.
   size_t choose_groups_per_chunk() const {
-    if (has_multiple_runs_per_group()) return std::clamp<size_t>(0x10000 / plan_.reduced_nest.run_length, 1, max_groups);
+    if (has_multiple_runs_per_group())
+      return std::clamp<size_t>(0x10000 / plan_.reduced_nest.run_length, 1, max_groups);
     if (!groups_are_columns_) return std::clamp<size_t>(4096 / group_size_, 1, 256);
     return std::clamp<size_t>(0x10000 / group_size_ / 64 * 64, 256, max_groups);
   }
 
-  // Calls f(offsets, n) for each run of the chunk's first group, in order.
-  template <class F> void visit_runs_of_first_group(const group_chunk& chunk, F&& f) const {
+  // Calls process_run(offsets, n) for each run of the chunk's first group, in order.
+  template <class F> void visit_runs_of_first_group(const group_chunk& chunk, F&& process_run) const {
     // avoids the overhead of the general loop, which would be noticeable for short rows
-    if (plan_.reduced_nest.rank == 0) return f(chunk.offset, plan_.reduced_nest.run_length);
+    if (plan_.reduced_nest.rank == 0) return process_run(chunk.offset, plan_.reduced_nest.run_length);
     velt::for_each_run(plan_.reduced_nest, chunk.runs, [&](offsets offset, size_t n) {
       for (size_t i = 0; i < N; ++i) offset[i] += chunk.offset[i];
-      f(std::as_const(offset), n);
+      process_run(std::as_const(offset), n);
     });
   }
   // Returns the offsets of the group that follows `count` groups later.
@@ -175,16 +176,19 @@ template <size_t N> class norm_groups {
       else if (count) offset[i] += static_cast<ptrdiff_t>(count) * plan_.kept_nest.stride[i][0];
     return offset;
   }
-  template <class F> void split_into_chunks(const offsets& offset, size_t n, size_t max_groups_per_chunk, F& f) const {
-    for (size_t first_group = 0; first_group < n; first_group += max_groups_per_chunk)
-      f(group_chunk{advance_groups(offset, first_group), std::min(max_groups_per_chunk, n - first_group),
-                    all_runs(plan_.reduced_nest)});
+  template <class F>
+  void split_into_chunks(const offsets& offset, size_t group_count, size_t max_groups_per_chunk,
+                         F& process_chunk) const {
+    for (size_t first_group = 0; first_group < group_count; first_group += max_groups_per_chunk)
+      process_chunk(group_chunk{advance_groups(offset, first_group),
+                                std::min(max_groups_per_chunk, group_count - first_group),
+                                all_runs(plan_.reduced_nest)});
   }
 
   // Adds the rows to `sums` in order. With `four_partial_sums`, adds row i to partial sum i % 4 instead. Exception: the
   // last of five columns is always summed in order. (Five columns are never split into chunks.)
   template <class Elements>
-  void sum_columns(const Elements& elements, const group_chunk& chunk, const float* means, float* sums,
+  void sum_columns(const Elements& input, const group_chunk& chunk, const float* means, float* sums,
                    range row_range) const {
     const size_t row_length = plan_.kept_nest.run_length, interleaved_columns = !four_partial_sums_ || row_length < 4
                                                                                     ? 0
@@ -197,19 +201,19 @@ template <size_t N> class norm_groups {
         alignas(64) float partial_sums[4][max_groups];
         for (ptrdiff_t k = 0; k < 4; ++k) {
           std::fill_n(partial_sums[k], (interleaved_columns + 7) / 8 * 8, 0.0f);
-          elements.sum_columns(partial_sums[k], row_begin + k * stride, interleaved_columns, rows / 4, 4 * stride,
-                               means);
+          input.sum_columns(partial_sums[k], row_begin + k * stride, interleaved_columns, rows / 4, 4 * stride,
+                            means);
         }
         for (size_t c = 0; c < interleaved_columns; ++c)
           sums[c] += (partial_sums[0][c] + partial_sums[1][c]) + (partial_sums[2][c] + partial_sums[3][c]);
         if (interleaved_columns < chunk.group_count)
-          elements.sum_columns(sums + interleaved_columns, row_begin + static_cast<ptrdiff_t>(interleaved_columns),
-                               chunk.group_count - interleaved_columns, rows / 4 * 4, stride,
-                               means ? means + interleaved_columns : nullptr);
+          input.sum_columns(sums + interleaved_columns, row_begin + static_cast<ptrdiff_t>(interleaved_columns),
+                            chunk.group_count - interleaved_columns, rows / 4 * 4, stride,
+                            means ? means + interleaved_columns : nullptr);
         row_begin += static_cast<ptrdiff_t>(rows / 4 * 4) * stride;
         rows %= 4;
       }
-      if (rows) elements.sum_columns(sums, row_begin, chunk.group_count, rows, stride, means);
+      if (rows) input.sum_columns(sums, row_begin, chunk.group_count, rows, stride, means);
     });
   }
 

@@ -29,7 +29,7 @@ struct normalize_runs_args {
   float upper_bound = 0;                       // clamps results to [0, upper_bound]; 0: doesn't clamp
   size_t run_count = 1;
   ptrdiff_t out_stride = 0, x_stride = 0;      // stride of the runs, in elements
-  void* x_hat = nullptr;                       // if not null, receives (x - mean) * inv_std, in the type of `out`
+  void* x_hat = nullptr;               // if not null, receives (x - mean) * inv_std, in the type of `out`
   ptrdiff_t x_hat_stride = 0;
 };
 using normalize_runs_kernel = void (*)(const normalize_runs_args& runs, size_t n);
@@ -42,9 +42,9 @@ struct group_statistics {
   float epsilon = 0;
   bool adds_epsilon_to_deviation = false;
 
-  float mean(float sum) const { return sum * mean_weight; }
-  float variance(float squares) const { return squares * variance_weight; }
-  float inv_std(float variance) const {
+  float mean_from_sum(float sum) const { return sum * mean_weight; }
+  float variance_from_squares(float squares) const { return squares * variance_weight; }
+  float inv_std_from_variance(float variance) const {
     return 1 / (adds_epsilon_to_deviation ? std::sqrt(variance) + epsilon : std::sqrt(variance + epsilon));
   }
 };
@@ -130,7 +130,7 @@ VELT_BUILDS(normalization_kernels, normalizations);
 
 // Returns null if there are no kernels for the type.
 inline const element_kernels* find_element_kernels(VELTDataType type) {
-  const normalization_kernels& kernels = for_this_processor(normalizations);
+  const normalization_kernels& kernels = select_fastest_build(normalizations);
   switch (type) {
     case VELTDataTypeFloat32: return &kernels.fp32;
     case VELTDataTypeFloat16: return &kernels.fp16;

@@ -45,7 +45,7 @@ class result_writer {
         kernel_(kernel), data_(data),
         is_streaming_(settings.threads != 1 && data[norm_out] != data[norm_x] && data[norm_out] != data[norm_addend] &&
                       exceeds_caches(element_count * element_size_, 0)),
-        stream_kernel_(for_this_processor(stream_bytes)), layer_(layer), needs_conversion_(layer.needs_conversion()) {
+        stream_kernel_(select_fastest_build(stream_bytes)), layer_(layer), needs_conversion_(layer.needs_conversion()) {
     if (upper_bound_ > 0) activation_ = {};
   }
 
@@ -54,7 +54,7 @@ class result_writer {
   template <class Offsets, class IsBroadcast>
   void write_runs(Offsets offset, const Offsets& stride, const IsBroadcast& is_broadcast, normalization_operand mean,
                   normalization_operand inv_std, size_t n, size_t run_count) const {
-    const auto operand = [&](size_t i) {
+    const auto make_operand = [&](size_t i) {
       return normalization_operand{offset_ptr(data_[i], offset[i], element_size_), is_broadcast(i), stride[i]};
     };
     const size_t runs_per_call = is_finished_by_kernel(n) ? run_count
@@ -62,10 +62,11 @@ class result_writer {
                                                           : 1;
     for (size_t count; run_count != 0; run_count -= count) {
       count = std::min(run_count, runs_per_call);
-      normalize_runs_args args{offset_ptr(data_[norm_out], offset[norm_out], element_size_), operand(norm_x).data, mean,
-                               inv_std, operand(norm_gamma), operand(norm_beta), operand(norm_addend), upper_bound_,
-                               count, stride[norm_out], stride[norm_x],
-                               offset_ptr(data_[norm_x_hat], offset[norm_x_hat], element_size_), stride[norm_x_hat]};
+      normalize_runs_args args{
+          offset_ptr(data_[norm_out], offset[norm_out], element_size_), make_operand(norm_x).data, mean, inv_std,
+          make_operand(norm_gamma), make_operand(norm_beta), make_operand(norm_addend), upper_bound_, count,
+          stride[norm_out], stride[norm_x], offset_ptr(data_[norm_x_hat], offset[norm_x_hat], element_size_),
+          stride[norm_x_hat]};
       needs_conversion_ ? write_converted(offset, stride, is_broadcast, args, n) : write_unconverted(args, n);
       const auto written = static_cast<ptrdiff_t>(count);
       for (size_t i = 0; i < offset.size(); ++i) offset[i] += written * stride[i];
@@ -104,14 +105,15 @@ class result_writer {
       if (data[i])
         inputs[i].set_input(nest, i, is_broadcast[i], data[i],
                             i == norm_mean || i == norm_inv_std ? statistic_size_ : element_size_);
-    for (size_t first = rows.begin * row_length, n; first < rows.end * row_length; first += n) {
-      n = std::min(rows.end * row_length - first, elements_per_call);
-      const auto operand = [&](size_t i) {
-        return data[i] ? normalization_operand{inputs[i].packed_elements(first, n), false} : normalization_operand{};
+    for (size_t first_element = rows.begin * row_length, n; first_element < rows.end * row_length; first_element += n) {
+      n = std::min(rows.end * row_length - first_element, elements_per_call);
+      const auto make_operand = [&](size_t i) {
+        return data[i] ? normalization_operand{inputs[i].packed_elements(first_element, n), false}
+                       : normalization_operand{};
       };
-      write_unconverted({offset_ptr(data[norm_out], static_cast<ptrdiff_t>(first), element_size_), operand(norm_x).data,
-                         operand(norm_mean), operand(norm_inv_std), operand(norm_gamma), operand(norm_beta),
-                         operand(norm_addend), upper_bound_},
+      write_unconverted({offset_ptr(data[norm_out], static_cast<ptrdiff_t>(first_element), element_size_),
+                         make_operand(norm_x).data, make_operand(norm_mean), make_operand(norm_inv_std),
+                         make_operand(norm_gamma), make_operand(norm_beta), make_operand(norm_addend), upper_bound_},
                         n);
     }
   }
@@ -161,7 +163,7 @@ class result_writer {
     const void* const inputs[] = {block_args.out, addend.data};
     if (addend.data)
       get_binary_arithmetic_kernel(type_, VELTArithmeticAdd)
-          ->run_broadcasting[addend.is_broadcast ? 2 : 0](block_args.out, inputs, n);
+          ->compute_elements[addend.is_broadcast ? 2 : 0](block_args.out, inputs, n);
   }
 
   // Returns how many runs can be converted in one call, including the elements between the runs. Results must be
@@ -186,7 +188,7 @@ class result_writer {
                                     float_tensor::fp32_buffer& buffer) {
         return values.read_as_fp32(block_offset(i), following_runs * static_cast<size_t>(stride[i]) + length, buffer);
       };
-      const auto operand = [&](const float_tensor& values, size_t i, float_tensor::fp32_buffer& buffer) {
+      const auto make_operand = [&](const float_tensor& values, size_t i, float_tensor::fp32_buffer& buffer) {
         return !values ? normalization_operand{}
                        : normalization_operand{read_operand(values, i, is_broadcast(i) ? 1 : count, buffer),
                                                is_broadcast(i), stride[i]};
@@ -195,8 +197,8 @@ class result_writer {
       normalize_runs_args block_args = args;
       block_args.out = out.result_buffer(block_offset(norm_out), out_buffer),
       block_args.x = read_operand(x, norm_x, count, x_buffer);
-      block_args.gamma = operand(gamma, norm_gamma, gamma_buffer),
-      block_args.beta = operand(beta, norm_beta, beta_buffer);
+      block_args.gamma = make_operand(gamma, norm_gamma, gamma_buffer),
+      block_args.beta = make_operand(beta, norm_beta, beta_buffer);
       compute_block(block_args, count);
       out.write_fp32(block_offset(norm_out), count * args.run_count, static_cast<const float*>(block_args.out));
       advance_elements(args, count);
@@ -256,7 +258,7 @@ void normalize_contiguous_rows(const normalization& settings, const normalized_g
 }
 
 // Computes the mean and `inv_std` of each group in a chunk, from x or from the moving statistics. In training, also
-// updates the moving statistics and stores `inv_std`.
+// updates the moving statistics and stores `inv_std`. `inv_stds` holds the variances until the last step.
 void compute_statistics(const normalized_groups& groups, const group_chunk& chunk, const input_elements& x,
                         const group_statistics& statistics, const normalization_layer& layer, float* stored_inv_stds,
                         float* means, float* inv_stds) {
@@ -267,14 +269,14 @@ void compute_statistics(const normalized_groups& groups, const group_chunk& chun
   float *const moving_mean = layer.moving_mean, *const moving_variance = layer.moving_variance;
   if (stored_inv_stds || !moving_mean) {
     groups.sum_groups(x, chunk, nullptr, means);
-    for_each_group([&](size_t i) { means[i] = statistics.mean(means[i]); });
+    for_each_group([&](size_t i) { means[i] = statistics.mean_from_sum(means[i]); });
   } else {
     for_each_group([&](size_t i) { means[i] = moving_mean[operand_offset(i, norm_mean)]; });
   }
   if (stored_inv_stds || !moving_variance) {
     const auto compute_variances = [&] {
       groups.sum_groups(x, chunk, means, inv_stds);
-      for_each_group([&](size_t i) { inv_stds[i] = statistics.variance(inv_stds[i]); });
+      for_each_group([&](size_t i) { inv_stds[i] = statistics.variance_from_squares(inv_stds[i]); });
     };
     compute_variances();
     if ((stored_inv_stds || !moving_mean) && groups.group_size() > 64 &&
@@ -286,16 +288,17 @@ void compute_statistics(const normalized_groups& groups, const group_chunk& chun
   if (stored_inv_stds) {
     const auto count = static_cast<float>(groups.group_size());
     const float new_weight = 1 - layer.momentum, bias_correction = groups.group_size() == 1 ? 0 : count / (count - 1);
-    const auto update_moving = [&](float& moving, float value) { moving = moving * layer.momentum + value; };
+    const auto update_moving_statistic = [&](float& moving, float value) { moving = moving * layer.momentum + value; };
     if (moving_mean)
       for_each_group(
-          [&](size_t i) { update_moving(moving_mean[operand_offset(i, norm_mean)], means[i] * new_weight); });
+          [&](size_t i) { update_moving_statistic(moving_mean[operand_offset(i, norm_mean)], means[i] * new_weight); });
     if (moving_variance)
       for_each_group([&](size_t i) {
-        update_moving(moving_variance[operand_offset(i, norm_mean)], inv_stds[i] * (new_weight * bias_correction));
+        update_moving_statistic(moving_variance[operand_offset(i, norm_mean)],
+                                inv_stds[i] * (new_weight * bias_correction));
       });
   }
-  for_each_group([&](size_t i) { inv_stds[i] = statistics.inv_std(inv_stds[i]); });
+  for_each_group([&](size_t i) { inv_stds[i] = statistics.inv_std_from_variance(inv_stds[i]); });
   if (stored_inv_stds)
     for_each_group(
         [&](size_t i) { stored_inv_stds[operand_offset(i, norm_inv_std)] = inv_stds[i] * statistics.mean_weight; });
@@ -315,7 +318,7 @@ void normalize(const normalization& settings, const normalized_groups& groups, c
       !layer.needs_conversion() && !stored_inv_stds && !layer.moving_mean && !layer.moving_variance)
     return normalize_contiguous_rows(settings, groups, data, statistics);
 
-  const normalization_kernels& kernels = for_this_processor(normalizations);
+  const normalization_kernels& kernels = select_fastest_build(normalizations);
   const bool is_fp32 = settings.type == VELTDataTypeFloat32;
   const normalize_runs_kernel normalize_fp16 =
       settings.rounds_before_addend ? kernels.normalize_fp16_rounding_twice : kernels.normalize_fp16;
@@ -380,7 +383,7 @@ normalization_plan plan_with_statistics(const normalization_tensors& tensors, si
 void normalize_with_statistics(const normalization& settings, const normalization_plan& plan,
                                const normalization_data& data) {
   if (plan.element_count() == 0) return;
-  const normalization_kernels& kernels = for_this_processor(normalizations);
+  const normalization_kernels& kernels = select_fastest_build(normalizations);
   const normalize_runs_kernel kernel =
       settings.type == VELTDataTypeFloat32 ? kernels.normalize_fp32 : kernels.normalize_fp16_with_fp16_statistics;
   const result_writer writer(settings, data, plan.element_count(), kernel, true);
@@ -401,29 +404,29 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
     });
   }
   parallel_inner_loops(plan, [&](const auto& offset, const auto& stride, size_t n, size_t run_count) {
-    const auto statistic = [&](size_t i) {
+    const auto make_statistic = [&](size_t i) {
       return normalization_operand{offset_ptr(data[i], offset[i], element_size), is_broadcast[i], stride[i]};
     };
     writer.write_runs(
-        offset, stride, [&](size_t i) { return is_broadcast[i]; }, statistic(norm_mean), statistic(norm_inv_std), n,
-        run_count);
+        offset, stride, [&](size_t i) { return is_broadcast[i]; }, make_statistic(norm_mean),
+        make_statistic(norm_inv_std), n, run_count);
     writer.fence_streaming_stores();
   });
 }
 
 void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t offset, size_t channel_count,
                                   ptrdiff_t plane_stride) const {
-  const normalization_kernels& kernels = for_this_processor(normalizations);
+  const normalization_kernels& kernels = select_fastest_build(normalizations);
   const auto kernel =
       type == VELTDataTypeFloat32 ? kernels.normalize_fp32 : kernels.normalize_fp16_with_fp16_statistics;
   const float upper_bound = find_clamp_bound(activation);
   const size_t element_size = element_bytes(type);
-  const auto channel_operand = [&](const void* values) {
+  const auto make_channel_operand = [&](const void* values) {
     return normalization_operand{offset_ptr(values, static_cast<ptrdiff_t>(channel), element_size), true, 1};
   };
-  kernel({x, x, channel_operand(mean), channel_operand(inv_std), channel_operand(gamma), channel_operand(beta),
-          {offset_ptr(addend, offset, element_size), !addend, plane_stride}, upper_bound, channel_count, plane_stride,
-          plane_stride},
+  kernel({x, x, make_channel_operand(mean), make_channel_operand(inv_std), make_channel_operand(gamma),
+          make_channel_operand(beta), {offset_ptr(addend, offset, element_size), !addend, plane_stride}, upper_bound,
+          channel_count, plane_stride, plane_stride},
          n);
   if (activation.function == 0 || upper_bound > 0) return;
   if (plane_stride == static_cast<ptrdiff_t>(n)) n *= std::exchange(channel_count, 1);

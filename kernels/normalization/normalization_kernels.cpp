@@ -17,14 +17,14 @@ void accumulate_columns(float* sums, const void* data, size_t columns, size_t ro
   const size_t max_rows = std::max<size_t>(8, 512 / columns);
   for (size_t count; rows != 0; rows -= count, x += static_cast<ptrdiff_t>(count) * stride) {
     count = std::min(max_rows, rows);
-    for (size_t c = 0; c < columns; c += 8) {
-      const bool is_full = columns - c >= 8;
-      const typename E::type* block = x + c;
-      lanes column_sums = lanes::load(sums + c);
+    for (size_t column = 0; column < columns; column += 8) {
+      const bool is_full = columns - column >= 8;
+      const typename E::type* block = x + column;
+      lanes column_sums = lanes::load(sums + column);
       for (size_t k = 0; k < count; ++k, block += stride)
-        column_sums =
-            column_sums + get_term(is_full ? E::load(block) : E::load(partial_block(block, columns - c).raw), c);
-      column_sums.store(sums + c);
+        column_sums = column_sums +
+                      get_term(is_full ? E::load(block) : E::load(partial_block(block, columns - column).raw), column);
+      column_sums.store(sums + column);
     }
   }
 }
@@ -32,8 +32,8 @@ void accumulate_columns(float* sums, const void* data, size_t columns, size_t ro
 template <class E>
 void sum_columns(float* sums, const void* x, size_t columns, size_t rows, ptrdiff_t stride, const float* means) {
   if (!means) return accumulate_columns<E>(sums, x, columns, rows, stride, [](lanes x, size_t) { return x; });
-  accumulate_columns<E>(sums, x, columns, rows, stride, [=](lanes x, size_t c) {
-    const lanes distance = x - lanes::load(means + c);
+  accumulate_columns<E>(sums, x, columns, rows, stride, [=](lanes x, size_t column) {
+    const lanes distance = x - lanes::load(means + column);
     return distance * distance;
   });
 }
@@ -54,7 +54,7 @@ template <class E> normalization_operand select_run(const normalization_operand&
   return {as_elements<E>(operand.data) + static_cast<ptrdiff_t>(run) * operand.run_stride, operand.is_broadcast};
 }
 
-template <class V> V normalize(V x, V mean, V inverse) { return (x - mean) * inverse; }
+template <class V> V normalize(V x, V mean, V inv_std) { return (x - mean) * inv_std; }
 
 // Operands that have a single value for the whole run.
 struct broadcast_operands { float mean, inv_std, gamma, beta; };
@@ -147,7 +147,7 @@ void compute_inverse_norms(float* norms, size_t n, const inverse_norm_settings& 
 }
 
 template <class E> void scale_rows(const scale_rows_args& rows) {
-  const auto round = [](float x) { return std::is_same_v<E, b16> ? to_float(to_bf16(x)) : x; };
+  const auto round_scalar = [](float x) { return std::is_same_v<E, b16> ? to_float(to_bf16(x)) : x; };
   const auto normalize_and_scale = [norm_before_scale = rows.norm_before_scale]<class V>(V x, V inverse_norm, V scale) {
     return norm_before_scale ? round_bf16<E>(x * inverse_norm) * scale : round_bf16<E>(x * scale) * inverse_norm;
   };
@@ -157,8 +157,8 @@ template <class E> void scale_rows(const scale_rows_args& rows) {
     const auto* x = as_elements<E>(rows.x);
     auto* out = static_cast<typename E::type*>(rows.out);
     for (size_t k = 0; k < rows.rows; ++k, x += rows.x_stride, out += rows.out_stride) {
-      const float inverse_norm =
-          merges_scale ? round(round(rows.inverse_norms[k]) * broadcast_scale) : round(rows.inverse_norms[k]);
+      const float inverse_norm = merges_scale ? round_scalar(round_scalar(rows.inverse_norms[k]) * broadcast_scale)
+                                              : round_scalar(rows.inverse_norms[k]);
       transform_two_blocks<E>(
           out, rows.n, [=]<class V>(V x, V scale) { return normalize_and_scale(x, V(inverse_norm), scale); },
           contiguous<E>{x}, scale);
@@ -171,11 +171,11 @@ template <class E> void scale_rows(const scale_rows_args& rows) {
       operand<E>(rows.scale, 1.0f).load(0, rows.n).store(scale);
       if (merges_scale) std::fill_n(scale, 8, 1.0f);
       return with_static_length(rows.n, [&](auto n) {
-        for_each_sixteen_rows<n>(as_elements<E>(rows.x), rows.rows, [&](size_t first, auto& x, size_t count) {
-          const sixteen_rows inverse_norms =
-              sixteen_rows::load(rows.inverse_norms + first) * sixteen_rows(merges_scale ? broadcast_scale : 1.0f);
-          for (size_t k = 0; k < n; ++k) x[k] = normalize_and_scale(x[k], inverse_norms, sixteen_rows(scale[k]));
-          store_rows(static_cast<float*>(rows.out) + first * n, x, count);
+        for_each_sixteen_rows<n>(as_elements<E>(rows.x), rows.rows, [&](size_t first_row, auto& x, size_t count) {
+          const sixteen_lanes inverse_norms = sixteen_lanes::load(rows.inverse_norms + first_row) *
+                                              sixteen_lanes(merges_scale ? broadcast_scale : 1.0f);
+          for (size_t k = 0; k < n; ++k) x[k] = normalize_and_scale(x[k], inverse_norms, sixteen_lanes(scale[k]));
+          store_rows(static_cast<float*>(rows.out) + first_row * n, x, count);
         });
       });
     }
@@ -186,18 +186,18 @@ template <class E> void scale_rows(const scale_rows_args& rows) {
 template <class E>
 void apply_local_response(void* out, const void* x, const float* sums, size_t n, float alpha, float inverse_size,
                           float k, float beta) {
-  const auto apply = [&](auto power) {
-    const auto apply_power = [=](lanes x, lanes sum) {
-      return x * E::round(power((sum * lanes(alpha)) * lanes(inverse_size) + lanes(k)));
+  const auto apply_with_power = [&](auto compute_power) {
+    const auto compute_result = [=](lanes x, lanes sum) {
+      return x * E::round(compute_power((sum * lanes(alpha)) * lanes(inverse_size) + lanes(k)));
     };
-    transform_blocks<E>(static_cast<typename E::type*>(out), n, apply_power, contiguous<E>{as_elements<E>(x)},
+    transform_blocks<E>(static_cast<typename E::type*>(out), n, compute_result, contiguous<E>{as_elements<E>(x)},
                         contiguous<f32>{sums});
   };
   const auto inverse_root = [](lanes base) { return lanes(1.0f) / sqrt(base); };
-  if (beta == 0.75f) apply([=](lanes base) { return inverse_root(base) * sqrt(inverse_root(base)); });
-  else if (beta == 0.5f) apply(inverse_root);
-  else if (beta == 0.25f) apply([=](lanes base) { return sqrt(inverse_root(base)); });
-  else apply([=](lanes base) { return pow<fp32_pow_polynomials>(base, lanes(-beta)); });
+  if (beta == 0.75f) apply_with_power([=](lanes base) { return inverse_root(base) * sqrt(inverse_root(base)); });
+  else if (beta == 0.5f) apply_with_power(inverse_root);
+  else if (beta == 0.25f) apply_with_power([=](lanes base) { return sqrt(inverse_root(base)); });
+  else apply_with_power([=](lanes base) { return pow<fp32_pow_polynomials>(base, lanes(-beta)); });
 }
 
 // --- Gradients ------------------------------------------------------------------------------------------

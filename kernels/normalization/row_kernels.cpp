@@ -6,8 +6,8 @@ namespace velt::VELT_ISA {
 namespace {
 
 // Returns 1 / standard deviation of each row, given the sums of squared distances from the mean.
-template <class V> V compute_inv_std(V squares, const group_statistics& statistics) {
-  const V variance = squares * V(statistics.variance_weight), epsilon(statistics.epsilon);
+template <class V> V compute_inv_std(V square_sum, const group_statistics& statistics) {
+  const V variance = square_sum * V(statistics.variance_weight), epsilon(statistics.epsilon);
   return V(1.0f) / (statistics.adds_epsilon_to_deviation ? sqrt(variance) + epsilon : sqrt(variance + epsilon));
 }
 
@@ -27,7 +27,7 @@ template <class E, class Clamp, class Gamma, class Beta> class row_pipeline {
   void normalize_all() {
     if (std::is_same_v<E, f32> && args_.n <= max_eight_rows_length) return normalize_row_batches();
     for (size_t k = 0; k < std::min<size_t>(args_.rows, 2); ++k)
-      means_[k] = args_.statistics.mean(row_sum(args_.n, identity, contiguous<E>{input_row(k)}));
+      means_[k] = args_.statistics.mean_from_sum(row_sum(args_.n, identity, contiguous<E>{input_row(k)}));
     if (args_.rows) inv_std_ = inv_std_of_row(0, sum_squares(0, means_[0]));
     size_t k = 0;
     for (; k + 2 < args_.rows; ++k) normalize_row(k);
@@ -45,21 +45,21 @@ template <class E, class Clamp, class Gamma, class Beta> class row_pipeline {
   // Normalizes short rows. Computes the statistics of up to 64 rows at a time.
   void normalize_row_batches() {
     constexpr size_t max_rows = 64;
-    for (size_t first = 0, count; first < args_.rows; first += count) {
-      count = std::min(max_rows, args_.rows - first);
+    for (size_t first_row = 0, count; first_row < args_.rows; first_row += count) {
+      count = std::min(max_rows, args_.rows - first_row);
       float means[max_rows] = {}, inv_stds[max_rows] = {};
-      sum_rows<E>(means, input_row(first), args_.n, count, args_.x_stride, nullptr);
-      for (float& mean : means) mean = args_.statistics.mean(mean);
-      sum_rows<E>(inv_stds, input_row(first), args_.n, count, args_.x_stride, means);
-      const auto invert = [&]<class V>(V squares) { return compute_inv_std(squares, args_.statistics); };
-      transform_two_blocks<f32>(inv_stds, max_rows, invert, contiguous<f32>{inv_stds});
+      sum_rows<E>(means, input_row(first_row), args_.n, count, args_.x_stride, nullptr);
+      for (float& mean : means) mean = args_.statistics.mean_from_sum(mean);
+      sum_rows<E>(inv_stds, input_row(first_row), args_.n, count, args_.x_stride, means);
+      const auto to_inv_std = [&]<class V>(V squares) { return compute_inv_std(squares, args_.statistics); };
+      transform_two_blocks<f32>(inv_stds, max_rows, to_inv_std, contiguous<f32>{inv_stds});
       for (size_t k = 0; k < count; ++k) {
         const auto normalize_element = [clamp = clamp_, mean = means[k], inv_std = inv_stds[k]]<class V>(V x, V gamma,
                                                                                                          V beta) {
           return clamp(scale_and_shift<E>((x - V(mean)) * V(inv_std), gamma, beta));
         };
-        transform_two_blocks<E>(output_row(first + k), args_.n, normalize_element, contiguous<E>{input_row(first + k)},
-                                gamma_, beta_);
+        transform_two_blocks<E>(output_row(first_row + k), args_.n, normalize_element,
+                                contiguous<E>{input_row(first_row + k)}, gamma_, beta_);
       }
     }
   }
@@ -78,21 +78,21 @@ template <class E, class Clamp, class Gamma, class Beta> class row_pipeline {
   float sum_squares(size_t k, float mean) const {
     return row_sum(args_.n, squared_distance_from(mean), contiguous<E>{input_row(k)});
   }
-  // Returns `inv_std` of row k, which is the next row to be written. `squares` is the sum of squared distances from the
-  // mean. If the mean is inaccurate, corrects it first.
-  float inv_std_of_row(size_t k, float squares) {
-    float variance = args_.statistics.variance(squares);
+  // Returns `inv_std` of row k, which is the next row to be written. `square_sum` is the sum of squared
+  // distances from the mean. If the mean is inaccurate, corrects it first.
+  float inv_std_of_row(size_t k, float square_sum) {
+    float variance = args_.statistics.variance_from_squares(square_sum);
     if (means_[0] * means_[0] > 0x1p24f * variance) [[unlikely]] variance = refine_mean(k, variance);
-    return args_.statistics.inv_std(variance);
+    return args_.statistics.inv_std_from_variance(variance);
   }
   // Corrects an inaccurate mean, and returns the new variance. If values are close to each other but far from 0, the
   // rounding errors of an fp32 sum exceed the differences between the values. So the mean distance from the old mean is
   // added to the old mean.
   [[gnu::noinline]] float refine_mean(size_t k, float variance) {
     if (variance == 0) return variance;
-    const auto distance = [mean = means_[0]]<class V>(V x) { return x - V(mean); };
-    means_[0] += args_.statistics.mean(row_sum(args_.n, distance, contiguous<E>{input_row(k)}));
-    return args_.statistics.variance(sum_squares(k, means_[0]));
+    const auto get_distance = [mean = means_[0]]<class V>(V x) { return x - V(mean); };
+    means_[0] += args_.statistics.mean_from_sum(row_sum(args_.n, get_distance, contiguous<E>{input_row(k)}));
+    return args_.statistics.variance_from_squares(sum_squares(k, means_[0]));
   }
 
   template <class V> V compute_result(V x, V gamma, V beta) const {
@@ -146,7 +146,7 @@ template <class E, class Clamp, class Gamma, class Beta> class row_pipeline {
                 total = sums.finish(i, args_.n, identity, summed_row);
     if (i < args_.n) write_row_tail(k, i);
     means_[0] = means_[1];
-    means_[1] = args_.statistics.mean(total);
+    means_[1] = args_.statistics.mean_from_sum(total);
     inv_std_ = inv_std_of_row(k + 1, square_sum);
   }
 
@@ -166,17 +166,17 @@ void normalize_short_rows(const normalize_rows_args& args, Clamp clamp, float* o
   float gammas[max_short_row_length], betas[max_short_row_length];
   operand<E>(args.gamma, 1.0f).load(0, n).store(gammas);
   operand<E>(args.beta, -0.0f).load(0, n).store(betas);
-  for_each_sixteen_rows<n>(x, rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
-    const sixteen_rows zero(0.0f), mean = add_elements_per_row(zero, x) * sixteen_rows(statistics.mean_weight);
-    sixteen_rows squares[n];
+  for_each_sixteen_rows<n>(x, rows, [&](size_t first_row, sixteen_lanes (&x)[n], size_t count) {
+    const sixteen_lanes zero(0.0f), mean = add_elements_per_row(zero, x) * sixteen_lanes(statistics.mean_weight);
+    sixteen_lanes squares[n];
     for (size_t k = 0; k < n; ++k) {
       x[k] = x[k] - mean;
       squares[k] = x[k] * x[k];
     }
-    const sixteen_rows inv_std = compute_inv_std(add_elements_per_row(zero, squares), statistics);
+    const sixteen_lanes inv_std = compute_inv_std(add_elements_per_row(zero, squares), statistics);
     for (size_t k = 0; k < n; ++k)
-      x[k] = clamp(scale_and_shift<E>(x[k] * inv_std, sixteen_rows(gammas[k]), sixteen_rows(betas[k])));
-    store_rows(out + first * n, x, count);
+      x[k] = clamp(scale_and_shift<E>(x[k] * inv_std, sixteen_lanes(gammas[k]), sixteen_lanes(betas[k])));
+    store_rows(out + first_row * n, x, count);
   });
 }
 template <class E, class Clamp> void normalize_short_rows(const normalize_rows_args& args, Clamp clamp) {
@@ -186,12 +186,12 @@ template <class E, class Clamp> void normalize_short_rows(const normalize_rows_a
     if constexpr (std::is_same_v<E, f32>) return normalize_short_rows<n, E>(args, clamp, out, x, args.rows);
     else
       for (size_t remaining = args.rows, count; remaining != 0; remaining -= count, x += count * n, out += count * n) {
-        const auto identity = [](auto x) { return x; };
-        float floats[256 * n];
-        count = std::min(std::size(floats) / n, remaining);
-        transform_unrolled_blocks<f32>(floats, count * n, identity, contiguous<E>{x});
-        normalize_short_rows<n, E>(args, clamp, floats, floats, count);
-        transform_unrolled_blocks<E>(out, count * n, identity, contiguous<f32>{floats});
+        const auto convert = [](auto x) { return x; };
+        float fp32_rows[256 * n];
+        count = std::min(std::size(fp32_rows) / n, remaining);
+        transform_unrolled_blocks<f32>(fp32_rows, count * n, convert, contiguous<E>{x});
+        normalize_short_rows<n, E>(args, clamp, fp32_rows, fp32_rows, count);
+        transform_unrolled_blocks<E>(out, count * n, convert, contiguous<f32>{fp32_rows});
       }
   });
 }

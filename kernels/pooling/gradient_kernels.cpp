@@ -7,10 +7,11 @@
 namespace velt::VELT_ISA {
 namespace {
 
-using block = twice<lanes>;
-static_assert(lane_count<block> == pool_block);
+using float_vector = twice<lanes>;
+static_assert(lane_count<float_vector> == floats_per_vector);
 
-// Loads adjacent elements (step 1) or every second element (step 2) of a row, beginning at `position`.
+// Loads a vector of adjacent elements (step = 1) or of every second element (step = 2) of a row, beginning at
+// `position`.
 template <class V, class Row> V load_strided(const Row& row, int64_t position, int64_t step) {
   if (step == 1) return row.template load<V>(position);
   V even, odd;
@@ -30,8 +31,9 @@ void find_window_argmax(const pool_argmax& args, const window_axis::taps& row_ta
                             column_taps.first_input_position * args.in_column_stride;
     for (int64_t k = 0; k < column_taps.tap_count; ++k)
       if (const float x = to_float(row[k * args.columns.dilation * args.in_column_stride]); x > maximum)
-        maximum = x, maximum_offset = (row_taps.first_input_position + i * args.rows.dilation) * args.row_stride +
-                                      (column_taps.first_input_position + k * args.columns.dilation) * args.column_stride;
+        maximum = x,
+        maximum_offset = (row_taps.first_input_position + i * args.rows.dilation) * args.row_stride +
+                         (column_taps.first_input_position + k * args.columns.dilation) * args.column_stride;
   }
   args.maxima[window_index] = maximum, args.offsets[window_index] = maximum_offset;
 }
@@ -46,54 +48,57 @@ template <class In> void find_argmax(const pool_argmax& args) {
   const bool has_exact_offsets = static_cast<double>(row_taps.tap_count) * static_cast<double>(row_offset_step) +
                                      static_cast<double>(columns.window_size) * column_offset_step <= 1 << 24;
   const bool can_load_blocks = has_exact_offsets && args.in_column_stride == 1 && columns.step <= 2;
-  for (int64_t first_output = 0; first_output < columns.out_size; first_output += lane_count<block>) {
-    const int64_t output_count = std::min<int64_t>(lane_count<block>, columns.out_size - first_output),
+  for (int64_t first_output = 0; first_output < columns.out_size; first_output += lane_count<float_vector>) {
+    const int64_t output_count = std::min<int64_t>(lane_count<float_vector>, columns.out_size - first_output),
                   first_input_column = first_output * columns.step - columns.padding_before;
     const bool are_windows_inside =
         first_input_column >= 0 &&
-        first_input_column + window_span(columns) - 1 + columns.step * int64_t{lane_count<block>} <= columns.in_size;
-    // Processes windows one by one if vectors don't pay. With fewer than 4 windows, most lanes would be idle. In large
-    // windows, few elements are a new maximum, so a well-predicted branch is faster than a vector maximum.
+        first_input_column + window_span(columns) - 1 + columns.step * int64_t{lane_count<float_vector>} <=
+            columns.in_size;
+    // Processes windows one by one if vectors would be slower:
+    // - With fewer than 4 windows, most lanes would be idle.
+    // - In large windows, few elements are a new maximum, so a well-predicted branch is faster than a vector maximum.
     if (!can_load_blocks && (!has_exact_offsets || output_count < 4 || columns.window_size * row_taps.tap_count > 32)) {
       for (int64_t i = 0; i < output_count; ++i) find_window_argmax<In>(args, row_taps, first_output + i);
       continue;
     }
-    block maxima(-infinity), offsets(-1.0f);
+    float_vector maxima(-infinity), offsets(-1.0f);
     const auto search_taps = [&](const auto& load) {
       for (int64_t i = 0; i < row_taps.tap_count; ++i) {
         const T* const row = static_cast<const T*>(args.in) +
                              (row_taps.first_input_position + i * args.rows.dilation) * args.in_row_stride;
         auto tap_offset = static_cast<float>(i * row_offset_step);
         for (int64_t k = 0; k < columns.window_size; ++k, tap_offset += column_offset_step) {
-          const block x = load(row, first_input_column + k * columns.dilation), is_larger = x > maxima;
+          const float_vector x = load(row, first_input_column + k * columns.dilation), is_larger = x > maxima;
           maxima = max(x, maxima);
-          offsets = select(is_larger, block(tap_offset), offsets);
+          offsets = select(is_larger, float_vector(tap_offset), offsets);
         }
       }
     };
     if (can_load_blocks && are_windows_inside) {
       search_taps([&](const T* elements, int64_t position) {
-        return load_strided<block>(unbounded_row<In>{elements}, position, columns.step);
+        return load_strided<float_vector>(unbounded_row<In>{elements}, position, columns.step);
       });
     } else if (can_load_blocks) {
       bounded_row<In> row{nullptr, -first_input_column, columns.in_size - first_input_column, -infinity};
       search_taps([&](const T* elements, int64_t position) {
         row.data = elements + first_input_column;
-        return load_strided<block>(row, position - first_input_column, columns.step);
+        return load_strided<float_vector>(row, position - first_input_column, columns.step);
       });
     } else {
       search_taps([&](const T* elements, int64_t position) {
-        float x[lane_count<block>];
-        std::fill_n(x, lane_count<block>, -infinity);
+        float x[lane_count<float_vector>];
+        std::fill_n(x, lane_count<float_vector>, -infinity);
         for (int64_t i = 0; i < output_count; ++i, position += columns.step)
           if (position >= 0 && position < columns.in_size) x[i] = to_float(elements[position * args.in_column_stride]);
-        return block::load(x);
+        return float_vector::load(x);
       });
     }
     store_first_lanes<f32>(args.maxima + first_output, maxima, output_count);
-    float relative_offsets[lane_count<block>];
+    float relative_offsets[lane_count<float_vector>];
     offsets.store(relative_offsets);
-    const int64_t first_offset = row_taps.first_input_position * args.row_stride + first_input_column * args.column_stride,
+    const int64_t first_offset =
+                      row_taps.first_input_position * args.row_stride + first_input_column * args.column_stride,
                   output_offset_step = columns.step * args.column_stride;
     for (int64_t i = 0; i < output_count; ++i)
       args.offsets[first_output + i] =
@@ -102,8 +107,8 @@ template <class In> void find_argmax(const pool_argmax& args) {
   }
 }
 
-// Elements of `row`, each plus the values of all windows that contain it: element i gets window_values[i] to
-// window_values[i + windows_per_element - 1].
+// Reads the elements of `row`, and adds to each element the values of all windows that contain it: element i gets the
+// sum of window_values[i] to window_values[i + windows_per_element - 1].
 struct row_with_window_sums {
   const float *row, *window_values;
   int64_t windows_per_element;
@@ -122,43 +127,46 @@ void add_window_sums(float* row, const float* window_values, size_t row_length, 
       row, row_length, [](lanes sum) { return sum; }, row_with_window_sums{row, window_values, windows_per_element});
 }
 
-// Returns for each element of a block the value of the window that contains it, or 0 outside of all windows.
-block load_window_values(const float* window_values, const block_windows& windows) {
+// Returns the values that a vector of elements gets: the value of the window that contains the element, or 0 if no
+// window does.
+float_vector load_window_values(const float* window_values, const block_windows& windows) {
 #ifdef __AVX512F__
   return _mm512_maskz_permutexvar_ps(static_cast<__mmask16>(windows.covered_mask),
                                      _mm512_loadu_epi32(windows.window_offsets),
                                      _mm512_loadu_ps(window_values + windows.first_window));
 #else
-  float x[pool_block];
-  for (int k = 0; k < pool_block; ++k) x[k] = window_values[windows.first_window + windows.window_offsets[k]];
-  for (int k = 0; windows.covered_mask != 0xffff && k < pool_block; ++k)
-    if (!(windows.covered_mask >> k & 1)) x[k] = 0;
-  return block::load(x);
+  float values[floats_per_vector];
+  for (int lane = 0; lane < floats_per_vector; ++lane)
+    values[lane] = window_values[windows.first_window + windows.window_offsets[lane]];
+  for (int lane = 0; windows.covered_mask != 0xffff && lane < floats_per_vector; ++lane)
+    if (!(windows.covered_mask >> lane & 1)) values[lane] = 0;
+  return float_vector::load(values);
 #endif
 }
 
 void broadcast_window_values(const pool_window_broadcast& args) {
   const int64_t width = args.columns.in_size, height = args.rows.in_size, row_stride = args.row_stride;
   const bool accumulates = args.accumulates;
-  const block factor(args.factor);
+  const float_vector factor(args.factor);
   int64_t next_row = 0;
   const auto fill_rows_until = [&](int64_t end_row, const float* window_values) {
     if (next_row >= end_row) return;
     const auto fill_block = [=, row_count = end_row - next_row, windows = args.blocks,
                              plane = args.out_plane + next_row * row_stride](int64_t column, auto column_count) {
-      const block values =
-          window_values ? load_window_values(window_values, windows[column / pool_block]) * factor : block(0.0f);
+      const float_vector values = window_values
+                                      ? load_window_values(window_values, windows[column / floats_per_vector]) * factor
+                                      : float_vector(0.0f);
       float* out = plane + column;
       for (int64_t y = 0; y < row_count; ++y, out += row_stride) {
         __builtin_prefetch(out + 2048, 1);               // prefetches memory for the next planes
-        const block old_values =
-            accumulates ? bounded_row<f32>{out, 0, column_count, 0}.template load<block>(0) : block(0.0f);
+        const float_vector old_values =
+            accumulates ? bounded_row<f32>{out, 0, column_count, 0}.template load<float_vector>(0) : float_vector(0.0f);
         store_first_lanes<f32>(out, old_values + values, column_count);
       }
     };
     int64_t column = 0;
-    for (; width - column >= pool_block; column += pool_block)
-      fill_block(column, std::integral_constant<int64_t, pool_block>{});
+    for (; width - column >= floats_per_vector; column += floats_per_vector)
+      fill_block(column, std::integral_constant<int64_t, floats_per_vector>{});
     if (column < width) fill_block(column, width - column);
     next_row = end_row;
   };

@@ -14,9 +14,9 @@ constexpr bool has_narrow_padding(const window_axis& axis) {
 }
 
 // Returns the divisor of each output along one axis, or its reciprocal. Sums are divided by the divisors of all axes.
-// The vector is pool_block elements longer than the axis, because kernels read whole blocks.
+// The result has floats_per_vector more elements than the axis, because kernels read whole vectors.
 std::vector<float> make_axis_divisors(const window_axis& axis, pool_divisor divisor, bool returns_reciprocals) {
-  std::vector<float> divisors(static_cast<size_t>(axis.out_size + pool_block), 1.0f);
+  std::vector<float> divisors(static_cast<size_t>(axis.out_size + floats_per_vector), 1.0f);
   if (divisor == pool_divisor::none) return divisors;
   for (size_t output = 0; output < static_cast<size_t>(axis.out_size); ++output) {
     const int64_t tap_count = taps_in_input(axis, static_cast<int64_t>(output)).tap_count;
@@ -28,24 +28,25 @@ std::vector<float> make_axis_divisors(const window_axis& axis, pool_divisor divi
   return divisors;
 }
 
-// Restricts an axis to `count` outputs, beginning with output `first`.
-window_axis select_outputs(window_axis axis, int64_t first, int64_t count) {
-  axis.padding_before -= first * axis.step;
-  axis.out_size = count;
+// Restricts an axis to `output_count` outputs, beginning with output `first_output`.
+window_axis select_outputs(window_axis axis, int64_t first_output, int64_t output_count) {
+  axis.padding_before -= first_output * axis.step;
+  axis.out_size = output_count;
   return axis;
 }
 
-// Splits the outputs of an axis into tiles of `tile.out`. Calls process_tile(first, axis) for each tile, with the index
-// of its first output and the axis restricted to the tile.
+// Splits the outputs of an axis into tiles of `tile.out_size`. Calls process_tile(first_output, tile_axis) for each
+// tile, with the index of its first output, and the axis restricted to the tile.
 template <class F> void for_each_output_tile(const window_axis& axis, const window_axis& tile, F&& process_tile) {
-  for (int64_t first = 0; first < axis.out_size; first += tile.out_size)
-    process_tile(first, select_outputs(axis, first, std::min(tile.out_size, axis.out_size - first)));
+  for (int64_t first_output = 0; first_output < axis.out_size; first_output += tile.out_size)
+    process_tile(first_output,
+                 select_outputs(axis, first_output, std::min(tile.out_size, axis.out_size - first_output)));
 }
 
-// Windows are packed into a buffer of max_packed_floats. Tiles are chosen so that at most preferred_packed_floats are
-// used if possible, because these stay in the cache. Kernels may access up to 8 blocks after the last packed row.
+// Size of the buffer for packed windows. Tiles are chosen so that they need at most preferred_packed_floats if
+// possible, because these stay in the cache. Kernels may access up to 8 vectors after the last packed row.
 constexpr double max_packed_floats = 1 << 16, preferred_packed_floats = 1 << 14;
-struct pool_scratch { float data[(1 << 16) + 8 * pool_block]; };
+struct pool_scratch { float data[(1 << 16) + 8 * floats_per_vector]; };
 
 // Returns the axis along which the packed algorithm computes maxima. It has step 1, so that there is a maximum for
 // every position and not only for the outputs, if one of these conditions is met:
@@ -60,12 +61,12 @@ window_axis choose_axis_for_maxima(window_axis axis, bool is_innermost) {
   return axis;
 }
 
-// Whether summing windows in place takes no longer than packing them first. Always false for sums of four adjacent
-// elements, because only the packed algorithm adds them in pairs. The estimate counts elements:
+// Whether summing windows without packing takes no longer than packing them first. Returns false for sums of four
+// adjacent elements, because only the packed algorithm adds them in pairs. The estimate counts elements:
 // - A sum costs as much as 60 additional elements.
 // - Packing skips rows and planes that are in no window, but no elements within a row.
 // - Packing a row takes longer if the step is above 8, because deinterleaving is slow.
-bool is_in_place_sum_fast(const pooling& pool) {
+bool is_unpacked_sum_fast(const pooling& pool) {
   const window_axis &depth = pool.depth, &rows = pool.rows, &columns = pool.columns;
   const auto product = [](auto... n) { return (static_cast<double>(n) * ...); };
   const auto count_covered_elements = [](const window_axis& axis, int64_t max_step) {
@@ -88,38 +89,38 @@ bool can_pool(VELTDataType in_type, VELTDataType out_type) {
 }
 
 void find_argmax(VELTDataType type, const pool_argmax& request) {
-  for_this_processor(pool_gradient_table).find_argmax[pool_types::index_of(type)](request);
+  select_fastest_build(pool_gradient_table).find_argmax[pool_types::index_of(type)](request);
 }
 
-// The first algorithm whose `plan` function returns true is used. Global pooling and small windows add elements in
+// The first algorithm whose `try_plan` function returns true is used. Global pooling and small windows add elements in
 // another order than the other algorithms, which changes the last bits of sums. Therefore, the choice must not depend
 // on estimated times.
 constexpr pooling_plan::algorithm pooling_plan::algorithms[algorithm_count] = {
-    {&pooling_plan::plan_global, &pooling_plan::run_global, false},
-    {&pooling_plan::plan_small_windows, &pooling_plan::run_kernel<&pool_type_kernels::pool_small_windows>, false},
-    {&pooling_plan::plan_separable, &pooling_plan::run_separable, true},
-    {&pooling_plan::plan_packed, &pooling_plan::run_packed, true},
-    {&pooling_plan::prepare_scales, &pooling_plan::run_kernel<&pool_type_kernels::pool_in_place>, true},
+    {&pooling_plan::try_plan_global, &pooling_plan::run_global, false},
+    {&pooling_plan::try_plan_small_windows, &pooling_plan::run_kernel<&pool_type_kernels::pool_small_windows>, false},
+    {&pooling_plan::try_plan_separable, &pooling_plan::run_separable, true},
+    {&pooling_plan::try_plan_packed, &pooling_plan::run_packed, true},
+    {&pooling_plan::prepare_scales, &pooling_plan::run_kernel<&pool_type_kernels::pool_unpacked>, true},
 };
 
 pooling_plan::pooling_plan(const pooling& pool, VELTDataType in_type, VELTDataType out_type, pool_strides in_strides,
                            pool_strides out_strides, size_t first_algorithm)
     : pool_(pool), in_type_(in_type), out_type_(out_type), in_strides_(in_strides), out_strides_(out_strides),
-      kernels_(for_this_processor(pool_table)), type_kernels_(kernels_.for_type[pool_types::index_of(in_type)]),
+      kernels_(select_fastest_build(pool_table)), type_kernels_(kernels_.for_type[pool_types::index_of(in_type)]),
       is_2d_(pool.depth.window_size * pool.depth.in_size * pool.depth.out_size == 1 && pool.depth.padding_before == 0),
       is_contiguous_2d_(is_2d_ && in_strides.column == 1 && out_strides.column == 1 && pool.rows.dilation == 1 &&
                         pool.columns.dilation == 1),
       algorithm_index_(first_algorithm) {
   if (!pool.reduction.has_divisor) pool_.divisor = pool_divisor::none;
   if (is_2d_) in_strides_.depth = in_strides.image, out_strides_.depth = out_strides.image;
-  while (!(this->*algorithms[algorithm_index_].plan)()) ++algorithm_index_;
+  while (!(this->*algorithms[algorithm_index_].try_plan)()) ++algorithm_index_;
 }
 
 void pooling_plan::run(const void* in, void* out, size_t image_count, range rows) const {
   if (image_count == 0 || rows.begin >= rows.end) return;
-  const auto first = static_cast<int64_t>(rows.begin), count = static_cast<int64_t>(rows.end) - first;
+  const auto first_row = static_cast<int64_t>(rows.begin), row_count = static_cast<int64_t>(rows.end) - first_row;
   (this->*algorithms[algorithm_index_].run)({static_cast<const std::byte*>(in), static_cast<std::byte*>(out),
-                                             image_count, first, select_outputs(pool_.rows, first, count)});
+                                             image_count, first_row, select_outputs(pool_.rows, first_row, row_count)});
 }
 
 template <class F> void pooling_plan::for_each_image(row_chunk chunk, F&& process_image) const {
@@ -134,7 +135,7 @@ template <class F> void pooling_plan::for_each_image(row_chunk chunk, F&& proces
 
 // Global pooling: the window covers the whole plane. Maxima need contiguous planes. Maxima of up to 16 elements are
 // computed by the algorithm for small windows, which treats NaNs differently.
-bool pooling_plan::plan_global() {
+bool pooling_plan::try_plan_global() {
   const window_axis &rows = pool_.rows, &columns = pool_.columns;
   const bool is_one_row = rows.window_size == 1 || in_strides_.row == columns.window_size,
              is_long_maximum =
@@ -143,7 +144,8 @@ bool pooling_plan::plan_global() {
       rows.out_size != 1 || columns.out_size != 1 || rows.window_size != rows.in_size ||
       columns.window_size > columns.in_size || rows.padding_before != 0 || columns.padding_before != 0)
     return false;
-  if (pool_.divisor != pool_divisor::none) sum_factor_ = 1.0f / static_cast<float>(rows.window_size * columns.window_size);
+  if (pool_.divisor != pool_divisor::none)
+    sum_factor_ = 1.0f / static_cast<float>(rows.window_size * columns.window_size);
   return true;
 }
 
@@ -151,25 +153,25 @@ void pooling_plan::run_global(const row_chunk& chunk) const {
   const auto window_height = static_cast<size_t>(pool_.rows.window_size),
              window_width = static_cast<size_t>(pool_.columns.window_size);
   for_each_image(chunk, [&](const row_chunk& image) {
-    float result = 0;
+    float reduced_value = 0;
     if (!pool_.reduction.is_sum) {
-      result = type_kernels_.find_maximum(image.in, window_height * window_width);
+      reduced_value = type_kernels_.find_maximum(image.in, window_height * window_width);
     } else if (in_strides_.row == static_cast<ptrdiff_t>(window_width)) {
-      result = type_kernels_.sum(image.in, window_height * window_width);
+      reduced_value = type_kernels_.sum(image.in, window_height * window_width);
     } else {
       for (size_t row = 0; row < window_height; ++row)
-        result += type_kernels_.sum(image.in + static_cast<ptrdiff_t>(row * element_bytes(in_type_)) * in_strides_.row,
-                                    window_width);
+        reduced_value += type_kernels_.sum(
+            image.in + static_cast<ptrdiff_t>(row * element_bytes(in_type_)) * in_strides_.row, window_width);
     }
-    result *= sum_factor_;
-    if (stores_fp16()) *reinterpret_cast<half*>(image.out) = to_half(result);
-    else *reinterpret_cast<float*>(image.out) = result;
+    reduced_value *= sum_factor_;
+    if (stores_fp16()) *reinterpret_cast<half*>(image.out) = to_half(reduced_value);
+    else *reinterpret_cast<float*>(image.out) = reduced_value;
   });
 }
 
 // --- Small windows, row by row ---------------------------------------------------------------------------------------
 
-bool pooling_plan::plan_small_windows() {
+bool pooling_plan::try_plan_small_windows() {
   const window_axis &rows = pool_.rows, &columns = pool_.columns;
   const bool is_row = rows.window_size == 1 && rows.step == 1 && rows.in_size == 1 && rows.out_size == 1 &&
                       rows.padding_before == 0,
@@ -189,12 +191,13 @@ bool pooling_plan::plan_small_windows() {
          prepare_scales();
 }
 
-// --- Windows that are read in place ----------------------------------------------------------------------------------
+// --- Windows that are read unpacked ----------------------------------------------------------------------------------
 
 bool pooling_plan::prepare_scales() {
   if (pool_.divisor == pool_divisor::none) return true;
   if (pool_.divisor == pool_divisor::window) {
-    sum_factor_ = 1.0f / static_cast<float>(pool_.depth.window_size * pool_.rows.window_size * pool_.columns.window_size);
+    sum_factor_ =
+        1.0f / static_cast<float>(pool_.depth.window_size * pool_.rows.window_size * pool_.columns.window_size);
     return true;
   }
   column_scales_ = make_axis_divisors(pool_.columns, pool_.divisor, false);
@@ -209,30 +212,32 @@ template <auto kernel> void pooling_plan::run_kernel(const row_chunk& chunk) con
                                            0)});
 }
 
-// Describes the output tensor from the output at position (depth, row, column) on.
-pool_output pooling_plan::describe_output(std::byte* image, const pool_axes& axes, int64_t depth, int64_t row,
-                                          int64_t column) const {
-  const ptrdiff_t offset = depth * out_strides_.depth + row * out_strides_.row + column * out_strides_.column;
+// Returns a description of the output tensor that begins at the output (first_depth, first_row, first_column).
+pool_output pooling_plan::describe_output(std::byte* image, const pool_axes& axes, int64_t first_depth,
+                                          int64_t first_row, int64_t first_column) const {
+  const ptrdiff_t offset =
+      first_depth * out_strides_.depth + first_row * out_strides_.row + first_column * out_strides_.column;
   image += offset * static_cast<ptrdiff_t>(element_bytes(out_type_));
   pool_output output{
       image, out_strides_, axes, {.factor = sum_factor_, .takes_roots = pool_.reduction.uses_squares}, stores_fp16()};
   if (!column_scales_.empty()) {
-    output.scale.column_scales = column_scales_.data() + column, output.scale.row_scales = row_scales_.data() + row;
-    if (!is_2d_) output.scale.depth_scales = depth_scales_.data() + depth;
+    output.scale.column_scales = column_scales_.data() + first_column,
+    output.scale.row_scales = row_scales_.data() + first_row;
+    if (!is_2d_) output.scale.depth_scales = depth_scales_.data() + first_depth;
   }
   return output;
 }
 
 // --- Separable maxima of volumes -------------------------------------------------------------------------------------
 
-// Returns how many maxima to compute for each row. Rows are contiguous in the buffer and processed as one long row, so
-// this includes windows that begin in one row and end in the next one. Their results are ignored.
+// Returns how many maxima to compute for each row. Kernels process the contiguous rows of the buffer as one long row,
+// so the number includes windows that begin in one row and end in the next one. Their results are ignored.
 static int64_t count_maxima_per_row(const window_axis& columns) {
   return columns.out_size + (columns.window_size - 1) / columns.step;
 }
 
 // Returns false if windows begin in every row and plane, because the packed algorithm is faster for such windows.
-bool pooling_plan::plan_separable() {
+bool pooling_plan::try_plan_separable() {
   const auto& [depth, rows, columns] = tile_axes_ = {pool_.depth, pool_.rows, pool_.columns};
   if (pool_.reduction.is_sum || pool_.order != pool_order::columns || is_2d_ || in_strides_.column != 1 ||
       columns.dilation != 1 || (depth.step * rows.step == 1 && depth.out_size * rows.out_size > 1))
@@ -302,12 +307,13 @@ void pooling_plan::set_packed_axes(packed_windows& packed, const pool_axes& axes
       set_packed_axis(packed.columns, axes.columns, true);
 }
 
-// Rows of sums are followed by unused floats, because kernels write whole blocks.
+// Sets the strides of the buffer for packed windows. Rows of sums are followed by unused floats, because kernels write
+// whole vectors.
 void pooling_plan::set_packed_strides(packed_windows& packed) const {
   auto& [depth, rows, columns, data] = packed;
   depth.stride = columns.phase_length();
-  rows.stride = depth.phase_length() * depth.stride + (pool_.reduction.is_sum ? pool_block : 0);
-  depth.phase_stride = rows.phase_length() * rows.stride + pool_block;
+  rows.stride = depth.phase_length() * depth.stride + (pool_.reduction.is_sum ? floats_per_vector : 0);
+  depth.phase_stride = rows.phase_length() * rows.stride + floats_per_vector;
   rows.phase_stride = depth.phase_count() * depth.phase_stride;
   columns.phase_stride = rows.phase_count() * rows.phase_stride;
 }
@@ -315,8 +321,8 @@ void pooling_plan::set_packed_strides(packed_windows& packed) const {
 // Chooses how many outputs have their windows packed into the buffer at a time. Starts with all outputs, and halves the
 // tile until its windows stay in the cache. Stops earlier if they fit into the buffer, and smaller tiles would read too
 // many elements twice. Returns false if the buffer can't hold a single window, or if summing in place is faster.
-bool pooling_plan::plan_packed() {
-  if (is_in_place_sum_fast(pool_)) return false;
+bool pooling_plan::try_plan_packed() {
+  if (is_unpacked_sum_fast(pool_)) return false;
   auto& [depth, rows, columns, data] = packed_;
   tile_axes_ = {pool_.depth, pool_.rows, pool_.columns};
   if (is_2d_) tile_axes_.depth.in_size = tile_axes_.depth.out_size = 1 << 10;
@@ -328,7 +334,7 @@ bool pooling_plan::plan_packed() {
   };
   while (true) {
     set_packed_axes(packed_, tile_axes_);
-    const double row_size = to_double(depth.phase_length()) * to_double(columns.phase_length()) + pool_block,
+    const double row_size = to_double(depth.phase_length()) * to_double(columns.phase_length()) + floats_per_vector,
                  row_count = to_double(rows.phase_length()) + (rows.out_size > 1 ? 4 : 1),
                  packed_floats = to_double(depth.phase_count()) * to_double(rows.phase_count()) *
                                  to_double(columns.phase_count()) * row_count * row_size;
@@ -354,13 +360,13 @@ void pooling_plan::plan_packed_sums() {
   sum_plan_.are_blocks_vertical = rows.out_size > 1;
   // after the packed windows
   sum_plan_.divisors_offset = columns.phase_count() * columns.phase_stride;
-  // Four blocks of windows are summed at a time. Blocks whose distance is less than the size of a window have elements
-  // in common, which are loaded once. This isn't done for dilated windows and for sums in pairs.
+  // Four vectors of windows are summed at a time. If their distance is less than the size of a window, they have
+  // elements in common, which are loaded once. This isn't done for dilated windows and for sums in pairs.
   const int64_t row_step = sum_plan_.are_blocks_vertical ? rows.step : 0,
-                column_step = sum_plan_.are_blocks_vertical ? 0 : pool_block * columns.step;
+                column_step = sum_plan_.are_blocks_vertical ? 0 : floats_per_vector * columns.step;
   const bool shares_taps = row_step < rows.window_size && column_step < columns.window_size &&
                            rows.dilation * columns.dilation == 1 && !sum_plan_.adds_pairs;
-  if (!shares_taps) sum_plan_.block_stride = sum_plan_.are_blocks_vertical ? rows.stride : pool_block;
+  if (!shares_taps) sum_plan_.block_stride = sum_plan_.are_blocks_vertical ? rows.stride : floats_per_vector;
   const int64_t extra_blocks = shares_taps ? 3 : 0, tap_row_count = rows.window_size + extra_blocks * row_step,
                 tap_column_count = columns.window_size + extra_blocks * column_step;
   // Reserves memory first: growing the vectors would take as long as a small pool.
@@ -391,7 +397,7 @@ void pooling_plan::plan_packed_sums() {
 
 void pooling_plan::run_packed(const row_chunk& chunk) const {
   const auto image_count = static_cast<int64_t>(chunk.image_count);
-  // A batch of 2D images is processed like the planes of one volume
+  // a batch of 2D images is processed like the planes of one volume
   if (is_2d_) return run_packed_tiles(chunk, {.in_size = image_count, .out_size = image_count});
   for_each_image(chunk, [&](const row_chunk& image) { run_packed_tiles(image, pool_.depth); });
 }
@@ -404,11 +410,11 @@ void pooling_plan::run_packed_tiles(const row_chunk& image, const window_axis& d
       for_each_output_tile(pool_.columns, tile_axes_.columns, [&](int64_t x, const window_axis& columns) {
         const pool_output output = describe_output(image.out, {depth, rows, columns}, z, image.first_row + y, x);
         set_packed_axes(packed, output.axes);
-        // Maxima are also computed of the unused floats between rows, so the strides are those of this tile.
+        // Maxima are also computed for the unused floats between rows, so the strides have to be those of this tile.
         if (!pool_.reduction.is_sum) set_packed_strides(packed);
         type_kernels_.pack_windows(packed, image.in, in_strides_, pool_.reduction);
-        if (pool_.reduction.is_sum) kernels_.reduce_sums(packed, sum_plan_, output.scale);
-        else kernels_.reduce_maxima(packed, pool_.order);
+        if (pool_.reduction.is_sum) kernels_.compute_window_sums(packed, sum_plan_, output.scale);
+        else kernels_.compute_window_maxima(packed, pool_.order);
         kernels_.store_output(packed, output);
       });
     });

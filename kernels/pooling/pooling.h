@@ -1,6 +1,6 @@
 // Pooling: maxima, sums, averages and L2 norms of the windows that slide over an image or volume.
 //
-//   const window_axis axis{.in = 6, .out = 3, .window = 3, .step = 2, .padding_before = 1};
+//   const window_axis axis{.in_size = 6, .out_size = 3, .window_size = 3, .step = 2, .padding_before = 1};
 //   const pooling_plan plan({.rows = axis, .columns = axis}, VELTDataTypeFloat32, VELTDataTypeFloat32,
 //                           {.row = 6, .image = 36}, {.row = 3, .image = 9});
 //   plan.run(images, maxima, 64);
@@ -8,7 +8,7 @@
 // Windows ignore the padding. If several elements are equal to the maximum, the first one is the result. The maximum of
 // a window without elements is -infinity. Sums are computed in fp32 and rounded once.
 //
-// The first of these algorithms that supports a pool computes it:
+// A pool is computed by the first of these algorithms that supports it:
 //
 //   global         Averages of whole planes, and maxima of whole planes of more than 16 elements. A plane is processed
 //                  like one long row.
@@ -21,12 +21,12 @@
 //   packed         All other windows. Packs the elements of some windows into a buffer that stays in the cache. Sums
 //                  are added element by element there. Maxima are computed of 2 adjacent elements, then of 4, and so
 //                  on.
-//   in place       A few long sums, and windows that are too large for the buffer. Computes several windows at a time,
-//                  one in each lane.
+//   unpacked       A few long sums, and windows that are too large for the buffer. Reads the elements from the input.
+//                  Computes several windows at a time, one in each lane.
 //
-// The algorithms for whole planes and small windows add in other orders than the rest, which changes the last bits of
-// sums. A NaN is never the maximum, with one exception: the algorithm for small windows returns it if it is the last
-// element of a window, unless `ignores_nans` is set.
+// The algorithms for whole planes and small windows add elements in another order than the other algorithms, which
+// changes the last bits of sums. A NaN is never the maximum, with one exception: the algorithm for small windows
+// returns a NaN if it is the last element of a window, unless `ignores_nans` is set.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -63,7 +63,8 @@ class pooling_plan {
  public:
   static constexpr size_t algorithm_count = 5;
 
-  // can_pool must be true for the types. Tests set `first_algorithm` to skip the algorithms before it in the table.
+  // The caller has to check the types with can_pool. Tests set `first_algorithm` to skip the algorithms before it in
+  // the table.
   pooling_plan(const pooling& pool, VELTDataType in_type, VELTDataType out_type, pool_strides in_strides,
                pool_strides out_strides, size_t first_algorithm = 0);
   // Pools several images, or only some rows of their outputs. The channels of an image can be passed as images. Several
@@ -72,7 +73,7 @@ class pooling_plan {
   void run(const void* in, void* out, size_t image_count, range rows) const;
   size_t rows() const { return static_cast<size_t>(pool_.rows.out_size); }
   size_t chosen_algorithm() const { return algorithm_index_; }
-  // Whether the chosen algorithm reads all elements of a window again for each output, which is slow.
+  // Whether the chosen algorithm loads every element of a window for each output, which is slow.
   bool is_slow() const { return algorithms[algorithm_index_].is_slow; }
 
  private:
@@ -84,16 +85,16 @@ class pooling_plan {
     window_axis rows;
   };
   struct algorithm {
-    bool (pooling_plan::*plan)();                        // returns false if the algorithm doesn't support the pool
+    bool (pooling_plan::*try_plan)();                    // returns false if the algorithm doesn't support the pool
     void (pooling_plan::*run)(const row_chunk& chunk) const;
     bool is_slow;
   };
   static const algorithm algorithms[algorithm_count];
 
-  bool plan_global();
-  bool plan_small_windows();
-  bool plan_separable();
-  bool plan_packed();
+  bool try_plan_global();
+  bool try_plan_small_windows();
+  bool try_plan_separable();
+  bool try_plan_packed();
   bool prepare_scales();
   void run_global(const row_chunk& chunk) const;
   template <auto kernel> void run_kernel(const row_chunk& chunk) const;
@@ -102,8 +103,8 @@ class pooling_plan {
 
   bool stores_fp16() const { return out_type_ == VELTDataTypeFloat16; }
   template <class F> void for_each_image(row_chunk chunk, F&& process_image) const;
-  pool_output describe_output(std::byte* image, const pool_axes& axes, int64_t depth, int64_t row,
-                              int64_t column) const;
+  pool_output describe_output(std::byte* image, const pool_axes& axes, int64_t first_depth, int64_t first_row,
+                              int64_t first_column) const;
   void reduce_separably(const std::byte* in, const pool_output& output) const;
   void plan_packed_sums();
   void set_packed_axes(packed_windows& packed, const pool_axes& axes) const;

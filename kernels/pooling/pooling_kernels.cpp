@@ -19,26 +19,27 @@ namespace {
 inline float max(float a, float b) { return a > b ? a : b; }
 inline float sqrt(float x) { return std::sqrt(x); }
 
-// Returns the term that an element adds to its window: its square for L2 norms, -infinity for a NaN in a maximum, and
-// else the element itself.
-template <class V> V prepare_element(pool_reduction reduction, V x) {
-  if (!reduction.is_sum) return max(x, V(-infinity));
-  return reduction.uses_squares ? x * x : x;
+// Returns the value that an element contributes to the result of its window: for L2 norms its square, for maxima
+// -infinity instead of a NaN, and else the element itself.
+template <class V> V prepare_element(pool_reduction reduction, V element) {
+  if (!reduction.is_sum) return max(element, V(-infinity));
+  return reduction.uses_squares ? element * element : element;
 }
 
-using block = twice<lanes>;
-static_assert(lane_count<block> == pool_block);
-constexpr float lane_numbers[pool_block] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+using float_vector = twice<lanes>;
+static_assert(lane_count<float_vector> == floats_per_vector);
+constexpr float lane_numbers[floats_per_vector] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 
 // Reductions for windows of 2 to 4 elements in each dimension. `accumulated` is the result of the previous elements.
 struct max_pool {
   static constexpr float initial_value = -infinity;      // result of a row above the image
   static constexpr bool is_sum = false, has_scales = false, is_sequential = false;
-  // If one of the values is NaN, returns x.
+  // if one of the values is NaN, returns x
   template <class V> static V combine(V accumulated, V x) { return max(accumulated, x); }
-  static block transform_element(block x) { return x; }
-  static block finish_window(block x, block) { return x; }
-  static block row_below_image(block last_row) { return last_row; }  // the last row again: the maximum stays the same
+  static float_vector transform_element(float_vector x) { return x; }
+  static float_vector finish_window(float_vector x, float_vector) { return x; }
+  // The row below the image repeats the last row, which doesn't change the maximum.
+  static float_vector row_below_image(float_vector last_row) { return last_row; }
 };
 struct max_pool_without_nans : max_pool {                // returns NaN only if all elements are NaN
   template <class V> static V combine(V accumulated, V x) { return select(x == x, max(accumulated, x), accumulated); }
@@ -52,21 +53,21 @@ struct sum_pool : max_pool {
   static constexpr float initial_value = 0;
   static constexpr bool is_sum = true, has_scales = true;
   template <class V> static V combine(V accumulated, V x) { return accumulated + x; }
-  static block finish_window(block x, block factor) { return x * factor; }
-  static block row_below_image(block) { return block(initial_value); }
+  static float_vector finish_window(float_vector x, float_vector factor) { return x * factor; }
+  static float_vector row_below_image(float_vector) { return float_vector(initial_value); }
 };
 struct l2_pool : sum_pool {
   static constexpr bool has_scales = false;
-  static block transform_element(block x) { return x * x; }
-  static block finish_window(block x, block) { return sqrt(x); }
+  static float_vector transform_element(float_vector x) { return x * x; }
+  static float_vector finish_window(float_vector x, float_vector) { return sqrt(x); }
 };
 struct sequential_sum_pool : sum_pool {                  // adds elements one by one, and then scales the sum
   static constexpr bool is_sequential = true;
-  static block row_below_image(block accumulated) { return accumulated; }
+  static float_vector row_below_image(float_vector accumulated) { return accumulated; }
 };
 
-// Reduces value_count values in order, except that sums of four values are (0 + 1) + (2 + 3). If `is_inside` isn't
-// null, maxima ignore the lanes of values[k] that aren't set in is_inside[k].
+// Reduces the values in order. The only exception are sums of four values, which are (0 + 1) + (2 + 3). If `is_inside`
+// isn't null, maxima ignore the lanes of values[k] that aren't set in is_inside[k].
 template <class Pool, int value_count, class V>
 V combine_values(const V (&values)[value_count], const V* is_inside = nullptr) {
   if constexpr (Pool::is_sum && value_count == 4) return (values[0] + values[1]) + (values[2] + values[3]);
@@ -81,9 +82,9 @@ V combine_values(const V (&values)[value_count], const V* is_inside = nullptr) {
 // --- Small windows: each row of the input is reduced once, and combined with the results of the rows above it ------
 
 #ifdef __AVX512F__
-// Returns a vector with the lanes of a from lane k on, followed by the first k lanes of b.
-template <int k> lane_pair shift_lanes(lane_pair a, lane_pair b) {
-  return _mm512_castsi512_ps(_mm512_alignr_epi32(_mm512_castps_si512(b.v), _mm512_castps_si512(a.v), k));
+// Returns the lanes of `a` from lane `shift` on, followed by the first `shift` lanes of `b`.
+template <int shift> lane_pair shift_lanes(lane_pair a, lane_pair b) {
+  return _mm512_castsi512_ps(_mm512_alignr_epi32(_mm512_castps_si512(b.v), _mm512_castps_si512(a.v), shift));
 }
 // Loads n elements of a row into the first lanes. The remaining lanes are undefined.
 template <int n, class E> lane_pair load_first_lanes(const unbounded_row<E>& row, int64_t position) {
@@ -94,18 +95,19 @@ template <int n, class E> lane_pair load_first_lanes(const bounded_row<E>& row, 
   return position >= row.end ? lane_pair(row.outside_value) : row.template load<lane_pair>(position);
 }
 
-// Number of elements of a row that `load_taps` reads for a block of windows with K elements and step S.
+// The number of elements of a row that `load_taps` reads for a vector of windows.
 template <int window_size, int window_step>
-constexpr int64_t loaded_elements = window_step * pool_block + window_size - window_step;
+constexpr int64_t loaded_elements = window_step * floats_per_vector + window_size - window_step;
 
-// Loads a block of adjacent windows, of which the first begins at the start of the row: taps[k] gets element k of each
-// window. Loads that straddle cache lines cost more than shifting lanes. Therefore, taps[2] and taps[3] are shifted
-// copies of the first vectors, with the next elements of the row added.
-template <int window_size, int window_step, class Row> void load_taps(const Row& row, block (&taps)[window_size]) {
-  constexpr int64_t block_size = pool_block;
-  const auto load_block = [&](int64_t position) { return value_barrier(row.template load<block>(position)); };
+// Loads the elements that a vector of adjacent windows has in one row: taps[k] gets element k of each window. The first
+// window begins at the start of the row. Loads that straddle cache lines cost more than shifting lanes. Therefore,
+// taps[2] and taps[3] are shifted copies of the first vectors, with the next elements of the row added.
+template <int window_size, int window_step, class Row>
+void load_taps(const Row& row, float_vector (&taps)[window_size]) {
+  constexpr int64_t block_size = floats_per_vector;
+  const auto load_block = [&](int64_t position) { return value_barrier(row.template load<float_vector>(position)); };
   if constexpr (window_step == 1) {
-    const block next_elements = load_first_lanes<window_size - window_step>(row, block_size);
+    const float_vector next_elements = load_first_lanes<window_size - window_step>(row, block_size);
     taps[0] = load_block(0);
     taps[1] = shift_lanes<1>(taps[0], next_elements);
     if constexpr (window_size > 2) taps[2] = shift_lanes<2>(taps[0], next_elements);
@@ -119,25 +121,27 @@ template <int window_size, int window_step, class Row> void load_taps(const Row&
     deinterleave(load_block(0), load_block(block_size), taps[0], taps[1]);
     if constexpr (window_size == 3) taps[2] = shift_lanes<1>(taps[0], load_first_lanes<1>(row, 2 * block_size));
     if constexpr (window_size == 4) {
-      block even, odd;
-      deinterleave(load_first_lanes<2>(row, 2 * block_size), block(0.0f), even, odd);
+      float_vector even, odd;
+      deinterleave(load_first_lanes<2>(row, 2 * block_size), float_vector(0.0f), even, odd);
       taps[2] = shift_lanes<1>(taps[0], even), taps[3] = shift_lanes<1>(taps[1], odd);
     }
   }
 }
 #else
 template <int window_size, int window_step>
-constexpr int64_t loaded_elements = window_step * pool_block + (window_size == 3 ? 2 : window_size - window_step);
-// Loads a block of adjacent windows, of which the first begins at the start of the row: taps[k] gets element k of each
-// window.
-template <int window_size, int window_step, class Row> void load_taps(const Row& row, block (&taps)[window_size]) {
-  const auto load_block = [&](int64_t position) { return row.template load<block>(position); };
+constexpr int64_t loaded_elements =
+    window_step * floats_per_vector + (window_size == 3 ? 2 : window_size - window_step);
+// Loads the elements that a vector of adjacent windows has in one row: taps[k] gets element k of each window. The first
+// window begins at the start of the row.
+template <int window_size, int window_step, class Row>
+void load_taps(const Row& row, float_vector (&taps)[window_size]) {
+  const auto load_block = [&](int64_t position) { return row.template load<float_vector>(position); };
   if constexpr (window_step == 1)
     for (int k = 0; k < window_size; ++k) taps[k] = load_block(k);
   else
     for (int k = 0; k < window_size; k += 2) {
-      block odd;
-      deinterleave(load_block(k), load_block(k + pool_block), taps[k], odd);
+      float_vector odd;
+      deinterleave(load_block(k), load_block(k + floats_per_vector), taps[k], odd);
       if (k + 1 < window_size) taps[k + 1] = odd;
     }
 }
@@ -150,32 +154,33 @@ template <size_t bytes> void prefetch_ahead(const void* p) {
   for (size_t i = 0; i < bytes; i += 64) __builtin_prefetch(static_cast<const char*>(p) + prefetch_distance + i);
 }
 
-// The outputs that a kernel computes in one call: blocks of adjacent outputs in some rows of some planes. No block
-// begins more than `max_column_offset` outputs after the first one, so the last block may overlap the previous one.
+// The outputs that a kernel computes in one call: vectors (blocks) of adjacent outputs in some rows of some planes. No
+// block begins more than `max_column_offset` outputs after the first one, so the last block may overlap the previous
+// one.
 struct output_block_range { int64_t first_column, block_count, max_column_offset; range planes, rows; };
 
-// Reduces the elements that a block of windows has in one row. Sequential sums continue from `accumulated`.
+// Reduces the elements that a vector of windows has in one row. Sequential sums continue from `accumulated`.
 template <class Pool, int window_size, int window_step, class Row>
-block reduce_row(const Row& row, const block& accumulated, const block* is_inside) {
-  prefetch_ahead<window_step * pool_block * sizeof(*row.data)>(row.data);
-  block elements[window_size];
+float_vector reduce_row(const Row& row, const float_vector& accumulated, const float_vector* is_inside) {
+  prefetch_ahead<window_step * floats_per_vector * sizeof(*row.data)>(row.data);
+  float_vector elements[window_size];
   load_taps<window_size, window_step>(row, elements);
-  for (block& element : elements) element = Pool::transform_element(element);
+  for (float_vector& element : elements) element = Pool::transform_element(element);
   if (!Pool::is_sequential) return combine_values<Pool>(elements, is_inside);
-  block sum = accumulated;
-  for (const block& element : elements) sum = sum + element;
+  float_vector sum = accumulated;
+  for (const float_vector& element : elements) sum = sum + element;
   return sum;
 }
 
-// The reduced input rows that a block of windows has in common with the block of windows below.
+// The reduced input rows that a vector of windows has in common with the windows below.
 struct shared_row_results {
-  block rows[4];
+  float_vector rows[4];
 };
 
-// Computes blocks of outputs for square windows. Each window has its last window_size - window_step rows in common with
-// the window below. `shared_results` has these rows after their reduction, so that a plane can be computed in several
-// calls. Sequential sums don't use it. With `is_at_edge`, there is one block, and it may contain windows that begin or
-// end outside of the image.
+// Computes vectors (blocks) of outputs for square windows. Each window has its last window_size - window_step rows in
+// common with the window below. `shared_results` has the results of these rows, so that a plane can be computed in
+// several calls. Sequential sums don't use it. With `is_at_edge`, the function computes one block, whose windows may
+// begin or end outside of the image.
 template <class Pool, int window_size, int window_step, class In, bool is_at_edge>
 [[gnu::flatten]] void pool_blocks(const pool_arguments& arguments, const output_block_range& outputs,
                                   shared_row_results* shared_results) {
@@ -187,35 +192,40 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
   const auto& [depth, rows, columns] = axes;
   const int64_t first_input_column = outputs.first_column * window_step - columns.padding_before,
                 block_count = has_single_block ? 1 : outputs.block_count, max_offset = outputs.max_column_offset,
-                stored_count = is_at_edge ? columns.out_size - outputs.first_column : pool_block, height = rows.in_size;
+                stored_count = is_at_edge ? columns.out_size - outputs.first_column : floats_per_vector,
+                height = rows.in_size;
   auto row = [&] {
     if constexpr (is_at_edge)
       return bounded_row<In>{nullptr, -first_input_column, columns.in_size - first_input_column, Pool::initial_value};
     else return unbounded_row<In>{};
   }();
-  block is_inside[window_size];
+  float_vector is_inside[window_size];
   for (int k = 1; k < window_size && is_at_edge && !Pool::is_sum; ++k)
-    is_inside[k] = block::load(lane_numbers) <
-                   block(static_cast<float>((columns.in_size - first_input_column - k + window_step - 1) / window_step));
+    is_inside[k] =
+        float_vector::load(lane_numbers) <
+        float_vector(static_cast<float>((columns.in_size - first_input_column - k + window_step - 1) / window_step));
   const float* const column_scales = scales_rows ? scale.column_scales + outputs.first_column : nullptr;
-  const block block_scales = scales_rows ? block::load(column_scales) : block(1.0f);
+  const float_vector block_scales = scales_rows ? float_vector::load(column_scales) : float_vector(1.0f);
   shared_row_results local_results = shared_results[0];  // a copy that the compiler can keep in registers
   shared_row_results* const results_above = has_single_block ? &local_results : shared_results;
 
-  const auto column_offset = [&](int64_t i) { return has_single_block ? 0 : std::min(i * pool_block, max_offset); };
-  // Reduces input rows `first` to `end` - 1 of a block of windows. `in` is row 0 of the windows, and `first_row` the
-  // index of this row in the image.
+  const auto column_offset = [&](int64_t block_index) {
+    return has_single_block ? 0 : std::min(block_index * floats_per_vector, max_offset);
+  };
+  // Reduces the input rows `first` to `end` - 1 of a vector of windows. `in` is row 0 of the windows, and `first_row`
+  // the index of this row in the image.
   const auto reduce_rows = [&]<int first, int end>(const auto* in, int64_t first_row, int64_t column,
-                                                   block(&row_results)[window_size]) {
+                                                   float_vector(&row_results)[window_size]) {
 #pragma GCC unroll 4
     for (int k = first; k < end; ++k) {
-      const block previous = row_results[std::max(0, k - 1)];
-      row_results[k] = first_row + k < 0 ? block(Pool::initial_value) : Pool::row_below_image(previous);
+      const float_vector previous = row_results[std::max(0, k - 1)];
+      row_results[k] = first_row + k < 0 ? float_vector(Pool::initial_value) : Pool::row_below_image(previous);
       if (first_row + k < 0 || first_row + k >= height) continue;
       row.data = in + k * in_strides.row + column * window_step;
       row_results[k] = reduce_row<Pool, window_size, window_step>(row, previous, is_at_edge ? is_inside : nullptr);
       if (scales_rows)
-        row_results[k] = row_results[k] * (has_single_block ? block_scales : block::load(column_scales + column));
+        row_results[k] =
+            row_results[k] * (has_single_block ? block_scales : float_vector::load(column_scales + column));
     }
   };
 
@@ -230,7 +240,7 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
         static_cast<ptrdiff_t>(plane) * out_strides.image + first_output_row * out_strides.row + outputs.first_column;
     for (int64_t block_index = 0; block_index < block_count && shared_row_count > 0 && first_output_row == 0;
          ++block_index) {
-      block row_results[window_size] = {};
+      float_vector row_results[window_size] = {};
       reduce_rows.template operator()<0, shared_row_count>(in, first_input_row, column_offset(block_index),
                                                            row_results);
 #pragma GCC unroll 4
@@ -238,20 +248,20 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
     }
     for (int64_t output_row = first_output_row; output_row < end_output_row; ++output_row,
                  first_input_row += window_step, in += window_step * in_strides.row, out_offset += out_strides.row) {
-      const block row_scale(scales_rows ? scale.row_scales[output_row] : scale.factor);
+      const float_vector row_scale(scales_rows ? scale.row_scales[output_row] : scale.factor);
       for (int64_t block_index = 0; block_index < block_count; ++block_index) {
         const int64_t column = column_offset(block_index);
-        block row_results[window_size] = {};
+        float_vector row_results[window_size] = {};
 #pragma GCC unroll 4
         for (int k = 0; k < shared_row_count; ++k) row_results[k] = results_above[block_index].rows[k];
         reduce_rows.template operator()<shared_row_count, window_size>(in, first_input_row, column, row_results);
 #pragma GCC unroll 4
         for (int k = 0; k < shared_row_count; ++k) results_above[block_index].rows[k] = row_results[window_step + k];
-        const block result = Pool::finish_window(
+        const float_vector window_result = Pool::finish_window(
             Pool::is_sequential ? row_results[window_size - 1] : combine_values<Pool>(row_results), row_scale);
         if (std::is_same_v<In, f16> && is_fp16)
-          store_first_lanes<f16>(static_cast<half*>(out) + out_offset + column, result, stored_count);
-        else store_first_lanes<f32>(static_cast<float*>(out) + out_offset + column, result, stored_count);
+          store_first_lanes<f16>(static_cast<half*>(out) + out_offset + column, window_result, stored_count);
+        else store_first_lanes<f32>(static_cast<float*>(out) + out_offset + column, window_result, stored_count);
       }
     }
   }
@@ -260,7 +270,7 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
 
 // The kernels for one window size and step: away from the edges of the image, and at the edges.
 struct small_window_kernels {
-  int64_t input_span = 0;                                // elements of a row that a block of windows reads
+  int64_t input_span = 0;                                // elements of a row that a vector of windows reads
   void (*pool_inside)(const pool_arguments&, const output_block_range&, shared_row_results*) = nullptr;
   void (*pool_at_edges)(const pool_arguments&, const output_block_range&, shared_row_results*) = nullptr;
 };
@@ -292,7 +302,7 @@ template <class In> const small_window_kernels& find_small_window_kernels(const 
 // Computes all outputs in tiles whose input fits into L1. A tile has some rows of a large plane, or several small
 // planes.
 void pool_tiles(const pool_arguments& arguments, const small_window_kernels& kernels, size_t element_bytes) {
-  constexpr int64_t block_size = pool_block, max_blocks = 16;
+  constexpr int64_t block_size = floats_per_vector, max_blocks = 16;
   const auto& [depth, rows, columns] = arguments.output.axes;
   const int64_t last_column = columns.out_size - block_size, max_blocks_per_call = columns.step == 1 ? 1 : max_blocks;
   const auto is_inside = [&](int64_t column) {
@@ -344,42 +354,42 @@ template <class T> struct row_packing {
   float padding_value;                   // value of elements outside of the image
 };
 
-// Calls process_block(row, plane, element) for each block of adjacent elements in some rows. `element` is the index of
-// the block's first element.
+// Calls process_block(row, plane, element) for each vector (block) of adjacent elements in some rows. `element` is the
+// index of the block's first element.
 // - The last block of a row overlaps the previous one, so that both end within the row.
 // - If rows have up to two blocks, the outermost loop is that over the blocks of a row, which makes branches on the
 //   position within a row predictable.
 // - If a row is shorter than a block, process_block may write beyond its end, into the next row, which is written
 //   later.
 template <class F> void for_each_row_block(int64_t row_count, int64_t plane_count, int64_t width, F&& process_block) {
-  const int64_t last_block = std::max<int64_t>(0, width - pool_block);
+  const int64_t last_block = std::max<int64_t>(0, width - floats_per_vector);
   const auto for_each_row = [&](auto&& visit_row) {
     for (int64_t row = 0; row < row_count; ++row)
       for (int64_t plane = 0; plane < plane_count; ++plane) visit_row(row, plane);
   };
-  if (width > 2 * pool_block)
+  if (width > 2 * floats_per_vector)
     return for_each_row([&](int64_t row, int64_t plane) {
-      for (int64_t i = 0; i < width; i += pool_block) process_block(row, plane, std::min(i, last_block));
+      for (int64_t i = 0; i < width; i += floats_per_vector) process_block(row, plane, std::min(i, last_block));
     });
   if (last_block > 0) for_each_row([&](int64_t row, int64_t plane) { process_block(row, plane, last_block); });
   for_each_row([&](int64_t row, int64_t plane) { process_block(row, plane, 0); });
 }
 
-// Deinterleaves n blocks in place: blocks[k] gets the floats k, k + n, k + 2 * n, ...
-template <size_t n> void deinterleave(block (&blocks)[n]) {
+// Deinterleaves n vectors in place: blocks[k] gets the floats k, k + n, k + 2 * n, ...
+template <size_t n> void deinterleave(float_vector (&blocks)[n]) {
   if constexpr (n % 2 == 0) {
-    block even[n / 2], odd[n / 2];
+    float_vector even[n / 2], odd[n / 2];
     for (size_t k = 0; k < n / 2; ++k) deinterleave(blocks[2 * k], blocks[2 * k + 1], even[k], odd[k]);
     deinterleave(even), deinterleave(odd);
     for (size_t k = 0; k < n / 2; ++k) blocks[2 * k] = even[k], blocks[2 * k + 1] = odd[k];
   } else if constexpr (n > 1) {
-    float elements[n * pool_block];
-    for (size_t k = 0; k < n; ++k) blocks[k].store(elements + k * pool_block);
+    float elements[n * floats_per_vector];
+    for (size_t k = 0; k < n; ++k) blocks[k].store(elements + k * floats_per_vector);
     transpose_rows(blocks, elements);
   }
 }
 
-// Packs rows of contiguous elements. Deinterleaves them in registers.
+// Packs rows of contiguous elements, which are deinterleaved in registers.
 template <class In, size_t step>
 [[gnu::flatten]] void pack_row_blocks(const packed_windows::axis& columns,
                                       const row_packing<typename In::type>& packing) {
@@ -391,16 +401,16 @@ template <class In, size_t step>
   for_each_row_block(packing.row_count, packing.plane_count, columns.phase_length(),
                      [&](int64_t row_index, int64_t plane_index, int64_t phase_position) {
     row.data = packing.in + row_index * packing.in_row_stride + plane_index * packing.in_plane_stride - padding_before;
-    block blocks[step];
+    float_vector blocks[step];
     const auto load_blocks_from = [&](const auto& source) {
       for (int64_t k = 0; k < signed_step; ++k)
-        blocks[k] = source.template load<block>(phase_position * signed_step + k * pool_block);
+        blocks[k] = source.template load<float_vector>(phase_position * signed_step + k * floats_per_vector);
     };
-    if (phase_position * signed_step >= row.first && (phase_position + pool_block) * signed_step <= row.end)
+    if (phase_position * signed_step >= row.first && (phase_position + floats_per_vector) * signed_step <= row.end)
       load_blocks_from(unbounded_row<In>{row.data});
     else load_blocks_from(row);
     if (!reduction.is_sum || reduction.uses_squares)
-      for (block& element : blocks) element = prepare_element(reduction, element);
+      for (float_vector& element : blocks) element = prepare_element(reduction, element);
     deinterleave(blocks);
     float* const out =
         packing.out + row_index * packing.out_row_stride + plane_index * packing.out_plane_stride + phase_position;
@@ -434,7 +444,7 @@ template <class In>
 void pack_windows(const packed_windows& packed, const void* in, const pool_strides& strides, pool_reduction reduction) {
   const auto& [depth, rows, columns, data] = packed;
   const float padding_value = reduction.is_sum ? 0 : -infinity;
-  // The range of positions in a phase that are inside the image.
+  // the positions in a phase that are inside the image
   struct position_range { int64_t begin, end; };
   const auto find_positions_inside = [](const packed_windows::axis& axis, int64_t phase) {
     const int64_t first = phase - axis.padding_before, phase_length = axis.phase_length();
@@ -476,28 +486,28 @@ int64_t count_packed_floats(const packed_windows& packed, int64_t row_count, int
   return (row_count - 1) * packed.rows.stride + (packed.depth.out_size - 1) * packed.depth.stride + column_count;
 }
 
-template <int first, int end>
-const int32_t* add_taps_to_blocks(const float* in, const int32_t* offsets, int32_t count, block (&sums)[4]) {
+template <int first_sum, int end_sum>
+const int32_t* add_taps_to_blocks(const float* in, const int32_t* offsets, int32_t count, float_vector (&sums)[4]) {
   for (const int32_t* const end_offset = offsets + count; offsets != end_offset; ++offsets) {
-    const block element = block::load(in + *offsets);
+    const float_vector element = float_vector::load(in + *offsets);
 #pragma GCC unroll 4
-    for (int i = first; i < end; ++i) sums[i] = sums[i] + element;
+    for (int i = first_sum; i < end_sum; ++i) sums[i] = sums[i] + element;
   }
   return offsets;
 }
 
-void sum_four_blocks(const float* in, const pool_sum_plan& plan, block (&results)[4]) {
+void sum_four_blocks(const float* in, const pool_sum_plan& plan, float_vector (&results)[4]) {
   const int32_t* offsets = plan.tap_offsets.data();
   if (plan.adds_pairs) {
-    const auto load_tap = [&](int i) { return block::load(in + offsets[i]); };
+    const auto load_tap = [&](int i) { return float_vector::load(in + offsets[i]); };
     for (int i = 0; i < 4; ++i, in += plan.block_stride)
       results[i] = (load_tap(0) + load_tap(1)) + (load_tap(2) + load_tap(3));
     return;
   }
-  block sums[4] = {block(0.0f), block(0.0f), block(0.0f), block(0.0f)};
+  float_vector sums[4] = {float_vector(0.0f), float_vector(0.0f), float_vector(0.0f), float_vector(0.0f)};
   if (plan.block_stride)
     for (const int32_t offset : plan.tap_offsets)
-      for (int i = 0; i < 4; ++i) sums[i] = sums[i] + block::load(in + offset + i * plan.block_stride);
+      for (int i = 0; i < 4; ++i) sums[i] = sums[i] + float_vector::load(in + offset + i * plan.block_stride);
   for (const pool_sum_plan::tap_range& range : plan.tap_ranges) {
     switch (range.first_block * 4 + range.end_block) {
       case 1: offsets = add_taps_to_blocks<0, 1>(in, offsets, range.count, sums); break;
@@ -515,7 +525,7 @@ void sum_four_blocks(const float* in, const pool_sum_plan& plan, block (&results
   for (int i = 0; i < 4; ++i) results[i] = sums[i];
 }
 
-void reduce_sums(const packed_windows& packed, const pool_sum_plan& plan, const pool_scale& scale) {
+void compute_window_sums(const packed_windows& packed, const pool_sum_plan& plan, const pool_scale& scale) {
   const auto& [depth, rows, columns, data] = packed;
   float* const divisors = data + plan.divisors_offset;
   if (scale.column_scales)
@@ -524,17 +534,18 @@ void reduce_sums(const packed_windows& packed, const pool_sum_plan& plan, const 
         divisors[z * depth.stride + x] = (scale.depth_scales ? scale.depth_scales[z] : 1) * scale.column_scales[x];
   const int64_t packed_count = count_packed_floats(packed, 1, columns.out_size),
                 block_row_step = plan.are_blocks_vertical ? 1 : 0,
-                block_column_step = pool_block * (1 - block_row_step);
+                block_column_step = floats_per_vector * (1 - block_row_step);
   for (int64_t row = 0; row < rows.out_size; row += 1 + 3 * block_row_step)
-    for (int64_t i = 0; i < packed_count; i += pool_block + 3 * block_column_step) {
-      block sums[4];
+    for (int64_t i = 0; i < packed_count; i += floats_per_vector + 3 * block_column_step) {
+      float_vector sums[4];
       sum_four_blocks(data + row * rows.stride + i, plan, sums);
       for (int64_t k = 0, y = row, position = i; k < 4 && y < rows.out_size && position < packed_count;
            ++k, y += block_row_step, position += block_column_step) {
-        block result = sums[k] * block(scale.factor);
-        if (scale.column_scales) result = result / (block::load(divisors + position) * block(scale.row_scales[y]));
-        if (scale.takes_roots) result = sqrt(result);
-        result.store(data + y * rows.stride + position);
+        float_vector scaled_sum = sums[k] * float_vector(scale.factor);
+        if (scale.column_scales)
+          scaled_sum = scaled_sum / (float_vector::load(divisors + position) * float_vector(scale.row_scales[y]));
+        if (scale.takes_roots) scaled_sum = sqrt(scaled_sum);
+        scaled_sum.store(data + y * rows.stride + position);
       }
     }
 }
@@ -543,13 +554,13 @@ void reduce_sums(const packed_windows& packed, const pool_sum_plan& plan, const 
 // values[i].
 void max_along_axis(const packed_windows::axis& axis, float* values, int64_t value_count) {
   if (axis.step > 1) {
-    for (int64_t i = 0; i < value_count; i += pool_block) {
-      block maximum(-infinity);
+    for (int64_t i = 0; i < value_count; i += floats_per_vector) {
+      float_vector maximum(-infinity);
       const float* in = values + i;
       for (int64_t remaining_taps = axis.window_size; remaining_taps > 0;
            remaining_taps -= axis.step, in += axis.stride)
         for (int64_t phase = 0; phase < std::min(axis.step, remaining_taps); ++phase)
-          maximum = max(block::load(in + phase * axis.phase_stride), maximum);
+          maximum = max(float_vector::load(in + phase * axis.phase_stride), maximum);
       maximum.store(values + i);
     }
     return;
@@ -559,14 +570,14 @@ void max_along_axis(const packed_windows::axis& axis, float* values, int64_t val
     added_taps = std::min(covered_taps, axis.window_size - covered_taps);
     const int64_t tap_stride = axis.dilation * axis.stride, added_offset = added_taps * tap_stride,
                   maximum_count = value_count + (axis.window_size - covered_taps - added_taps) * tap_stride;
-    for (int64_t i = 0; i < maximum_count; i += pool_block)
-      max(block::load(values + i + added_offset), block::load(values + i)).store(values + i);
+    for (int64_t i = 0; i < maximum_count; i += floats_per_vector)
+      max(float_vector::load(values + i + added_offset), float_vector::load(values + i)).store(values + i);
   }
 }
 
-// Reduces one axis after the other. 0 and -0 are equal, and `order` decides which one is the result: the first in this
-// order.
-void reduce_maxima(const packed_windows& packed, pool_order order) {
+// Computes the maxima along one axis after the other. 0 and -0 are equal, and `order` decides which one is the result:
+// the first in this order.
+void compute_window_maxima(const packed_windows& packed, pool_order order) {
   const auto& [depth, rows, columns, data] = packed;
   const auto reduce_axis = [&](const packed_windows::axis& axis, int64_t row_phase_count, int64_t column_phase_count,
                                int64_t value_count) {
@@ -587,17 +598,17 @@ template <class In>
 void elementwise_max(const void* rows, int64_t row_count, ptrdiff_t row_stride, float* out, int64_t row_length) {
   const auto* const in = static_cast<const typename In::type*>(rows);
   const auto max_of_block = [&](int64_t i, auto row) {
-    block maximum(-infinity);
+    float_vector maximum(-infinity);
     for (int64_t k = 0; k < row_count; ++k) {
       row.data = in + k * row_stride;
-      maximum = max(row.template load<block>(i), maximum);
+      maximum = max(row.template load<float_vector>(i), maximum);
     }
     return maximum;
   };
-  if (row_length < pool_block)
+  if (row_length < floats_per_vector)
     return store_first_lanes<f32>(out, max_of_block(0, bounded_row<In>{nullptr, 0, row_length, -infinity}), row_length);
-  for (int64_t i = 0; i < row_length; i += pool_block) {
-    const int64_t position = std::min(i, row_length - pool_block);
+  for (int64_t i = 0; i < row_length; i += floats_per_vector) {
+    const int64_t position = std::min(i, row_length - floats_per_vector);
     max_of_block(position, unbounded_row<In>{}).store(out + position);
   }
 }
@@ -611,11 +622,12 @@ void max_over_columns(const window_axis& columns, float* values, int64_t maximum
   }
   with_static_length(static_cast<size_t>(columns.step), [&](auto length) {
     constexpr int64_t step = length;
-    for (int64_t i = 0; i < maximum_count; i += pool_block) {
-      block maximum(-infinity);
+    for (int64_t i = 0; i < maximum_count; i += floats_per_vector) {
+      float_vector maximum(-infinity);
       for (int64_t k = 0; k < columns.window_size; k += step) {
-        block elements[length];
-        for (int64_t j = 0; j < step; ++j) elements[j] = block::load(values + i * step + k + j * pool_block);
+        float_vector elements[length];
+        for (int64_t j = 0; j < step; ++j)
+          elements[j] = float_vector::load(values + i * step + k + j * floats_per_vector);
         deinterleave(elements);
         for (int64_t j = 0; j < step && k + j < columns.window_size; ++j) maximum = max(elements[j], maximum);
       }
@@ -636,7 +648,7 @@ template <class Out> void store_output_as(const packed_windows& packed, const po
         rows.out_size, depth.out_size, columns.out_size,
         [&, width = columns.out_size](int64_t y, int64_t z, int64_t i) {
           store_first_lanes<Out>(out + y * strides.row + z * strides.depth + i,
-                                 block::load(packed.data + y * row_stride + z * plane_stride + i), width - i);
+                                 float_vector::load(packed.data + y * row_stride + z * plane_stride + i), width - i);
         });
   for (int64_t y = 0; y < rows.out_size; ++y)
     for (int64_t z = 0; z < depth.out_size; ++z)
@@ -650,10 +662,10 @@ void store_output(const packed_windows& packed, const pool_output& output) {
   else store_output_as<f32>(packed, output);
 }
 
-// --- Windows that are read in place --------------------------------------------------------------------------------
+// --- Windows that are read unpacked --------------------------------------------------------------------------------
 
-// Reduces up to eight windows at a time, one in each lane, because the additions to a single sum would have to wait for
-// each other. All windows of a batch must have the same number of elements inside the image.
+// Reduces up to eight windows at a time, one in each lane, because each addition to a single sum would have to wait for
+// the previous one. All windows of a batch must have the same number of elements inside the image.
 template <class In> class window_batch {
  public:
   using T = typename In::type;
@@ -680,19 +692,19 @@ template <class In> class window_batch {
         return to_float(first_element[offset]);
       });
     } else if (count_ > 1) {
-      const T* elements[max_windows];
-      for (size_t n = 0; n < max_windows; ++n) elements[n] = windows_[n < count_ ? n : 0].first_element;
-      const auto load_lanes = [&elements](ptrdiff_t offset) {
-        return gather_eight<In>([&](int n) { return elements[n][offset]; });
+      const T* first_elements[max_windows];
+      for (size_t n = 0; n < max_windows; ++n) first_elements[n] = windows_[n < count_ ? n : 0].first_element;
+      const auto load_element_of_each_window = [&first_elements](ptrdiff_t offset) {
+        return gather_eight<In>([&](int n) { return first_elements[n][offset]; });
       };
-      reduce_elements(lanes(0.0f), load_lanes).store(results);
+      reduce_elements(lanes(0.0f), load_element_of_each_window).store(results);
     }
     for (size_t n = 0; n < count_; ++n) {
-      float result = results[n] * scale.factor;
-      if (scale.column_scales) result /= windows_[n].divisor;
-      if (scale.takes_roots) result = sqrt(result);
-      if (is_fp16) static_cast<half*>(out)[windows_[n].out_offset] = to_half(result);
-      else static_cast<float*>(out)[windows_[n].out_offset] = result;
+      float scaled_result = results[n] * scale.factor;
+      if (scale.column_scales) scaled_result /= windows_[n].divisor;
+      if (scale.takes_roots) scaled_result = sqrt(scaled_result);
+      if (is_fp16) static_cast<half*>(out)[windows_[n].out_offset] = to_half(scaled_result);
+      else static_cast<float*>(out)[windows_[n].out_offset] = scaled_result;
     }
     count_ = 0;
   }
@@ -700,7 +712,7 @@ template <class In> class window_batch {
  private:
   static constexpr size_t max_windows = lane_count<lanes>;
 
-  template <class V, class Load> V reduce_elements(V result, const Load& load) const {
+  template <class V, class Load> V reduce_elements(V accumulated, const Load& load_element) const {
     const pool_reduction reduction = arguments_.reduction;
     const auto& [depth, rows, columns] = arguments_.output.axes;
     const pool_strides& in = arguments_.in_strides;
@@ -710,26 +722,27 @@ template <class In> class window_batch {
     if (arguments_.order == pool_order::columns)
       std::swap(row_taps, column_taps), std::swap(row_stride, column_stride);  // makes columns the outer loop
     if (depth_taps == 1) std::swap(depth_taps, column_taps), depth_stride = column_stride;
-    if (!reduction.is_sum) result = V(-infinity);
+    if (!reduction.is_sum) accumulated = V(-infinity);
     const auto for_each_element = [&, row_count = row_taps, column_count = column_taps,
                                    depth_count = depth_taps](auto&& f) {
       for (int64_t i = 0; i < row_count; ++i)
         for (int64_t k = 0; k < column_count; ++k)
           for (int64_t z = 0; z < depth_count; ++z)
-            f(prepare_element(reduction, load(i * row_stride + k * column_stride + z * depth_stride)));
+            f(prepare_element(reduction, load_element(i * row_stride + k * column_stride + z * depth_stride)));
     };
     constexpr int64_t max_terms = 1 << 16;               // with more terms, an fp32 sum could stop growing
     if (!reduction.is_sum || row_taps * column_taps * depth_taps <= max_terms) {
-      for_each_element([&](V element) { result = reduction.is_sum ? element + result : max(element, result); });
-      return result;
+      for_each_element(
+          [&](V element) { accumulated = reduction.is_sum ? element + accumulated : max(element, accumulated); });
+      return accumulated;
     }
     V total(0.0f);
     int64_t term_count = 0;
     for_each_element([&](V element) {
-      result = element + result;
-      if (++term_count % max_terms == 0) total = total + std::exchange(result, V(0.0f));
+      accumulated = element + accumulated;
+      if (++term_count % max_terms == 0) total = total + std::exchange(accumulated, V(0.0f));
     });
-    return total + result;
+    return total + accumulated;
   }
 
   const pool_arguments& arguments_;
@@ -740,9 +753,9 @@ template <class In> class window_batch {
 
 // Windows at the same position in different images have the same number of elements inside the image. Therefore, the
 // innermost loop is that over images, and a batch has one window of each.
-template <class In> void pool_in_place(const pool_arguments& arguments) {
+template <class In> void pool_unpacked(const pool_arguments& arguments) {
   const pool_strides &in = arguments.in_strides, &out = arguments.output.strides;
-  const pool_scale& scale = arguments.output.scale;
+  const pool_scale& epilogue = arguments.output.scale;
   const auto& [depth, rows, columns] = arguments.output.axes;
   window_batch<In> windows(arguments);
   constexpr size_t images_per_batch = lane_count<lanes>;
@@ -757,8 +770,9 @@ template <class In> void pool_in_place(const pool_arguments& arguments) {
               row_taps.first_input_position * in.row + column_taps.first_input_position * in.column;
           const ptrdiff_t out_offset = z * out.depth + y * out.row + x * out.column;
           const float divisor =
-              scale.column_scales
-                  ? scale.column_scales[x] * ((scale.depth_scales ? scale.depth_scales[z] : 1) * scale.row_scales[y])
+              epilogue.column_scales
+                  ? epilogue.column_scales[x] *
+                        ((epilogue.depth_scales ? epilogue.depth_scales[z] : 1) * epilogue.row_scales[y])
                   : 1;
           for (size_t image_index = first_image;
                image_index < std::min(arguments.image_count, first_image + images_per_batch); ++image_index) {
@@ -776,30 +790,30 @@ template <class In> float sum_elements(const void* elements, size_t n) {
 
 // Returns the maximum of n elements. If the maximum is 0, returns the first zero in the input, which may be -0.
 template <class In> float find_maximum(const void* elements, size_t n) {
-  constexpr size_t step = 2 * pool_block;
+  constexpr size_t step = 2 * floats_per_vector;
   const auto* const x = static_cast<const typename In::type*>(elements);
-  twice<block> maxima(-infinity);
+  twice<float_vector> maxima(-infinity);
   size_t i = 0;
-  for (; n - i >= step; i += step) maxima = max(load_blocks<twice<block>>(contiguous<In>{x}, i), maxima);
-  block block_maxima = max(maxima.upper(), maxima.lower());
-  for (; i < n; i += pool_block)
-    block_maxima =
-        max(bounded_row<In>{x + i, 0, static_cast<int64_t>(n - i), -infinity}.template load<block>(0), block_maxima);
-  float lane_maxima[pool_block];
+  for (; n - i >= step; i += step) maxima = max(load_blocks<twice<float_vector>>(contiguous<In>{x}, i), maxima);
+  float_vector block_maxima = max(maxima.upper(), maxima.lower());
+  for (; i < n; i += floats_per_vector)
+    block_maxima = max(bounded_row<In>{x + i, 0, static_cast<int64_t>(n - i), -infinity}.template load<float_vector>(0),
+                       block_maxima);
+  float lane_maxima[floats_per_vector];
   block_maxima.store(lane_maxima);
-  for (size_t k = pool_block / 2; k > 0; k /= 2)
+  for (size_t k = floats_per_vector / 2; k > 0; k /= 2)
     for (size_t j = 0; j < k; ++j) lane_maxima[j] = max(lane_maxima[j + k], lane_maxima[j]);
   if (lane_maxima[0] != 0) return lane_maxima[0];
   return to_float(*std::find_if(x, x + n, [](auto element) { return to_float(element) == 0; }));
 }
 
 template <class In>
-constexpr pool_type_kernels type_kernels = {pool_small_windows<In>, pool_in_place<In>, pack_windows<In>,
+constexpr pool_type_kernels type_kernels = {pool_small_windows<In>, pool_unpacked<In>, pack_windows<In>,
                                             elementwise_max<In>, sum_elements<In>, find_maximum<In>};
 
 }  // namespace
 
 const pool_kernels pool_table = {{type_kernels<f32>, type_kernels<f16>, type_kernels<b16>},
-                                 store_output, reduce_maxima, max_over_columns, reduce_sums};
+                                 store_output, compute_window_maxima, max_over_columns, compute_window_sums};
 
 }  // namespace velt::VELT_ISA

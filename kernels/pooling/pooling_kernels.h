@@ -1,5 +1,5 @@
-// Kernels of pooling.h for each instruction set, and their arguments. Strides are in elements. A row has the elements
-// along the innermost dimension.
+// The kernels that pooling.h uses, for each instruction set, and their arguments. Strides are in elements. A row has
+// the elements along the innermost dimension.
 #pragma once
 
 #include "foundation/element.h"
@@ -14,7 +14,7 @@ namespace velt {
 // How the elements of a window are reduced: to their maximum or to a sum.
 struct pool_reduction {
   bool is_sum = false;
-  bool has_divisor = false;              // sums are divided as pool_divisor specifies
+  bool has_divisor = false;              // sums are divided by the number that `pool_divisor` specifies
   bool uses_squares = false;             // sums the squares of the elements, and returns the square root
   static const pool_reduction maximum, average, l2;
 };
@@ -33,8 +33,8 @@ struct pool_axes { window_axis depth, rows, columns; };
 // The elements of the windows of some outputs, converted to fp32 and with padding.
 //
 // Along each axis, elements are grouped into phases by their position modulo the step. At a step of 3, the order is 0 3
-// 6 ..., 1 4 7 ..., 2 5 8 ... So the elements that adjacent windows have at the same place are contiguous, even across
-// planes. Results overwrite the first elements of the windows.
+// 6 ..., 1 4 7 ..., 2 5 8 ... This makes element k of adjacent windows contiguous, even across planes. Results
+// overwrite the first elements of the windows.
 struct packed_windows {
   struct axis : window_axis {
     int64_t stride = 1, phase_stride = 0;  // between elements of a phase; between phases
@@ -49,20 +49,20 @@ struct packed_windows {
   axis depth, rows, columns;
   float* data = nullptr;
 };
-// The number of floats in a block. Kernels may write as many after the end of a phase.
-inline constexpr int64_t pool_block = 16;
+// The number of floats in the vectors (blocks) that kernels process. Kernels may write as many floats after a phase.
+inline constexpr int64_t floats_per_vector = 16;
 
-// The epilogue of sums. They are multiplied by `factor`, and if there are scales, divided by those of the output's
-// depth, row and column. With `takes_roots`, the result is the square root.
+// The epilogue of sums. A sum is multiplied by `factor`. If there are scales, it is then divided by those of the
+// output's depth, row and column. With `takes_roots`, the result is the square root.
 struct pool_scale {
   float factor = 1;
   bool takes_roots = false;
   const float *depth_scales = nullptr, *row_scales = nullptr, *column_scales = nullptr;
 };
 
-// How sums of packed windows are computed, four blocks of windows at a time. These blocks are below each other
-// (`are_blocks_vertical`) or in one row. If blocks have elements in common, each element is loaded once, and added to
-// all blocks that contain it.
+// How sums of packed windows are computed, for four vectors (blocks) of windows at a time. These blocks are below each
+// other (`are_blocks_vertical`) or in one row. If blocks have elements in common, each element is loaded once, and
+// added to all blocks that contain it.
 struct pool_sum_plan {
   // adds the next `count` elements to blocks first_block to end_block - 1
   struct tap_range { int32_t count; uint8_t first_block, end_block; };
@@ -74,7 +74,7 @@ struct pool_sum_plan {
   int64_t divisors_offset = 0;           // offset in packed_windows::data of memory for the divisors of a row
 };
 
-// Where and how results are stored.
+// The output tensor, and how results are converted before they are stored.
 struct pool_output {
   void* data;
   pool_strides strides;
@@ -83,7 +83,7 @@ struct pool_output {
   bool is_fp16;                          // fp16 output instead of fp32
 };
 
-// The arguments of kernels that read windows in place, without packing them.
+// The arguments of kernels that read windows directly from the input, without packing them.
 struct pool_arguments {
   const void* in;
   pool_strides in_strides;
@@ -107,18 +107,18 @@ struct pool_argmax {
   ptrdiff_t row_stride, column_stride;
 };
 
-// Which window contains each element of a block, for windows that don't overlap. Element k belongs to window
+// Which window contains each element of a vector, for windows that don't overlap. Element k belongs to window
 // first_window + window_offsets[k] if bit k of `covered_mask` is set, and else to no window.
-struct alignas(64) block_windows { int32_t window_offsets[pool_block], first_window; uint32_t covered_mask; };
+struct alignas(64) block_windows { int32_t window_offsets[floats_per_vector], first_window; uint32_t covered_mask; };
 
-// The arguments for writing the value of each window to all elements of the window. Windows don't overlap. Elements
+// The arguments for writing the value of each window to all elements of the window. Windows must not overlap. Elements
 // that are in no window get 0.
 struct pool_window_broadcast {
-  const float* window_values;            // row-major; kernels read up to `pool_block` more values
+  const float* window_values;            // row-major; kernels read up to `floats_per_vector` more values
   float* out_plane;
   ptrdiff_t row_stride;
   const window_axis &rows, &columns;
-  const block_windows* blocks;           // one for each block of a row
+  const block_windows* blocks;           // one for each vector of a row
   bool accumulates;                      // adds the values to the plane instead of overwriting it
   float factor = 1;                      // multiplies all values
 };
@@ -129,9 +129,9 @@ struct pool_type_kernels {
   // of a window, and row scales the sum of the whole window. Without scales, the step is 2, and sums are added element
   // by element and multiplied by `factor`.
   void (*pool_small_windows)(const pool_arguments&);
-  void (*pool_in_place)(const pool_arguments&);
+  void (*pool_unpacked)(const pool_arguments&);
   void (*pack_windows)(const packed_windows&, const void* in, const pool_strides&, pool_reduction);
-  // Computes out[i] = the maximum of element i of all rows.
+  // Computes the maximum of several rows for each column: out[i] = max(rows[0][i], rows[1][i], ...).
   void (*elementwise_max)(const void* rows, int64_t row_count, ptrdiff_t row_stride, float* out, int64_t n);
   float (*sum)(const void* elements, size_t n);
   float (*find_maximum)(const void* elements, size_t n);
@@ -140,15 +140,16 @@ using pool_types = type_list<float, half, bf16>;
 struct pool_kernels {
   pool_type_kernels for_type[pool_types::size];
   void (*store_output)(const packed_windows&, const pool_output&);
-  void (*reduce_maxima)(const packed_windows&, pool_order);
-  // Computes values[i] = the maximum of the window that begins at values[i * step], for maximum_count windows. Reads
-  // and writes whole blocks.
+  void (*compute_window_maxima)(const packed_windows&, pool_order);
+  // Computes maximum_count maxima in place: values[i] gets the maximum of the window that begins at values[i * step].
+  // Reads and writes whole vectors.
   void (*max_over_columns)(const window_axis&, float* values, int64_t maximum_count);
-  void (*reduce_sums)(const packed_windows&, const pool_sum_plan&, const pool_scale&);
+  void (*compute_window_sums)(const packed_windows&, const pool_sum_plan&, const pool_scale&);
 };
 struct pool_gradient_kernels {
   void (*find_argmax[pool_types::size])(const pool_argmax&);
-  // Adds window_values[i] to window_values[i + windows_per_element - 1] to element i of the row, one by one.
+  // Adds the values of the windows that contain an element to the element: window_values[i] to window_values[i +
+  // windows_per_element - 1] to row[i], one by one.
   void (*add_window_sums)(float* row, const float* window_values, size_t n, int64_t windows_per_element);
   void (*broadcast_window_values)(const pool_window_broadcast&);
 };

@@ -8,33 +8,33 @@
 namespace velt {
 namespace {
 
-// Removes the part of the windows that is after the end of the input. If there is a single window, its step is unused,
-// and is set to the size of the window, so that windows don't overlap.
+// Removes the part of the windows that is after the end of the input. The step of a single window is unused, and is set
+// to the size of the window, so that windows count as not overlapping.
 constexpr window_axis trim_windows(window_axis axis) {
   axis.window_size = std::min(axis.window_size, axis.in_size + axis.padding_before);
   if (axis.out_size == 1) axis.step = std::max<int64_t>(1, axis.window_size);
   return axis;
 }
 
-// Returns for each block of a row which windows contain its elements. The pattern is periodic, except for
-// `first_window`.
+// Returns which windows contain the elements of a row, for each vector (block) of elements. The pattern is periodic,
+// except for `first_window`.
 std::vector<block_windows> find_block_windows(const window_axis& columns) {
-  std::vector<block_windows> blocks(static_cast<size_t>((columns.in_size - 1) / pool_block + 1));
+  std::vector<block_windows> blocks(static_cast<size_t>((columns.in_size - 1) / floats_per_vector + 1));
   // number of blocks after which the pattern repeats
-  const int64_t period = columns.step / std::gcd(columns.step, int64_t{pool_block});
+  const int64_t period = columns.step / std::gcd(columns.step, int64_t{floats_per_vector});
   for (int64_t i = 0; i < std::ssize(blocks); ++i) {
     block_windows& block = blocks[static_cast<size_t>(i)];
-    const int64_t first_position = i * pool_block + columns.padding_before;
-    if (i >= period && first_position + pool_block <= columns.out_size * columns.step) {
+    const int64_t first_position = i * floats_per_vector + columns.padding_before;
+    if (i >= period && first_position + floats_per_vector <= columns.out_size * columns.step) {
       block = blocks[static_cast<size_t>(i - period)];
-      block.first_window += static_cast<int32_t>(period * pool_block / columns.step);
+      block.first_window += static_cast<int32_t>(period * floats_per_vector / columns.step);
       continue;
     }
-    for (int64_t k = 0; k < pool_block; ++k) {
-      const int64_t window_index = std::min((first_position + k) / columns.step, columns.out_size - 1);
-      if (k == 0) block.first_window = static_cast<int32_t>(window_index);
-      block.window_offsets[k] = static_cast<int32_t>(window_index) - block.first_window;
-      block.covered_mask |= uint32_t{first_position + k - window_index * columns.step < columns.window_size} << k;
+    for (int64_t lane = 0; lane < floats_per_vector; ++lane) {
+      const int64_t window_index = std::min((first_position + lane) / columns.step, columns.out_size - 1);
+      if (lane == 0) block.first_window = static_cast<int32_t>(window_index);
+      block.window_offsets[lane] = static_cast<int32_t>(window_index) - block.first_window;
+      block.covered_mask |= uint32_t{first_position + lane - window_index * columns.step < columns.window_size} << lane;
     }
   }
   return blocks;
@@ -48,7 +48,7 @@ sum_gradient::sum_gradient(const window_axis& rows, const window_axis& columns, 
 }
 
 void sum_gradient::add_windows_to_row(float* row, const float* spaced_values, bool rounds_to_bf16) const {
-  const auto add_window_sums = for_this_processor(pool_gradient_table).add_window_sums;
+  const auto add_window_sums = select_fastest_build(pool_gradient_table).add_window_sums;
   const auto row_length = static_cast<size_t>(columns_.in_size);
   if (!rounds_to_bf16) return add_window_sums(row, spaced_values, row_length, columns_.window_size);
   for (int64_t k = 0; k < columns_.window_size; ++k) {
@@ -60,7 +60,7 @@ void sum_gradient::add_windows_to_row(float* row, const float* spaced_values, bo
 void sum_gradient::distribute_window_values(const float* window_values, float factor, float* plane,
                                             ptrdiff_t row_stride, bool accumulates, bool rounds_to_bf16) const {
   if (!blocks_.empty())
-    return for_this_processor(pool_gradient_table)
+    return select_fastest_build(pool_gradient_table)
         .broadcast_window_values(
             {window_values, plane, row_stride, rows_, columns_, blocks_.data(), accumulates, factor});
   for (int64_t y = 0; y < rows_.in_size && !accumulates; ++y)

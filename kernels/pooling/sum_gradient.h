@@ -13,13 +13,13 @@ namespace velt {
 
 class sum_gradient {
  public:
-  // Windows must not be dilated. If windows overlap, one value is added to an element for each position in a row at
-  // which a window that contains the element could begin. If the step skips this position, so that no window begins
-  // there, the value is `gap_value`.
+  // Windows must not be dilated. If windows overlap, each element gets one value for every position in a row at which a
+  // window that contains the element could begin. If the step skips this position, so that no window begins there, the
+  // value is `gap_value`.
   sum_gradient(const window_axis& rows, const window_axis& columns, float gap_value = 0);
 
   // Adds the value of each window, multiplied by `factor`, to all elements of the window, in the order of the windows.
-  // - window_values: row-major; up to `pool_block` more values are read
+  // - window_values: row-major; up to `floats_per_vector` more values are read
   // - accumulates: adds to the old elements of the plane instead of 0
   // - rounds_to_bf16: rounds to bf16 after each addition
   void distribute_window_values(const float* window_values, float factor, float* plane, ptrdiff_t row_stride,
@@ -30,7 +30,7 @@ class sum_gradient {
 
   const window_axis rows_, columns_;
   const float gap_value_;
-  std::vector<block_windows> blocks_;                    // only for windows that don't overlap; else empty
+  std::vector<block_windows> blocks_;                    // only for windows that don't overlap, and else empty
 };
 
 }  // namespace velt

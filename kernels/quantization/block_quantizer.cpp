@@ -29,7 +29,7 @@ struct offsets {
 class block_encoder {
  public:
   explicit block_encoder(const block_quantizer& args)
-      : args_(args), type_(dequantized_types::index_of(args.in.data_type)),
+      : args_(args), type_index_(dequantized_types::index_of(args.in.data_type)),
         to_float_(args.in.data_type, VELTDataTypeFloat32), from_float_(VELTDataTypeFloat32, args.in.data_type) {
     if (!has_table()) return;
     float entries[16];
@@ -47,7 +47,8 @@ class block_encoder {
          block_offsets = block_offsets.skip(args_, last_dimension(), count * block_length, count)) {
       count = std::min(max_blocks, block_count);
       float minima[max_chunk_elements], maxima[max_chunk_elements];
-      kernels_.find_block_bounds[type_](element_ptr(args_.in, block_offsets.in), block_length, count, minima, maxima);
+      kernels_.find_block_bounds[type_index_](element_ptr(args_.in, block_offsets.in), block_length, count, minima,
+                                              maxima);
       compute_scales(count, minima, maxima, block_offsets);
       const bool has_odd_length = is_partial_block && block_length % 2 != 0 && !has_table();
       const size_t elements = block_length * count - has_odd_length;
@@ -63,8 +64,8 @@ class block_encoder {
     for (size_t count; n != 0; n -= count, block_offsets = block_offsets.skip(args_, last_dimension(), count, count)) {
       count = std::min(max_chunk_elements, n);
       float minima[max_chunk_elements], maxima[max_chunk_elements];
-      kernels_.find_column_bounds[type_](element_ptr(args_.in, block_offsets.in), count, rows,
-                                         args_.in.stride[args_.axis], minima, maxima);
+      kernels_.find_column_bounds[type_index_](element_ptr(args_.in, block_offsets.in), count, rows,
+                                               args_.in.stride[args_.axis], minima, maxima);
       compute_scales(count, minima, maxima, block_offsets);
       quantize_chunk(block_offsets, rows, count, {1, inverse_scales_, minima_}, true);
     }
@@ -81,18 +82,18 @@ class block_encoder {
   }
 
   // Computes the scales and zero points of n adjacent scale blocks from their minima and maxima, and stores them.
-  void compute_scales(size_t n, const float* minima, const float* maxima, const offsets& block_offsets) {
+  void compute_scales(size_t block_count, const float* minima, const float* maxima, const offsets& block_offsets) {
     float scales[max_chunk_elements];
-    for (size_t i = 0; i < n; ++i) {
+    for (size_t i = 0; i < block_count; ++i) {
       const float range = has_table() ? std::max(-minima[i], maxima[i]) : (maxima[i] - minima[i]) / 15;
       scales[i] = minima[i] <= maxima[i] ? range : 0;                  // the scale is 0 if all elements are NaN
       minima_[i] = has_table() || !(minima[i] <= maxima[i]) ? 0 : minima[i];
     }
-    store_converted(n, scales, args_.scale, block_offsets.scale);
-    if (!has_table()) store_converted(n, minima_, args_.zero_point, block_offsets.zero_point);
+    store_converted(block_count, scales, args_.scale, block_offsets.scale);
+    if (!has_table()) store_converted(block_count, minima_, args_.zero_point, block_offsets.zero_point);
     uint32_t bits[max_chunk_elements];
-    from_float_.convert(n, scales, bits), to_float_.convert(n, bits, scales);
-    for (size_t i = 0; i < n; ++i) inverse_scales_[i] = 1 / scales[i];
+    from_float_.convert(block_count, scales, bits), to_float_.convert(block_count, bits, scales);
+    for (size_t i = 0; i < block_count; ++i) inverse_scales_[i] = 1 / scales[i];
   }
   void store_converted(size_t n, const float* values, const view& out, ptrdiff_t first_offset) const {
     const ptrdiff_t stride = out.stride[last_dimension()];
@@ -110,8 +111,8 @@ class block_encoder {
       count = std::min(max_chunk_elements / n, rows);
       for (size_t row = 0; row < count; ++row) {
         const std::byte* const x = element_ptr(args_.in, block_offsets.skip(args_, args_.axis, row, 0).in);
-        if (has_table()) kernels_.quantize_by_thresholds[type_](codes + row * n, x, n, scales, thresholds_);
-        else kernels_.quantize_nibbles[rounds_ties_away][type_](codes + row * n, x, n, scales);
+        if (has_table()) kernels_.quantize_by_thresholds[type_index_](codes + row * n, x, n, scales, thresholds_);
+        else kernels_.quantize_nibbles[rounds_ties_away][type_index_](codes + row * n, x, n, scales);
       }
       for (size_t row = 0; row < count; ++row)
         pack_codes(block_offsets.skip(args_, args_.axis, row, 0).codes, codes + row * n, n);
@@ -137,9 +138,9 @@ class block_encoder {
     write_nibble(args_.codes.data, static_cast<size_t>(element_offsets.codes), code);
   }
 
-  const code_kernels& kernels_ = for_this_processor(code_kernel_table);
+  const code_kernels& kernels_ = select_fastest_build(code_kernel_table);
   const block_quantizer& args_;
-  const size_t type_;
+  const size_t type_index_;
   const element_conversion to_float_, from_float_;
   float thresholds_[15] = {};
   float minima_[max_chunk_elements], inverse_scales_[max_chunk_elements];
@@ -180,13 +181,14 @@ int quantize_blocks(const block_quantizer& args) {
   const auto encode_blocks = [&](size_t first_block, size_t block_count, size_t elements_per_block) {
     const offsets start_offsets = offsets{}.skip(args, args.axis, first_block * block_size, first_block),
                   block_strides = offsets{}.skip(args, args.axis, block_size, 1);
-    loop_nest<4> blocks;
-    blocks.add(block_count, {block_strides.codes, block_strides.scale, block_strides.zero_point, block_strides.in});
+    loop_nest<4> block_nest;
+    block_nest.add(block_count, {block_strides.codes, block_strides.scale, block_strides.zero_point, block_strides.in});
     for (size_t k = last_dimension; k-- > 0;)
       if (k != args.axis && in.size[k] != 1)
-        blocks.add(in.size[k], {args.codes.stride[k], args.scale.stride[k], args.zero_point.stride[k], in.stride[k]});
-    if (args.axis == last_dimension) merge_dimensions(blocks);
-    for_each_inner_loop(blocks, all_runs(blocks), [&](const auto& offset, size_t remaining_blocks) {
+        block_nest.add(in.size[k],
+                       {args.codes.stride[k], args.scale.stride[k], args.zero_point.stride[k], in.stride[k]});
+    if (args.axis == last_dimension) merge_dimensions(block_nest);
+    for_each_inner_loop(block_nest, all_runs(block_nest), [&](const auto& offset, size_t remaining_blocks) {
       offsets block_offsets{start_offsets.codes + offset[0], start_offsets.scale + offset[1],
                             start_offsets.zero_point + offset[2], start_offsets.in + offset[3]};
       if (args.axis == last_dimension)
@@ -200,9 +202,9 @@ int quantize_blocks(const block_quantizer& args) {
   if (tail_length != 0) encode_blocks(full_blocks, 1, tail_length);
   // Rows of codes may be longer than input rows, and are padded with 0.
   if (args.codes.size[last_dimension] == in.size[last_dimension]) return 0;
-  loop_nest<1> rows;
-  for (size_t k = last_dimension; k-- > 0;) rows.add(in.size[k], {args.codes.stride[k]});
-  for_each_run(rows, all_runs(rows), [&](const auto& offset, size_t) {
+  loop_nest<1> row_nest;
+  for (size_t k = last_dimension; k-- > 0;) row_nest.add(in.size[k], {args.codes.stride[k]});
+  for_each_run(row_nest, all_runs(row_nest), [&](const auto& offset, size_t) {
     for (size_t i = in.size[last_dimension]; i < args.codes.size[last_dimension]; ++i)
       write_nibble(args.codes.data, static_cast<size_t>(offset[0]) + i, 0);
   });

@@ -36,13 +36,13 @@ template <size_t N> struct blocked_loop_nest {
   struct dimension {
     size_t size = 1;
     size_t block_size = 1;
-    std::array<ptrdiff_t, 2> element{};                // strides of the output and of the input
-    std::array<ptrdiff_t, N> entry{};                  // strides of the entries between adjacent scale blocks
+    std::array<ptrdiff_t, 2> element_strides{};        // strides of the output and of the input
+    std::array<ptrdiff_t, N> entry_strides{};          // strides of the entries between adjacent scale blocks
     size_t block_count() const { return count_blocks(size, block_size); }
   };
   std::array<dimension, max_rank + 1> dimensions;      // the outermost dimension comes first
   size_t rank = 0;
-  dimension begin;                                     // `element` and `entry` contain the offsets at which the loops
+  dimension begin;                       // its strides are the offsets at which the loops start
                                                        // start, not strides
 
   // Adds a dimension inside the others. Merges it with the previous innermost dimension if the memory layout allows
@@ -54,23 +54,23 @@ template <size_t N> struct blocked_loop_nest {
 
   // Calls process_run(element_offsets, entry_offsets, innermost_dimension) for each iteration of the outer loops.
   template <class F> void for_each_innermost_run(F&& process_run) const {
-    if (rank == 1) return process_run(begin.element, begin.entry, dimensions[0]);
+    if (rank == 1) return process_run(begin.element_strides, begin.entry_strides, dimensions[0]);
     // The scale block of an iteration follows from its loop indices. Each index is computed like the offset of an
     // operand with stride 1.
-    loop_nest<2 + max_rank> outer;
+    loop_nest<2 + max_rank> outer_nest;
     for (size_t k = rank - 1; k-- > 0;) {
-      std::array<ptrdiff_t, 2 + max_rank> strides{dimensions[k].element[0], dimensions[k].element[1]};
+      std::array<ptrdiff_t, 2 + max_rank> strides{dimensions[k].element_strides[0], dimensions[k].element_strides[1]};
       strides[2 + k] = 1;
-      outer.add(dimensions[k].size, strides);
+      outer_nest.add(dimensions[k].size, strides);
     }
-    for_each_run(outer, all_runs(outer), [&](const auto& offsets, size_t) {
-      std::array<ptrdiff_t, N> entry_offsets = begin.entry;
+    for_each_run(outer_nest, all_runs(outer_nest), [&](const auto& offsets, size_t) {
+      std::array<ptrdiff_t, N> entry_offsets = begin.entry_strides;
       for (size_t k = 0; k + 1 < rank; ++k)
         for (size_t i = 0; i < N; ++i)
           entry_offsets[i] +=
-              offsets[2 + k] / static_cast<ptrdiff_t>(dimensions[k].block_size) * dimensions[k].entry[i];
-      process_run(std::array{begin.element[0] + offsets[0], begin.element[1] + offsets[1]}, entry_offsets,
-                  dimensions[rank - 1]);
+              offsets[2 + k] / static_cast<ptrdiff_t>(dimensions[k].block_size) * dimensions[k].entry_strides[i];
+      process_run(std::array{begin.element_strides[0] + offsets[0], begin.element_strides[1] + offsets[1]},
+                  entry_offsets, dimensions[rank - 1]);
     });
   }
 
@@ -81,7 +81,7 @@ template <size_t N> struct blocked_loop_nest {
     };
     if (outer.size != 1)
       for (size_t i = 0; i < 2; ++i)
-        if (!is_contiguous(outer.element[i], inner.element[i], inner.size)) return false;
+        if (!is_contiguous(outer.element_strides[i], inner.element_strides[i], inner.size)) return false;
     if (outer.size == 1) {
       outer = inner;
       return true;
@@ -92,10 +92,10 @@ template <size_t N> struct blocked_loop_nest {
     } else {
       if (outer.block_size != 1 || inner.size % inner.block_size != 0) return false;
       for (size_t i = 0; i < N; ++i)
-        if (!is_contiguous(outer.entry[i], inner.entry[i], block_count)) return false;
-      outer.block_size = inner.block_size, outer.entry = inner.entry;
+        if (!is_contiguous(outer.entry_strides[i], inner.entry_strides[i], block_count)) return false;
+      outer.block_size = inner.block_size, outer.entry_strides = inner.entry_strides;
     }
-    outer.size *= inner.size, outer.element = inner.element;
+    outer.size *= inner.size, outer.element_strides = inner.element_strides;
     return true;
   }
 };

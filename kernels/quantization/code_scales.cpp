@@ -16,9 +16,9 @@ static bool are_exact_scales(const float* scales, size_t scale_count, VELTDataTy
              max_allowed_bits = std::bit_cast<uint32_t>(is_fp16 ? 0x1p7f : 0x1p100f);
   uint32_t min_scale_bits = ~uint32_t{0}, max_scale_bits = 0;
   for (size_t i = 0; i < scale_count; ++i) {
-    const uint32_t bits = std::bit_cast<uint32_t>(scales[i]) & 0x7fffffff;
+    const uint32_t scale_bits = std::bit_cast<uint32_t>(scales[i]) & 0x7fffffff;
     // A scale of 0 is allowed: subtracting 1 from its bits results in the largest integer.
-    min_scale_bits = std::min(min_scale_bits, bits - 1), max_scale_bits = std::max(max_scale_bits, bits);
+    min_scale_bits = std::min(min_scale_bits, scale_bits - 1), max_scale_bits = std::max(max_scale_bits, scale_bits);
   }
   return min_scale_bits >= min_normal_bits - 1 && max_scale_bits <= max_allowed_bits;
 }

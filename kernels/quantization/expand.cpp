@@ -17,25 +17,28 @@ class palette_reader {
  public:
   palette_reader(unsigned bits, size_t entry_bytes) : bits_(bits), entry_bytes_(entry_bytes) {}
 
-  // Copies the entries for n packed indices, from index `first` on, to `out`.
-  void copy_entries(std::byte* out, const void* indices, size_t first, size_t n, const std::byte* table) const {
+  // Copies the entries for n packed indices, from index `first_index` on, to `out`.
+  void copy_entries(std::byte* out, const void* indices, size_t first_index, size_t index_count,
+                    const std::byte* table) const {
     const auto* const byte_indices = static_cast<const uint8_t*>(indices);
-    if (bits_ == 8) return copy_entries_of_bytes(out, byte_indices + first, n, table);
+    if (bits_ == 8) return copy_entries_of_bytes(out, byte_indices + first_index, index_count, table);
     constexpr size_t chunk_size = 1024;
     uint8_t unpacked[chunk_size];
-    for (size_t i = 0, count; i < n; i += count) {
-      count = std::min(chunk_size, n - i);
-      kernels_.unpack_to_bytes(bits_, indices, first + i, count, unpacked);
+    for (size_t i = 0, count; i < index_count; i += count) {
+      count = std::min(chunk_size, index_count - i);
+      kernels_.unpack_to_bytes(bits_, indices, first_index + i, count, unpacked);
       copy_entries_of_bytes(out + i * entry_bytes_, unpacked, count, table);
     }
   }
 
  private:
-  void copy_entries_of_bytes(std::byte* out, const uint8_t* indices, size_t n, const std::byte* table) const {
+  void copy_entries_of_bytes(std::byte* out, const uint8_t* indices, size_t index_count, const std::byte* table) const {
     if (entry_bytes_ <= 4 && std::has_single_bit(entry_bytes_))
-      return kernels_.look_up_entries[std::countr_zero(entry_bytes_)](out, indices, n, table, size_t{1} << bits_);
-    const auto copy_all_entries = [&](auto size) {
-      for (size_t i = 0; i < n; ++i) std::memcpy(out + i * size, table + indices[i] * size, size);
+      return kernels_.look_up_entries[std::countr_zero(entry_bytes_)](out, indices, index_count, table,
+                                                                      size_t{1} << bits_);
+    const auto copy_all_entries = [&](auto entry_size) {
+      for (size_t i = 0; i < index_count; ++i)
+        std::memcpy(out + i * entry_size, table + indices[i] * entry_size, entry_size);
     };
     // If the size is a constant, the compiler replaces memcpy by a move.
     if (entry_bytes_ == 8) copy_all_entries(std::integral_constant<size_t, 8>());
@@ -43,7 +46,7 @@ class palette_reader {
     else copy_all_entries(entry_bytes_);
   }
 
-  const code_kernels& kernels_ = for_this_processor(code_kernel_table);
+  const code_kernels& kernels_ = select_fastest_build(code_kernel_table);
   const unsigned bits_;
   const size_t entry_bytes_;
 };
@@ -67,23 +70,23 @@ std::optional<table_loops> plan_palette_loops(const view& out, const view& indic
                 {table.stride[k]}});
   }
   const table_loops::dimension& last_dimension = result.dimensions[result.rank - 1];
-  if (last_dimension.size > 1 && last_dimension.element != std::array<ptrdiff_t, 2>{1, 1})
+  if (last_dimension.size > 1 && last_dimension.element_strides != std::array<ptrdiff_t, 2>{1, 1})
     result.dimensions[result.rank++] = {};
   return result;
 }
 
 }  // namespace
 
-std::optional<palettized_tensor> view_as_palettized(const view& out, const view& stream, const view& table) {
+std::optional<palettized_tensor> view_as_palettized(const view& out, const view& index_stream, const view& table) {
   const size_t entry_count = table.size[0], output_count = element_count(out), rank = out.rank;
   const auto bits = static_cast<unsigned>(std::countr_zero(entry_count));
-  const auto stored_bytes = packed_bytes(stream.data_type, element_count(stream));
+  const auto stored_bytes = packed_bytes(index_stream.data_type, element_count(index_stream));
   if (!std::has_single_bit(entry_count) || bits < 1 || bits > 8 || rank + 2 > std::size(table.size) ||
-      !is_packed(out) || !is_packed(stream) || !is_packed(table) || !stored_bytes ||
+      !is_packed(out) || !is_packed(index_stream) || !is_packed(table) || !stored_bytes ||
       output_count / 8 * bits + (output_count % 8 * bits + 7) / 8 > *stored_bytes)
     return {};
   palettized_tensor result{out, table};
-  result.indices.data = stream.data, result.indices.data_type = 0x40000 | bits;
+  result.indices.data = index_stream.data, result.indices.data_type = 0x40000 | bits;
   result.table.rank = rank + 2;
   std::fill_n(result.table.size, rank + 2, 1), std::fill_n(result.table.stride, rank + 2, 1);
   result.table.size[rank] = entry_count;
@@ -98,8 +101,8 @@ int depalettize(const view& out, const view& indices, const view& table) {
     return -1;
   if (table.rank == 1) {
     const view flat_out = matrix_view(out.data, out.data_type, 1, element_count(out), 1, 1);
-    const auto flat = view_as_palettized(flat_out, indices, table);
-    return flat && is_packed(out) ? depalettize(flat_out, flat->indices, flat->table) : -1;
+    const auto palettized = view_as_palettized(flat_out, indices, table);
+    return palettized && is_packed(out) ? depalettize(flat_out, palettized->indices, palettized->table) : -1;
   }
   const unsigned bits = element_bits(indices.data_type);
   if (bits < 1 || bits > 8 || out.rank != rank || table.rank != rank + 2 || table.size[rank] != size_t{1} << bits)
@@ -114,7 +117,8 @@ int depalettize(const view& out, const view& indices, const view& table) {
   loops->for_each_innermost_run([&](const auto& offsets, const auto& entry_offsets, const table_loops::dimension& run) {
     for (size_t i = 0, n; i < run.size; i += n) {
       n = std::min(run.block_size, run.size - i);
-      const ptrdiff_t table_offset = entry_offsets[0] + static_cast<ptrdiff_t>(i / run.block_size) * run.entry[0];
+      const ptrdiff_t table_offset =
+          entry_offsets[0] + static_cast<ptrdiff_t>(i / run.block_size) * run.entry_strides[0];
       palette.copy_entries(element_ptr(out, (static_cast<size_t>(offsets[0]) + i) * entry_length), indices.data,
                            static_cast<size_t>(offsets[1]) + i, n, element_ptr(table, table_offset));
     }
@@ -133,7 +137,7 @@ static uint64_t pack_eight_codes(uint64_t codes, unsigned bits) {
 void transpose_codes(const code_matrix& matrix, const void* codes, size_t result_row_stride, void* result) {
   constexpr size_t rows_per_pass = 128;              // rows of the result that are computed per pass; a multiple of 8,
                                                      // so that each pass ends with a whole byte
-  const code_kernels& kernels = for_this_processor(code_kernel_table);
+  const code_kernels& kernels = select_fastest_build(code_kernel_table);
   std::vector<uint8_t> unpacked(matrix.rows * rows_per_pass), transposed;
   auto* out = static_cast<uint8_t*>(result);
   for (size_t first_column = 0; first_column < matrix.columns; first_column += rows_per_pass) {

@@ -21,7 +21,7 @@ int depalettize(const view& out, const view& indices, const view& table);
 struct palettized_tensor {
   view indices, table;
 };
-std::optional<palettized_tensor> view_as_palettized(const view& out, const view& stream, const view& table);
+std::optional<palettized_tensor> view_as_palettized(const view& out, const view& index_stream, const view& table);
 
 // Decompresses a sparse tensor. Output element i is the next value if bit i of the mask is set, and otherwise 0.
 // Elements have 4 bits or whole bytes. All operands must be contiguous. Returns 0. Returns -1 and writes nothing if an

@@ -5,7 +5,7 @@ namespace velt::VELT_ISA {
 namespace {
 
 using lanes_16 = twice<lanes>;
-using inputs = contiguous<f16>;
+using input_row = contiguous<f16>;
 
 // Reader for the weights of a neuron. Dequantizes the weights each time they are loaded.
 struct quantized_weights {
@@ -23,14 +23,14 @@ using dequantized_weights = contiguous<f32>;
 template <size_t rows, size_t neurons, class Weights>
 void multiply_tile(const quantized_product& product, const Weights (&weights)[neurons], size_t first_neuron,
                    size_t first_row) {
-  inputs x[rows];
-  for (size_t row = 0; row < rows; ++row) x[row].data = product.x + (first_row + row) * product.inner;
+  input_row x[rows];
+  for (size_t row = 0; row < rows; ++row) x[row].data = product.x + (first_row + row) * product.inner_size;
 
   lanes_16 sums[neurons][rows];
   for (auto& neuron_sums : sums)
     for (lanes_16& sum : neuron_sums) sum = lanes_16(0.0f);
   size_t i = 0;
-  for (; product.inner - i >= 16; i += 16) {
+  for (; product.inner_size - i >= 16; i += 16) {
     lanes_16 row_inputs[rows];
     for (size_t row = 0; row < rows; ++row) row_inputs[row] = load_blocks<lanes_16>(x[row], i);
     for (size_t neuron = 0; neuron < neurons; ++neuron) {
@@ -41,7 +41,8 @@ void multiply_tile(const quantized_product& product, const Weights (&weights)[ne
   for (size_t neuron = 0; neuron < neurons; ++neuron)
     for (size_t row = 0; row < rows; ++row) {
       const auto multiply_lanes = [](lanes weight, lanes value) { return weight * value; };
-      float sum = add_remaining_elements(sums[neuron][row], i, product.inner, multiply_lanes, weights[neuron], x[row]);
+      float sum =
+          add_remaining_elements(sums[neuron][row], i, product.inner_size, multiply_lanes, weights[neuron], x[row]);
       if (product.bias) sum += to_float(product.bias[first_neuron + neuron]);
       product.y[(first_row + row) * product.neurons + first_neuron + neuron] = to_half(sum);
     }
@@ -57,24 +58,24 @@ void multiply_rows(const quantized_product& product, const Weights (&weights)[ne
 template <size_t neurons> void multiply_neurons(const quantized_product& product, size_t first_neuron, float* scratch) {
   quantized_weights quantized[neurons];
   for (size_t neuron = 0; neuron < neurons; ++neuron)
-    quantized[neuron] = {{product.codes + (first_neuron + neuron) * product.inner},
+    quantized[neuron] = {{product.codes + (first_neuron + neuron) * product.inner_size},
                          float(product.zero_points[first_neuron + neuron]),
                          to_float(product.scales[first_neuron + neuron])};
   if (!scratch) return multiply_rows(product, quantized, first_neuron);
   dequantized_weights dequantized[neurons];
   for (size_t neuron = 0; neuron < neurons; ++neuron) {
-    float* const fp32_weights = scratch + neuron * product.inner;
-    transform_blocks<f32>(fp32_weights, product.inner, [](lanes weight) { return weight; }, quantized[neuron]);
+    float* const fp32_weights = scratch + neuron * product.inner_size;
+    transform_blocks<f32>(fp32_weights, product.inner_size, [](lanes weight) { return weight; }, quantized[neuron]);
     dequantized[neuron].data = fp32_weights;
   }
   multiply_rows(product, dequantized, first_neuron);
 }
 
 void multiply_neuron_range(const quantized_product& product, size_t first_neuron, size_t end_neuron, float* scratch) {
-  size_t n = first_neuron;
-  for (; end_neuron - n >= neurons_per_tile; n += neurons_per_tile)
-    multiply_neurons<neurons_per_tile>(product, n, scratch);
-  for (; n < end_neuron; ++n) multiply_neurons<1>(product, n, scratch);
+  size_t neuron = first_neuron;
+  for (; end_neuron - neuron >= neurons_per_tile; neuron += neurons_per_tile)
+    multiply_neurons<neurons_per_tile>(product, neuron, scratch);
+  for (; neuron < end_neuron; ++neuron) multiply_neurons<1>(product, neuron, scratch);
 }
 
 }  // namespace

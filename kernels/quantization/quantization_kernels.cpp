@@ -76,30 +76,30 @@ template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uin
   }
 }
 
-template <unsigned bits> void unpack_codes(const uint8_t* codes, size_t first, size_t n, uint8_t* bytes) {
+template <unsigned bits> void unpack_codes(const uint8_t* codes, size_t first_code, size_t n, uint8_t* bytes) {
   // Groups of eight codes begin with a whole byte. Codes before the first full group are unpacked one by one.
-  for (; first % 8 != 0 && n != 0; ++first, ++bytes, --n)
-    *bytes = static_cast<uint8_t>(read_code(codes, bits, first));
-  unpack_aligned<bits>(codes + first / 8 * bits, n, bytes);
+  for (; first_code % 8 != 0 && n != 0; ++first_code, ++bytes, --n)
+    *bytes = static_cast<uint8_t>(read_code(codes, bits, first_code));
+  unpack_aligned<bits>(codes + first_code / 8 * bits, n, bytes);
 }
 
-void unpack_to_bytes(unsigned bits, const void* packed, size_t first, size_t n, uint8_t* bytes) {
-  constexpr void (*by_bits[])(const uint8_t*, size_t, size_t, uint8_t*) = {
+void unpack_to_bytes(unsigned bits, const void* packed, size_t first_code, size_t n, uint8_t* bytes) {
+  constexpr void (*unpack_by_width[])(const uint8_t*, size_t, size_t, uint8_t*) = {
       unpack_codes<1>, unpack_codes<2>, unpack_codes<3>, unpack_codes<4>,
       unpack_codes<5>, unpack_codes<6>, unpack_codes<7>};
-  by_bits[bits - 1](static_cast<const uint8_t*>(packed), first, n, bytes);
+  unpack_by_width[bits - 1](static_cast<const uint8_t*>(packed), first_code, n, bytes);
 }
 
 // --- Tables kept in registers ----------------------------------------------------------------------------------------
 
-// A lookup table in registers, with 16 entries of type T, or also 64 or 256 with AVX-512. `store` writes the entries
-// for 16 codes.
+// A lookup table in registers, with 16 entries of type T, or also 64 or 256 with AVX-512. `store_entries` writes the
+// entries for 16 codes.
 template <class T, size_t count = 16> class register_table;
 
 template <> class register_table<uint8_t> {
  public:
   explicit register_table(const uint8_t* table) : table_(load_codes(table)) {}
-  void store(uint8_t* out, __m128i codes) const {
+  void store_entries(uint8_t* out, __m128i codes) const {
     _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_shuffle_epi8(table_, codes));
   }
 
@@ -139,8 +139,10 @@ template <size_t count> class register_table<uint16_t, count> {
       registers_[0] = _mm512_castsi256_si512(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(table)));
     for (size_t i = 0; i < count / 32; ++i) registers_[i] = _mm512_loadu_si512(table + 32 * i);
   }
-  void store(uint16_t* out, __m256i codes) const { _mm512_storeu_si512(out, look_up(_mm512_cvtepu8_epi16(codes))); }
-  void store(uint16_t* out, __m128i codes) const {
+  void store_entries(uint16_t* out, __m256i codes) const {
+    _mm512_storeu_si512(out, look_up(_mm512_cvtepu8_epi16(codes)));
+  }
+  void store_entries(uint16_t* out, __m128i codes) const {
     const __m512i entries = look_up(_mm512_castsi256_si512(_mm256_cvtepu8_epi16(codes)));
     _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), _mm512_castsi512_si256(entries));
   }
@@ -156,7 +158,7 @@ template <size_t count> class register_table<uint32_t, count> {
   explicit register_table(const uint32_t* table) {
     for (size_t i = 0; i < count / 16; ++i) registers_[i] = _mm512_loadu_si512(table + 16 * i);
   }
-  void store(uint32_t* out, __m128i codes) const { _mm512_storeu_si512(out, look_up(codes)); }
+  void store_entries(uint32_t* out, __m128i codes) const { _mm512_storeu_si512(out, look_up(codes)); }
   __m512i look_up(__m128i codes) const {
     return permute_registers<uint32_t, count / 16>(_mm512_cvtepu8_epi32(codes), registers_);
   }
@@ -176,7 +178,7 @@ template <> class register_table<uint16_t> {
     low_ = _mm_packus_epi16(_mm_and_si128(a, low), _mm_and_si128(b, low));
     high_ = _mm_packus_epi16(_mm_srli_epi16(a, 8), _mm_srli_epi16(b, 8));
   }
-  void store(uint16_t* out, __m128i codes) const {
+  void store_entries(uint16_t* out, __m128i codes) const {
     const __m128i low = _mm_shuffle_epi8(low_, codes), high = _mm_shuffle_epi8(high_, codes);
     _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_unpacklo_epi8(low, high));
     _mm_storeu_si128(reinterpret_cast<__m128i*>(out + 8), _mm_unpackhi_epi8(low, high));
@@ -189,9 +191,9 @@ template <> class register_table<uint16_t> {
 template <> class register_table<uint32_t> {
  public:
   explicit register_table(const uint32_t* table) : low_(extract_half(table, 0)), high_(extract_half(table, 16)) {}
-  void store(uint32_t* out, __m128i codes) const {
+  void store_entries(uint32_t* out, __m128i codes) const {
     uint16_t low[16], high[16];
-    low_.store(low, codes), high_.store(high, codes);
+    low_.store_entries(low, codes), high_.store_entries(high, codes);
     for (int i = 0; i < 16; i += 8) {
       const __m128i a = _mm_loadu_si128(reinterpret_cast<const __m128i*>(low + i)),
                     b = _mm_loadu_si128(reinterpret_cast<const __m128i*>(high + i));
@@ -218,16 +220,16 @@ void look_up_in_registers(T* out, const uint8_t* codes, size_t n, const Table& t
   if constexpr (sizeof(T) == 2)                      // looks up 32 codes at a time, which fill a register
     for (; n - i >= 32; i += 32) {
       prefetch_codes(codes + i);
-      table.store(out + i, _mm256_loadu_si256(reinterpret_cast<const __m256i*>(codes + i)));
+      table.store_entries(out + i, _mm256_loadu_si256(reinterpret_cast<const __m256i*>(codes + i)));
     }
 #endif
   for (; n - i >= 16; i += 16) {
     prefetch_codes(codes + i);
-    table.store(out + i, load_codes(codes + i));
+    table.store_entries(out + i, load_codes(codes + i));
   }
   if (i == n) return;
   T tail[16];
-  table.store(tail, load_codes(codes + i, n - i));
+  table.store_entries(tail, load_codes(codes + i, n - i));
   std::memcpy(out + i, tail, (n - i) * sizeof(T));
 }
 
@@ -279,7 +281,7 @@ struct table_reader {
     return lane_pair(_mm512_castsi512_ps(table.look_up(codes)));
 #else
     float values[16];
-    table.store(reinterpret_cast<uint32_t*>(values), codes);
+    table.store_entries(reinterpret_cast<uint32_t*>(values), codes);
     return twice<lanes>::load(values);
 #endif
   }
@@ -365,13 +367,13 @@ void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_sca
 
 #ifdef __AVX512BW__
 
-// The dequantized values of all 16 codes, in a register. `store` looks up 32 packed codes without unpacking them first.
-// Each lane gets the word that contains its code, and shifts the code to the lowest bits. The permutation ignores the
-// higher bits.
+// The dequantized values of all 16 codes, in a register. `store_entries` looks up 32 packed codes without unpacking
+// them first. Each lane gets the word that contains its code, and shifts the code to the lowest bits. The permutation
+// ignores the higher bits.
 template <class T, size_t = sizeof(T)> class result_table {
  public:
   explicit result_table(const lane_pair& results) : table_(_mm512_castps_si512(results.v)) {}
-  void store(T* out, const uint8_t* codes) const { store_half(out, codes), store_half(out + 16, codes + 8); }
+  void store_entries(T* out, const uint8_t* codes) const { store_half(out, codes), store_half(out + 16, codes + 8); }
 
  private:
   void store_half(T* out, const uint8_t* codes) const {
@@ -390,7 +392,7 @@ template <class T> class result_table<T, 2> {
     store_blocks<policy<T>>(rounded, results);
     table_ = _mm512_broadcast_i64x4(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(rounded)));
   }
-  void store(T* out, const uint8_t* codes) const {
+  void store_entries(T* out, const uint8_t* codes) const {
     constexpr long long ones = 0x0001'0001'0001'0001;
     const __m512i word_indices = _mm512_set_epi64(7 * ones, 6 * ones, 5 * ones, 4 * ones, 3 * ones, 2 * ones, ones, 0),
                   shifts = _mm512_set1_epi64(0x000c'0008'0004'0000);
@@ -413,7 +415,7 @@ template <class T, class F, class Count>
     const size_t end = groups_per_block == 1 ? i + 1 : std::min<size_t>(group_count, i + groups_per_block);
     for (; i < end; ++i) {
       prefetch_codes(codes + 16 * i);
-      results.store(out + 32 * i, codes + 16 * i);
+      results.store_entries(out + 32 * i, codes + 16 * i);
     }
   }
 }
@@ -490,9 +492,9 @@ void requantize(void* out, const float* in, const int32_t* addends, size_t n, co
     constexpr int32_t min_value = std::numeric_limits<T>::min(), max_value = std::numeric_limits<T>::max();
     return min(max(shift_right(sum * factor + offset, shift), int_lanes(min_value)), int_lanes(max_value));
   };
-  const auto add = [=](lanes x, int_lanes addend) { return scale_sum(truncate_to_int(x) + addend); };
+  const auto add_and_scale = [=](lanes x, int_lanes addend) { return scale_sum(truncate_to_int(x) + addend); };
   T* const out_data = static_cast<T*>(out);
-  if (addends) transform_blocks<integers<T>>(out_data, n, add, contiguous<f32>{in}, contiguous<i32>{addends});
+  if (addends) transform_blocks<integers<T>>(out_data, n, add_and_scale, contiguous<f32>{in}, contiguous<i32>{addends});
   else transform_blocks<integers<T>>(out_data, n, [=](lanes x) { return scale_sum(truncate_to_int(x)); },
                                      contiguous<f32>{in});
 }

@@ -12,15 +12,15 @@ namespace velt {
 void compute_quantized_product(const quantized_product& product, size_t threads) {
   constexpr size_t min_macs_per_task = size_t{1} << 18;   // minimum number of multiply-accumulates per task; they take
                                                           // about 20 microseconds
-  const auto kernel = for_this_processor(multiply_quantized);
-  const size_t macs_per_neuron = std::max<size_t>(product.rows * product.inner, 1),
+  const auto kernel = select_fastest_build(multiply_quantized);
+  const size_t macs_per_neuron = std::max<size_t>(product.rows * product.inner_size, 1),
                workers = resolve_thread_count(threads);
   const size_t max_tasks =
       std::max<size_t>(product.neurons / std::max<size_t>(min_macs_per_task / macs_per_neuron, 1), 1);
   const size_t neurons_per_task = ((product.neurons - 1) / std::min(max_tasks, 4 * workers) / 4 + 1) * 4;
   const size_t tasks = (product.neurons - 1) / neurons_per_task + 1, threads_used = std::min(workers, tasks);
   // With one or four rows, the kernel reads the weights only once, so dequantizing them to a buffer wouldn't help.
-  const size_t scratch_size = product.rows == 1 || product.rows == 4 ? 0 : neurons_per_tile * product.inner;
+  const size_t scratch_size = product.rows == 1 || product.rows == 4 ? 0 : neurons_per_tile * product.inner_size;
   // If the allocation fails, the kernel dequantizes the weights each time it reads them, which is slower.
   const std::unique_ptr<float[]> scratch(scratch_size ? new (std::nothrow) float[threads_used * scratch_size]
                                                       : nullptr);

@@ -13,7 +13,7 @@ namespace velt {
 // null, bias[n] is added. Matrices are contiguous. Dequantized weights, products and sums are fp32. Only the result is
 // rounded to fp16.
 struct quantized_product {
-  size_t rows, neurons, inner;
+  size_t rows, neurons, inner_size;
   const half* x;
   const int8_t *codes, *zero_points;
   const half *scales, *bias;

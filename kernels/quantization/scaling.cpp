@@ -100,8 +100,9 @@ struct chunk_loops : blocked_loop_nest<2> {
 
   void begin_at_row(size_t row) {
     const auto offset_of = [&](size_t i, ptrdiff_t stride) { return static_cast<ptrdiff_t>(i) * stride; };
-    begin.element[1] = offset_of(row, outermost.element[1]);
-    for (size_t i = 0; i < 2; ++i) begin.entry[i] = offset_of(row / outermost.block_size, outermost.entry[i]);
+    begin.element_strides[1] = offset_of(row, outermost.element_strides[1]);
+    for (size_t i = 0; i < 2; ++i)
+      begin.entry_strides[i] = offset_of(row / outermost.block_size, outermost.entry_strides[i]);
   }
 
   // Merges short contiguous rows that use the same scales, such as the channels of pixels, into one long run.
@@ -110,14 +111,14 @@ struct chunk_loops : blocked_loop_nest<2> {
     const dimension& row = dimensions[rank - 1];
     dimension& outer = dimensions[rank - 2];
     const auto length = static_cast<ptrdiff_t>(row.size);
-    if (row.size > chunk_size / 4 || row.element != unit_strides || outer.block_count() != 1 ||
-        outer.element != std::array{length, length})
+    if (row.size > chunk_size / 4 || row.element_strides != unit_strides || outer.block_count() != 1 ||
+        outer.element_strides != std::array{length, length})
       return;
     constexpr size_t row_multiple = 64;              // 64 rows of any length fill whole cache lines
     scale_period = row.size, max_chunk_elements = chunk_size / scale_period;
     if (max_chunk_elements > row_multiple) max_chunk_elements -= max_chunk_elements % row_multiple;
     max_chunk_elements *= scale_period;
-    outer = {row.size * outer.size, row.block_size, row.element, row.entry};
+    outer = {row.size * outer.size, row.block_size, row.element_strides, row.entry_strides};
     --rank;
   }
 };
@@ -140,10 +141,10 @@ std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t 
     result.add(dimension);
   }
   const chunk_loops::dimension& last_dimension = result.dimensions[result.rank - 1];
-  if (last_dimension.size != 1 && last_dimension.element != chunk_loops::unit_strides) {
+  if (last_dimension.size != 1 && last_dimension.element_strides != chunk_loops::unit_strides) {
     // Strided 4-bit codes can't be gathered, so each chunk has a single element.
     if (is_nibble(in.data_type)) result.dimensions[result.rank++] = {};
-    else result.chunk_strides = last_dimension.element;
+    else result.chunk_strides = last_dimension.element_strides;
   }
   result.merge_short_rows();
   const size_t block_size = result.dimensions[result.rank - 1].block_size;
@@ -169,7 +170,7 @@ void for_each_chunk(const chunk_loops& loops, scale_reader& scales, scale_reader
       const auto element_index = static_cast<ptrdiff_t>(chunk_begin);
       const auto read_block_scales = [&](scale_reader& reader, size_t k) {
         const ptrdiff_t first_entry =
-            entry_offsets[k] + static_cast<ptrdiff_t>(position_in_period / run.block_size) * run.entry[k];
+            entry_offsets[k] + static_cast<ptrdiff_t>(position_in_period / run.block_size) * run.entry_strides[k];
         return reader.read_scales(first_entry, block_count, first_repeat_count, repeat_count, scale_period,
                                   chunk_length);
       };
@@ -183,16 +184,16 @@ void for_each_chunk(const chunk_loops& loops, scale_reader& scales, scale_reader
 
 // Calls process_chunk(out, in, first, n, scales) for each chunk of n elements, for `rows` rows of each destination.
 // Strided elements are gathered before the call, and their results are scattered afterwards. For 4-bit elements, `in`
-// is the start of the tensor, and `first_row` is the index of the chunk's first element. For other types, `first_row`
-// is 0.
+// is the start of the tensor, and `first` is the index of the chunk's first element. For other types, `in` points to
+// the chunk, and `first` is 0.
 template <class F>
 int for_each_chunk_of_rows(const scaled_operands& args, size_t rows, std::span<const row_destination> destinations,
                            F&& process_chunk) {
   auto loops = plan_chunk_loops(args, rows);
   if (!loops) return -1;
   const chunk_loops::dimension& last_dimension = loops->dimensions[loops->rank - 1];
-  scale_reader scales(args.scale, last_dimension.entry[0], args.inverts_scale),
-      zero_points(args.zero_point, last_dimension.entry[1]);
+  scale_reader scales(args.scale, last_dimension.entry_strides[0], args.inverts_scale),
+      zero_points(args.zero_point, last_dimension.entry_strides[1]);
   const size_t out_bytes = element_bytes(args.out.data_type), in_bytes = element_bytes(args.in.data_type);
   for (const row_destination& destination : destinations) {
     loops->begin_at_row(destination.first_row);
@@ -263,16 +264,16 @@ int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_de
   if (!args.codes.data || !args.scale.data || !has_supported_types(args) ||
       !has_code_for_each_element(args.codes, args.out))
     return -1;
-  const code_kernels& kernels = for_this_processor(code_kernel_table);
+  const code_kernels& kernels = select_fastest_build(code_kernel_table);
   const nibble_values table = make_nibble_values(args);
   const size_t out_type = dequantized_types::index_of(args.out.data_type),
                code_type = quantized_types::index_of(args.codes.data_type);
-  const auto decode = [&](void* out, const void* codes, size_t first, size_t n, const block_scales& params) {
+  const auto dequantize_chunk = [&](void* out, const void* codes, size_t first, size_t n, const block_scales& params) {
     if (code_type < quantized_types::size) kernels.dequantize[out_type][code_type](out, codes, n, params);
     else kernels.dequantize_nibbles[out_type](out, codes, first, n, params, table);
   };
   return for_each_chunk_of_rows({args.out, args.codes, args.scale, args.zero_point, args.blocks}, rows, destinations,
-                                decode);
+                                dequantize_chunk);
 }
 
 // Splits all rows into tasks for several threads, and calls process_rows(row_count, destinations) for each task. Each
@@ -300,8 +301,9 @@ static int parallel_row_ranges(const view& out, const block_sizes& blocks, size_
 int dequantize(const dequantizer& args, size_t threads) {
   if (element_count(args.out) == 0) return 0;
   if (!args.out.data) return -1;
-  return parallel_row_ranges(args.out, args.blocks, threads,
-                             [&](auto... rows) { return dequantize_rows(args, rows...); });
+  return parallel_row_ranges(args.out, args.blocks, threads, [&](auto... row_count_and_destinations) {
+    return dequantize_rows(args, row_count_and_destinations...);
+  });
 }
 
 int quantize(const quantizer& args, size_t threads) {
@@ -312,16 +314,17 @@ int quantize(const quantizer& args, size_t threads) {
       (args.zero_point.data && !is_supported_type(args.zero_point.data_type)) || !have_same_sizes(args.codes, args.in))
     return -1;
   const auto kernel =
-      for_this_processor(code_kernel_table).quantize[args.codes.data_type == VELTDataTypeUInt8][in_type];
+      select_fastest_build(code_kernel_table).quantize[args.codes.data_type == VELTDataTypeUInt8][in_type];
   return for_each_scaled_chunk({args.codes, args.in, args.scale, args.zero_point, args.blocks, true}, kernel, threads);
 }
 
-int for_each_scaled_chunk(const scaled_operands& args, const chunk_function& function, size_t threads) {
-  const auto call_function = [&](void* out, const void* in, size_t, auto... args_of_chunk) {
-    function(out, in, args_of_chunk...);
+int for_each_scaled_chunk(const scaled_operands& args, const chunk_function& process_chunk, size_t threads) {
+  const auto drop_element_index = [&](void* out, const void* in, size_t, auto... size_and_scales) {
+    process_chunk(out, in, size_and_scales...);
   };
-  return parallel_row_ranges(args.out, args.blocks, threads,
-                             [&](auto... rows) { return for_each_chunk_of_rows(args, rows..., call_function); });
+  return parallel_row_ranges(args.out, args.blocks, threads, [&](auto... row_count_and_destinations) {
+    return for_each_chunk_of_rows(args, row_count_and_destinations..., drop_element_index);
+  });
 }
 
 }  // namespace velt

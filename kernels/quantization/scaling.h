@@ -49,8 +49,8 @@ struct quantizer {
 };
 int quantize(const quantizer& args, size_t threads = 1);
 
-// Applies any function to a tensor, chunk by chunk, with the matching scales and zero points. Calls function(out, in,
-// n, scales) for chunks of n contiguous elements.
+// Applies any function to a tensor, chunk by chunk, with the matching scales and zero points. Calls process_chunk(out,
+// in, n, scales) for chunks of n contiguous elements.
 // - Strided elements are gathered into contiguous chunks, and must have at most 4 bytes.
 // - Scales and zero points of any type are converted to fp32.
 // - The dimension with the largest strides must come first.
@@ -64,6 +64,6 @@ struct scaled_operands {
                                    // elements
 };
 using chunk_function = std::function<void(void* out, const void* in, size_t n, const block_scales&)>;
-int for_each_scaled_chunk(const scaled_operands& args, const chunk_function& function, size_t threads = 1);
+int for_each_scaled_chunk(const scaled_operands& args, const chunk_function& process_chunk, size_t threads = 1);
 
 }  // namespace velt

@@ -46,7 +46,7 @@ class gumbel_streams {
     uint32_t words[stream_count];
     for (size_t k = 0; k < stream_count; ++k)
       words[k] = pcg32::output_word(states_[k]), states_[k] = pcg32::advance(states_[k]);
-    for_this_processor(random_table).fill_gumbel(words, n, alpha_, beta_, noise);
+    select_fastest_build(random_table).fill_gumbel(words, n, alpha_, beta_, noise);
   }
   uint32_t draw_word() {
     const uint32_t word = pcg32::output_word(states_[0]);
@@ -68,15 +68,15 @@ struct running_argmax {
     std::fill_n(max_values, stream_count, -std::numeric_limits<float>::infinity());
     std::fill_n(max_indices, stream_count, static_cast<float>(class_count));
   }
-  void update(const float* values, const float* noise, size_t first, size_t n) {
+  void update(const float* values, const float* noise, size_t first_index, size_t n) {
     for (size_t i = 0; i < n; ++i) {
       const float sum = values[i] + noise[i];
       if (!(sum > max_values[i])) continue;
       max_values[i] = sum;
-      max_indices[i] = static_cast<float>(first + i);
+      max_indices[i] = static_cast<float>(first_index + i);
     }
   }
-  float result() {
+  float find_argmax() {
     for (size_t half_size = stream_count / 2; half_size > 0; half_size /= 2)
       for (size_t i = 0; i < half_size; ++i)
         if (max_values[i + half_size] > max_values[i])
@@ -117,20 +117,20 @@ void gumbel_max_rows(float* out, size_t sample_count, const float* logits, size_
     running_argmax argmax(class_count);
     const bool is_buffer_full = buffer.size != 0 && *buffer.filled_count >= buffer.size;
     for (size_t i = 0; i < class_count; i += stream_count) {
-      const size_t n = std::min(stream_count, class_count - i);
-      if (is_buffer_full && n == stream_count) {
-        argmax.update(logits + i, buffer.values + (streams.draw_word() & (buffer.size - stream_count)), i, n);
+      const size_t block_size = std::min(stream_count, class_count - i);
+      if (is_buffer_full && block_size == stream_count) {
+        argmax.update(logits + i, buffer.values + (streams.draw_word() & (buffer.size - stream_count)), i, block_size);
         continue;
       }
       float noise[stream_count];
-      streams.draw_noise(noise, n);
-      argmax.update(logits + i, noise, i, n);
-      if (n < stream_count || buffer.size == 0 || *buffer.filled_count >= buffer.size) continue;
+      streams.draw_noise(noise, block_size);
+      argmax.update(logits + i, noise, i, block_size);
+      if (block_size < stream_count || buffer.size == 0 || *buffer.filled_count >= buffer.size) continue;
       const size_t stored_count = std::min<size_t>(stream_count, buffer.size - *buffer.filled_count);
       std::copy_n(noise, stored_count, buffer.values + *buffer.filled_count);
       *buffer.filled_count += stored_count;
     }
-    out[sample] = argmax.result();
+    out[sample] = argmax.find_argmax();
   }
 }
 

@@ -11,13 +11,13 @@ namespace velt::VELT_ISA {
 namespace {
 
 void draw_pcg32(uint64_t* states, uint32_t* words, size_t group_count) {
-  constexpr uint64_t multiplier_16 = 0x8d5e2ddc895abe41, increment_16 = 0x329cb23ce0f7aa50;
+  constexpr uint64_t multiplier_of_16_steps = 0x8d5e2ddc895abe41, increment_of_16_steps = 0x329cb23ce0f7aa50;
   uint64_t current_states[16];
   std::copy_n(states, 16, current_states);
   for (; group_count-- > 0; words += 16)
     for (int i = 0; i < 16; ++i) {
       words[i] = pcg32::output_word(current_states[i]);
-      current_states[i] = current_states[i] * multiplier_16 + increment_16;
+      current_states[i] = current_states[i] * multiplier_of_16_steps + increment_of_16_steps;
     }
   std::copy_n(current_states, 16, states);
 }
@@ -123,10 +123,11 @@ void sum_weight_blocks(const float* weights, size_t n, double* sums) {
 // bits until all of its integers are in range. Meanwhile, integers that are in range already may be replaced by other
 // valid ones.
 template <class Word, size_t group_size, class Integer>
-void draw_bounded_integers(random_stream& stream, size_t group_count, Integer first, Integer last, Integer* out) {
+void draw_bounded_integers(random_stream& stream, size_t group_count, Integer min_value, Integer max_offset,
+                           Integer* out) {
   constexpr int bits = sizeof(Word) * 8;
   constexpr size_t max_buffered_groups = 4096 / sizeof(Word[group_size]);
-  const int candidate_bits = std::bit_width(last);
+  const int candidate_bits = std::bit_width(max_offset);
   const Word mask = static_cast<Word>(candidate_bits == 0 ? 0 : ~uint64_t{0} >> (64 - candidate_bits));
   alignas(64) Word words[max_buffered_groups][group_size];
   size_t used_groups = 0, buffered_groups = 0;
@@ -137,8 +138,8 @@ void draw_bounded_integers(random_stream& stream, size_t group_count, Integer fi
       if (remaining_bits < candidate_bits) {
         if (used_groups == buffered_groups) {  // each remaining group needs at least one word per integer
           used_groups = 0, buffered_groups = std::min(max_buffered_groups, group_count);
-          stream.draw(reinterpret_cast<uint32_t*>(words),
-                      buffered_groups * sizeof(Word[group_size]) / sizeof(uint32_t));
+          stream.draw_words(reinterpret_cast<uint32_t*>(words),
+                            buffered_groups * sizeof(Word[group_size]) / sizeof(uint32_t));
         }
         std::copy_n(words[used_groups++], group_size, bit_buffer);
         // 64-bit words are drawn with the upper half first
@@ -149,7 +150,7 @@ void draw_bounded_integers(random_stream& stream, size_t group_count, Integer fi
 #pragma GCC unroll 1                           // without this, GCC unrolls the loop into scalar code
       for (size_t i = 0; i < group_size; ++i) {
         const Word candidate = bit_buffer[i] & mask;
-        const bool is_in_range = candidate <= last;
+        const bool is_in_range = candidate <= max_offset;
         accepted_values[i] = is_in_range ? candidate : accepted_values[i];
         is_pending[i] = is_in_range ? Word{0} : is_pending[i];
         any_pending |= is_pending[i];
@@ -157,18 +158,19 @@ void draw_bounded_integers(random_stream& stream, size_t group_count, Integer fi
       }
       if (!any_pending) break;
     }
-    for (size_t i = 0; i < group_size; ++i) out[i] = static_cast<Integer>(first + accepted_values[i]);
+    for (size_t i = 0; i < group_size; ++i) out[i] = static_cast<Integer>(min_value + accepted_values[i]);
   }
 }
 
 // Draws n integers. Those after the last complete group of 64 bytes are drawn one by one, from words of at least 32
 // bits.
-template <class Integer> void draw_integers(random_stream& stream, size_t n, uint64_t low, uint64_t count, void* out) {
+template <class Integer>
+void draw_integers(random_stream& stream, size_t n, uint64_t low, uint64_t value_count, void* out) {
   constexpr size_t group_size = 64 / sizeof(Integer);
-  const Integer first = static_cast<Integer>(low), last = static_cast<Integer>(count - 1);
+  const Integer min_value = static_cast<Integer>(low), max_offset = static_cast<Integer>(value_count - 1);
   Integer* const typed_out = static_cast<Integer*>(out);
-  draw_bounded_integers<Integer, group_size>(stream, n / group_size, first, last, typed_out);
-  draw_bounded_integers<std::common_type_t<Integer, uint32_t>, 1>(stream, n % group_size, first, last,
+  draw_bounded_integers<Integer, group_size>(stream, n / group_size, min_value, max_offset, typed_out);
+  draw_bounded_integers<std::common_type_t<Integer, uint32_t>, 1>(stream, n % group_size, min_value, max_offset,
                                                                   typed_out + n / group_size * group_size);
 }
 

@@ -14,8 +14,8 @@ pcg32_stream::pcg32_stream(uint64_t seed) {
   for (uint64_t& state : states) state = seed = pcg32::advance(seed);
 }
 
-void pcg32_stream::draw(uint32_t* words, size_t count) {
-  const random_kernels& kernels = for_this_processor(random_table);
+void pcg32_stream::draw_words(uint32_t* words, size_t count) {
+  const random_kernels& kernels = select_fastest_build(random_table);
   const size_t tail_count = count % 16;
   kernels.draw_pcg32(states, words, count / 16);
   if (tail_count == 0) return;
@@ -24,11 +24,11 @@ void pcg32_stream::draw(uint32_t* words, size_t count) {
   std::copy_n(states, 16, states_copy);
   kernels.draw_pcg32(states_copy, tail, 1);
   std::copy_n(tail, tail_count, words + count - tail_count);
-  skip(tail_count);
+  skip_words(tail_count);
 }
 
 // Combines `count` steps of the generator into one multiplication and one addition, by repeated squaring.
-void pcg32_stream::skip(uint64_t count) {
+void pcg32_stream::skip_words(uint64_t count) {
   uint64_t combined_multiplier = 1, combined_increment = 0, step_multiplier = pcg32::multiplier,
            step_increment = pcg32::increment;
   for (; count > 0; count /= 2) {
@@ -43,7 +43,7 @@ void pcg32_stream::skip(uint64_t count) {
 
 // --- Keystream -------------------------------------------------------------------------------------------------
 
-void keystream::draw(const aes128& cipher, uint32_t* words, size_t count) {
+void keystream::draw_words(const aes128& cipher, uint32_t* words, size_t count) {
   if (count == 0) return;
   auto* out = reinterpret_cast<std::byte*>(words);
   uint64_t block_offset = position % 16, next_counter = counter + position / 16;
@@ -66,7 +66,7 @@ void keystream::draw(const aes128& cipher, uint32_t* words, size_t count) {
   counter += completed_blocks * (block_bytes / 16), position -= completed_blocks * block_bytes;
 }
 
-void keystream::skip(uint64_t count) {
+void keystream::skip_words(uint64_t count) {
   if (count == 0) return;
   // Counts in cipher blocks of 16 bytes, because the number of bytes could overflow.
   const uint64_t partial_bytes = position + count % 4 * 4, cipher_blocks = count / 4 + partial_bytes / 16,

@@ -1,5 +1,5 @@
-// Streams of random 32-bit words. A copy of a stream continues at the same position. `skip` advances a stream without
-// drawing words.
+// Streams of random 32-bit words. A copy of a stream continues at the same position. `skip_words` advances a stream
+// without drawing words.
 #pragma once
 
 #include "kernels/random/aes.h"
@@ -16,8 +16,8 @@ struct pcg32_stream {
   uint64_t states[16];
 
   explicit pcg32_stream(uint64_t seed = 0);
-  void draw(uint32_t* words, size_t count);
-  void skip(uint64_t count);
+  void draw_words(uint32_t* words, size_t count);
+  void skip_words(uint64_t count);
 };
 
 // AES-128 in counter mode. The key consists of the seed, repeated. Words are read from blocks of 8192 bytes. The
@@ -30,8 +30,8 @@ struct keystream {
   static constexpr uint64_t block_bytes = 8192;
 
   explicit keystream(uint64_t seed = 0) : key{seed, seed} {}
-  void draw(const aes128& cipher, uint32_t* words, size_t count);       // `cipher` must have the same key
-  void skip(uint64_t count);
+  void draw_words(const aes128& cipher, uint32_t* words, size_t count);  // `cipher` must have the same key
+  void skip_words(uint64_t count);
 };
 // Callers save these states, so their sizes must not change.
 static_assert(sizeof(pcg32_stream) == 128 && sizeof(keystream) == 40);
@@ -45,11 +45,11 @@ class random_stream {
         keystream_(seed),
         cipher_(keystream_.key) {}
 
-  void draw(uint32_t* words, size_t count) {
-    if (uses_pcg32_) pcg32_.draw(words, count);
-    else keystream_.draw(cipher_, words, count);
+  void draw_words(uint32_t* words, size_t count) {
+    if (uses_pcg32_) pcg32_.draw_words(words, count);
+    else keystream_.draw_words(cipher_, words, count);
   }
-  void skip(uint64_t count) { uses_pcg32_ ? pcg32_.skip(count) : keystream_.skip(count); }
+  void skip_words(uint64_t count) { uses_pcg32_ ? pcg32_.skip_words(count) : keystream_.skip_words(count); }
 
   size_t state_size() const { return uses_pcg32_ ? sizeof pcg32_ : sizeof keystream_; }
   void get_state(void* state) const;

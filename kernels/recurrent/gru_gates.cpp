@@ -16,13 +16,13 @@ bool supports_gru_gates(gru_pass pass, VELTDataType type) {
 }
 
 int compute_gru_gates(gru_pass pass, VELTDataType type, void* const* out, const void* const* in, size_t n) {
-  constexpr const char* messages[] = {"VELT GRU Fused Gates: data type not supported",
-                                      "VELT GRU Fused Gates Training: data type not supported",
-                                      "VELT GRU Fused Update Gate Backward: data type not supported",
-                                      "VELT GRU Fused Reset Gate Backward: data type not supported"};
-  const auto index = static_cast<size_t>(pass);
-  if (!supports_gru_gates(pass, type)) return report_failure(messages[index]);
-  const gru_kernels& kernels = for_this_processor(gru_gates)[index];
+  constexpr const char* error_messages[] = {"VELT GRU Fused Gates: data type not supported",
+                                            "VELT GRU Fused Gates Training: data type not supported",
+                                            "VELT GRU Fused Update Gate Backward: data type not supported",
+                                            "VELT GRU Fused Reset Gate Backward: data type not supported"};
+  const auto pass_index = static_cast<size_t>(pass);
+  if (!supports_gru_gates(pass, type)) return report_failure(error_messages[pass_index]);
+  const gru_kernels& kernels = select_fastest_build(gru_gates)[pass_index];
   (type == VELTDataTypeFloat32 ? kernels.fp32 : kernels.fp16_or_bf16)(out, in, n);
   return 0;
 }

@@ -29,28 +29,28 @@ bool has_weights(const reduction& args) {
   return args.weights.data && args.input.data_type != VELTDataTypeBoolean;
 }
 
-// Reverses the order of the dimensions from `first` on.
-void reverse_dimensions(loop_nest<3>& nest, size_t first) {
-  for (size_t last = nest.rank; first + 1 < last; ++first) {
-    std::swap(nest.size[first], nest.size[--last]);
-    for (auto& s : nest.stride) std::swap(s[first], s[last]);
+// Reverses the order of the dimensions from `first_dimension` on.
+void reverse_dimensions(loop_nest<3>& nest, size_t first_dimension) {
+  for (size_t end = nest.rank; first_dimension + 1 < end; ++first_dimension) {
+    std::swap(nest.size[first_dimension], nest.size[--end]);
+    for (auto& s : nest.stride) std::swap(s[first_dimension], s[end]);
   }
 }
 
-// Swaps the innermost dimension of the loop over groups with the longest one if the innermost dimension is short: each
-// innermost loop is a kernel call, whose overhead exceeds the time for a few small groups. The swapped loops don't read
-// memory in order, so all elements must fit into the cache.
+// Makes the longest dimension of the loop over groups the innermost one if the innermost dimension is short. Each
+// innermost loop is a kernel call, whose overhead exceeds the time to reduce a few small groups. The reordered loops
+// don't read memory in order, so all elements must fit into the cache.
 void make_longest_dimension_innermost(reduction_plan& plan) {
   constexpr size_t max_short_size = 8, max_cached_elements = 1 << 20;
-  loop_nest<3>& groups = plan.kept_nest;
+  loop_nest<3>& group_nest = plan.kept_nest;
   const size_t group_size = plan.reduced_nest.run_count();
-  if (groups.rank < 2 || groups.size[0] >= max_short_size || group_size > max_short_size * max_short_size ||
-      group_size * groups.run_count() > max_cached_elements)
+  if (group_nest.rank < 2 || group_nest.size[0] >= max_short_size || group_size > max_short_size * max_short_size ||
+      group_size * group_nest.run_count() > max_cached_elements)
     return;
-  const auto begin = groups.size.begin(), longest = std::max_element(begin, begin + groups.rank);
+  const auto begin = group_nest.size.begin(), longest = std::max_element(begin, begin + group_nest.rank);
   const auto k = static_cast<size_t>(longest - begin);
-  std::swap(groups.size[0], groups.size[k]);
-  for (auto& s : groups.stride) std::swap(s[0], s[k]);
+  std::swap(group_nest.size[0], group_nest.size[k]);
+  for (auto& s : group_nest.stride) std::swap(s[0], s[k]);
 }
 
 int32_t multiply_wrapping(int32_t a, int32_t b) {
@@ -61,65 +61,65 @@ template <class T> void round_values_to(float* x, size_t n) {
   for (size_t i = 0; i < n; ++i) x[i] = to_float(from_float<T>(x[i]));
 }
 
-// Samples four elements of each group, to find the groups whose fp32 sum would be inaccurate: all elements are close to
-// each other and far from 0.
+// Finds groups whose fp32 sums would be inaccurate, because all elements are nearly equal and far from 0. Only compares
+// four elements of each group, the samples.
 class group_samples {
  public:
-  group_samples(const reduction& args, const loop_nest<3>& members, const strided_groups& groups, reduction_op op)
+  group_samples(const reduction& args, const loop_nest<3>& element_nest, const strided_groups& groups, reduction_op op)
       : groups_(groups), groups_per_item_(groups.count / groups.batch_count),
-        inexact_bits_(op == reduction_op::sum ? 0xfff : ~0u) {
+        rounding_mask_(op == reduction_op::sum ? 0xfff : ~0u) {
     for (size_t i = 0; i < 4; ++i) {
       ptrdiff_t offset = groups.offset[0];
-      for (size_t k = 0; k < members.rank; ++k)
-        offset += static_cast<ptrdiff_t>((members.size[k] - 1) * i / 3) * members.stride[0][k];
+      for (size_t k = 0; k < element_nest.rank; ++k)
+        offset += static_cast<ptrdiff_t>((element_nest.size[k] - 1) * i / 3) * element_nest.stride[0][k];
       samples_[i] = static_cast<const float*>(args.input.data) + offset;
     }
   }
-  bool are_samples_close(size_t group) const {
+  bool are_samples_nearly_equal(size_t group) const {
     const size_t item = group / groups_per_item_, group_in_item = group % groups_per_item_;
-    return are_samples_close_at(static_cast<ptrdiff_t>(item) * groups_.batch_stride +
-                                static_cast<ptrdiff_t>(group_in_item) * groups_.stride[0]);
+    return are_samples_nearly_equal_at(static_cast<ptrdiff_t>(item) * groups_.batch_stride +
+                                       static_cast<ptrdiff_t>(group_in_item) * groups_.stride[0]);
   }
-  // Returns the number of groups whose four samples are nearly equal. `expects_close_samples` only affects the speed:
-  // if false, skips chunks of groups in which the first two samples of every group differ.
-  size_t count_close_groups(bool expects_close_samples) const {
+  // Returns the number of groups whose four samples are nearly equal. `expects_matches` only affects the speed: if
+  // false, a quick comparison of two samples per group is tried first, which can rule out a whole chunk of groups.
+  size_t count_nearly_constant_groups(bool expects_matches) const {
     constexpr size_t chunk_groups = 32;
     const auto count_with_stride = [&](auto stride) {
-      uint32_t close_groups = 0;
+      uint32_t match_count = 0;
       for (size_t item = 0; item < groups_.batch_count; ++item) {
         ptrdiff_t offset = static_cast<ptrdiff_t>(item) * groups_.batch_stride;
         for (size_t done = 0, n; done < groups_per_item_; done += n, offset += static_cast<ptrdiff_t>(n) * stride) {
           n = std::min(chunk_groups, groups_per_item_ - done);
-          uint32_t may_have_close_groups = expects_close_samples;
-          for (size_t i = 0; !expects_close_samples && i < n; ++i)
-            may_have_close_groups |= are_first_two_samples_close(offset + static_cast<ptrdiff_t>(i) * stride);
-          for (size_t i = 0; may_have_close_groups != 0 && i < n; ++i)
-            close_groups += are_samples_close_at(offset + static_cast<ptrdiff_t>(i) * stride);
+          uint32_t may_have_matches = expects_matches;
+          for (size_t i = 0; !expects_matches && i < n; ++i)
+            may_have_matches |= are_first_two_samples_nearly_equal(offset + static_cast<ptrdiff_t>(i) * stride);
+          for (size_t i = 0; may_have_matches != 0 && i < n; ++i)
+            match_count += are_samples_nearly_equal_at(offset + static_cast<ptrdiff_t>(i) * stride);
         }
       }
-      return close_groups;
+      return match_count;
     };
     return groups_.stride[0] == 1 ? count_with_stride(std::integral_constant<ptrdiff_t, 1>{})
                                   : count_with_stride(groups_.stride[0]);
   }
 
  private:
-  bool are_first_two_samples_close(ptrdiff_t offset) const {
+  bool are_first_two_samples_nearly_equal(ptrdiff_t offset) const {
     const float a = samples_[0][offset];
     return std::abs(a - samples_[1][offset]) < 0x1p-8f * std::abs(a);
   }
-  bool are_samples_close_at(ptrdiff_t offset) const {
+  bool are_samples_nearly_equal_at(ptrdiff_t offset) const {
     const float a = samples_[0][offset], b = samples_[1][offset], c = samples_[2][offset], d = samples_[3][offset];
     const float tolerance = 0x1p-8f * std::abs(a);
     const uint32_t bits = std::bit_cast<uint32_t>(a) | std::bit_cast<uint32_t>(b) | std::bit_cast<uint32_t>(c);
     return std::abs(a - b) < tolerance && std::abs(a - c) < tolerance && std::abs(a - d) < tolerance &&
-           (bits & inexact_bits_) != 0;
+           (bits & rounding_mask_) != 0;
   }
 
   const strided_groups& groups_;
   const size_t groups_per_item_;
   const float* samples_[4];
-  const uint32_t inexact_bits_;            // bit mask: the fp32 sum is exact if the masked bits of all samples are 0
+  const uint32_t rounding_mask_;           // bit mask: the fp32 sum is exact if the masked bits of all samples are 0
 };
 
 }  // namespace
@@ -128,12 +128,14 @@ reduction_plan plan_reduction(const reduction& args) {
   view output = args.output;
   for (size_t k = 0; k < output.rank; ++k)
     if (args.reduced_axes >> k & 1) output.stride[k] = 0;
-  // Without weights, the input takes their place in the plan: equal strides don't prevent the merging of dimensions.
+  // The plan always needs strides for the weights. Without weights, it gets the strides of the input, because equal
+  // strides don't prevent the merging of dimensions.
   const bool is_weighted = has_weights(args);
   const view& weights = is_weighted ? args.weights : args.input;
   reduction_plan plan{plan_axes<3>({args.input, output, weights}, args.reduced_axes, args.innermost)};
   plan.has_contiguous_elements = !is_weighted && plan.reduced_nest.rank != 0 && plan.reduced_nest.stride[0][0] == 1;
-  if (args.sum_order == summation_order::graph) reverse_dimensions(plan.reduced_nest, plan.has_contiguous_elements ? 1 : 0);
+  if (args.sum_order == summation_order::graph)
+    reverse_dimensions(plan.reduced_nest, plan.has_contiguous_elements ? 1 : 0);
 
   const auto& [input_stride, output_stride, weights_stride] = plan.kept_nest.stride;
   const size_t columns = plan.kept_nest.size[0], rows = plan.reduced_nest.run_count();
@@ -142,8 +144,8 @@ reduction_plan plan_reduction(const reduction& args) {
   constexpr size_t max_small_item_columns = 8, max_columns = max_groups / 2, max_item_elements = 1 << 13;
   const bool folds_batch_in_one_call =
       columns <= max_small_item_columns || (columns <= max_columns && rows * columns <= max_item_elements);
-  if (!is_weighted && !plan.has_contiguous_elements && plan.reduced_nest.rank == 1 && rows <= 4096 && plan.kept_nest.rank > 1 &&
-      folds_batch_in_one_call && input_stride[0] == 1 && input_stride[1] > 0 &&
+  if (!is_weighted && !plan.has_contiguous_elements && plan.reduced_nest.rank == 1 && rows <= 4096 &&
+      plan.kept_nest.rank > 1 && folds_batch_in_one_call && input_stride[0] == 1 && input_stride[1] > 0 &&
       output_stride[0] == 1 && output_stride[1] == static_cast<ptrdiff_t>(columns)) {
     plan.adjacent_group_count = columns;
     plan.kept_nest.remove_dimension(0);
@@ -157,7 +159,7 @@ group_fold::group_fold(const reduction& args, const reduction_plan& plan)
 
 group_fold::group_fold(const reduction& args, const reduction_plan& plan, reduction_element_type element_type)
     : args_(args), type_(args.input.data_type), element_type_index_(static_cast<size_t>(element_type)),
-      is_weighted_(has_weights(args)), kernels_(for_this_processor(reduction_fold_table)), plan_(plan),
+      is_weighted_(has_weights(args)), kernels_(select_fastest_build(reduction_fold_table)), plan_(plan),
       group_size_(plan.reduced_nest.run_count()),
       has_short_rows_(plan.has_contiguous_elements && plan.reduced_nest.rank == 1 && group_size_ != 0 &&
                       group_size_ <= max_short_row_elements) {}
@@ -173,15 +175,16 @@ double group_fold::initial_value(reduction_op op) const {
   return value;
 }
 
-void group_fold::initialize_accumulators(group_accumulators& accumulators, reduction_op op, size_t count) const {
+void group_fold::initialize_accumulators(group_accumulators& accumulators, reduction_op op,
+                                         size_t accumulator_count) const {
   const double value = initial_value(op);
   switch (get_accumulator_type(op)) {
     case reduction_state::fp32:
-      std::fill_n(accumulators.values_as<float>(), count + 8, static_cast<float>(value));
+      std::fill_n(accumulators.values_as<float>(), accumulator_count + 8, static_cast<float>(value));
       break;
-    case reduction_state::fp64: std::fill_n(accumulators.values_as<double>(), count + 8, value); break;
+    case reduction_state::fp64: std::fill_n(accumulators.values_as<double>(), accumulator_count + 8, value); break;
     case reduction_state::int32:
-      std::fill_n(accumulators.values_as<int32_t>(), count + 8, static_cast<int32_t>(value));
+      std::fill_n(accumulators.values_as<int32_t>(), accumulator_count + 8, static_cast<int32_t>(value));
       break;
   }
 }
@@ -193,7 +196,7 @@ bool group_fold::can_use_row_kernels(reduction_op op) const {
   if (!plan_.has_contiguous_elements) return false;
   const size_t length = plan_.reduced_nest.size[0];
   if (finds_index(op)) return length >= 20;
-  if (!rounds_by_order(op) || get_accumulator_type(op) == reduction_state::fp64)
+  if (!is_order_sensitive(op) || get_accumulator_type(op) == reduction_state::fp64)
     return length >= (get_accumulator_type(op) == reduction_state::fp32 ? 9 : 32);
   if (args_.sum_order == summation_order::graph) return op == reduction_op::sum && length >= 2;
   return args_.sum_order == summation_order::adjacent_axes && plan_.reduced_nest.rank == 1 && length >= 9 &&
@@ -205,8 +208,8 @@ void group_fold::fold_groups(group_accumulators& accumulators, const strided_gro
                              const float* exp_shifts) const {
   constexpr size_t min_parallel_elements = 1 << 17;
   if (!finds_index(op) && reduce_short_rows(accumulators.values_as<float>(), groups, op, {})) return;
-  const bool is_single_group =
-      plan_.kept_nest.run_count() == 1 && !is_weighted_ && (plan_.reduced_nest.rank == 1 || !uses_graph_row_sums(op, groups));
+  const bool is_single_group = plan_.kept_nest.run_count() == 1 && !is_weighted_ &&
+                               (plan_.reduced_nest.rank == 1 || !uses_graph_row_sums(op, groups));
   const bool can_merge_partial_results = get_accumulator_type(op) == reduction_state::fp32 &&
                                          (is_sum(op) || op == reduction_op::maximum || op == reduction_op::minimum);
   if (is_single_group && can_merge_partial_results && group_size_ >= min_parallel_elements)
@@ -251,12 +254,14 @@ void group_fold::fold_element_range(group_accumulators& accumulators, const stri
   // an fp32 sum is rounded in the same direction, and the errors accumulate. Such groups are summed in double
   // precision. Sums of small integers are exact in fp32.
   const group_samples samples(args_, plan_.reduced_nest, groups, op);
-  const bool are_all_groups_close = samples.are_samples_close(0) && samples.count_close_groups(true) == groups.count;
-  if (!are_all_groups_close || is_weighted_) sum_in_fp32(accumulators, groups, op, exp_shifts, element_range);
-  // Reads the samples of all groups only after the fp32 sums, which have loaded the samples into the cache.
-  if (!are_all_groups_close && samples.count_close_groups(false) == 0) return;
-  replace_with_precise_sums(accumulators.values_as<float>(), groups, op, exp_shifts, element_range,
-                            [&](size_t group) { return are_all_groups_close || samples.are_samples_close(group); });
+  const bool are_all_groups_nearly_constant =
+      samples.are_samples_nearly_equal(0) && samples.count_nearly_constant_groups(true) == groups.count;
+  if (!are_all_groups_nearly_constant || is_weighted_) sum_in_fp32(accumulators, groups, op, exp_shifts, element_range);
+  // The samples are read after the groups were summed in fp32, because the summation loads the samples into the cache.
+  if (!are_all_groups_nearly_constant && samples.count_nearly_constant_groups(false) == 0) return;
+  replace_with_precise_sums(accumulators.values_as<float>(), groups, op, exp_shifts, element_range, [&](size_t group) {
+    return are_all_groups_nearly_constant || samples.are_samples_nearly_equal(group);
+  });
 }
 
 // Sums all groups in double precision, and replaces the elements of `sums` for which `needs_precise_sum` returns true.
@@ -278,7 +283,8 @@ void group_fold::sum_in_fp32(group_accumulators& accumulators, const strided_gro
                              const float* exp_shifts, range element_range) const {
   // The kernels in `sum_rows` are accurate for rows of any length, so a whole row counts as one term.
   const size_t element_count = element_range.end - element_range.begin,
-               elements_per_term = uses_graph_row_sums(op, groups) ? std::min(element_count, plan_.reduced_nest.size[0]) : 1;
+               elements_per_term =
+                   uses_graph_row_sums(op, groups) ? std::min(element_count, plan_.reduced_nest.size[0]) : 1;
   // With few columns, such as the three colours of an image, each addition waits for the previous one to the same sum.
   // To hide this latency, up to nine partial sums per column are interleaved: the kernel gets subranges of the elements
   // as batch items. The stride must be positive, because kernels may read elements after the last column.
@@ -380,33 +386,35 @@ bool group_fold::has_short_rows(const strided_groups& groups) const {
   return has_short_rows_ && (groups.count == 1 || groups.stride[0] == static_cast<ptrdiff_t>(group_size_));
 }
 
-// Calls f(first, rows) for chunks of short rows, where `first` is the index of the first row. 32-bit elements are read
-// in place, up to `max_rows` rows at a time. Smaller elements are converted first, up to `short_rows_per_call` rows at
-// a time.
+// Calls process_rows(first, rows) for chunks of short rows, where `first` is the index of the first row. 32-bit
+// elements are read in place, up to `max_rows` rows at a time. Smaller elements are converted first, up to
+// `short_rows_per_call` rows at a time.
 template <class F>
-void group_fold::for_each_short_row_chunk(const strided_groups& groups, size_t max_rows, F&& f) const {
+void group_fold::for_each_short_row_chunk(const strided_groups& groups, size_t max_rows, F&& process_rows) const {
   const VELTDataType type = type_ == VELTDataTypeBoolean ? VELTDataType{VELTDataTypeUInt8} : type_;
   const size_t element_size = element_bytes(type);
   const std::byte* const in = element_ptr(args_.input, groups.offset[0]);
-  for (size_t done = 0, n; done < groups.count; done += n) {
-    n = std::min(element_size == sizeof(float) ? max_rows : short_rows_per_call, groups.count - done);
+  for (size_t done = 0, row_count; done < groups.count; done += row_count) {
+    row_count = std::min(element_size == sizeof(float) ? max_rows : short_rows_per_call, groups.count - done);
     float converted[max_short_row_elements * short_rows_per_call];
-    const std::byte* const x = in + done * group_size_ * element_size;
-    if (element_size != sizeof(float)) convert_elements(n * group_size_, type, x, compute_type(), converted);
-    f(done,
-      short_row_args{element_size == sizeof(float) ? reinterpret_cast<const float*>(x) : converted, group_size_, n});
+    const std::byte* const chunk_data = in + done * group_size_ * element_size;
+    if (element_size != sizeof(float))
+      convert_elements(row_count * group_size_, type, chunk_data, compute_type(), converted);
+    process_rows(done,
+                 short_row_args{element_size == sizeof(float) ? reinterpret_cast<const float*>(chunk_data) : converted,
+                                group_size_, row_count});
   }
 }
 
 bool group_fold::reduce_short_rows(float* results, const strided_groups& groups, reduction_op op,
                                    short_row_args args) const {
   if (!has_short_rows(groups)) return false;
-  const short_row_kernels& kernels = for_this_processor(short_row_table);
+  const short_row_kernels& kernels = select_fastest_build(short_row_table);
   const auto reduce = uses_graph_row_sums(op, groups) ? kernels.sum : kernels.reduce[static_cast<size_t>(op)];
   if (!reduce || !is_floating(type_)) return false;
   args.initial_value = static_cast<float>(initial_value(op));
   for_each_short_row_chunk(groups, groups.count, [&](size_t first_row, const short_row_args& row_args) {
-    args.x = row_args.x, args.row_length = row_args.row_length, args.rows = row_args.rows;
+    args.elements = row_args.elements, args.row_length = row_args.row_length, args.rows = row_args.rows;
     reduce(results + first_row, args);
   });
   return true;
@@ -418,7 +426,7 @@ void group_fold::fold_short_rows(group_accumulators& accumulators, const strided
   const auto kernel = get_column_kernel(op);
   for_each_short_row_chunk(groups, short_rows_per_call, [&](size_t first_row, const short_row_args& row_args) {
     float columns[max_short_row_elements * short_rows_per_call];
-    for_this_processor(short_row_table).transpose(columns, row_args);
+    select_fastest_build(short_row_table).transpose(columns, row_args);
     kernel(accumulators.values + first_row * accumulator_size, columns, row_args.rows, group_size_, short_rows_per_call,
            args.for_groups_from(first_row));
   });
@@ -430,53 +438,54 @@ void group_fold::fold_tiles(group_accumulators& accumulators, const strided_grou
                             fold_args args, range element_range) const {
   const size_t accumulator_size = get_accumulator_type(op) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
   const auto kernel = get_column_kernel(op);
-  for_each_inner_loop(plan_.reduced_nest, element_range, [&](std::array<ptrdiff_t, 3> element_offsets, size_t inner_length) {
-    for (size_t tile_length; inner_length != 0; inner_length -= tile_length) {
-      tile_length = std::min(inner_length, sizeof(tile) / (8 * sizeof(float)));
-      for (size_t first_group = 0; first_group < groups.count; first_group += 8) {
-        tile elements, weights;
-        load_transposed_tile(elements, 0, groups, first_group, element_offsets[0], tile_length);
-        if (is_weighted_) {
-          load_transposed_tile(weights, 2, groups, first_group, element_offsets[2], tile_length);
-          multiply_by_weights(elements, elements, weights, accumulators.indices_or_counts + first_group, 8,
-                              tile_length);
+  for_each_inner_loop(
+      plan_.reduced_nest, element_range, [&](std::array<ptrdiff_t, 3> element_offsets, size_t inner_length) {
+        for (size_t tile_length; inner_length != 0; inner_length -= tile_length) {
+          tile_length = std::min(inner_length, sizeof(tile) / (8 * sizeof(float)));
+          for (size_t first_group = 0; first_group < groups.count; first_group += 8) {
+            tile elements, weights;
+            load_transposed_tile(elements, 0, groups, first_group, element_offsets[0], tile_length);
+            if (is_weighted_) {
+              load_transposed_tile(weights, 2, groups, first_group, element_offsets[2], tile_length);
+              multiply_by_weights(elements, elements, weights, accumulators.indices_or_counts + first_group, 8,
+                                  tile_length);
+            }
+            kernel(accumulators.values + first_group * accumulator_size, elements,
+                   std::min<size_t>(8, groups.count - first_group), tile_length, 8, args.for_groups_from(first_group));
+          }
+          args.first_index += tile_length;
+          for (size_t i = 0; i < 3; ++i) element_offsets[i] += static_cast<ptrdiff_t>(tile_length) * element_stride(i);
         }
-        kernel(accumulators.values + first_group * accumulator_size, elements,
-               std::min<size_t>(8, groups.count - first_group), tile_length, 8, args.for_groups_from(first_group));
-      }
-      args.first_index += tile_length;
-      for (size_t i = 0; i < 3; ++i) element_offsets[i] += static_cast<ptrdiff_t>(tile_length) * element_stride(i);
-    }
-  });
+      });
 }
 
-// Loads `elements_per_group` elements of eight groups, transposed so that each group is a column. `operand` is 0 for
-// the input, and 2 for the weights. If fewer than eight groups are left, repeats the first one.
-void group_fold::load_transposed_tile(tile& out, size_t operand, const strided_groups& groups, size_t first_group,
+// Loads `elements_per_group` elements of eight groups, transposed so that each group is a column. `operand_index` is 0
+// for the input, and 2 for the weights. If fewer than eight groups are left, repeats the first one.
+void group_fold::load_transposed_tile(tile& out, size_t operand_index, const strided_groups& groups, size_t first_group,
                                       ptrdiff_t element_offset, size_t elements_per_group) const {
   const size_t element_size = element_bytes(type_);
   const auto byte_stride = static_cast<ptrdiff_t>(element_size);
-  const auto* data = static_cast<const std::byte*>(operand == 0 ? args_.input.data : args_.weights.data);
+  const auto* data = static_cast<const std::byte*>(operand_index == 0 ? args_.input.data : args_.weights.data);
   std::byte packed_rows[8][sizeof(tile) / 8];
   const void* rows[8] = {};
   for (size_t k = 0; k < 8; ++k) {
-    const ptrdiff_t offset =
-        groups.offset[operand] + static_cast<ptrdiff_t>(first_group + k) * groups.stride[operand] + element_offset;
+    const ptrdiff_t offset = groups.offset[operand_index] +
+                             static_cast<ptrdiff_t>(first_group + k) * groups.stride[operand_index] + element_offset;
     if (first_group + k >= groups.count) {
       rows[k] = rows[0];
-    } else if (element_stride(operand) == 1 || elements_per_group == 1) {
+    } else if (element_stride(operand_index) == 1 || elements_per_group == 1) {
       rows[k] = data + offset * byte_stride;
     } else {
       copy_segments(element_size, elements_per_group, data + offset * byte_stride,
-                    element_stride(operand) * byte_stride, packed_rows[k], byte_stride);
+                    element_stride(operand_index) * byte_stride, packed_rows[k], byte_stride);
       rows[k] = packed_rows[k];
     }
   }
   kernels_.transpose_eight_rows[element_type_index_](out, rows, elements_per_group);
 }
 
-// Multiplies elements by weights. Rounds bf16 products to bf16. Rounds fp16 products to fp16 only if the reduction
-// doesn't add or multiply them, such as a maximum.
+// Multiplies elements by weights. Rounds bf16 products to bf16. Rounds fp16 products to fp16 only for reductions that
+// neither add nor multiply their elements, such as a maximum.
 void group_fold::multiply_by_weights(float* out, const float* elements, const float* weights, uint64_t* nonzero_counts,
                                      size_t columns, size_t rows) const {
   const bool counts_nonzero = args_.function == VELTReductionMeanNonZero,
@@ -485,7 +494,7 @@ void group_fold::multiply_by_weights(float* out, const float* elements, const fl
     if constexpr (std::is_same_v<T, float>) {
       const void* const operands[] = {x, w};
       get_binary_arithmetic_kernel(VELTDataTypeFloat32, VELTArithmeticMul)
-          ->run_broadcasting[0](products, operands, rows * columns);
+          ->compute_elements[0](products, operands, rows * columns);
     } else {
       for (size_t i = 0; i < rows * columns; ++i) products[i] = multiply_wrapping(x[i], w[i]);
     }
@@ -499,7 +508,7 @@ void group_fold::multiply_by_weights(float* out, const float* elements, const fl
                     reinterpret_cast<const int32_t*>(weights));
   multiply(out, elements, weights);
   if (type_ == VELTDataTypeBFloat16) round_values_to<bf16>(out, rows * columns);
-  if (type_ == VELTDataTypeFloat16 && !rounds_by_order(find_reduction_function(args_.function)->op))
+  if (type_ == VELTDataTypeFloat16 && !is_order_sensitive(find_reduction_function(args_.function)->op))
     round_values_to<half>(out, rows * columns);
 }
 

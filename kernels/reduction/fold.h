@@ -35,7 +35,7 @@ class group_fold {
   const reduction_plan& plan() const { return plan_; }
   size_t group_size() const { return group_size_; }      // number of elements in each group
   bool is_weighted() const { return is_weighted_; }    // false for booleans, which have no weights
-  // Returns how many groups take as long as a single group: column kernels fold eight in parallel.
+  // Returns the number of groups that a kernel folds in parallel: column kernels fold eight.
   size_t groups_per_pass(reduction_op op) const { return can_use_row_kernels(op) ? 1 : 8; }
   reduction_state get_accumulator_type(reduction_op op) const {
     return select_accumulator_type(op, static_cast<reduction_element_type>(element_type_index_));
@@ -60,7 +60,7 @@ class group_fold {
   group_fold(const reduction& args, const reduction_plan& plan, reduction_element_type element_type);
 
   double initial_value(reduction_op op) const;
-  void initialize_accumulators(group_accumulators& accumulators, reduction_op op, size_t count) const;
+  void initialize_accumulators(group_accumulators& accumulators, reduction_op op, size_t accumulator_count) const;
   bool can_use_row_kernels(reduction_op op) const;
   bool are_unweighted_columns(const strided_groups& groups) const;
   // Whether to sum each row of contiguous elements in the order of `row_sum` (kernels/simd/row_sum.h).
@@ -81,18 +81,21 @@ class group_fold {
   reduction_fold_kernels::fold_columns get_column_kernel(reduction_op op) const;
   void fold_weighted_columns(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                              fold_args args, range element_range) const;
-  template <class F> void for_each_short_row_chunk(const strided_groups& groups, size_t max_rows, F&& f) const;
+  template <class F>
+  void for_each_short_row_chunk(const strided_groups& groups, size_t max_rows, F&& process_rows) const;
   void fold_short_rows(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                        fold_args args) const;
   void fold_tiles(group_accumulators& accumulators, const strided_groups& groups, reduction_op op, fold_args args,
                   range element_range) const;
-  void load_transposed_tile(tile& out, size_t operand, const strided_groups& groups, size_t first_group,
+  void load_transposed_tile(tile& out, size_t operand_index, const strided_groups& groups, size_t first_group,
                             ptrdiff_t element_offset, size_t elements_per_group) const;
   // Computes `rows` * `columns` products. `out` may alias `elements`. If the function is a mean over elements with
   // nonzero weights, adds the number of nonzero weights in each column to `nonzero_counts`.
   void multiply_by_weights(float* out, const float* elements, const float* weights, uint64_t* nonzero_counts,
                            size_t columns, size_t rows) const;
-  ptrdiff_t element_stride(size_t operand) const { return plan_.reduced_nest.rank ? plan_.reduced_nest.stride[operand][0] : 0; }
+  ptrdiff_t element_stride(size_t operand_index) const {
+    return plan_.reduced_nest.rank ? plan_.reduced_nest.stride[operand_index][0] : 0;
+  }
 
   const reduction& args_;
   const VELTDataType type_;

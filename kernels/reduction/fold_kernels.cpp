@@ -36,16 +36,16 @@ template <class Op, class E> using accumulator_vector = decltype(Op::transform(l
 
 // Loads the first n elements, and sets the others to 0. Not inlined, because the compiler would duplicate the loops
 // around its branches.
-template <class E> [[gnu::noinline]] loaded_vector<E> load_partial(const typename E::type* x, size_t n) {
-  return E::load(partial_block(x, n).raw);
+template <class E> [[gnu::noinline]] loaded_vector<E> load_partial(const typename E::type* x, size_t element_count) {
+  return E::load(partial_block(x, element_count).raw);
 }
 
-// Splits rows into blocks of eight columns, and calls fold(column, row_count, load) for each block, where load(k)
+// Splits rows into blocks of eight columns, and calls fold_block(column, row_count, load) for each block, where load(k)
 // returns row k of the block. Blocks have four rows, so that memory is read nearly in order. With up to eight columns,
 // a single block has all rows. Rows are prefetched at least eight rows and 8 KB ahead, since the hardware prefetcher
 // doesn't detect large strides.
 template <class E, class F>
-void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_t row_stride, F fold) {
+void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_t row_stride, F fold_block) {
   constexpr size_t elements_per_cache_line = 64 / sizeof(typename E::type);
   constexpr std::integral_constant<size_t, 4> rows_per_chunk;
   const auto* row = static_cast<const typename E::type*>(in);
@@ -71,19 +71,20 @@ void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_
     for (size_t c = 0; is_chunked && c < full_load_columns; c += 8) {
       for (size_t k = 0; c % elements_per_cache_line == 0 && k < rows_per_chunk; ++k)
         __builtin_prefetch(element_address(c, k + prefetch_rows));
-      fold(c, rows_per_chunk, make_loader(c));
+      fold_block(c, rows_per_chunk, make_loader(c));
     }
-    for (size_t c = 0; !is_chunked && c < full_load_columns; c += 8) fold(c, chunk_rows, make_loader(c));
+    for (size_t c = 0; !is_chunked && c < full_load_columns; c += 8) fold_block(c, chunk_rows, make_loader(c));
     if (full_load_columns < columns)
-      fold(full_columns, chunk_rows, [=](size_t k) {
+      fold_block(full_columns, chunk_rows, [=](size_t k) {
         return k < full_load_rows ? E::load(element_address(full_columns, k))
                                   : load_partial<E>(element_address(full_columns, k), tail_columns);
       });
   }
 }
 
-// Like `for_each_column_block`, but passes the first row of the block, too: fold(column, first_row, row_count, load).
-// Always loads eight elements, so at least seven readable elements must follow the last column.
+// Splits rows into blocks of up to four rows and eight columns, and calls fold_block(column, first_row, row_count,
+// load) for each block, where load(k) returns row k of the block. Always loads eight elements, so at least seven
+// readable elements must follow the last column.
 template <class E, class F>
 void for_each_padded_column_block(const typename E::type* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                                   F fold) {
@@ -115,34 +116,35 @@ template <class Op, class E>
   const auto op_parameter = [&](size_t i, size_t column) -> lanes {
     return args.exp_shifts ? lanes::load(args.exp_shifts + i * columns + column) : args.epsilon;
   };
-  size_t i = 0;
+  size_t item = 0;
   const auto fold_interleaved = [&](auto item_count) {
     V partial[item_count];
     std::fill_n(partial, item_count, initial_accumulators);
     for (size_t k = 0; k < rows; ++k)
       for (size_t j = 0; j < item_count; ++j) {
         const ptrdiff_t offset = static_cast<ptrdiff_t>(j) * args.batch_stride + static_cast<ptrdiff_t>(k) * row_stride;
-        partial[j] = Op::combine(partial[j], Op::transform(E::load(item_elements + offset), op_parameter(i + j, 0)));
+        partial[j] = Op::combine(partial[j], Op::transform(E::load(item_elements + offset), op_parameter(item + j, 0)));
       }
     for (size_t j = 0; j < item_count; ++j, accumulator += columns) store(accumulator, partial[j]);
-    i += item_count, item_elements += static_cast<ptrdiff_t>(item_count) * args.batch_stride;
+    item += item_count, item_elements += static_cast<ptrdiff_t>(item_count) * args.batch_stride;
   };
   const size_t padded_items = args.padded_item_count();
   // Interleaving four batch items hides the latency of additions. With few rows, the processor overlaps the items
   // anyway.
-  while (columns <= 8 && rows > 32 && padded_items - i >= 4) fold_interleaved(std::integral_constant<size_t, 4>{});
-  while (columns <= 8 && i < padded_items) fold_interleaved(std::integral_constant<size_t, 1>{});
-  for (; i < padded_items; ++i, item_elements += args.batch_stride, accumulator += columns)
+  while (columns <= 8 && rows > 32 && padded_items - item >= 4) fold_interleaved(std::integral_constant<size_t, 4>{});
+  while (columns <= 8 && item < padded_items) fold_interleaved(std::integral_constant<size_t, 1>{});
+  for (; item < padded_items; ++item, item_elements += args.batch_stride, accumulator += columns)
     for_each_padded_column_block<E>(item_elements, columns, rows, row_stride,
                                     [&](size_t column, size_t first_row, size_t count, auto load) {
                                       V partial = first_row == 0 ? initial_accumulators : V::load(accumulator + column);
                                       for (size_t k = 0; k < count; ++k)
-                                        partial = Op::combine(partial, Op::transform(load(k), op_parameter(i, column)));
+                                        partial =
+                                            Op::combine(partial, Op::transform(load(k), op_parameter(item, column)));
                                       store(accumulator + column, partial);
                                     });
-  for (; i < args.batch_count; ++i, item_elements += args.batch_stride, accumulator += columns) {
+  for (; item < args.batch_count; ++item, item_elements += args.batch_stride, accumulator += columns) {
     store(accumulator, initial_accumulators);
-    fold_args item_args = args.for_groups_from(i * columns);
+    fold_args item_args = args.for_groups_from(item * columns);
     item_args.batch_count = 1;
     fold_columns<Op, E>(accumulator, item_elements, columns, rows, row_stride, item_args);
   }
@@ -155,18 +157,18 @@ void fold_columns(void* accumulators, const void* in, size_t columns, size_t row
   auto* accumulator = static_cast<scalar<V>*>(accumulators);
   if (args.batch_count > 1) return fold_column_batch<Op, E>(accumulators, in, columns, rows, row_stride, args);
   for_each_column_block<E>(in, columns, rows, row_stride, [=, &args](size_t column, auto count, auto load) {
-    const lanes parameter = args.exp_shifts ? lanes::load(args.exp_shifts + column) : lanes(args.epsilon);
+    const lanes op_parameter = args.exp_shifts ? lanes::load(args.exp_shifts + column) : lanes(args.epsilon);
     V partial = V::load(accumulator + column);
-    for (size_t k = 0; k < count; ++k) partial = Op::combine(partial, Op::transform(load(k), parameter));
+    for (size_t k = 0; k < count; ++k) partial = Op::combine(partial, Op::transform(load(k), op_parameter));
     store(accumulator + column, partial);
   });
 }
 
 // Folds a row into eight partial results, one for each lane. The length must be a multiple of 8.
 template <class Op, class E, class V = accumulator_vector<Op, E>>
-V fold_row_into_lanes(const typename E::type* x, size_t length, V initial, lanes parameter) {
+V fold_row_into_lanes(const typename E::type* x, size_t length, V initial, lanes op_parameter) {
   constexpr size_t vector_count = std::is_same_v<V, lanes> && !std::is_base_of_v<order_independent, Op> ? 1 : 4;
-  const auto load = [=](size_t i) { return Op::transform(E::load(x + i), parameter); };
+  const auto load = [=](size_t i) { return Op::transform(E::load(x + i), op_parameter); };
   V partials[vector_count];
   for (V& p : partials) p = initial;
   size_t i = 0;
@@ -205,14 +207,16 @@ void fold_rows(void* accumulators, const void* in, size_t row_length, size_t row
     const auto row_ptr = [=](size_t r) { return elements + static_cast<ptrdiff_t>(r) * row_stride; };
     V partials[8], tail_elements[8];
     for (size_t r = 0; r < 8; ++r) {
-      const lanes parameter = shifts && r < row_count ? shifts[r] : args.epsilon;
-      partials[r] = r < row_count ? fold_row_into_lanes<Op, E>(row_ptr(r), full_length,
-                                                               Op::initial_partial_result(V(accumulator[r])), parameter)
-                                  : partials[0];
+      const lanes op_parameter = shifts && r < row_count ? shifts[r] : args.epsilon;
+      partials[r] = r < row_count
+                        ? fold_row_into_lanes<Op, E>(row_ptr(r), full_length,
+                                                     Op::initial_partial_result(V(accumulator[r])), op_parameter)
+                        : partials[0];
       if (tail_length)
         tail_elements[r] =
-            r < row_count ? Op::transform(E::load(partial_block(row_ptr(r) + full_length, tail_length).raw), parameter)
-                          : tail_elements[0];
+            r < row_count
+                ? Op::transform(E::load(partial_block(row_ptr(r) + full_length, tail_length).raw), op_parameter)
+                : tail_elements[0];
     }
     if (shifts) shifts += row_count;
     transpose_lanes(partials);
@@ -305,19 +309,19 @@ inline lanes bits_as_lanes(int_lanes x) { return from_bits(x); }
 // Returns the index of the first element that equals x. The row must contain x, and have at least eight elements. In a
 // short row, all elements are compared, from the last to the first: stopping at the match would cost a branch
 // misprediction, which takes longer. Long rows are searched from the start until the match.
-template <class E> size_t find_first_equal(const typename E::type* row, size_t row_length, loaded_vector<E> x) {
-  const auto is_equal = [=](size_t i) { return bits_as_lanes(E::load(row + i) == x); };
+template <class E> size_t find_first_equal(const typename E::type* row, size_t row_length, loaded_vector<E> value) {
+  const auto is_equal = [=](size_t i) { return bits_as_lanes(E::load(row + i) == value); };
   constexpr size_t min_long_row = 256;
   if (row_length < min_long_row) {
     constexpr float iota[8] = {0, 1, 2, 3, 4, 5, 6, 7};
-    lanes indices(min_long_row);
-    const auto compare = [&](size_t i) {
-      indices = select(is_equal(i), lanes::load(iota) + lanes(static_cast<float>(i)), indices);
+    lanes first_matches(min_long_row);
+    const auto update_first_matches = [&](size_t i) {
+      first_matches = select(is_equal(i), lanes::load(iota) + lanes(static_cast<float>(i)), first_matches);
     };
-    compare(row_length - 8);
-    for (size_t i = row_length / 8 * 8; i != 0;) compare(i -= 8);
+    update_first_matches(row_length - 8);
+    for (size_t i = row_length / 8 * 8; i != 0;) update_first_matches(i -= 8);
     float lane_indices[8];
-    indices.store(lane_indices);
+    first_matches.store(lane_indices);
     for (size_t half = 4; half != 0; half /= 2)
       for (size_t k = 0; k < half; ++k) lane_indices[k] = std::min(lane_indices[k], lane_indices[k + half]);
     return static_cast<size_t>(lane_indices[0]);
@@ -336,23 +340,23 @@ template <class Op, class E>
 void find_best_in_rows(void* accumulators, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride,
                        const fold_args& args) {
   using V = loaded_vector<E>;
-  auto* best = static_cast<scalar<V>*>(accumulators);
+  auto* best_value = static_cast<scalar<V>*>(accumulators);
   const auto* elements = static_cast<const typename E::type*>(in);
-  for (size_t row = 0; row < rows; ++row, ++best, elements += row_stride) {
+  for (size_t row = 0; row < rows; ++row, ++best_value, elements += row_stride) {
     if (row_length < 8) {
-      find_best_in_columns<Op, E>(best, elements, 1, row_length, 1, {0, args.indices + row, args.first_index});
+      find_best_in_columns<Op, E>(best_value, elements, 1, row_length, 1, {0, args.indices + row, args.first_index});
       continue;
     }
     // The last block of eight elements may overlap the previous one.
-    const V partials = fold_row_into_lanes<Op, E>(elements, row_length / 8 * 8, V(*best), 0.0f);
+    const V partials = fold_row_into_lanes<Op, E>(elements, row_length / 8 * 8, V(*best_value), 0.0f);
     scalar<V> lane_results[8];
     store(lane_results, Op::combine(partials, E::load(elements + row_length - 8)));
     for (size_t half = 4; half != 0; half /= 2)
       for (size_t k = 0; k < half; ++k)
         lane_results[k] =
             Op::is_scalar_better(lane_results[k + half], lane_results[k]) ? lane_results[k + half] : lane_results[k];
-    if (!Op::is_scalar_better(lane_results[0], *best)) continue;
-    *best = lane_results[0];
+    if (!Op::is_scalar_better(lane_results[0], *best_value)) continue;
+    *best_value = lane_results[0];
     args.indices[row] = args.first_index + find_first_equal<E>(elements, row_length, V(lane_results[0]));
   }
 }
@@ -383,9 +387,9 @@ template <class E> void sum_rows(float* sums, const void* in, size_t row_length,
 // Enters the kernels of an operation into the table, for the element types E, which must be in the order of
 // `reduction_element_type`.
 template <class Op, class... E> constexpr void add_fold_kernels(reduction_fold_kernels& table, reduction_op op) {
-  size_t element_type = 0;
-  ((table.columns[static_cast<size_t>(op)][element_type] = fold_columns<Op, E>,
-    table.rows[static_cast<size_t>(op)][element_type++] = fold_rows<Op, E>),
+  size_t type_index = 0;
+  ((table.columns[static_cast<size_t>(op)][type_index] = fold_columns<Op, E>,
+    table.rows[static_cast<size_t>(op)][type_index++] = fold_rows<Op, E>),
    ...);
 }
 template <class Op> constexpr void add_arithmetic_kernels(reduction_fold_kernels& table, reduction_op op) {
@@ -398,9 +402,9 @@ template <class Op> constexpr void add_sum_kernels(reduction_fold_kernels& table
   table.rows[static_cast<size_t>(op)][element_type] = fold_rows<precise<Op>, f32>;
 }
 template <class Op, class... E> constexpr void add_index_kernels(reduction_fold_kernels& table, reduction_op op) {
-  size_t element_type = 0;
-  ((table.columns[static_cast<size_t>(op)][element_type] = find_best_in_columns<Op, E>,
-    table.rows[static_cast<size_t>(op)][element_type++] = find_best_in_rows<Op, E>), ...);
+  size_t type_index = 0;
+  ((table.columns[static_cast<size_t>(op)][type_index] = find_best_in_columns<Op, E>,
+    table.rows[static_cast<size_t>(op)][type_index++] = find_best_in_rows<Op, E>), ...);
 }
 
 constexpr reduction_fold_kernels make_table() {

@@ -9,23 +9,24 @@ using args = reduction_gradient;
 
 class gradient_runner {
  public:
-  explicit gradient_runner(const args& gradient)
-      : args_(gradient), function_(*find_reduction_function(gradient.function)),
-        kernel_(for_this_processor(reduction_gradient_table).by_derivative[static_cast<size_t>(function_.derivative)]) {
-    const view& shape = gradient.tensors[args::input].shape;
+  explicit gradient_runner(const args& params)
+      : args_(params), function_(*find_reduction_function(params.function)),
+        kernel_(
+            select_fastest_build(reduction_gradient_table).by_derivative[static_cast<size_t>(function_.derivative)]) {
+    const view& shape = params.tensors[args::input].shape;
     for (size_t k = 0; k < shape.rank; ++k) {
       row_nest_.add(shape.size[k], dimension_strides(k));
-      if (gradient.reduced_axes >> k & 1) group_size_ *= static_cast<float>(shape.size[k]);
+      if (params.reduced_axes >> k & 1) group_size_ *= static_cast<float>(shape.size[k]);
     }
-    if (!gradient.tensors[args::weights_delta].data) {
+    if (!params.tensors[args::weights_delta].data) {
       // If no gradient of the weights is computed, nothing is summed over the batch. The batch then becomes one more
       // dimension of the loop nest.
       std::array<ptrdiff_t, args::operand_count> strides;
       for (size_t i = 0; i < args::operand_count; ++i)
-        strides[i] = gradient.tensors[i].data ? static_cast<ptrdiff_t>(gradient.tensors[i].batch_stride) : 0;
-      // The strides of the input determine the order of the loops. If the input has no data, its gradient has the
-      // strides.
-      if (!gradient.tensors[args::input].data) strides[args::input] = strides[args::input_delta];
+        strides[i] = params.tensors[i].data ? static_cast<ptrdiff_t>(params.tensors[i].batch_stride) : 0;
+      // The strides of the input determine the order of the loops. If the input has no data, the strides of its
+      // gradient are used instead.
+      if (!params.tensors[args::input].data) strides[args::input] = strides[args::input_delta];
       row_nest_.add(std::exchange(sequential_item_count_, 1), strides);
     }
     remove_unit_dimensions(row_nest_);
@@ -71,8 +72,8 @@ class gradient_runner {
   static bool is_result_operand(size_t i) { return i == args::output || i == args::output_delta; }
   ptrdiff_t row_stride(size_t i) const { return row_nest_.rank ? row_nest_.stride[i][0] : 0; }
   float* element_ptr(size_t operand, size_t batch_item, ptrdiff_t offset) const {
-    const gradient_operand& o = args_.tensors[operand];
-    return o.data ? o.data + static_cast<ptrdiff_t>(batch_item * o.batch_stride) + offset : nullptr;
+    const gradient_operand& tensor = args_.tensors[operand];
+    return tensor.data ? tensor.data + static_cast<ptrdiff_t>(batch_item * tensor.batch_stride) + offset : nullptr;
   }
 
   // Whether the kernels can process the rows without a copy: elements must be contiguous, and results contiguous or
@@ -129,26 +130,27 @@ class gradient_runner {
     for (size_t batch_item = 0; batch_item < args_.batch_count; ++batch_item)
       for_each_run(group_nest, all_runs(group_nest), [&](const auto& group_offsets, size_t) {
         if (*element_ptr(args::output, batch_item, group_offsets[args::output]) != 0) return;
-        float product = *element_ptr(args::output_delta, batch_item, group_offsets[args::output_delta]);
+        float wx_gradient = *element_ptr(args::output_delta, batch_item, group_offsets[args::output_delta]);
         size_t zero_count = 0;
-        std::array<ptrdiff_t, args::operand_count> zero_offset{};
+        std::array<ptrdiff_t, args::operand_count> zero_element_offsets{};
         for_each_run(element_nest, all_runs(element_nest), [&](const auto& element_offsets, size_t) {
           if (zero_count > 1) return;
-          const float* w = element_ptr(args::weights, batch_item,
-                                       group_offsets[args::weights] + element_offsets[args::weights]);
+          const float* weight = element_ptr(args::weights, batch_item,
+                                            group_offsets[args::weights] + element_offsets[args::weights]);
           const float factor =
               *element_ptr(args::input, batch_item, group_offsets[args::input] + element_offsets[args::input]) *
-              (w ? *w : 1);
-          if (factor != 0) product *= factor;
+              (weight ? *weight : 1);
+          if (factor != 0) wx_gradient *= factor;
           else if (++zero_count == 1)
-            for (size_t i = 0; i < args::operand_count; ++i) zero_offset[i] = group_offsets[i] + element_offsets[i];
+            for (size_t i = 0; i < args::operand_count; ++i)
+              zero_element_offsets[i] = group_offsets[i] + element_offsets[i];
         });
         if (zero_count != 1) return;
-        const float* w = element_ptr(args::weights, batch_item, zero_offset[args::weights]);
-        if (float* dx = element_ptr(args::input_delta, batch_item, zero_offset[args::input_delta]))
-          *dx += (w ? *w : 1) * product;
-        if (float* dw = element_ptr(args::weights_delta, batch_item, zero_offset[args::weights_delta]))
-          *dw += *element_ptr(args::input, batch_item, zero_offset[args::input]) * product;
+        const float* weight = element_ptr(args::weights, batch_item, zero_element_offsets[args::weights]);
+        if (float* dx = element_ptr(args::input_delta, batch_item, zero_element_offsets[args::input_delta]))
+          *dx += (weight ? *weight : 1) * wx_gradient;
+        if (float* dw = element_ptr(args::weights_delta, batch_item, zero_element_offsets[args::weights_delta]))
+          *dw += *element_ptr(args::input, batch_item, zero_element_offsets[args::input]) * wx_gradient;
       });
   }
 

@@ -78,12 +78,12 @@ void compute_row_gradients(const reduction_gradient_args& args, const float* x, 
 
 // Fills a row with `value`. Stores sixteen elements at a time: the last store may overlap the previous one or, if the
 // row is short, write up to `capacity` elements.
-void fill_row(float* dx, float value, size_t n, size_t capacity) {
+void fill_row(float* dx, float value, size_t row_length, size_t capacity) {
   using sixteen_lanes = twice<lanes>;
   constexpr size_t block_size = 16;
-  if (capacity < block_size) return static_cast<void>(std::fill_n(dx, n, value));
-  for (size_t i = 0; i + block_size < n; i += block_size) sixteen_lanes(value).store(dx + i);
-  sixteen_lanes(value).store(dx + (n < block_size ? 0 : n - block_size));
+  if (capacity < block_size) return static_cast<void>(std::fill_n(dx, row_length, value));
+  for (size_t i = 0; i + block_size < row_length; i += block_size) sixteen_lanes(value).store(dx + i);
+  sixteen_lanes(value).store(dx + (row_length < block_size ? 0 : row_length - block_size));
 }
 
 template <class Derivative> void compute_gradients(const reduction_gradient_args& args) {
@@ -110,7 +110,7 @@ template <class Derivative> void compute_gradients(const reduction_gradient_args
     const auto row_ptr = [=](const reduction_gradient_args::operand& operand) {
       return operand.data ? operand.data + static_cast<ptrdiff_t>(row) * operand.row_stride : nullptr;
     };
-    const auto compute = [&](const auto& y, const auto& dy) {
+    const auto compute_row = [&](const auto& y, const auto& dy) {
       if (args.w.data)
         compute_row_gradients<Derivative>(args, row_ptr(args.x), y, dy, contiguous<f32>{row_ptr(args.w)},
                                           row_ptr(args.dx), row_ptr(args.dw));
@@ -119,8 +119,8 @@ template <class Derivative> void compute_gradients(const reduction_gradient_args
                                           row_ptr(args.dw));
     };
     const float* const y = Derivative::extra_operand_count == 2 ? row_ptr(args.y) : row_ptr(args.dy);
-    if (args.has_result_per_element) compute(contiguous<f32>{y}, contiguous<f32>{row_ptr(args.dy)});
-    else compute(broadcast<f32>{y}, broadcast<f32>{row_ptr(args.dy)});
+    if (args.has_result_per_element) compute_row(contiguous<f32>{y}, contiguous<f32>{row_ptr(args.dy)});
+    else compute_row(broadcast<f32>{y}, broadcast<f32>{row_ptr(args.dy)});
   }
 }
 

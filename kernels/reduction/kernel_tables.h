@@ -17,7 +17,7 @@ inline constexpr size_t reduction_op_count = static_cast<size_t>(reduction_op::a
 // The following functions rely on the order of the enumerators.
 constexpr bool is_sum(reduction_op op) { return op < reduction_op::product; }
 // Whether the order of the elements affects rounding.
-constexpr bool rounds_by_order(reduction_op op) { return op < reduction_op::maximum; }
+constexpr bool is_order_sensitive(reduction_op op) { return op < reduction_op::maximum; }
 constexpr bool finds_index(reduction_op op) { return op >= reduction_op::argmax; }
 
 // Element types of the kernels. fp16 and bf16 are accumulated in fp32. int32 is added and multiplied in double
@@ -31,7 +31,7 @@ constexpr reduction_state select_accumulator_type(reduction_op op, reduction_ele
   if (op == reduction_op::any || op == reduction_op::all) return reduction_state::int32;
   if (element_type == reduction_element_type::precise_fp32) return reduction_state::fp64;
   if (element_type != reduction_element_type::int32) return reduction_state::fp32;
-  return rounds_by_order(op) ? reduction_state::fp64 : reduction_state::int32;
+  return is_order_sensitive(op) ? reduction_state::fp64 : reduction_state::int32;
 }
 
 inline constexpr size_t max_fold_columns = 1024;   // maximum number of columns per kernel call
@@ -91,7 +91,7 @@ struct reduction_fold_kernels {
 
 // Adjacent rows of up to `max_short_row_elements` elements, and the epilogue of their reduction.
 struct short_row_args {
-  const float* x = nullptr;        // elements in fp32 or int32
+  const float* elements = nullptr;  // elements in fp32 or int32
   size_t row_length = 0, rows = 0;
   float initial_value = 0;         // initial value of each accumulator
   float scale = 1;                 // factor by which the accumulators are multiplied
@@ -99,7 +99,7 @@ struct short_row_args {
 };
 struct short_row_kernels {
   // Fold the elements of each row in order, and write one result per row. Argmax and argmin write indices as fp32. Null
-  // for steps that have no kernel for short rows.
+  // for operations that have no kernel for short rows.
   void (*reduce[reduction_op_count])(float* results, const short_row_args&);
   // Sums each row, with the summation order of `row_sum` (kernels/simd/row_sum.h).
   void (*sum)(float* results, const short_row_args&);
@@ -141,13 +141,14 @@ struct reduction_gradient_args {
 // more tables sum fp32 and fp16 elements in double precision, for more than `max_fp32_terms` elements.
 struct running_sum_kernels {
   // Computes the cumulative sums of each column, row by row. `sums` holds the running sum of each column between calls.
-  void (*columns)(void* sums, void* out, const void* in, size_t columns, size_t rows, ptrdiff_t out_stride,
-                  ptrdiff_t in_stride, bool exclusive);
+  void (*sum_columns)(void* sums, void* out, const void* in, size_t columns, size_t rows, ptrdiff_t out_stride,
+                      ptrdiff_t in_stride, bool exclusive);
   // Computes the cumulative sums of eight contiguous rows, from the last element to the first if `reverse` is true.
-  void (*rows)(void* sums, void* const* out, const void* const* in, size_t row_length, bool exclusive, bool reverse);
+  void (*sum_eight_rows)(void* sums, void* const* out, const void* const* in, size_t row_length, bool exclusive,
+                         bool reverse);
   // Computes the cumulative sums of adjacent rows with up to `max_short_row_elements` elements. Null in the tables for
   // double precision.
-  void (*short_rows)(void* out, const void* in, size_t row_length, size_t rows, bool exclusive, bool reverse);
+  void (*sum_short_rows)(void* out, const void* in, size_t row_length, size_t rows, bool exclusive, bool reverse);
 };
 
 struct reduction_gradient_kernels {

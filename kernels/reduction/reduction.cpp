@@ -27,8 +27,8 @@ class reducer {
   void execute() const {
     const loop_nest<3>& groups = fold_.plan().kept_nest;
     const size_t adjacent_group_count = fold_.plan().adjacent_group_count;
-    std::array<ptrdiff_t, 3> inner_stride{};
-    for (size_t i = 0; i < 3 && groups.rank; ++i) inner_stride[i] = groups.stride[i][0];
+    std::array<ptrdiff_t, 3> group_stride{};
+    for (size_t i = 0; i < 3 && groups.rank; ++i) group_stride[i] = groups.stride[i][0];
     for_each_group_range(fold_.plan(), fold_.group_size() * adjacent_group_count, args_.threads, [&](range chunk) {
       group_accumulators accumulators;
       for_each_inner_loop(groups, chunk, [&](std::array<ptrdiff_t, 3> offset, size_t remaining_groups) {
@@ -36,9 +36,9 @@ class reducer {
           count = std::min(remaining_groups, max_groups / adjacent_group_count);
           reduce_groups(accumulators,
                         adjacent_group_count == 1
-                            ? strided_groups{offset, inner_stride, count}
-                            : strided_groups{offset, {1, 1, 1}, count * adjacent_group_count, count, inner_stride[0]});
-          for (size_t i = 0; i < 3; ++i) offset[i] += static_cast<ptrdiff_t>(count) * inner_stride[i];
+                            ? strided_groups{offset, group_stride, count}
+                            : strided_groups{offset, {1, 1, 1}, count * adjacent_group_count, count, group_stride[0]});
+          for (size_t i = 0; i < 3; ++i) offset[i] += static_cast<ptrdiff_t>(count) * group_stride[i];
         }
       });
     }, fold_.groups_per_pass(op_));
@@ -99,7 +99,7 @@ class reducer {
     const void* const operands[] = {values, &reciprocal};
     if (function_.epilogue == reduction_epilogue::mean && sums_adjacent_axes() && !counts_nonzero_weights_)
       get_binary_arithmetic_kernel(VELTDataTypeFloat32, VELTArithmeticMul)
-          ->run_broadcasting[2](values, operands, count);
+          ->compute_elements[2](values, operands, count);
     else if (function_.epilogue == reduction_epilogue::mean)
       for (size_t i = 0; i < count; ++i)
         values[i] = compute_mean(
@@ -109,7 +109,7 @@ class reducer {
                                              std::pair(reduction_epilogue::logarithm, VELTArithmeticLog)})
       if (function_.epilogue == epilogue)
         get_unary_arithmetic_kernel(VELTDataTypeFloat32, function)
-            ->run_broadcasting[0](values, operands, (count + 7) / 8 * 8);
+            ->compute_elements[0](values, operands, (count + 7) / 8 * 8);
   }
 
   void apply_epilogue(double* values, const group_accumulators& accumulators, size_t count) const {
@@ -152,12 +152,14 @@ class reducer {
     apply_epilogue(values, accumulators, groups.count);
     for (size_t i = 0; i < groups.count; ++i) values[i] += exp_shifts[i];
   }
-  // Guesses from the first element whether the exponentials are likely to overflow, so that the maxima are needed.
+  // Guesses from the first element whether exponentials are likely to overflow. If so, the maximum of each group is
+  // computed first.
   bool is_first_element_large(const strided_groups& groups) const {
     if (fold_.group_size() == 0) return false;
-    float first;
-    convert_elements(1, args_.input.data_type, element_ptr(args_.input, groups.offset[0]), VELTDataTypeFloat32, &first);
-    return std::fabs(first) > 60;
+    float first_element;
+    convert_elements(1, args_.input.data_type, element_ptr(args_.input, groups.offset[0]), VELTDataTypeFloat32,
+                     &first_element);
+    return std::fabs(first_element) > 60;
   }
   // Whether every sum of exponentials is certainly out of range, judging by the maxima. The logarithms of sums in range
   // are between -69 and 87.5.
@@ -177,9 +179,9 @@ class reducer {
     const size_t count = groups.count;
     const auto element_size = static_cast<ptrdiff_t>(element_bytes(type));
     std::byte* const out = element_ptr(args_.output, groups.offset[1]);
-    const bool is_contiguous = groups.stride[1] == 1 || count == 1;
+    const bool is_output_contiguous = groups.stride[1] == 1 || count == 1;
     std::byte packed[max_groups * sizeof(int64_t)];
-    void* const results = is_contiguous ? out : packed;
+    void* const results = is_output_contiguous ? out : packed;
     if (function_.epilogue == reduction_epilogue::index) {
       const VELTDataType accumulator_data_type =
           fold_.get_accumulator_type(op_) == reduction_state::fp32 ? VELTDataTypeFloat32 : VELTDataTypeInt32;
@@ -196,12 +198,12 @@ class reducer {
     } else {
       std::memcpy(results, accumulators.values, count * sizeof(int32_t));
     }
-    if (!is_contiguous)
+    if (!is_output_contiguous)
       copy_segments(element_bytes(type), count, packed, element_size, out, groups.stride[1] * element_size);
   }
 
-  // If the reduced axes are adjacent, only the lowest bit of input bytes counts. Otherwise, other bits affect the
-  // result, too.
+  // Stores the results of `any` and `all`. Boolean inputs may contain bytes other than 0 and 1: if the reduced axes are
+  // adjacent, only the lowest bit of a byte counts, and otherwise all eight bits.
   void store_booleans(int32_t* values, size_t count, VELTDataType type, void* out) const {
     for (size_t i = 0; i < count; ++i)
       values[i] = args_.sum_order == summation_order::adjacent_axes ? values[i] & 1 : static_cast<int8_t>(values[i]);
@@ -236,7 +238,7 @@ bool supports_reduction(VELTReductionFunction function, VELTDataType input_type,
            (input_type == output_type || input_type == VELTDataTypeBoolean || output_type == VELTDataTypeBoolean);
   }
   const bool is_fp16_to_fp32 =
-      input_type == VELTDataTypeFloat16 && output_type == VELTDataTypeFloat32 && rounds_by_order(entry->op);
+      input_type == VELTDataTypeFloat16 && output_type == VELTDataTypeFloat32 && is_order_sensitive(entry->op);
   return is_number && (input_type == output_type || is_fp16_to_fp32);
 }
 

@@ -31,12 +31,12 @@ struct logarithms : sum {
   static double_lanes transform(int_lanes x, lanes epsilon) { return to_double(transform(to_lanes(x), epsilon)); }
 };
 struct exponentials : sum {
-  static lanes transform(lanes x, lanes subtracted) {
-    x = x - subtracted;
+  static lanes transform(lanes x, lanes exp_shift) {
+    x = x - exp_shift;
     const lanes underflows = x < lanes(-104.0f);         // avoids subnormal results, which are slow on some processors
     return and_not(underflows, exp(and_not(underflows, x))) | is_nan(x);
   }
-  static double_lanes transform(int_lanes x, lanes subtracted) { return to_double(transform(to_lanes(x), subtracted)); }
+  static double_lanes transform(int_lanes x, lanes exp_shift) { return to_double(transform(to_lanes(x), exp_shift)); }
 };
 // Accumulates the fp32 terms of an operation in double precision.
 template <class Op> struct precise : Op {

@@ -19,7 +19,7 @@ class running_sum_runner {
   running_sum_runner(const running_sum_args& args, const view& output, const view& input, size_t type_index)
       : args_(args), axis_length_(input.size[args.axis]),
         is_precise_(axis_length_ > max_fp32_terms && input.data_type != VELTDataTypeInt32),
-        kernels_(for_this_processor(running_sum_tables)[type_index + (is_precise_ ? first_precise_table : 0)]),
+        kernels_(select_fastest_build(running_sum_tables)[type_index + (is_precise_ ? first_precise_table : 0)]),
         out_(static_cast<std::byte*>(output.data)), in_(static_cast<const std::byte*>(input.data)),
         element_size_(element_bytes(input.data_type)),
         plan_(plan_axes<2>({input, output}, 1u << args.axis, innermost_axis::last)) {}
@@ -35,14 +35,14 @@ class running_sum_runner {
     // row.
     const size_t groups_per_pass = groups.run_count() > 8 ? 8 : 1;
     for_each_group_range(plan_, axis_length_, args_.threads, [&](range chunk) {
-      for_each_inner_loop(groups, chunk, [&](const auto& offset, size_t n) {
+      for_each_inner_loop(groups, chunk, [&](const auto& offset, size_t remaining_groups) {
         if (has_short_rows)
-          return kernels_.short_rows(out_ + to_bytes(offset[1]), in_ + to_bytes(offset[0]), axis_length_, n,
-                                     args_.exclusive, args_.reverse);
-        for (size_t begin = 0, group_count; begin < n; begin += group_count) {
-          group_count = std::min(n - begin, has_adjacent_groups ? max_fold_columns : 8);
+          return kernels_.sum_short_rows(out_ + to_bytes(offset[1]), in_ + to_bytes(offset[0]), axis_length_,
+                                         remaining_groups, args_.exclusive, args_.reverse);
+        for (size_t done = 0, group_count; done < remaining_groups; done += group_count) {
+          group_count = std::min(remaining_groups - done, has_adjacent_groups ? max_fold_columns : 8);
           const auto first_group_offset = [&](size_t i) {
-            return offset[i] + static_cast<ptrdiff_t>(begin) * group_stride(i);
+            return offset[i] + static_cast<ptrdiff_t>(done) * group_stride(i);
           };
           has_adjacent_groups ? prefix_sum_columns(first_group_offset(1), first_group_offset(0), group_count)
                               : prefix_sum_rows(first_group_offset(1), first_group_offset(0), group_count);
@@ -54,7 +54,9 @@ class running_sum_runner {
  private:
   ptrdiff_t to_bytes(ptrdiff_t elements) const { return elements * static_cast<ptrdiff_t>(element_size_); }
   ptrdiff_t group_stride(size_t operand) const { return plan_.kept_nest.rank ? plan_.kept_nest.stride[operand][0] : 0; }
-  ptrdiff_t element_stride(size_t operand) const { return plan_.reduced_nest.rank ? plan_.reduced_nest.stride[operand][0] : 1; }
+  ptrdiff_t element_stride(size_t operand) const {
+    return plan_.reduced_nest.rank ? plan_.reduced_nest.stride[operand][0] : 1;
+  }
 
   void prefix_sum_columns(ptrdiff_t out_offset, ptrdiff_t in_offset, size_t columns) const {
     alignas(64) std::byte sums[(max_fold_columns + 8) * sizeof(double)];
@@ -62,9 +64,9 @@ class running_sum_runner {
     std::fill_n(sums, (columns + 8) * (is_precise_ ? sizeof(double) : sizeof(float)), std::byte{0});
     const ptrdiff_t first_element = args_.reverse ? static_cast<ptrdiff_t>(axis_length_) - 1 : 0,
                     direction = args_.reverse ? -1 : 1;
-    kernels_.columns(sums, out_ + to_bytes(out_offset + first_element * element_stride(1)),
-                     in_ + to_bytes(in_offset + first_element * element_stride(0)), columns, axis_length_,
-                     direction * element_stride(1), direction * element_stride(0), args_.exclusive);
+    kernels_.sum_columns(sums, out_ + to_bytes(out_offset + first_element * element_stride(1)),
+                         in_ + to_bytes(in_offset + first_element * element_stride(0)), columns, axis_length_,
+                         direction * element_stride(1), direction * element_stride(0), args_.exclusive);
   }
 
   // Computes the cumulative sums of up to eight rows. The kernel expects eight, so missing rows repeat the first one.
@@ -86,7 +88,7 @@ class running_sum_runner {
         copy_segments(element_size_, chunk_length, in_row, to_bytes(element_stride(0)), packed[k], to_bytes(1));
         in_rows[k] = out_rows[k] = packed[k];
       }
-      kernels_.rows(sums, out_rows, in_rows, chunk_length, args_.exclusive, args_.reverse);
+      kernels_.sum_eight_rows(sums, out_rows, in_rows, chunk_length, args_.exclusive, args_.reverse);
       for (size_t k = 0; is_strided && k < row_count; ++k)
         copy_segments(element_size_, chunk_length, packed[k], to_bytes(1),
                       out_ + to_bytes(out_offset + static_cast<ptrdiff_t>(k) * group_stride(1) +
@@ -108,9 +110,9 @@ class running_sum_runner {
 }  // namespace
 
 bool compute_running_sum(const running_sum_args& args, const view& output, const view& input) {
-  const size_t type = type_list<float, half, int32_t>::index_of(input.data_type);
-  if (type == 3 || output.data_type != input.data_type) return false;
-  running_sum_runner(args, output, input, type).execute();
+  const size_t type_index = type_list<float, half, int32_t>::index_of(input.data_type);
+  if (type_index == 3 || output.data_type != input.data_type) return false;
+  running_sum_runner(args, output, input, type_index).execute();
   return true;
 }
 

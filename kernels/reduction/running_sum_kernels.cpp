@@ -69,22 +69,22 @@ void prefix_sum_columns(void* sums, void* out, const void* in, size_t columns, s
   auto* const column_sums = static_cast<Sum*>(sums);
   const auto* in_row = static_cast<const typename E::type*>(in);
   auto* out_row = static_cast<typename E::type*>(out);
-  const auto process_rows = [&]<size_t rows_per_block>(std::integral_constant<size_t, rows_per_block>) {
+  const auto process_row_block = [&]<size_t rows_per_block>(std::integral_constant<size_t, rows_per_block>) {
     constexpr size_t elements_per_cache_line = 64 / sizeof(*out_row);
-    size_t c = 0;
-    for (; columns - c >= elements_per_cache_line; c += elements_per_cache_line)
-      prefix_sum_blocks<E, rows_per_block, elements_per_cache_line / 8>(column_sums + c, out_row + c, in_row + c, 8,
-                                                                        out_stride, in_stride, exclusive);
-    for (size_t block_width; c < columns; c += block_width) {
-      block_width = std::min<size_t>(8, columns - c);
-      prefix_sum_blocks<E, rows_per_block, 1>(column_sums + c, out_row + c, in_row + c, block_width, out_stride,
-                                              in_stride, exclusive);
+    size_t column = 0;
+    for (; columns - column >= elements_per_cache_line; column += elements_per_cache_line)
+      prefix_sum_blocks<E, rows_per_block, elements_per_cache_line / 8>(
+          column_sums + column, out_row + column, in_row + column, 8, out_stride, in_stride, exclusive);
+    for (size_t block_width; column < columns; column += block_width) {
+      block_width = std::min<size_t>(8, columns - column);
+      prefix_sum_blocks<E, rows_per_block, 1>(column_sums + column, out_row + column, in_row + column, block_width,
+                                              out_stride, in_stride, exclusive);
     }
     in_row += static_cast<ptrdiff_t>(rows_per_block) * in_stride;
     out_row += static_cast<ptrdiff_t>(rows_per_block) * out_stride;
   };
-  for (; rows >= 4; rows -= 4) process_rows(std::integral_constant<size_t, 4>{});
-  for (; rows != 0; --rows) process_rows(std::integral_constant<size_t, 1>{});
+  for (; rows >= 4; rows -= 4) process_row_block(std::integral_constant<size_t, 4>{});
+  for (; rows != 0; --rows) process_row_block(std::integral_constant<size_t, 1>{});
 }
 
 inline float add(float a, float b) { return a + b; }
@@ -106,14 +106,14 @@ Sum prefix_sum_row(Sum sum, T* out, const T* in, size_t row_length, bool exclusi
 template <class E, class Sum>
 Sum prefix_sum_fp16_row(Sum sum, typename E::type* out, const typename E::type* in, size_t row_length, bool exclusive,
                         bool reverse) {
-  const auto identity = [](lanes x) { return x; };
+  const auto convert = [](lanes x) { return x; };
   for (size_t done = 0, count; done < row_length; done += count) {
     float fp32_row[512];
     count = std::min(std::size(fp32_row), row_length - done);
     const size_t first_element = reverse ? row_length - done - count : done;
-    transform_blocks<f32>(fp32_row, count, identity, contiguous<E>{in + first_element});
+    transform_blocks<f32>(fp32_row, count, convert, contiguous<E>{in + first_element});
     sum = prefix_sum_row(sum, fp32_row, fp32_row, count, exclusive, reverse);
-    transform_blocks<E>(out + first_element, count, identity, contiguous<f32>{fp32_row});
+    transform_blocks<E>(out + first_element, count, convert, contiguous<f32>{fp32_row});
   }
   return sum;
 }
@@ -184,16 +184,16 @@ void prefix_sum_short_rows(void* out, const void* in, size_t row_length, size_t 
   if constexpr (sizeof(typename E::type) == sizeof(Sum)) {
     kernels_by_length[row_length](static_cast<Sum*>(out), static_cast<const Sum*>(in), rows, exclusive, reverse);
   } else {
-    const auto identity = [](lanes x) { return x; };
+    const auto convert = [](lanes x) { return x; };
     auto* out_row = static_cast<typename E::type*>(out);
     const auto* in_row = static_cast<const typename E::type*>(in);
     for (size_t count; rows != 0; rows -= count, out_row += count * row_length, in_row += count * row_length) {
       count = std::min(short_rows_per_call, rows);
       Sum fp32_elements[short_rows_per_call * max_short_row_elements],
           prefix_sums[short_rows_per_call * max_short_row_elements];
-      transform_blocks<f32>(fp32_elements, count * row_length, identity, contiguous<E>{in_row});
+      transform_blocks<f32>(fp32_elements, count * row_length, convert, contiguous<E>{in_row});
       kernels_by_length[row_length](prefix_sums, fp32_elements, count, exclusive, reverse);
-      transform_blocks<E>(out_row, count * row_length, identity, contiguous<f32>{prefix_sums});
+      transform_blocks<E>(out_row, count * row_length, convert, contiguous<f32>{prefix_sums});
     }
   }
 }

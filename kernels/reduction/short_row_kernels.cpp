@@ -7,13 +7,13 @@ namespace {
 
 static_assert(max_short_row_elements == max_short_row_length);
 
-template <size_t n, class Fold> void reduce_rows(float* results, const short_row_args& args, Fold fold) {
-  const sixteen_rows initial(args.initial_value), scale(args.scale);
+template <size_t n, class Fold> void reduce_rows(float* results, const short_row_args& args, Fold fold_elements) {
+  const sixteen_lanes initial_accumulators(args.initial_value), scale(args.scale);
   for_each_sixteen_rows<n>(
-      args.x, args.rows,
-      [=, takes_square_root = args.takes_square_root](size_t first_row, const sixteen_rows(&x)[n], size_t row_count) {
-        const sixteen_rows accumulators = fold(initial, x),
-                           reduced = takes_square_root ? sqrt(accumulators) : accumulators * scale;
+      args.elements, args.rows,
+      [=, takes_square_root = args.takes_square_root](size_t first_row, const sixteen_lanes(&x)[n], size_t row_count) {
+        const sixteen_lanes accumulators = fold_elements(initial_accumulators, x),
+                            reduced = takes_square_root ? sqrt(accumulators) : accumulators * scale;
         if (row_count == 16) return reduced.store(results + first_row);
         float tail[16];
         reduced.store(tail);
@@ -24,8 +24,8 @@ template <size_t n, class Fold> void reduce_rows(float* results, const short_row
 template <class Op> void reduce_short_rows(float* results, const short_row_args& args) {
   with_static_length(args.row_length, [&](auto length) {
     constexpr size_t n = length;
-    reduce_rows<n>(results, args, [](sixteen_rows accumulators, const sixteen_rows (&x)[n]) {
-      for (const sixteen_rows& element : x) accumulators = Op::combine(accumulators, Op::transform(element, 0.0f));
+    reduce_rows<n>(results, args, [](sixteen_lanes accumulators, const sixteen_lanes (&x)[n]) {
+      for (const sixteen_lanes& element : x) accumulators = Op::combine(accumulators, Op::transform(element, 0.0f));
       return accumulators;
     });
   });
@@ -34,28 +34,28 @@ template <class Op> void reduce_short_rows(float* results, const short_row_args&
 template <class Op> void find_best_indices(float* indices, const short_row_args& args) {
   with_static_length(args.row_length, [&](auto length) {
     constexpr size_t n = length;
-    reduce_rows<n>(indices, args, [](sixteen_rows best, const auto& x) {
-      sixteen_rows index(0.0f);
+    reduce_rows<n>(indices, args, [](sixteen_lanes best_values, const auto& x) {
+      sixteen_lanes best_indices(0.0f);
       for (size_t k = 0; k < n; ++k) {
-        index = select(Op::is_better(x[k], best), sixteen_rows(static_cast<float>(k)), index);
-        best = Op::combine(best, x[k]);
+        best_indices = select(Op::is_better(x[k], best_values), sixteen_lanes(static_cast<float>(k)), best_indices);
+        best_values = Op::combine(best_values, x[k]);
       }
-      return index;
+      return best_indices;
     });
   });
 }
 void sum_transposed_rows(float* results, const short_row_args& args) {
   with_static_length(args.row_length, [&](auto length) {
     constexpr size_t n = length;
-    reduce_rows<n>(results, args, [](sixteen_rows accumulators, const sixteen_rows(&x)[n]) {
+    reduce_rows<n>(results, args, [](sixteen_lanes accumulators, const sixteen_lanes(&x)[n]) {
       return add_elements_per_row(accumulators, x);
     });
   });
 }
 void transpose_short_rows(float* out, const short_row_args& args) {
   with_static_length(args.row_length, [&](auto n) {
-    for_each_sixteen_rows<n>(args.x, args.rows, [&](size_t first, const auto& x, size_t) {
-      for (size_t k = 0; k < n; ++k) x[k].store(out + k * short_rows_per_call + first);
+    for_each_sixteen_rows<n>(args.elements, args.rows, [&](size_t first_row, const auto& x, size_t) {
+      for (size_t k = 0; k < n; ++k) x[k].store(out + k * short_rows_per_call + first_row);
     });
   });
 }

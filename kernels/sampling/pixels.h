@@ -17,8 +17,8 @@ struct sampled_image {
   int64_t height, width;
   ptrdiff_t channel_stride, row_stride, column_stride;  // strides are in elements
 
-  // `image` has the dimensions channels, rows and columns, beginning with `channel_dimension`. `offset` is that of the
-  // image's first element.
+  // The constructor takes one image of a batch. The dimensions of the batch, from `channel_dimension` on, are channels,
+  // rows and columns. `offset` is the offset of the image's first element.
   sampled_image(const view& image, size_t channel_dimension, ptrdiff_t offset)
       : data(element_ptr(image, offset)), type(image.data_type), channels(image.size[channel_dimension]),
         height(static_cast<int64_t>(image.size[channel_dimension + 1])),
@@ -30,13 +30,13 @@ struct sampled_image {
   }
 };
 
-// The positions of some pixels in an image, in blocks of eight for the kernels.
+// Computes and stores the positions of some pixels in an image, in blocks of eight for the kernels.
 class pixel_positions {
  public:
   void locate(const sampled_plane& plane, const std::vector<float>& xs, const std::vector<float>& ys,
               const coordinate_transform& x_transform = {}, const coordinate_transform& y_transform = {}) {
     blocks_.resize((xs.size() + 7) / 8);
-    for_this_processor(sampling_table)
+    select_fastest_build(sampling_table)
         .locate_pixels(plane, xs.data(), x_transform, ys.data(), y_transform, xs.size(), blocks_.data());
   }
   const pixel_block* data() const { return blocks_.data(); }
@@ -45,25 +45,25 @@ class pixel_positions {
   std::vector<pixel_block> blocks_;
 };
 
-// sample_pixels computes `count` adjacent pixels in a row of `out`, in every channel, from the pixels at the positions
-// `pixels` of `in`. `offset` is the offset of the first output pixel in its plane. Both images must have the same type:
-// fp32, fp16 or bf16.
+// sample_pixels computes `count` adjacent pixels in a row of `out`, in every channel, by sampling `in` at the positions
+// `pixels`. `offset` is the offset of the first output pixel in its plane. Both images must have the same type: fp32,
+// fp16 or bf16.
 struct pixel_interpolation { pixel_blend blend; bool is_nearest; float padding_value; };
 inline void sample_pixels(const sampled_image& out, ptrdiff_t offset, size_t count, const sampled_image& in,
                           const pixel_block* pixels, const pixel_interpolation& interpolation) {
   const sampling_type_kernels& kernels = get_sampling_kernels(in.type);
   const auto sample_plane =
       interpolation.is_nearest ? kernels.copy_nearest : kernels.blend[static_cast<size_t>(interpolation.blend)];
-  const auto bytes = static_cast<ptrdiff_t>(element_bytes(in.type));
+  const auto element_size = static_cast<ptrdiff_t>(element_bytes(in.type));
   for (size_t c = 0; c < out.channels; ++c) {
     const auto channel = static_cast<ptrdiff_t>(c);
-    sample_plane({pixels, count, in.data + channel * in.channel_stride * bytes, in.row_stride,
-                  out.data + (channel * out.channel_stride + offset) * bytes, out.column_stride,
+    sample_plane({pixels, count, in.data + channel * in.channel_stride * element_size, in.row_stride,
+                  out.data + (channel * out.channel_stride + offset) * element_size, out.column_stride,
                   interpolation.padding_value});
   }
 }
 
-// Returns the tap pairs in blocks of sixteen columns, as `sampled_grid` needs them.
+// Converts the taps of columns to blocks of sixteen columns, as `sampled_grid` needs them.
 inline std::vector<grid_columns> make_column_blocks(const std::vector<tap_pair>& columns) {
   std::vector<grid_columns> blocks((columns.size() + 15) / 16);
   for (size_t i = 0; i < 16 * blocks.size(); ++i) {

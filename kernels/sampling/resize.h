@@ -16,25 +16,26 @@
 
 namespace velt {
 
-// How output positions are mapped to input positions. Records in serialized graphs contain these values.
+// How output positions are mapped to input positions. Serialized graphs contain these values.
 enum class resize_alignment : uint32_t { unaligned, aligned, strictly_aligned, standard, offset, count };
 
-// The input elements between which outputs along an axis are interpolated, and their weights. Output i is (1 -
-// weights[i]) * input[positions[i]] + weights[i] * input[positions[i] + 1].
+// How to interpolate along an axis: output i is (1 - weights[i]) * input[positions[i]] + weights[i] *
+// input[positions[i] + 1].
 struct axis_taps {
-  int64_t in = 0;
-  std::vector<int32_t> positions;        // ascending; padded with the last value, because kernels read whole blocks
+  int64_t in_size = 0;
+  std::vector<int32_t> positions;        // ascending; padded with the last value, because kernels read blocks of 16
   std::vector<float> weights;
-  size_t out = 0;
+  size_t out_size = 0;
 };
 
-// Return the taps for resizing an axis from `in` to `out` elements, both from 1 to 2^31 - 1. With `adds_offset`,
-// unaligned positions are computed as i * ratio + offset instead of (i + 0.5) * ratio - 0.5, which rounds differently.
-axis_taps make_linear_taps(resize_alignment alignment, int64_t in, int64_t out, bool adds_offset = false);
-axis_taps make_nearest_taps(resize_alignment alignment, int64_t in, int64_t out);
-// Returns the taps that map output i to i * ratio, or with `aligns_centres` to (i + 0.5) * ratio - 0.5, but not below
-// 0. With `is_nearest`, positions are rounded down.
-axis_taps make_ratio_taps(int64_t in, int64_t out, double ratio, bool aligns_centres, bool is_nearest);
+// Both functions return how to interpolate along an axis that is resized from `in_size` to `out_size` elements, both
+// from 1 to 2^31 - 1. With `adds_offset`, unaligned positions are computed as i * ratio + offset instead of (i + 0.5) *
+// ratio - 0.5, which rounds differently.
+axis_taps make_linear_taps(resize_alignment alignment, int64_t in_size, int64_t out_size, bool adds_offset = false);
+axis_taps make_nearest_taps(resize_alignment alignment, int64_t in_size, int64_t out_size);
+// Like make_linear_taps, but for a given ratio of the sizes. Output i is mapped to the input position i * ratio, or
+// with `aligns_centres` to (i + 0.5) * ratio - 0.5, but not below 0. With `is_nearest`, positions are rounded down.
+axis_taps make_ratio_taps(int64_t in_size, int64_t out_size, double ratio, bool aligns_centres, bool is_nearest);
 
 struct plane_strides { ptrdiff_t row = 0, column = 1; };
 
@@ -47,7 +48,7 @@ class image_resize {
   void run(const void* in, plane_strides in_strides, void* out, plane_strides out_strides, float* scratch,
            range rows) const;
   void run(const void* in, plane_strides in_strides, void* out, plane_strides out_strides, float* scratch) const {
-    run(in, in_strides, out, out_strides, scratch, {0, rows_.out});
+    run(in, in_strides, out, out_strides, scratch, {0, rows_.out_size});
   }
 
  private:
@@ -56,12 +57,12 @@ class image_resize {
                  range rows) const;
   size_t ring_slot_count() const;
   bool needs_next_row(size_t output_row) const {
-    return rows_.weights[output_row] != 0 && rows_.positions[output_row] + 1 < rows_.in;
+    return rows_.weights[output_row] != 0 && rows_.positions[output_row] + 1 < rows_.in_size;
   }
   const float* read_row_as_fp32(const std::byte* plane, plane_strides in_strides, int64_t row, float* fp32_row) const;
 
   axis_taps rows_, columns_;
-  std::vector<tap_block> column_blocks_;  // taps of the columns, in blocks for the kernels
+  std::vector<tap_block> column_blocks_;  // `columns_` in blocks of 16 for the kernels
   VELTDataType type_;
   bool copies_elements_;
 };

@@ -10,7 +10,7 @@ namespace {
 
 // --- Rows ----------------------------------------------------------------------------------------------------------
 
-// Loads row[offsets[i]] and row[offsets[i] + 1] for eight offsets, with one load for each pair.
+// Loads eight pairs of adjacent elements, row[offsets[i]] and row[offsets[i] + 1], with one load for each pair.
 template <class Offset>
 [[gnu::always_inline]] inline void load_adjacent_pairs(const float* row, const Offset* offsets, lanes& left,
                                                        lanes& right) {
@@ -23,8 +23,8 @@ template <class Offset>
 }
 
 #ifdef __AVX512F__
-// Returns positions[i] - positions[0] for sixteen positions: the indices to permute elements with that were loaded from
-// positions[0] on. For small distances, this is faster than gathering the elements.
+// Returns positions[i] - positions[0] for sixteen positions. Kernels load adjacent elements from positions[0] on, and
+// permute them with these indices. For small distances, this is faster than gathering the elements.
 __m512i offsets_from_first(const int32_t* positions) {
   return _mm512_sub_epi32(_mm512_loadu_si512(positions), _mm512_set1_epi32(positions[0]));
 }
@@ -40,7 +40,8 @@ template <size_t n> lane_pair permute_lanes(const lane_pair (&registers)[n], __m
   }
 }
 
-// Loads up to 16 * n adjacent elements of a row, and permutes the left and right elements of sixteen pixels from them.
+// Loads up to 16 * n adjacent elements of a row into registers, and permutes them to get the left and right elements of
+// sixteen pixels.
 template <class E, size_t n> struct permuted_pairs {
   int64_t first_position, available_elements;
   __m512i left_indices, right_indices;   // indices relative to `first_position`
@@ -61,12 +62,12 @@ void resize_block_by_permutation(const float* const* rows, size_t row_count, int
                                                  _mm512_set1_epi32(available_elements - 1));
   const permuted_pairs<f32, n> elements{first_position, available_elements, left_indices, right_indices};
   const lane_pair right_weight = lane_pair::load(taps.weights), left_weight = lane_pair(1.0f) - right_weight;
-  for (size_t r = 0; r < row_count; ++r) {
+  for (size_t row = 0; row < row_count; ++row) {
     // prefetches elements further along the row
-    for (size_t k = 0; k < n; ++k) __builtin_prefetch(rows[r] + first_position + 256 + 16 * k);
+    for (size_t k = 0; k < n; ++k) __builtin_prefetch(rows[row] + first_position + 256 + 16 * k);
     lane_pair left_elements, right_elements;
-    elements.load(rows[r], left_elements, right_elements);
-    (left_weight * left_elements + right_weight * right_elements).store(out[r] + out_column);
+    elements.load(rows[row], left_elements, right_elements);
+    (left_weight * left_elements + right_weight * right_elements).store(out[row] + out_column);
   }
 }
 #endif
@@ -135,8 +136,8 @@ void gather_elements(const void* in, [[maybe_unused]] size_t row_length, const i
   for (; i < output_count; ++i) out_row[i] = row[positions[i]];
 }
 
-// Returns weight * out_delta[position] for sixteen taps. A negative weight means that there is no tap. Returns -0 for
-// it, because adding -0 doesn't change any sum.
+// Returns weight * out_delta[position] for sixteen taps. A negative weight marks a missing tap, for which the result is
+// -0, because adding -0 doesn't change any sum.
 twice<lanes> load_weighted_deltas(const float* out_delta, const tap_block& taps) {
   const auto& [positions, weights] = taps;
   const auto load_four = [&](int i) {
@@ -151,7 +152,8 @@ twice<lanes> load_weighted_deltas(const float* out_delta, const tap_block& taps)
     elements = _mm512_permutex2var_ps(_mm512_loadu_ps(first_delta), offsets_from_first(positions),
                                       _mm512_loadu_ps(first_delta + 16));
   } else {
-    elements = lane_pair(concatenate_halves(load_four(0), load_four(4)), concatenate_halves(load_four(8), load_four(12)));
+    elements =
+        lane_pair(concatenate_halves(load_four(0), load_four(4)), concatenate_halves(load_four(8), load_four(12)));
   }
   return _mm512_mask_mul_ps(_mm512_set1_ps(-0.0f), _mm512_cmp_ps_mask(weight.v, _mm512_setzero_ps(), _CMP_GE_OQ),
                             weight.v, elements.v);
@@ -165,20 +167,21 @@ twice<lanes> load_weighted_deltas(const float* out_delta, const tap_block& taps)
 }
 
 void add_row_gradient(const row_gradient& args) {
-  using block = twice<lanes>;
+  using float_vector = twice<lanes>;
   const auto row_length = static_cast<int64_t>(args.row_length), block_count = (row_length - 1) / 16 + 1;
   const bool has_lower = args.lower_weight != 0, is_same_row = has_lower && args.upper == args.lower;
   const auto load_block = [row_length](const float* row, int64_t i) {
-    return bounded_row<f32>{row, 0, row_length, 0}.load<block>(16 * i);
+    return bounded_row<f32>{row, 0, row_length, 0}.load<float_vector>(16 * i);
   };
   for (int64_t i = 0; i < block_count; ++i) {
-    block upper_sums = load_block(args.upper, i),
-          lower_sums = has_lower && !is_same_row ? load_block(args.lower, i) : upper_sums;
+    float_vector upper_sums = load_block(args.upper, i),
+                 lower_sums = has_lower && !is_same_row ? load_block(args.lower, i) : upper_sums;
     for (size_t k = 0; k < args.taps_per_element; ++k) {
-      const block gradient = load_weighted_deltas(args.out_delta, args.taps[static_cast<int64_t>(k) * block_count + i]);
-      upper_sums = upper_sums + block(args.upper_weight) * gradient;
-      if (is_same_row) upper_sums = upper_sums + block(args.lower_weight) * gradient;
-      else lower_sums = lower_sums + block(args.lower_weight) * gradient;
+      const float_vector gradient =
+          load_weighted_deltas(args.out_delta, args.taps[static_cast<int64_t>(k) * block_count + i]);
+      upper_sums = upper_sums + float_vector(args.upper_weight) * gradient;
+      if (is_same_row) upper_sums = upper_sums + float_vector(args.lower_weight) * gradient;
+      else lower_sums = lower_sums + float_vector(args.lower_weight) * gradient;
     }
     store_first_lanes<f32>(args.upper + 16 * i, upper_sums, row_length - 16 * i);
     if (has_lower && !is_same_row) store_first_lanes<f32>(args.lower + 16 * i, lower_sums, row_length - 16 * i);
@@ -210,44 +213,43 @@ int64_t mirror_index(pixel_padding padding, int64_t axis_size, int64_t position)
 
 // Replaces positions outside the axis by those that the padding mode uses instead, or by -1 for constant padding.
 int_lanes replace_outside_positions(pixel_padding padding, int64_t axis_size, int_lanes positions) {
-  const int_lanes last(static_cast<int32_t>(std::min<int64_t>(axis_size - 1, (1 << 30) + 1))),
-      clamped = min(max(positions, int_lanes(0)), last);
+  const int_lanes last_position(static_cast<int32_t>(std::min<int64_t>(axis_size - 1, (1 << 30) + 1))),
+      clamped = min(max(positions, int_lanes(0)), last_position);
   if (axis_size <= 0 || padding == pixel_padding::border) return clamped;
   if (padding == pixel_padding::constant) return select(clamped == positions, positions, int_lanes(-1));
-  int32_t elements[8];
-  positions.store(elements);
-  for (int32_t& position : elements)
+  int32_t position_values[8];
+  positions.store(position_values);
+  for (int32_t& position : position_values)
     if (position < 0 || position >= axis_size)
       position = static_cast<int32_t>(mirror_index(padding, axis_size, position));
-  return int_lanes::load(elements);
+  return int_lanes::load(position_values);
 }
 
-// Eight positions along an axis. `first` and `second` are the indices of the elements before and after each position,
-// and `fraction` is the distance from the first element. With `is_nearest`, both indices are that of the nearest
-// element.
+// Eight positions along an axis. Each position is between the elements `index_before` and `index_after`, and `fraction`
+// is its distance from the first of them. With `is_nearest`, both indices are that of the nearest element.
 struct axis_positions {
   lanes fraction;
-  int_lanes first, second;
+  int_lanes index_before, index_after;
 
   axis_positions(lanes coordinates, const coordinate_transform& transform, bool is_nearest) {
     const lanes position = (coordinates + lanes(transform.offset)) * lanes(transform.scale) + lanes(transform.shift),
                 clamped = min(max(position, lanes(-0x1p30f)), lanes(0x1p30f));
     if (is_nearest) {                    // rounds halves away from zero
       const lanes almost_half = lanes(0x1.fffffep-2f) | (clamped & lanes(-0.0f));
-      first = second = truncate_to_int(clamped + almost_half);
+      index_before = index_after = truncate_to_int(clamped + almost_half);
       return;
     }
     const lanes floored = floor(clamped);
     fraction = position - floored;
-    first = truncate_to_int(floored), second = first + int_lanes(1);
+    index_before = truncate_to_int(floored), index_after = index_before + int_lanes(1);
   }
-  // Returns lanes whose sign bit is set if `first` or `second` is outside the axis.
+  // Returns lanes whose sign bit is set if `index_before` or `index_after` is outside the axis.
   int_lanes sign_bits_if_outside(int64_t axis_size) const {
-    return first | (int_lanes(static_cast<int32_t>(std::min<int64_t>(axis_size, 1 << 30) - 1)) - second);
+    return index_before | (int_lanes(static_cast<int32_t>(std::min<int64_t>(axis_size, 1 << 30) - 1)) - index_after);
   }
   void apply_padding_mode(pixel_padding padding, int64_t axis_size) {
-    first = replace_outside_positions(padding, axis_size, first),
-    second = replace_outside_positions(padding, axis_size, second);
+    index_before = replace_outside_positions(padding, axis_size, index_before),
+    index_after = replace_outside_positions(padding, axis_size, index_after);
   }
 };
 
@@ -278,19 +280,20 @@ void locate_pixels(const sampled_plane& plane, const float* xs, const coordinate
     if (!are_inside) x.apply_padding_mode(padding, width), y.apply_padding_mode(padding, height);
     // inside the image, interpolation loads left and right elements in pairs, which needs contiguous columns
     pixels->are_inside_image = are_inside && (column_stride == 1 || is_nearest);
-    store_offsets(y.first, x.first, pixels->upper_left);
+    store_offsets(y.index_before, x.index_before, pixels->upper_left);
     if (is_nearest) continue;
     x.fraction.store(pixels->x_fraction), y.fraction.store(pixels->y_fraction);
     if (pixels->are_inside_image) continue;
-    store_offsets(y.first, x.second, pixels->upper_right);
-    store_offsets(y.second, x.first, pixels->lower_left), store_offsets(y.second, x.second, pixels->lower_right);
+    store_offsets(y.index_before, x.index_after, pixels->upper_right);
+    store_offsets(y.index_after, x.index_before, pixels->lower_left),
+        store_offsets(y.index_after, x.index_after, pixels->lower_right);
   }
 }
 
-// Gathers eight elements. For negative offsets, returns the padding value.
+// Gathers eight elements. Returns the padding value for negative offsets.
 template <class E>
-lanes load_or_pad(const typename E::type* plane, const int64_t* offsets, const typename E::type& padding) {
-  return gather_eight<E>([&](int i) { return *(offsets[i] < 0 ? &padding : plane + offsets[i]); });
+lanes load_or_pad(const typename E::type* plane, const int64_t* offsets, const typename E::type& padding_value) {
+  return gather_eight<E>([&](int i) { return *(offsets[i] < 0 ? &padding_value : plane + offsets[i]); });
 }
 
 template <class E> void load_pairs(const typename E::type* plane, const int64_t* offsets, lanes& left, lanes& right) {
@@ -309,38 +312,39 @@ template <class E> void load_pairs(const typename E::type* plane, const int64_t*
   }
 }
 
-// The four elements around each of eight pixels, and the position of the pixel between them.
-struct pixel_neighbours { lanes upper_left, upper_right, lower_left, lower_right, x_fraction, y_fraction; };
+// For each of eight pixels, the four elements around it, and its position between them.
+struct pixel_corners { lanes upper_left, upper_right, lower_left, lower_right, x_fraction, y_fraction; };
 template <class E>
-pixel_neighbours load_pixels(const pixel_block& block, const sampled_pixels& args, const typename E::type& padding) {
+pixel_corners load_corners(const pixel_block& block, const sampled_pixels& args,
+                           const typename E::type& padding_value) {
   const auto* const plane = static_cast<const typename E::type*>(args.plane);
-  pixel_neighbours result;
-  result.x_fraction = lanes::load(block.x_fraction), result.y_fraction = lanes::load(block.y_fraction);
+  pixel_corners corners;
+  corners.x_fraction = lanes::load(block.x_fraction), corners.y_fraction = lanes::load(block.y_fraction);
   if (block.are_inside_image) {
-    load_pairs<E>(plane, block.upper_left, result.upper_left, result.upper_right);
-    load_pairs<E>(plane + args.row_stride, block.upper_left, result.lower_left, result.lower_right);
-    return result;
+    load_pairs<E>(plane, block.upper_left, corners.upper_left, corners.upper_right);
+    load_pairs<E>(plane + args.row_stride, block.upper_left, corners.lower_left, corners.lower_right);
+    return corners;
   }
-  const auto load_neighbours = [&](const int64_t* offsets) { return load_or_pad<E>(plane, offsets, padding); };
-  result.upper_left = load_neighbours(block.upper_left), result.upper_right = load_neighbours(block.upper_right);
-  result.lower_left = load_neighbours(block.lower_left), result.lower_right = load_neighbours(block.lower_right);
-  return result;
+  const auto load_corner = [&](const int64_t* offsets) { return load_or_pad<E>(plane, offsets, padding_value); };
+  corners.upper_left = load_corner(block.upper_left), corners.upper_right = load_corner(block.upper_right);
+  corners.lower_left = load_corner(block.lower_left), corners.lower_right = load_corner(block.lower_right);
+  return corners;
 }
 
-template <pixel_blend kind> lanes blend_pixels(const pixel_neighbours& pixels) {
+template <pixel_blend formula> lanes blend_pixels(const pixel_corners& corners) {
   const lanes one(1.0f);
-  if constexpr (kind == pixel_blend::weighted_sums) {
-    const lanes upper = (one - pixels.x_fraction) * pixels.upper_left + pixels.x_fraction * pixels.upper_right,
-                lower = (one - pixels.x_fraction) * pixels.lower_left + pixels.x_fraction * pixels.lower_right;
-    return (one - pixels.y_fraction) * upper + pixels.y_fraction * lower;
+  if constexpr (formula == pixel_blend::weighted_sums) {
+    const lanes upper = (one - corners.x_fraction) * corners.upper_left + corners.x_fraction * corners.upper_right,
+                lower = (one - corners.x_fraction) * corners.lower_left + corners.x_fraction * corners.lower_right;
+    return (one - corners.y_fraction) * upper + corners.y_fraction * lower;
   } else {
-    const lanes upper = pixels.upper_left + pixels.x_fraction * (pixels.upper_right - pixels.upper_left),
-                lower = pixels.lower_left + pixels.x_fraction * (pixels.lower_right - pixels.lower_left);
-    return upper + pixels.y_fraction * (lower - upper);
+    const lanes upper = corners.upper_left + corners.x_fraction * (corners.upper_right - corners.upper_left),
+                lower = corners.lower_left + corners.x_fraction * (corners.lower_right - corners.lower_left);
+    return upper + corners.y_fraction * (lower - upper);
   }
 }
 
-// Stores the first value_count lanes with a stride.
+// Stores the first value_count lanes of a vector, `stride` elements apart.
 template <class E, class V>
 void store_strided(typename E::type* out, ptrdiff_t stride, const V& values, size_t value_count) {
   if (stride == 1) return store_first_lanes<E>(out, values, static_cast<int64_t>(value_count));
@@ -349,19 +353,19 @@ void store_strided(typename E::type* out, ptrdiff_t stride, const V& values, siz
   for (size_t k = 0; k < value_count; ++k) out[static_cast<ptrdiff_t>(k) * stride] = results[k];
 }
 
-template <class E, pixel_blend kind> [[gnu::flatten]] void sample_interpolated(const sampled_pixels& args) {
+template <class E, pixel_blend formula> [[gnu::flatten]] void sample_interpolated(const sampled_pixels& args) {
   auto* const out = static_cast<typename E::type*>(args.out);
-  const auto padding = from_float<typename E::type>(args.padding_value);
+  const auto padding_value = from_float<typename E::type>(args.padding_value);
   for (size_t i = 0; i < args.count; i += 8)
     store_strided<E>(out + static_cast<ptrdiff_t>(i) * args.out_stride, args.out_stride,
-                     blend_pixels<kind>(load_pixels<E>(args.pixels[i / 8], args, padding)),
+                     blend_pixels<formula>(load_corners<E>(args.pixels[i / 8], args, padding_value)),
                      std::min<size_t>(8, args.count - i));
 }
 
 template <class E> void sample_nearest(const sampled_pixels& args) {
   using T = typename E::type;
   const auto* const plane = static_cast<const T*>(args.plane);
-  const T padding = from_float<T>(args.padding_value);
+  const T padding_value = from_float<T>(args.padding_value);
   const ptrdiff_t out_stride = args.out_stride;
   T* out = static_cast<T*>(args.out);
   for (size_t i = 0; i < args.count; i += 8, out += 8 * out_stride) {
@@ -372,16 +376,16 @@ template <class E> void sample_nearest(const sampled_pixels& args) {
       continue;
     }
     for (size_t k = 0; k < std::min<size_t>(8, args.count - i); ++k)
-      out[static_cast<ptrdiff_t>(k) * out_stride] = offsets[k] < 0 ? padding : plane[offsets[k]];
+      out[static_cast<ptrdiff_t>(k) * out_stride] = offsets[k] < 0 ? padding_value : plane[offsets[k]];
   }
 }
 
 // --- Crops ----------------------------------------------------------------------------------------------------------
 
-// Computes a block of columns, beginning with first_column, in all rows of the grid. `elements` loads the left and
-// right elements between which these columns are interpolated.
+// Computes a vector of columns, beginning with first_column, in all rows of the grid. `element_pairs` loads the left
+// and right elements between which these columns are interpolated.
 template <class E, class V, class Elements>
-void sample_grid_columns(const sampled_grid& args, size_t first_column, const Elements& elements) {
+void sample_grid_columns(const sampled_grid& args, size_t first_column, const Elements& element_pairs) {
   using T = typename E::type;
   const auto* const in = static_cast<const T*>(args.in);
   auto* out = static_cast<T*>(args.out) + static_cast<ptrdiff_t>(first_column) * args.out_column_stride;
@@ -399,12 +403,12 @@ void sample_grid_columns(const sampled_grid& args, size_t first_column, const El
   for (size_t r = 0; r < args.row_count; ++r, out += args.out_row_stride) {
     const tap_pair& row = args.rows[r];
     V upper_left, upper_right, lower_left, lower_right;
-    elements.load(in + row.first_offset, upper_left, upper_right),
-        elements.load(in + row.second_offset, lower_left, lower_right);
-    if constexpr (requires { elements.prefetch(in); })
+    element_pairs.load(in + row.first_offset, upper_left, upper_right),
+        element_pairs.load(in + row.second_offset, lower_left, lower_right);
+    if constexpr (requires { element_pairs.prefetch(in); })
       if (args.prefetch_offset)
-        elements.prefetch(in + row.first_offset + args.prefetch_offset),
-            elements.prefetch(in + row.second_offset + args.prefetch_offset);
+        element_pairs.prefetch(in + row.first_offset + args.prefetch_offset),
+            element_pairs.prefetch(in + row.second_offset + args.prefetch_offset);
     const V upper = add(multiply_by_weights(upper_left, row.first_weight, left_weight),
                         multiply_by_weights(upper_right, row.first_weight, right_weight));
     store_strided<E>(out, args.out_column_stride,
@@ -415,7 +419,8 @@ void sample_grid_columns(const sampled_grid& args, size_t first_column, const El
 }
 
 #ifdef __AVX512F__
-// Computes sixteen columns if their elements are within 64 adjacent elements of a row. Otherwise returns false.
+// Computes sixteen columns if the elements that they need are within 64 adjacent elements of a row. Otherwise returns
+// false.
 template <class E> bool try_sample_near_columns(const sampled_grid& args, size_t first_column) {
   const auto& [left, right, left_weight, right_weight] = args.columns[first_column / 16];
   const auto [first, last] = std::minmax({left[0], left[15], right[0], right[15]});
@@ -437,7 +442,7 @@ template <class E> bool try_sample_near_columns(const sampled_grid& args, size_t
 }
 #endif
 
-// Gathers the left and right elements of columns that may be far apart. Also prefetches those of the next plane,
+// Gathers the left and right elements of columns, which may be far apart. Also prefetches those of the next plane,
 // because the hardware prefetcher doesn't detect this access pattern.
 template <class E> struct gathered_pairs {
   using T = typename E::type;
@@ -460,13 +465,13 @@ template <class E> struct gathered_pairs {
 };
 
 template <class E> void sample_grid(const sampled_grid& args) {
-  for (size_t i = 0; i < args.column_count; i += 16) {
+  for (size_t first_column = 0; first_column < args.column_count; first_column += 16) {
 #ifdef __AVX512F__
-    if (try_sample_near_columns<E>(args, i)) continue;
+    if (try_sample_near_columns<E>(args, first_column)) continue;
 #endif
-    const gathered_pairs<E> elements{args.columns[i / 16].left, args.columns[i / 16].right};
-    if (args.column_count - i <= 8) sample_grid_columns<E, lanes>(args, i, elements);
-    else sample_grid_columns<E, twice<lanes>>(args, i, elements);
+    const gathered_pairs<E> element_pairs{args.columns[first_column / 16].left, args.columns[first_column / 16].right};
+    if (args.column_count - first_column <= 8) sample_grid_columns<E, lanes>(args, first_column, element_pairs);
+    else sample_grid_columns<E, twice<lanes>>(args, first_column, element_pairs);
   }
 }
 

@@ -1,4 +1,4 @@
-// Kernels of resize.h and pixels.h for each instruction set, and their arguments.
+// The kernels that resize.h and pixels.h use, for each instruction set, and their arguments.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -10,17 +10,17 @@
 
 namespace velt {
 
-// Number of unused floats that buffers need after the end of a row, because kernels read and write whole blocks.
-inline constexpr size_t resize_slack = 32;
-constexpr size_t padded_row_size(size_t n) { return (n + 15) / 16 * 16 + resize_slack; }
+// Number of unused floats that buffers need after the end of a row, because kernels read and write whole vectors.
+inline constexpr size_t row_end_padding = 32;
+constexpr size_t padded_row_size(size_t row_length) { return (row_length + 15) / 16 * 16 + row_end_padding; }
 
-// The taps of sixteen adjacent elements of a row: positions and weights. Each array fills a cache line.
+// The positions and weights for interpolating sixteen adjacent elements of a row. Each array fills a cache line.
 struct alignas(64) tap_block {
   int32_t positions[16];
   float weights[16];
 };
 
-// The padding mode: what replaces elements outside of an image. Records in serialized graphs contain these values.
+// The padding mode: what replaces elements outside of an image. Serialized graphs contain these values.
 enum class pixel_padding : int32_t { constant, border, reflection, symmetric };
 
 // The size and strides of a plane from which pixels are sampled. Strides are in elements.
@@ -36,8 +36,9 @@ struct coordinate_transform {
   float offset = 0, scale = 1, shift = 0;
 };
 
-// The positions of eight pixels in a plane: the offsets of the four elements around each pixel, or -1 for constant
-// padding, and the position between these elements. When sampling the nearest element, only `upper_left` is set.
+// The positions of eight pixels in a plane: the offsets of the four elements around each pixel, and the pixel's
+// position between them. The offset is -1 for elements that constant padding replaces. When sampling the nearest
+// element, only `upper_left` is set.
 struct alignas(64) pixel_block {
   int64_t upper_left[8], upper_right[8], lower_left[8], lower_right[8];
   float x_fraction[8], y_fraction[8];
@@ -62,20 +63,20 @@ struct sampled_pixels {
   float padding_value;                   // the value of pixels with an offset of -1
 };
 
-// The offsets of the two elements between which a position lies along an axis, and their weights.
+// A position between two elements of an axis: the offsets of both elements, and their weights.
 struct tap_pair {
   ptrdiff_t first_offset, second_offset;
   float first_weight, second_weight;
 };
 
-// The tap pairs of sixteen columns. Offsets are in ascending or descending order. The last block may repeat the last
-// column.
+// The elements and weights of sixteen columns. Offsets are in ascending or descending order. The last block may repeat
+// the last column.
 struct alignas(64) grid_columns {
   int64_t left[16], right[16];
   float left_weight[16], right_weight[16];
 };
 
-// The arguments for computing a grid of pixels: each position is the combination of a row and a column.
+// The arguments for computing a grid of pixels, one for each combination of a row and a column.
 struct sampled_grid {
   const void* in;
   ptrdiff_t prefetch_offset;             // distance to the next plane, which is prefetched; 0: no prefetching
@@ -92,7 +93,7 @@ struct sampled_grid {
 // negative weight means that there is no tap.
 struct row_gradient {
   const float* out_delta;
-  const tap_block* taps;                 // [tap][block of 16 elements]
+  const tap_block* taps;                 // [tap][block of 16 elements]; see tap_block
   size_t taps_per_element;
   float *upper, *lower;                  // may be the same row, to which each tap is then added twice
   size_t row_length;
@@ -109,17 +110,18 @@ struct sampling_type_kernels {
   void (*sample_grid)(const sampled_grid&);
 };
 struct sampling_kernels {
-  sampling_type_kernels for_type[3];     // fp32, fp16, bf16
+  sampling_type_kernels for_type[3];     // for fp32, fp16, bf16
   // Resizes rows horizontally: out[i] = (1 - weights[i]) * row[positions[i]] + weights[i] * row[positions[i] + 1].
-  // Positions are ascending. After the last element, the row continues with the same value. Writes whole blocks.
+  // Positions are ascending. After the last element, the row continues with the same value. Writes whole blocks of 16
+  // elements.
   void (*resize_rows)(const float* const* rows, size_t row_count, size_t row_length, const tap_block* taps, size_t n,
                       float* const* out);
-  // Computes out[i] = row[positions[i]], for elements of 2 bytes and of 4 bytes. Positions are ascending. Whole blocks
-  // of positions are read.
-  void (*gather[2])(const void* row, size_t row_length, const int32_t* positions, size_t n, void* out);
+  // Computes out[i] = row[positions[i]]. The first function is for elements of 2 bytes, the second for 4 bytes.
+  // Positions are ascending, and are read in whole blocks of 16.
+  void (*gather_by_element_size[2])(const void* row, size_t row_length, const int32_t* positions, size_t n, void* out);
   void (*add_row_gradient)(const row_gradient&);
-  // Computes the positions of pixel_count pixels with the coordinates xs[i] and ys[i]. The unused positions of the last
-  // block are copies of the last pixel. NaN coordinates are outside of the image, and have a fraction of NaN.
+  // Computes the positions of n pixels with the coordinates xs[i] and ys[i]. The unused positions of the last block are
+  // copies of the last pixel. NaN coordinates are outside of the image, and have a fraction of NaN.
   void (*locate_pixels)(const sampled_plane& plane, const float* xs, const coordinate_transform& x_transform,
                         const float* ys, const coordinate_transform& y_transform, size_t n, pixel_block* pixels);
 };
@@ -128,7 +130,7 @@ VELT_BUILDS(sampling_kernels, sampling_table);
 
 inline const sampling_type_kernels& get_sampling_kernels(VELTDataType type) {
   const size_t index = type == VELTDataTypeFloat32 ? 0 : 1 + (type == VELTDataTypeBFloat16);
-  return for_this_processor(sampling_table).for_type[index];
+  return select_fastest_build(sampling_table).for_type[index];
 }
 
 }  // namespace velt

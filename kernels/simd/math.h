@@ -278,18 +278,18 @@ inline constexpr float max_exp_argument = 88.72283f;
 // Returns the hyperbolic sine of x, but -infinity for NaN.
 template <class V> inline V sinh(V x) {
   const V abs_x = abs(x), is_large = abs_x > V(max_exp_argument);
-  const V t = expm1_positive(abs_x * select(is_large, V(0.5f), V(1.0f)));
-  V u = t / (t + V(1.0f));
-  u = and_not(is_nan(u), u);
-  return (select(is_large, t, V(1.0f)) * ((u + t) * V(0.5f))) | sign_bit(x);
+  const V expm1_term = expm1_positive(abs_x * select(is_large, V(0.5f), V(1.0f)));
+  V inverse_term = expm1_term / (expm1_term + V(1.0f));
+  inverse_term = and_not(is_nan(inverse_term), inverse_term);
+  return (select(is_large, expm1_term, V(1.0f)) * ((inverse_term + expm1_term) * V(0.5f))) | sign_bit(x);
 }
 
 // Returns the hyperbolic cosine of x, but +infinity for NaN.
 template <class V> inline V cosh(V x) {
   const V abs_x = abs(x), is_large = abs_x > V(max_exp_argument);
-  const V e = exp_floor(abs_x * select(is_large, V(0.5f), V(1.0f)));
-  const V h = e * V(0.5f) + V(0.5f) / min(e, V(0x1p124f));
-  return select(is_large, e, V(1.0f)) * h;
+  const V exp_term = exp_floor(abs_x * select(is_large, V(0.5f), V(1.0f)));
+  const V half_sum = exp_term * V(0.5f) + V(0.5f) / min(exp_term, V(0x1p124f));
+  return select(is_large, exp_term, V(1.0f)) * half_sum;
 }
 
 // Returns (e^2|x| - 1) / (e^2|x| + 1) with the sign of x. Returns 1 with the sign of x for NaN.
@@ -346,10 +346,10 @@ template <class V> inline V atanh(V x) {
 
 // --- Error function -------------------------------------------------------------------------------------------------
 
-// Returns 1 - erf(a) for a >= 0. Callers pass e = e^(-a * a).
-template <class V> inline V erfc_positive(V a, V e) {
+// Returns 1 - erf(a) for a >= 0. Callers pass e^(-a * a) as `gaussian`.
+template <class V> inline V erfc_positive(V a, V gaussian) {
   const V t = V(1.0f) / (V(0.3275911f) * a + V(1.0f));
-  return horner(t, 1.0614054f, -1.4531521f, 1.4214138f, -0.28449672f, 0.2548296f) * t * e;
+  return horner(t, 1.0614054f, -1.4531521f, 1.4214138f, -0.28449672f, 0.2548296f) * t * gaussian;
 }
 
 template <class V> inline V erfc(V x) {

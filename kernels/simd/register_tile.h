@@ -26,40 +26,41 @@ inline constexpr size_t tile_columns = 6;
 #endif
 
 // Prefetches a vector of adjacent rows. Always inlined, since GCC drops calls of functions that only prefetch.
-template <class Rows> [[gnu::always_inline]] inline void prefetch_rows(const float* rows) {
-  for (size_t offset = 0; offset < sizeof(Rows) / sizeof(float); offset += 16) __builtin_prefetch(rows + offset);
+template <class RowVector> [[gnu::always_inline]] inline void prefetch_rows(const float* rows) {
+  for (size_t offset = 0; offset < sizeof(RowVector) / sizeof(float); offset += 16) __builtin_prefetch(rows + offset);
 }
 
-// For each column n, adds rows() * column_value(n) to sums[n] in `depth` steps. `depth` must be at least 1. Products
-// and sums are rounded separately. `Operands` supplies the operands of a step:
-//   Rows rows() const;                       returns a vector of adjacent rows
-//   float column_value(size_t n) const;      returns the value of column n
-//   void advance();                          proceeds to the next step
-template <class Rows, size_t Columns, class Operands>
-[[gnu::always_inline]] inline void multiply_accumulate(Rows (&sums)[Columns], size_t depth, Operands operands) {
+// For each column n, adds load_row_vector() * load_column_value(n) to sums[n] in `depth` steps. `depth` must be at
+// least 1. Products and sums are rounded separately. `Operands` supplies the operands of a step:
+//   Rows load_row_vector() const;              returns a vector of adjacent rows
+//   float load_column_value(size_t n) const;   returns the value of column n
+//   void advance();                            proceeds to the next step
+template <class RowVector, size_t Columns, class Operands>
+[[gnu::always_inline]] inline void multiply_accumulate(RowVector (&sums)[Columns], size_t depth, Operands operands) {
   if (depth == 0) __builtin_unreachable();           // otherwise, the compiler would also write the sums to memory
   // Unrolled only twice. With more unrolling, the branch at the end of the loop would be mispredicted more often, and
   // sums would be spilled.
 #pragma GCC unroll 2
   for (size_t k = 0; k < depth; ++k, operands.advance()) {
-    const Rows rows = operands.rows();
+    const RowVector rows = operands.load_row_vector();
     // The barrier makes the compiler compute all products of a step before the sums, which keeps multipliers and adders
     // busy.
-    for (size_t n = 0; n < Columns; ++n) sums[n] = sums[n] + value_barrier(rows * Rows(operands.column_value(n)));
+    for (size_t n = 0; n < Columns; ++n)
+      sums[n] = sums[n] + value_barrier(rows * RowVector(operands.load_column_value(n)));
   }
 }
 
-// Splits columns into tiles, and calls f(count, first) for each tile of `tile_size` adjacent columns from `first` on.
-// `tile_size` is a std::integral_constant. All tiles have `MaxColumns` columns except the last two, which are about
-// equally wide.
-template <size_t MaxColumns = tile_columns, class F> inline void for_each_tile(size_t columns, F f) {
-  const auto call_with_static_size = [&]<size_t... N>(size_t tile_size, size_t first, std::index_sequence<N...>) {
-    ((tile_size == N + 1 && (f(std::integral_constant<size_t, N + 1>{}, first), true)) || ...);
+// Splits columns into tiles, and calls process_tile(tile_size, first_column) for each tile, where `tile_size` is a
+// std::integral_constant. All tiles have `MaxColumns` columns except the last two, which are about equally wide.
+template <size_t MaxColumns = tile_columns, class F> inline void for_each_tile(size_t columns, F process_tile) {
+  const auto call_with_static_size = [&]<size_t... N>(size_t tile_size, size_t first_column,
+                                                      std::index_sequence<N...>) {
+    ((tile_size == N + 1 && (process_tile(std::integral_constant<size_t, N + 1>{}, first_column), true)) || ...);
   };
-  for (size_t first = 0, tile_size; first < columns; first += tile_size) {
-    const size_t remaining = columns - first;
+  for (size_t first_column = 0, tile_size; first_column < columns; first_column += tile_size) {
+    const size_t remaining = columns - first_column;
     tile_size = remaining >= 2 * MaxColumns ? MaxColumns : remaining > MaxColumns ? (remaining + 1) / 2 : remaining;
-    call_with_static_size(tile_size, first, std::make_index_sequence<MaxColumns>{});
+    call_with_static_size(tile_size, first_column, std::make_index_sequence<MaxColumns>{});
   }
 }
 

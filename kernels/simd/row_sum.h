@@ -108,57 +108,61 @@ constexpr size_t max_eight_rows_length = 47;
 // Adds the sums of eight rows to `sums`. Rows must have at least 4 elements. Each register contains four partial sums
 // of two rows.
 template <class F>
-void add_eight_row_sums(float* sums, const float* x, size_t n, ptrdiff_t stride, const float* means, F get_terms) {
+void add_eight_row_sums(float* sums, const float* x, size_t row_length, ptrdiff_t row_stride, const float* means,
+                        F get_terms) {
   lanes partial_sums[8];
   for (ptrdiff_t k = 0; k < 4; ++k) {
-    const float *const row = x + k * stride, *const other_row = x + (k + 4) * stride;
+    const float *const row = x + k * row_stride, *const fourth_next_row = x + (k + 4) * row_stride;
     const lanes mean = lower_halves(means[k], means[k + 4]);
-    const auto load = [=](size_t i) { return get_terms(load_halves(row + i, other_row + i), mean); };
+    const auto load_terms = [=](size_t i) { return get_terms(load_halves(row + i, fourth_next_row + i), mean); };
     lanes interleaved_sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
     size_t i = 0;
-    for (; n - i >= 16; i += 16)
-      for (size_t j = 0; j < 4; ++j) interleaved_sums[j] = interleaved_sums[j] + load(i + 4 * j);
+    for (; row_length - i >= 16; i += 16)
+      for (size_t j = 0; j < 4; ++j) interleaved_sums[j] = interleaved_sums[j] + load_terms(i + 4 * j);
     partial_sums[k] = (interleaved_sums[0] + interleaved_sums[1]) + (interleaved_sums[2] + interleaved_sums[3]);
-    for (; n - i >= 4; i += 4) partial_sums[k] = partial_sums[k] + load(i);
-    partial_sums[k + 4] = n % 4 ? load(n - 4) : partial_sums[k];
+    for (; row_length - i >= 4; i += 4) partial_sums[k] = partial_sums[k] + load_terms(i);
+    partial_sums[k + 4] = row_length % 4 ? load_terms(row_length - 4) : partial_sums[k];
   }
   transpose(partial_sums);
   lanes sum = lower_halves((partial_sums[0] + partial_sums[2]) + (partial_sums[1] + partial_sums[3]),
                            (partial_sums[4] + partial_sums[6]) + (partial_sums[5] + partial_sums[7]));
   for (size_t i = 1; i < 4; ++i)
-    if (i + n % 4 >= 4) sum = sum + upper_halves(partial_sums[i], partial_sums[i + 4]);
+    if (i + row_length % 4 >= 4) sum = sum + upper_halves(partial_sums[i], partial_sums[i + 4]);
   (lanes::load(sums) + sum).store(sums);
 }
 
 // Adds the sums of short rows, several rows at a time, and returns the number of rows that were processed. Not inlined,
 // so that the caller's loop over the remaining rows stays small and `row_sum` is inlined there.
 template <class F>
-[[gnu::noinline]] size_t add_short_row_sums(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t stride,
-                                            const float* means, F get_terms) {
-  size_t r = 0;
-  if (n <= max_short_row_length && stride == static_cast<ptrdiff_t>(n))
-    with_static_length(n, [&](auto length) {
-      for_each_sixteen_rows<length>(x, r = rows / 16 * 16, [=](size_t first, auto& columns, size_t) {
-        for (sixteen_rows& column : columns) column = get_terms(column, sixteen_rows::load(means + first));
-        add_elements_per_row(sixteen_rows::load(sums + first), columns).store(sums + first);
+[[gnu::noinline]] size_t add_short_row_sums(float* sums, const float* x, size_t row_length, size_t rows,
+                                            ptrdiff_t row_stride, const float* means, F get_terms) {
+  size_t row = 0;
+  if (row_length <= max_short_row_length && row_stride == static_cast<ptrdiff_t>(row_length))
+    with_static_length(row_length, [&](auto length) {
+      for_each_sixteen_rows<length>(x, row = rows / 16 * 16, [=](size_t first, auto& columns, size_t) {
+        for (sixteen_lanes& column : columns) column = get_terms(column, sixteen_lanes::load(means + first));
+        add_elements_per_row(sixteen_lanes::load(sums + first), columns).store(sums + first);
       });
     });
-  for (; n >= 4 && rows - r >= 8; r += 8)
-    add_eight_row_sums(sums + r, x + static_cast<ptrdiff_t>(r) * stride, n, stride, means + r, get_terms);
-  return r;
+  for (; row_length >= 4 && rows - row >= 8; row += 8)
+    add_eight_row_sums(sums + row, x + static_cast<ptrdiff_t>(row) * row_stride, row_length, row_stride, means + row,
+                       get_terms);
+  return row;
 }
 
-// Adds the sum of get_terms(x[i], means[r]) over all elements i < n of row r to sums[r], for each row r. `stride` is
-// the distance between rows in elements. `means` must not be null, even if f ignores it.
+// Adds the sum of get_terms(x[i], means[r]) over all elements i < n of row r to sums[r], for each row r. `row_stride`
+// is the distance between rows in elements. `means` must not be null, even if f ignores it.
 template <class E, class F>
-void add_row_sums(float* sums, const typename E::type* x, size_t n, size_t rows, ptrdiff_t stride, const float* means,
-                  F get_terms) {
-  size_t r = 0;
+void add_row_sums(float* sums, const typename E::type* x, size_t row_length, size_t rows, ptrdiff_t row_stride,
+                  const float* means, F get_terms) {
+  size_t row = 0;
   if constexpr (std::is_same_v<E, f32>)
-    if (n <= max_eight_rows_length && rows >= 8) r = add_short_row_sums(sums, x, n, rows, stride, means, get_terms);
-  for (; r < rows; ++r)
-    sums[r] += row_sum(n, [=, mean = means[r]]<class V>(V elements) { return get_terms(elements, V(mean)); },
-                       contiguous<E>{x + static_cast<ptrdiff_t>(r) * stride});
+    if (row_length <= max_eight_rows_length && rows >= 8)
+      row = add_short_row_sums(sums, x, row_length, rows, row_stride, means, get_terms);
+  for (; row < rows; ++row)
+    sums[row] += row_sum(
+        row_length, [=, mean = means[row]]<class V>(V elements) { return get_terms(elements, V(mean)); },
+        contiguous<E>{x + static_cast<ptrdiff_t>(row) * row_stride});
 }
 
 }  // namespace velt::VELT_ISA

@@ -1,7 +1,7 @@
 // Functions for contiguous rows of a few elements, such as the coordinates of points. Sixteen rows are transposed at a
 // time, so that each row is a lane:
 //
-//   for_each_sixteen_rows<3>(points, count, [&](size_t first, sixteen_rows (&xyz)[3], size_t n) { ... });
+//   for_each_sixteen_rows<3>(points, count, [&](size_t first, sixteen_lanes (&xyz)[3], size_t n) { ... });
 #pragma once
 
 #include "kernels/simd/twice.h"
@@ -11,7 +11,7 @@
 
 namespace velt::VELT_ISA {
 
-using sixteen_rows = twice<lanes>;
+using sixteen_lanes = twice<lanes>;
 inline constexpr size_t max_short_row_length = 8;
 
 #ifdef __AVX512F__
@@ -32,7 +32,7 @@ template <size_t n> struct transposition_indices {
   }
 };
 template <size_t n>
-void permute_registers(sixteen_rows (&out)[n], const sixteen_rows (&in)[n], const transposition_indices<n>& indices) {
+void permute_registers(sixteen_lanes (&out)[n], const sixteen_lanes (&in)[n], const transposition_indices<n>& indices) {
   const auto get_second_of_pair = [&](size_t pair) { return in[std::min(2 * pair + 1, n - 1)].v; };
   for (size_t output_register = 0; output_register < n; ++output_register) {
     const __m512i index = _mm512_load_si512(indices.index[output_register]);
@@ -45,28 +45,28 @@ void permute_registers(sixteen_rows (&out)[n], const sixteen_rows (&in)[n], cons
 }
 
 // Transposes sixteen rows, so that columns[k] contains element k of each row. `store_rows` is the inverse function.
-template <size_t n> void transpose_rows(sixteen_rows (&columns)[n], const float* x) {
+template <size_t n> void transpose_rows(sixteen_lanes (&columns)[n], const float* x) {
   static constexpr transposition_indices<n> indices(false);
-  sixteen_rows in[n];
-  for (size_t r = 0; r < n; ++r) in[r] = sixteen_rows::load(x + 16 * r);
+  sixteen_lanes in[n];
+  for (size_t r = 0; r < n; ++r) in[r] = sixteen_lanes::load(x + 16 * r);
   permute_registers(columns, in, indices);
 }
-template <size_t n> void store_rows(float* out, const sixteen_rows (&columns)[n]) {
+template <size_t n> void store_rows(float* out, const sixteen_lanes (&columns)[n]) {
   static constexpr transposition_indices<n> indices(true);
-  sixteen_rows rows[n];
+  sixteen_lanes rows[n];
   permute_registers(rows, columns, indices);
   for (size_t r = 0; r < n; ++r) rows[r].store(out + 16 * r);
 }
 
 #else
 
-template <size_t n> void transpose_rows(sixteen_rows (&columns)[n], const float* __restrict x) {
+template <size_t n> void transpose_rows(sixteen_lanes (&columns)[n], const float* __restrict x) {
   float transposed[n][16];
   for (size_t i = 0; i < 16; ++i)
     for (size_t k = 0; k < n; ++k) transposed[k][i] = x[i * n + k];
-  for (size_t k = 0; k < n; ++k) columns[k] = sixteen_rows::load(transposed[k]);
+  for (size_t k = 0; k < n; ++k) columns[k] = sixteen_lanes::load(transposed[k]);
 }
-template <size_t n> void store_rows(float* __restrict out, const sixteen_rows (&columns)[n]) {
+template <size_t n> void store_rows(float* __restrict out, const sixteen_lanes (&columns)[n]) {
   float transposed[n][16];
   for (size_t k = 0; k < n; ++k) columns[k].store(transposed[k]);
   for (size_t i = 0; i < 16; ++i)
@@ -76,44 +76,44 @@ template <size_t n> void store_rows(float* __restrict out, const sixteen_rows (&
 #endif
 
 // Stores only the first `count` of sixteen rows.
-template <size_t n> void store_rows(float* out, const sixteen_rows (&columns)[n], size_t count) {
+template <size_t n> void store_rows(float* out, const sixteen_lanes (&columns)[n], size_t count) {
   if (count == 16) return store_rows(out, columns);
   float rows[16 * n];
   store_rows(rows, columns);
   std::copy_n(rows, count * n, out);
 }
 
-// Calls f(first, columns, count) for sixteen rows at a time. `first` is the index of the first row, and `count` the
-// number of rows. In the last call, missing rows are filled with zeros.
-template <size_t n, class F> void for_each_sixteen_rows(const float* x, size_t rows, F f) {
-  sixteen_rows columns[n];
-  size_t i = 0;
-  for (; rows - i >= 16; i += 16) {
-    transpose_rows(columns, x + i * n);
-    f(i, columns, size_t{16});
+// Calls process_rows(first, columns, count) for sixteen rows at a time. `first` is the index of the first row, and
+// `count` the number of rows. In the last call, missing rows are filled with zeros.
+template <size_t n, class F> void for_each_sixteen_rows(const float* x, size_t rows, F process_rows) {
+  sixteen_lanes columns[n];
+  size_t first_row = 0;
+  for (; rows - first_row >= 16; first_row += 16) {
+    transpose_rows(columns, x + first_row * n);
+    process_rows(first_row, columns, size_t{16});
   }
-  if (i == rows) return;
+  if (first_row == rows) return;
   float last_rows[16 * n] = {};
-  std::copy_n(x + i * n, (rows - i) * n, last_rows);
+  std::copy_n(x + first_row * n, (rows - first_row) * n, last_rows);
   transpose_rows(columns, last_rows);
-  f(i, columns, rows - i);
+  process_rows(first_row, columns, rows - first_row);
 }
 
 // Returns `sums` plus the sum of each row. The elements of a row are added in the order of `row_sum`.
-template <size_t n> sixteen_rows add_elements_per_row(sixteen_rows sums, const sixteen_rows (&x)[n]) {
+template <size_t n> sixteen_lanes add_elements_per_row(sixteen_lanes sums, const sixteen_lanes (&x)[n]) {
   constexpr size_t grouped_count = n / 4 * 4;
-  sixteen_rows sum = x[0];
+  sixteen_lanes sum = x[0];
   if constexpr (grouped_count == 4) sum = (x[0] + x[2]) + (x[1] + x[3]);
   if constexpr (grouped_count == 8) sum = ((x[0] + x[4]) + (x[2] + x[6])) + ((x[1] + x[5]) + (x[3] + x[7]));
   for (size_t k = std::max<size_t>(grouped_count, 1); k < n; ++k) sum = sum + x[k];
   return sums + sum;
 }
 
-// Calls f(length), where `length` is a std::integral_constant. Does nothing unless the length is from 1 to
+// Calls function(length), where `length` is a std::integral_constant. Does nothing unless the length is from 1 to
 // `max_short_row_length`.
-template <class F> void with_static_length(size_t length, F&& f) {
+template <class F> void with_static_length(size_t length, F&& function) {
   const auto call_with_static_length = [&]<size_t... less>(std::index_sequence<less...>) {
-    ((length == less + 1 ? f(std::integral_constant<size_t, less + 1>{}) : void()), ...);
+    ((length == less + 1 ? function(std::integral_constant<size_t, less + 1>{}) : void()), ...);
   };
   call_with_static_length(std::make_index_sequence<max_short_row_length>{});
 }

@@ -112,7 +112,7 @@ inline lane_pair select(lane_pair mask, lane_pair x, lane_pair y) { return (mask
 
 #endif
 
-// As many vectors as fit into the registers while a mathematical function is computed.
+// The longest vector for which a mathematical function can be computed without spilling registers.
 #ifdef __AVX512F__
 using unrolled_lanes = twice<twice<twice<lanes>>>;
 #elif defined(__AVX__)

@@ -77,7 +77,7 @@ bool sort_indices(VELTDataType type, size_t n, const void* values, ptrdiff_t str
                   ptrdiff_t index_stride, bool ascending) {
   bool succeeded = false;
   if (can_sort_indices(type))
-    with_type(type, [&]<class T>(std::type_identity<T>) {
+    dispatch_by_type(type, [&]<class T>(std::type_identity<T>) {
       if constexpr (sizeof(T) <= 4 && !std::is_same_v<T, boolean>)
         succeeded = sort_row_indices(n, static_cast<const T*>(values), stride, {indices, index_stride}, ascending);
     });

@@ -19,13 +19,13 @@ namespace {
 
 // Returns whether any of n floating-point elements is a NaN. Without the sign, the bits of a NaN are a larger number
 // than those of infinity.
-template <class Word> bool contains_nan_bits(const void* first, ptrdiff_t stride, size_t n, Word infinity) {
+template <class Word> bool contains_nan_bits(const void* first, ptrdiff_t stride, size_t n, Word infinity_bits) {
   const auto scan = [&](auto known_stride) {
-    const Word* p = static_cast<const Word*>(first);
+    const Word* element = static_cast<const Word*>(first);
     // This is an int, because the compiler can't vectorize the loop with a bool.
     int is_found = 0;
-    for (size_t i = 0; i < n; ++i, p += known_stride)
-      is_found |= static_cast<Word>(*p << 1) > static_cast<Word>(infinity << 1);
+    for (size_t i = 0; i < n; ++i, element += known_stride)
+      is_found |= static_cast<Word>(*element << 1) > static_cast<Word>(infinity_bits << 1);
     return is_found != 0;
   };
   return stride == 1 ? scan(std::integral_constant<ptrdiff_t, 1>()) : scan(stride);
@@ -41,7 +41,7 @@ bool column_contains_nan(VELTDataType type, const void* first, ptrdiff_t stride,
 
 // The buffer contains the positions of the results, followed by the scratch memory of the kernels.
 top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t k)
-    : kernels_(&for_this_processor(top_k_kernel_table).kernels[top_k_types::index_of(type)][ascending]), n_(n), k_(k),
+    : kernels_(&select_fastest_build(top_k_kernel_table).kernels[top_k_types::index_of(type)][ascending]), n_(n), k_(k),
       type_(type), ascending_(ascending), can_sort_(can_sort_indices(type) && n < size_t{1} << 31) {
   constexpr size_t bytes_per_result = 8 * sizeof(uint32_t) + 16 * sizeof(uint64_t);
   if (const auto bytes = checked_mul(k + 1, bytes_per_result))
@@ -70,16 +70,17 @@ namespace {
 // Columns of a tensor that all have the same distance from the next one.
 struct column_set {
   std::byte* data;
-  ptrdiff_t column_stride, stride;  // distance between columns, and between the elements of a column; in elements
+  ptrdiff_t column_stride, element_stride;  // strides in elements: from one column to the next, and within a column
   size_t element_size;       // size of an element in bytes
 
   column_set(const view& v, ptrdiff_t offset, ptrdiff_t column_stride, size_t axis)
-      : data(static_cast<std::byte*>(v.data)), column_stride(column_stride), stride(v.stride[axis]),
+      : data(static_cast<std::byte*>(v.data)), column_stride(column_stride), element_stride(v.stride[axis]),
         element_size(element_bytes(v.data_type)) {
     if (data) data += offset * static_cast<ptrdiff_t>(element_size);
   }
   std::byte* element_ptr(size_t column, size_t position) const {
-    const ptrdiff_t offset = static_cast<ptrdiff_t>(column) * column_stride + static_cast<ptrdiff_t>(position) * stride;
+    const ptrdiff_t offset =
+        static_cast<ptrdiff_t>(column) * column_stride + static_cast<ptrdiff_t>(position) * element_stride;
     return data + offset * static_cast<ptrdiff_t>(element_size);
   }
 };
@@ -96,7 +97,7 @@ void copy_element(std::byte* out, const void* in, size_t element_size) {
 constexpr size_t max_transposed_length = 256, max_transposed_results = 49;
 
 // Whether the tensor has no gaps between its elements. Its dimensions may be in any order.
-bool has_no_gaps(const view& v) { return spanned_elements(v) == element_count(v); }
+bool has_no_gaps(const view& tensor) { return spanned_elements(tensor) == element_count(tensor); }
 
 }  // namespace
 
@@ -121,9 +122,9 @@ static bool search_columns(const view& input, const view& values, const view& in
   const auto try_search_eight = [&](const column_set& in, size_t column) {
     if (search.is_sort_faster() && column_length > max_transposed_length) return false;
     if (have_no_gaps && column_strides[0] == 1 && column_strides[1] == 1 && column_strides[2] == 1)
-      return search.search_eight_columns(in.element_ptr(column, 0), in.stride), true;
+      return search.search_eight_columns(in.element_ptr(column, 0), in.element_stride), true;
     if (ascending || !valid_count || valid_count > max_transposed_results || column_length > max_transposed_length ||
-        in.stride != 1 || in.column_stride <= 0)
+        in.element_stride != 1 || in.column_stride <= 0)
       return false;
     transpose_2d(in.element_size, column_length, 8, in.element_ptr(column, 0), static_cast<size_t>(in.column_stride),
                  transposed, 8);
@@ -136,7 +137,7 @@ static bool search_columns(const view& input, const view& values, const view& in
         out_indices(indices, offset[1], column_strides[1], axis);
     for (size_t column = 0, searched_count; column < adjacent_count; column += searched_count) {
       searched_count = adjacent_count - column >= 8 && try_search_eight(in, column) ? 8 : 1;
-      if (searched_count == 1 && valid_count) search.search_column(in.element_ptr(column, 0), in.stride);
+      if (searched_count == 1 && valid_count) search.search_column(in.element_ptr(column, 0), in.element_stride);
       for (size_t i = 0; i < result_count; ++i)
         for (size_t c = 0; c < searched_count; ++c) {
           const uint32_t zero = 0, position = i < valid_count ? search.positions()[searched_count * i + c] : 0;

@@ -53,15 +53,16 @@ template <bool ascending, class T, class V> bool all_rank_behind_threshold(const
 // If `visit` returns false, the loop ends, and the function returns false.
 template <bool ascending, class T, class Threshold, class Visit>
 bool for_each_candidate(const top_k_column& args, size_t begin, Threshold&& threshold, Visit&& visit) {
-  const T* const column = static_cast<const T*>(args.first);
-  for (size_t r = begin; r < args.n;) {
-    if (args.stride == 1 && args.n - r >= block_size && all_rank_behind_threshold<ascending>(column + r, threshold())) {
-      r += block_size;
+  const T* const column = static_cast<const T*>(args.first_element);
+  for (size_t position = begin; position < args.n;) {
+    if (args.stride == 1 && args.n - position >= block_size &&
+        all_rank_behind_threshold<ascending>(column + position, threshold())) {
+      position += block_size;
       continue;
     }
-    for (const size_t end = std::min(args.n, r + block_size); r < end; ++r) {
-      const auto x = to_comparable(column[static_cast<ptrdiff_t>(r) * args.stride]);
-      if (!ranks_behind<ascending>(x, threshold()) && !visit(r, x)) return false;
+    for (const size_t end = std::min(args.n, position + block_size); position < end; ++position) {
+      const auto x = to_comparable(column[static_cast<ptrdiff_t>(position) * args.stride]);
+      if (!ranks_behind<ascending>(x, threshold()) && !visit(position, x)) return false;
     }
   }
   return true;
@@ -72,15 +73,17 @@ template <class T, bool ascending> void select_by_insertion(const top_k_column& 
   using value = decltype(to_comparable(T{}));
   struct entry { value x; uint32_t position; };
   entry* const entries = static_cast<entry*>(args.scratch);
-  const auto insert = [&](size_t i, size_t r, value x) {
+  const auto insert = [&](size_t i, size_t position, value x) {
     for (; i > 0 && !ranks_behind<ascending>(x, entries[i - 1].x); --i) entries[i] = entries[i - 1];
-    entries[i] = {x, static_cast<uint32_t>(r)};
+    entries[i] = {x, static_cast<uint32_t>(position)};
     return true;
   };
-  for (size_t r = 0; r < args.k; ++r)
-    insert(r, r, to_comparable(static_cast<const T*>(args.first)[static_cast<ptrdiff_t>(r) * args.stride]));
+  for (size_t position = 0; position < args.k; ++position)
+    insert(position, position,
+           to_comparable(static_cast<const T*>(args.first_element)[static_cast<ptrdiff_t>(position) * args.stride]));
   for_each_candidate<ascending, T>(
-      args, args.k, [&] { return entries[args.k - 1].x; }, [&](size_t r, value x) { return insert(args.k, r, x); });
+      args, args.k, [&] { return entries[args.k - 1].x; },
+      [&](size_t position, value x) { return insert(args.k, position, x); });
   for (size_t i = 0; i < args.k; ++i) args.positions[i] = entries[i].position;
 }
 
@@ -89,21 +92,21 @@ template <class T, bool ascending> void select_by_insertion(const top_k_column& 
 template <class T, bool ascending> class candidate_buffer {
  public:
   explicit candidate_buffer(const top_k_column& args, size_t column = 0)
-      : first_(static_cast<const T*>(args.first) + column), stride_(args.stride), k_(args.k),
+      : first_(static_cast<const T*>(args.first_element) + column), stride_(args.stride), k_(args.k),
         candidates_(static_cast<uint64_t*>(args.scratch) + 2 * args.k * column) {}
 
   // Returns the worst of the k best elements. Only valid after the buffer was full once.
   auto threshold() const { return threshold_; }
   // Adds element r. Returns false if it is a NaN, whose rank would depend on the elements before it.
   bool add_candidate(size_t position) {
-    const T x = load(position);
+    const T x = load_element(position);
     if constexpr (!std::integral<T>)
       if (to_comparable(x) != to_comparable(x)) return false;
     candidates_[count_++] = uint64_t{order_key(x, ascending)} << 32 | static_cast<uint32_t>(position);
     if (count_ < 2 * k_) return true;
     std::nth_element(candidates_, candidates_ + k_ - 1, candidates_ + count_);
     count_ = k_;
-    threshold_ = to_comparable(load(static_cast<uint32_t>(candidates_[k_ - 1])));
+    threshold_ = to_comparable(load_element(static_cast<uint32_t>(candidates_[k_ - 1])));
     return true;
   }
   void write_best_positions(uint32_t* positions, size_t stride) {
@@ -113,7 +116,7 @@ template <class T, bool ascending> class candidate_buffer {
   }
 
  private:
-  T load(size_t position) const { return first_[static_cast<ptrdiff_t>(position) * stride_]; }
+  T load_element(size_t position) const { return first_[static_cast<ptrdiff_t>(position) * stride_]; }
 
   const T* first_;
   ptrdiff_t stride_;
@@ -126,11 +129,11 @@ template <class T, bool ascending> class candidate_buffer {
 template <class T, bool ascending> bool select_by_partition(const top_k_column& args) {
   candidate_buffer<T, ascending> candidates(args);
   const size_t initial_count = std::min(args.n, 2 * args.k);
-  for (size_t r = 0; r < initial_count; ++r)
-    if (!candidates.add_candidate(r)) return false;
+  for (size_t position = 0; position < initial_count; ++position)
+    if (!candidates.add_candidate(position)) return false;
   const auto threshold = [&] { return candidates.threshold(); };
   if (!for_each_candidate<ascending, T>(args, initial_count, threshold,
-                                        [&](size_t r, auto) { return candidates.add_candidate(r); }))
+                                        [&](size_t position, auto) { return candidates.add_candidate(position); }))
     return false;
   candidates.write_best_positions(args.positions, 1);
   return true;
@@ -147,7 +150,8 @@ template <class T, class V> unsigned find_candidate_columns(const T* row, const 
   }
 }
 
-// Like `select_by_partition`, but for eight adjacent columns, and only in descending order.
+// Finds the k largest elements of eight adjacent columns, with a buffer of candidates for each column. Returns false if
+// a column contains a NaN.
 template <class T> bool select_eight_by_partition(const top_k_column& args) {
   using buffer = candidate_buffer<T, false>;
   buffer buffers[8] = {buffer(args, 0), buffer(args, 1), buffer(args, 2), buffer(args, 3),
@@ -162,7 +166,7 @@ template <class T> bool select_eight_by_partition(const top_k_column& args) {
   for (size_t r = 0; r < initial_count; ++r)
     for (size_t c = 0; c < 8; ++c)
       if (!add_to_column(c, r)) return false;
-  const T* row = static_cast<const T*>(args.first) + static_cast<ptrdiff_t>(initial_count) * args.stride;
+  const T* row = static_cast<const T*>(args.first_element) + static_cast<ptrdiff_t>(initial_count) * args.stride;
   for (size_t r = initial_count; r < args.n; ++r, row += args.stride)
     for (unsigned candidates = find_candidate_columns(row, thresholds); candidates != 0; candidates &= candidates - 1)
       if (!add_to_column(static_cast<size_t>(std::countr_zero(candidates)), r)) return false;
@@ -199,7 +203,7 @@ template <class T, bool ascending> void search_eight_columns(const top_k_column&
   struct position_row { int32_t x[8]; };
   value_row* const values = static_cast<value_row*>(args.scratch);
   position_row* const positions = reinterpret_cast<position_row*>(values + args.k + 1);
-  const T* in_row = static_cast<const T*>(args.first);
+  const T* in_row = static_cast<const T*>(args.first_element);
   for (size_t r = 0; r < args.n; ++r, in_row += args.stride) {
     size_t i = std::min(r, args.k);
     row_lanes x = load_row(in_row);

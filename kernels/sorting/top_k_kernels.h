@@ -9,7 +9,7 @@ namespace velt {
 using top_k_types = type_list<float, half, bf16, int8_t, int16_t, int32_t, uint8_t, uint16_t>;
 
 struct top_k_column {
-  const void* first;
+  const void* first_element;
   ptrdiff_t stride;
   size_t n, k;           // length of the column, and number of results; 1 <= k <= n
   uint32_t* positions;   // output: k positions for one column, 8 * k for eight columns

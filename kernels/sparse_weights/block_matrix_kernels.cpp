@@ -38,20 +38,21 @@ struct block_16x1 {
 
 template <class Block>
 void multiply_blocks(const block_rows& matrix, size_t block_row_count, const float* x, float* y) {
-  const auto multiply_block = [&](size_t k) {
-    const half* const values = matrix.values + k * values_per_block;
-    return lanes_16(f16::load(values), f16::load(values + 8)) * Block::broadcast_inputs(x, matrix.column_indices[k]);
+  const auto multiply_block = [&](size_t block) {
+    const half* const values = matrix.values + block * values_per_block;
+    return lanes_16(f16::load(values), f16::load(values + 8)) *
+           Block::broadcast_inputs(x, matrix.column_indices[block]);
   };
-  for (size_t i = 0; i < block_row_count; ++i, y += Block::rows) {
+  for (size_t block_row = 0; block_row < block_row_count; ++block_row, y += Block::rows) {
     lanes_16 even_sums(0.0f), odd_sums(0.0f);
-    size_t k = matrix.row_offsets[i];
-    const size_t end = matrix.row_offsets[i + 1];
-    for (; k + 2 <= end; k += 2) {
-      even_sums = even_sums + multiply_block(k);
-      odd_sums = odd_sums + multiply_block(k + 1);
+    size_t block = matrix.row_offsets[block_row];
+    const size_t end = matrix.row_offsets[block_row + 1];
+    for (; block + 2 <= end; block += 2) {
+      even_sums = even_sums + multiply_block(block);
+      odd_sums = odd_sums + multiply_block(block + 1);
     }
     lanes_16 sums = even_sums + odd_sums;
-    if (k < end) sums = sums + multiply_block(k);
+    if (block < end) sums = sums + multiply_block(block);
     Block::store_sums(sums, y);
   }
 }

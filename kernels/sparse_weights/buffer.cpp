@@ -13,7 +13,7 @@ buffer_reader::buffer_reader(std::span<const std::byte> bytes, size_t header_siz
   if (size >= header_size && size <= bytes.size()) bytes_ = bytes.first(size);
 }
 
-std::optional<size_t> bit_reader::skip_until_sum(uint64_t sum, unsigned width, size_t max_count) {
+std::optional<size_t> bit_reader::skip_until_sum(uint64_t remaining_sum, unsigned width, size_t max_count) {
   size_t count = 0;
   if (width > 0 && width <= 8) {
     // Sums many values with few operations. Adjacent values in a 64-bit word are added in pairs, until each partial sum
@@ -28,8 +28,8 @@ std::optional<size_t> bit_reader::skip_until_sum(uint64_t sum, unsigned width, s
       for (unsigned bit = 0; bit < 64; bit += 2 * sum_width) mask |= ((uint64_t{1} << sum_width) - 1) << bit;
     }
     constexpr uint64_t max_loads = 128;              // The 16-bit partial sums of more words could overflow.
-    while (const uint64_t load_count =
-               std::min({(sum - (sum > 0)) / max_load_sum, (max_count - count) / values_per_load, max_loads})) {
+    while (const uint64_t load_count = std::min({(remaining_sum - (remaining_sum > 0)) / max_load_sum,
+                                                 (max_count - count) / values_per_load, max_loads})) {
       uint64_t packed_sums = 0;
       for (uint64_t i = 0; i < load_count; ++i, position_ += values_per_load * width) {
         uint64_t loaded_values = peek_bits() & value_bits;
@@ -38,14 +38,15 @@ std::optional<size_t> bit_reader::skip_until_sum(uint64_t sum, unsigned width, s
         packed_sums += loaded_values;
       }
       count += load_count * values_per_load;
-      for (unsigned bit = 0; bit < 64; bit += sum_width) sum -= packed_sums >> bit & ((uint64_t{1} << sum_width) - 1);
+      for (unsigned bit = 0; bit < 64; bit += sum_width)
+        remaining_sum -= packed_sums >> bit & ((uint64_t{1} << sum_width) - 1);
     }
   }
-  while (sum > 0) {
+  while (remaining_sum > 0) {
     if (count++ == max_count) return std::nullopt;
     const uint32_t value = read_bits(width);
-    if (value > sum) return std::nullopt;
-    sum -= value;
+    if (value > remaining_sum) return std::nullopt;
+    remaining_sum -= value;
   }
   return count;
 }

@@ -150,9 +150,9 @@ class bit_reader {
     }
   }
 
-  // Skips values until their sum equals `sum`, and returns how many values were skipped. Returns nullopt if the values
-  // exceed `sum`, or don't reach it within `max_count` values.
-  std::optional<size_t> skip_until_sum(uint64_t sum, unsigned width, size_t max_count);
+  // Skips values until their sum equals `remaining_sum`, and returns how many values were skipped. Returns nullopt if
+  // the values exceed `remaining_sum`, or don't reach it within `max_count` values.
+  std::optional<size_t> skip_until_sum(uint64_t remaining_sum, unsigned width, size_t max_count);
 
  private:
   // Returns the bits from the current position on. At least 57 of them are valid.

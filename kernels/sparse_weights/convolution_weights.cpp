@@ -219,8 +219,8 @@ bool decode_coordinates(const convolution_encoding& encoding, const sparse_convo
 // --- All encodings ----------------------------------------------------------------------------------
 
 const convolution_encoding* find_convolution_encoding(uint32_t id) {
-  const auto* const row = std::ranges::find(convolution_encodings, id, &convolution_encoding::id);
-  return row == std::end(convolution_encodings) ? nullptr : row;
+  const auto* const encoding = std::ranges::find(convolution_encodings, id, &convolution_encoding::id);
+  return encoding == std::end(convolution_encodings) ? nullptr : encoding;
 }
 
 bool encode_convolution(const sparse_convolution_traits& layer, const weight_lists& weights, bool fp16_sums,

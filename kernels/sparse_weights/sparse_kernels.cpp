@@ -138,17 +138,18 @@ void sum_lane_range(const interleaved_weights& interleaved, size_t lane, const f
   const std::byte *codes = interleaved.codes, *weights = interleaved.weights;
   // Codes and weights are prefetched, because the hardware prefetcher doesn't keep up with two streams.
   const size_t prefetch_steps = 8192 / interleaved.weight_stride;
-  for (const uint32_t* start = interleaved.window_starts; start < interleaved.window_starts + interleaved.step_count;
-       ++start) {
+  for (const uint32_t* window_start = interleaved.window_starts;
+       window_start < interleaved.window_starts + interleaved.step_count; ++window_start) {
     __builtin_prefetch(codes + prefetch_steps * interleaved.code_stride + lane);
     for (size_t vector = 0; vector < VectorCount; ++vector) {
       __builtin_prefetch(weights + prefetch_steps * interleaved.weight_stride +
                          (lane + 16 * vector) * sizeof(typename Codes::weight::type));
       const input_selection selection = Codes::template load<V>(codes, lane + 16 * vector);
-      const V w = load_weights<typename Codes::weight, V>(weights, lane + 16 * vector);
+      const V lane_weights = load_weights<typename Codes::weight, V>(weights, lane + 16 * vector);
       for (size_t r = 0; r < Rows; ++r)
-        sums_of_row[r][vector] = rounded<E>(
-            sums_of_row[r][vector] + w * selection.template select<Codes::window, V>(x + r * x_row_stride + *start));
+        sums_of_row[r][vector] =
+            rounded<E>(sums_of_row[r][vector] + lane_weights * selection.template select<Codes::window, V>(
+                                                                   x + r * x_row_stride + *window_start));
     }
     codes += interleaved.code_stride;
     weights += interleaved.weight_stride;
@@ -199,11 +200,11 @@ void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& 
   // The codes of all steps are contiguous, so 64 codes are tested at a time. Most of them may be unused.
   const auto* const weights = reinterpret_cast<const typename Weight::type*>(interleaved.weights);
   const size_t entries = interleaved.step_count * interleaved.lane_count;
-  for (size_t first = 0; first < entries; first += 64) {
+  for (size_t first_entry = 0; first_entry < entries; first_entry += 64) {
     std::byte padded_codes[64];
-    const std::byte* codes = interleaved.codes + first;
-    if (entries - first < 64) {
-      for (size_t i = 0; i < 64; ++i) padded_codes[i] = i < entries - first ? codes[i] : std::byte{32};
+    const std::byte* codes = interleaved.codes + first_entry;
+    if (entries - first_entry < 64) {
+      for (size_t i = 0; i < 64; ++i) padded_codes[i] = i < entries - first_entry ? codes[i] : std::byte{32};
       codes = padded_codes;
     }
     uint64_t unused_mask = 0;
@@ -214,7 +215,7 @@ void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& 
     }
     for (uint64_t used_mask = ~unused_mask; used_mask != 0; used_mask &= used_mask - 1) {
       const auto i = static_cast<size_t>(__builtin_ctzll(used_mask));
-      process_product(first + i, to_float(weights[first + i]), static_cast<size_t>(codes[i]) >> Shift);
+      process_product(first_entry + i, to_float(weights[first_entry + i]), static_cast<size_t>(codes[i]) >> Shift);
     }
   }
 }
@@ -265,14 +266,15 @@ void multiply_many_rows(const interleaved_weights& interleaved, const float* x, 
 template <class E>
 void sum_4x4_blocks(const interleaved_weights& interleaved, const float* x, size_t x_row_stride, size_t rows,
                     float* sums, size_t sums_row_stride) {
-  for (size_t r = 0; r < rows; ++r, x += x_row_stride, sums += sums_row_stride) {
+  for (size_t row = 0; row < rows; ++row, x += x_row_stride, sums += sums_row_stride) {
     lanes column_sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
     const auto* weights = reinterpret_cast<const half*>(interleaved.weights);
-    for (const uint32_t* start = interleaved.window_starts;
-         start < interleaved.window_starts + 2 * interleaved.step_count; start += 2)
-      for (size_t c = 0; c < 4; ++c, weights += 8)
-        column_sums[c] = rounded<E>(column_sums[c] + f16::load(weights) * combine_halves(_mm_set1_ps(x[start[0] + c]),
-                                                                                         _mm_set1_ps(x[start[1] + c])));
+    for (const uint32_t* window_start = interleaved.window_starts;
+         window_start < interleaved.window_starts + 2 * interleaved.step_count; window_start += 2)
+      for (size_t column = 0; column < 4; ++column, weights += 8)
+        column_sums[column] = rounded<E>(column_sums[column] +
+                                         f16::load(weights) * combine_halves(_mm_set1_ps(x[window_start[0] + column]),
+                                                                             _mm_set1_ps(x[window_start[1] + column])));
     const lanes even_sums = rounded<E>(column_sums[0] + column_sums[2]),
                 odd_sums = rounded<E>(column_sums[1] + column_sums[3]);
     rounded<E>(even_sums + odd_sums).store(sums);

@@ -42,7 +42,7 @@ struct layer_call {
 
   bool starts_from_bias() const { return !bias.empty() && encoding.accumulation >= accumulation_mode::bias_first; }
   sparse_kernels::sum_taps_function* select_tap_kernel() const {
-    const sparse_kernels& kernels = for_this_processor(sparse_table);
+    const sparse_kernels& kernels = select_fastest_build(sparse_table);
     if (encoding.accumulation == accumulation_mode::bias_first_pairs) return kernels.sum_tap_pairs;
     if (encoding.accumulation == accumulation_mode::bias_first_quads) return kernels.sum_tap_quads;
     return uses_fp16 ? kernels.sum_taps_fp16 : kernels.sum_taps;
@@ -123,16 +123,16 @@ class panel_worker {
   bool compute_panel(const panel_position& position) {
     panel_.outputs = position.outputs;
     if (!layer_.reader.read_panel(position, panel_, inputs_.panel_rows)) return false;
-    if (!inputs_.row_major.empty() && panel_.supports_few_rows()) sum_interleaved();
-    else sum_input_panels();
+    if (!inputs_.row_major.empty() && panel_.supports_few_rows()) multiply_interleaved_weights();
+    else multiply_input_panels();
     return true;
   }
 
  private:
   size_t output_count() const { return panel_.outputs.end - panel_.outputs.begin; }
 
-  void sum_interleaved() {
-    const sparse_kernels& kernels = for_this_processor(sparse_table);
+  void multiply_interleaved_weights() {
+    const sparse_kernels& kernels = select_fastest_build(sparse_table);
     const auto& kernels_by_format = layer_.uses_fp16 ? kernels.multiply_few_rows_fp16 : kernels.multiply_few_rows;
     const auto kernel = panel_.format == weight_panel::as_blocks
                             ? (layer_.uses_fp16 ? kernels.sum_4x4_blocks_fp16 : kernels.sum_4x4_blocks)
@@ -147,7 +147,7 @@ class panel_worker {
   }
 
   // Multiplies a panel of weights by all panels of input rows.
-  void sum_input_panels() {
+  void multiply_input_panels() {
     const size_t panel_rows = inputs_.panel_rows, outputs = output_count();
     if (panel_.format == weight_panel::as_blocks) convert_blocks_to_taps(panel_, panel_rows);
     const size_t lists_per_sum = panel_.is_interleaved() ? 1 : panel_.lists_per_output,
@@ -159,9 +159,9 @@ class panel_worker {
       if (!layer_.starts_from_bias()) std::fill_n(sums, sum_count * panel_rows, 0.0f);
       else                                           // Encodings whose sums start with the bias have one list for each
                                                      // output.
-        for (size_t o = 0; o < outputs; ++o)
-          std::fill_n(sums + o * panel_rows, panel_rows, layer_.bias[panel_.outputs.begin + o]);
-      multiply_accumulate(inputs_.input_panel(row), sum_count, sums);
+        for (size_t output = 0; output < outputs; ++output)
+          std::fill_n(sums + output * panel_rows, panel_rows, layer_.bias[panel_.outputs.begin + output]);
+      accumulate_products(inputs_.input_panel(row), sum_count, sums);
       if (lists_per_sum > 1) add_lists_of_outputs(sums);
       else if (panel_.lists_per_output > 1) add_upper_half(sums, sum_count * panel_rows / 2);
       transpose_2d(sizeof(float), rows, outputs, sums, lists_per_sum * panel_rows, transposed_sums_.data(), outputs);
@@ -169,9 +169,9 @@ class panel_worker {
     }
   }
 
-  void multiply_accumulate(const float* x, size_t sum_count, float* sums) const {
+  void accumulate_products(const float* x, size_t sum_count, float* sums) const {
     const size_t panel_rows = inputs_.panel_rows;
-    const sparse_kernels& kernels = for_this_processor(sparse_table);
+    const sparse_kernels& kernels = select_fastest_build(sparse_table);
     if (panel_.is_interleaved())
       return (layer_.uses_fp16 ? kernels.multiply_many_rows_fp16
                                : kernels.multiply_many_rows)[panel_.interleaved.codes_format](panel_.interleaved, x,
@@ -190,7 +190,7 @@ class panel_worker {
   // Adds the sums of the two or four lists of each output. Four sums are added as (0 + 2) + (1 + 3).
   void add_lists_of_outputs(float* sums) const {
     const size_t panel_rows = inputs_.panel_rows;
-    for (size_t o = 0; o < output_count(); ++o, sums += panel_.lists_per_output * panel_rows)
+    for (size_t output = 0; output < output_count(); ++output, sums += panel_.lists_per_output * panel_rows)
       for (size_t half_size = panel_.lists_per_output * panel_rows / 2; half_size >= panel_rows; half_size /= 2)
         add_upper_half(sums, half_size);
   }
@@ -199,7 +199,7 @@ class panel_worker {
     if (!layer_.starts_from_bias()) {
       // Without a bias, adds 0: zero sums are -0 in some kernels and +0 in others, and adding 0 makes them +0.
       const float* const bias = layer_.bias.empty() ? nullptr : &layer_.bias[panel_.outputs.begin];
-      for (size_t o = 0; o < output_count(); ++o) sums[o] += bias ? bias[o] : 0.0f;
+      for (size_t output = 0; output < output_count(); ++output) sums[output] += bias ? bias[output] : 0.0f;
       if (layer_.uses_fp16 && layer_.has_fp16_bias) round_to_fp16(sums, output_count());
     }
     if (!is_softmax(layer_.activation.function))
@@ -217,7 +217,7 @@ class panel_worker {
 // Computes the outputs of a range of rows. Returns false if the buffer is invalid.
 bool compute_rows(const layer_call& layer, range rows, size_t threads) {
   const size_t output_count = layer.y.size[0], count = rows.end - rows.begin;
-  const sparse_kernels& kernels = for_this_processor(sparse_table);
+  const sparse_kernels& kernels = select_fastest_build(sparse_table);
   const bool has_few_rows = count <= kernels.max_few_rows;
   const input_rows inputs(layer, rows, has_few_rows, !has_few_rows || !layer.reader.supports_few_rows, threads);
 

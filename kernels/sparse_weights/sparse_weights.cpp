@@ -81,10 +81,10 @@ void read_columns(const view& matrix, range columns, float* out) {
   if (!source.is_readable()) {
     std::fill_n(out, column_count * rows, 0.0f);
   } else if (matrix.stride[0] == 1 || column_count == 1) {
-    read_values(source, {{0, rows}, columns}, out);
+    convert_tile_to_fp32(source, {{0, rows}, columns}, out);
   } else {
     std::vector<float> transposed(column_count * rows);
-    read_values(source, {{0, rows}, columns}, transposed.data());
+    convert_tile_to_fp32(source, {{0, rows}, columns}, transposed.data());
     transpose_2d(sizeof(float), column_count, rows, transposed.data(), column_count, out, rows);
   }
 }
@@ -128,8 +128,8 @@ void log_encoding_statistics(const char* format_name, size_t nonzero_count, size
 }
 
 const sparse_encoding* find_sparse_encoding(uint32_t id) {
-  const auto found = std::ranges::find(matrix_encodings, id, &sparse_encoding::id);
-  return found == std::end(matrix_encodings) ? nullptr : *found;
+  const auto entry = std::ranges::find(matrix_encodings, id, &sparse_encoding::id);
+  return entry == std::end(matrix_encodings) ? nullptr : *entry;
 }
 
 int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out, const sparsify_settings& request) {

@@ -6,7 +6,7 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// --- Losses of single elements, and their derivatives by the input x. t is the label -------------------------------
+// --- Losses of single elements, and their derivatives by the input x ------------------------------------------------
 
 // Returns log(1 + e) for e from 0 to 1. A small e would be lost in the sum 1 + e, so its series is used.
 lanes log_one_plus(lanes e) {
@@ -17,15 +17,16 @@ struct sigmoid_cross_entropy {
   lanes label_scale, smoothing;
   explicit sigmoid_cross_entropy(const loss_item& item)
       : label_scale(1 - item.parameter), smoothing(item.parameter * 0.5f) {}
-  lanes loss(lanes x, lanes t) const {
+  lanes loss(lanes x, lanes label) const {
     // A logit x of -infinity excludes a class. If the label is 0, the loss is 0, although x * target would be NaN. With
     // any other label, the loss is infinite.
-    const lanes target = t * label_scale + smoothing, is_excluded = (x == lanes(-infinity)) & (target == lanes(0.0f));
+    const lanes target = label * label_scale + smoothing,
+                is_excluded = (x == lanes(-infinity)) & (target == lanes(0.0f));
     return max(x, lanes(0.0f)) - and_not(is_excluded, target * x) + log_one_plus(exp(-abs(x)));
   }
-  lanes derivative(lanes x, lanes t) const {
+  lanes derivative(lanes x, lanes label) const {
     const lanes e = exp(-abs(x)), sigmoid = select(x >= lanes(0.0f), lanes(1.0f), e) / (e + lanes(1.0f)),
-                target = t * label_scale + smoothing;
+                target = label * label_scale + smoothing;
     // If the sigmoid and the target are nearly 1, their difference would be rounded to 0.
     return select((x > lanes(9.0f)) & (target == lanes(1.0f)), -e, sigmoid - target);
   }
@@ -33,62 +34,63 @@ struct sigmoid_cross_entropy {
 
 struct square_error {
   explicit square_error(const loss_item&) {}
-  lanes loss(lanes x, lanes t) const { return (x - t) * (x - t); }
-  lanes derivative(lanes x, lanes t) const { return lanes(2.0f) * (x - t); }
+  lanes loss(lanes x, lanes target) const { return (x - target) * (x - target); }
+  lanes derivative(lanes x, lanes target) const { return lanes(2.0f) * (x - target); }
 };
 
 struct huber {
   lanes threshold;
   bool is_forward;
   explicit huber(const loss_item& item) : threshold(item.parameter), is_forward(!item.out_delta) {}
-  lanes loss(lanes x, lanes t) const {
-    const lanes d = x - t, size = abs(d);
-    return select(size <= threshold, lanes(0.5f) * d * d, size * threshold - lanes(0.5f) * threshold * threshold);
+  lanes loss(lanes x, lanes target) const {
+    const lanes error = x - target, magnitude = abs(error);
+    return select(magnitude <= threshold, lanes(0.5f) * error * error,
+                  magnitude * threshold - lanes(0.5f) * threshold * threshold);
   }
   // Forward calls treat a NaN like a large positive number. Backward calls treat it like a large number with the NaN's
   // sign.
-  lanes derivative(lanes x, lanes t) const {
-    const lanes d = x - t, sign = sign_bit(d);
-    return min(abs(d), threshold) | (is_forward ? and_not(is_nan(d), sign) : sign);
+  lanes derivative(lanes x, lanes target) const {
+    const lanes error = x - target, sign = sign_bit(error);
+    return min(abs(error), threshold) | (is_forward ? and_not(is_nan(error), sign) : sign);
   }
 };
 
 struct log_loss {                               // x is a probability, not a logit
   static constexpr float epsilon = 1e-7f;
   explicit log_loss(const loss_item&) {}
-  lanes loss(lanes x, lanes t) const {
+  lanes loss(lanes x, lanes target) const {
     const lanes one(1.0f), eps(epsilon);
-    return -t * log(x + eps) - (one - t) * log(one - x + eps);
+    return -target * log(x + eps) - (one - target) * log(one - x + eps);
   }
-  lanes derivative(lanes x, lanes t) const {
+  lanes derivative(lanes x, lanes target) const {
     const lanes one(1.0f), eps(epsilon);
-    return (x - t + eps * (one - lanes(2.0f) * t)) / ((one - x + eps) * (x + eps));
+    return (x - target + eps * (one - lanes(2.0f) * target)) / ((one - x + eps) * (x + eps));
   }
 };
 
-struct cosine_distance {                        // distance = 1 - the sum of all x * t
+struct cosine_distance {                        // distance = 1 - the sum of all x * target
   explicit cosine_distance(const loss_item&) {}
-  lanes loss(lanes x, lanes t) const { return x * t; }
-  lanes derivative(lanes, lanes t) const { return -t; }
+  lanes loss(lanes x, lanes target) const { return x * target; }
+  lanes derivative(lanes, lanes target) const { return -target; }
 };
 
 struct hinge {
   explicit hinge(const loss_item&) {}
-  static lanes to_sign(lanes t) { return lanes(2.0f) * t - lanes(1.0f); }
-  lanes loss(lanes x, lanes t) const { return max(lanes(1.0f) - x * to_sign(t), lanes(0.0f)); }
-  lanes derivative(lanes x, lanes t) const {
+  static lanes to_sign(lanes label) { return lanes(2.0f) * label - lanes(1.0f); }
+  lanes loss(lanes x, lanes label) const { return max(lanes(1.0f) - x * to_sign(label), lanes(0.0f)); }
+  lanes derivative(lanes x, lanes label) const {
     const lanes one(1.0f);
-    return select(to_sign(t) == one, (x <= one) & -one, (x >= -one) & one);
+    return select(to_sign(label) == one, (x <= one) & -one, (x >= -one) & one);
   }
 };
 
 struct absolute_error {
   explicit absolute_error(const loss_item&) {}
-  lanes loss(lanes x, lanes t) const { return abs(x - t); }
-  lanes derivative(lanes x, lanes t) const { return select(x - t >= lanes(0.0f), lanes(1.0f), lanes(-1.0f)); }
+  lanes loss(lanes x, lanes target) const { return abs(x - target); }
+  lanes derivative(lanes x, lanes target) const { return select(x - target >= lanes(0.0f), lanes(1.0f), lanes(-1.0f)); }
 };
 
-// --- Access --------------------------------------------------------------------------------------------------------
+// --- Loading and storing elements ----------------------------------------------------------------------------------
 
 // Loads the eight elements that begin at index i, or n elements if n is less than 8. The second function loads a vector
 // of type V, which may have more lanes.
@@ -147,7 +149,7 @@ float sum_lanes(lanes sums) {
          ((lane_sums[1] + lane_sums[5]) + (lane_sums[3] + lane_sums[7]));
 }
 
-float add_sequentially(float sum, lanes x, size_t n) {
+float add_lanes_in_order(float sum, lanes x, size_t n) {
   float elements[8];
   x.store(elements);
   for (size_t k = 0; k < std::min<size_t>(n, 8); ++k) sum += elements[k];
@@ -162,38 +164,39 @@ void sum_over_classes(V* const (&sums)[N], size_t class_count, F&& add_range) {
   if constexpr (!has_many_classes) return add_range(range{0, class_count});
   constexpr size_t width = lane_count<V>;
   float stored_sums[width * N];
-  const auto load = [&] { for (size_t k = 0; k < N; ++k) *sums[k] = V::load(stored_sums + width * k); };
+  const auto load_stored_sums = [&] { for (size_t k = 0; k < N; ++k) *sums[k] = V::load(stored_sums + width * k); };
   accumulate_sums(stored_sums, width * N, class_count, [&](range class_range) {
-    load();
+    load_stored_sums();
     add_range(class_range);
     for (size_t k = 0; k < N; ++k) sums[k]->store(stored_sums + width * k);
   });
-  load();
+  load_stored_sums();
 }
 
 // --- Batch items ---------------------------------------------------------------------------------------------------
 
 template <class E, class Loss> float elementwise_loss(const loss_item& item, range elements) {
   constexpr bool is_cosine_distance = std::is_same_v<Loss, cosine_distance>;
-  const size_t n = item.class_count * item.position_count;
-  const Loss function(item);
+  const size_t element_count = item.class_count * item.position_count;
+  const Loss loss_function(item);
   const scalar_or_array<E> weights(item.weights, item.has_single_weight),
-      deltas(item.out_delta, item.has_single_out_delta);
+      out_deltas(item.out_delta, item.has_single_out_delta);
   lanes sums(0.0f);
   float sum = is_cosine_distance && elements.begin == 0 ? 1 : 0;
   for (size_t i = elements.begin; i < elements.end; i += 8) {
-    const size_t remaining = n - i;
-    const lanes x = load_elements<E>(item.x, i, remaining), t = load_elements<E>(item.labels, i, remaining),
-                w = weights.load(i, remaining);
+    const size_t remaining = element_count - i;
+    const lanes x = load_elements<E>(item.x, i, remaining), target = load_elements<E>(item.labels, i, remaining),
+                weight = weights.load(i, remaining);
     if (item.needs_sum) {
-      const lanes loss = function.loss(x, t) * w;
+      const lanes loss = loss_function.loss(x, target) * weight;
       if (item.losses) store_elements<E>(item.losses, i, remaining, loss);
       if (item.sums_in_lanes && remaining >= 8) sums = sums + loss;
-      else sum = add_sequentially(sum, is_cosine_distance ? -loss : loss, remaining);
+      else sum = add_lanes_in_order(sum, is_cosine_distance ? -loss : loss, remaining);
     }
     if (item.gradient)
-      store_gradient<E>(item, i, remaining,
-                        function.derivative(x, t) * lanes(item.scale) * w * deltas.load(i, remaining));
+      store_gradient<E>(
+          item, i, remaining,
+          loss_function.derivative(x, target) * lanes(item.scale) * weight * out_deltas.load(i, remaining));
   }
   return item.sums_in_lanes ? sum_lanes(sums) + sum : sum;
 }
@@ -210,7 +213,7 @@ template <class V> V softmax_derivative(V probability, V label, V weight, V labe
 
 // Returns the negative loss that a class contributes to its position. If a logit of -infinity excludes the class and
 // its label is 0, this is 0.
-template <class V> V softmax_loss(V log_probability, V label) {
+template <class V> V weighted_log_probability(V log_probability, V label) {
   return and_not((log_probability == V(-infinity)) & (label == V(0.0f)), log_probability * label);
 }
 
@@ -230,58 +233,59 @@ template <size_t max_width, class F> void for_each_wide_block(range elements, co
 template <class E, bool has_few_classes, bool has_many_classes>
 [[gnu::flatten]] float softmax_row(const loss_item& item) {
   constexpr size_t max_width = has_few_classes ? 8 : 64;
-  const size_t n = item.class_count;
-  const scalar_or_array<E> weights(item.weights, item.has_single_weight), delta(item.out_delta, true);
+  const size_t class_count = item.class_count;
+  const scalar_or_array<E> weights(item.weights, item.has_single_weight), out_delta(item.out_delta, true);
   constexpr float lowest = std::numeric_limits<float>::lowest();
   // Calls f for each group of eight lanes of x. Sets lanes after the last class to `fill_value`.
   const auto for_each_eight = [&]<class V>(V x, size_t i, float fill_value, const auto& f) {
     alignas(32) static constexpr float lane_numbers[8] = {0, 1, 2, 3, 4, 5, 6, 7};
     if constexpr (std::is_same_v<V, lanes>)
-      x = select(lanes::load(lane_numbers) < lanes(static_cast<float>(std::min<size_t>(n - i, 8))), x,
+      x = select(lanes::load(lane_numbers) < lanes(static_cast<float>(std::min<size_t>(class_count - i, 8))), x,
                  lanes(fill_value));
     for_each_eight_lanes(x, f);
   };
   lanes lane_maxima(lowest);
-  for_each_wide_block<max_width>({0, n}, [&]<class V>(V, size_t i) {
-    for_each_eight(load_elements<E, V>(item.x, i, n - i), i, lowest,
+  for_each_wide_block<max_width>({0, class_count}, [&]<class V>(V, size_t i) {
+    for_each_eight(load_elements<E, V>(item.x, i, class_count - i), i, lowest,
                    [&](lanes x) { lane_maxima = max(x, lane_maxima); });
   });
   float stored_maxima[8];
   lane_maxima.store(stored_maxima);
   const float maximum = *std::max_element(stored_maxima, stored_maxima + 8);
 
-  const size_t blocks = (n + 7) / 8;
-  lanes sums(0.0f), labels(0.0f), losses(0.0f);
-  sum_over_classes<has_many_classes>({&sums, &labels}, blocks, [&](range block_range) {
+  const size_t block_count = (class_count + 7) / 8;
+  lanes sums(0.0f), weighted_labels(0.0f), losses(0.0f);
+  sum_over_classes<has_many_classes>({&sums, &weighted_labels}, block_count, [&](range block_range) {
     for_each_wide_block<max_width>(
-        {8 * block_range.begin, std::min(8 * block_range.end, n)}, [&]<class V>(V, size_t i) {
-          const V e = exp(load_elements<E, V>(item.x, i, n - i) - V(maximum));
-          e.store(item.scratch + i);
-          for_each_eight(e, i, 0, [&](lanes x) { sums = sums + x; });
+        {8 * block_range.begin, std::min(8 * block_range.end, class_count)}, [&]<class V>(V, size_t i) {
+          const V exponentials = exp(load_elements<E, V>(item.x, i, class_count - i) - V(maximum));
+          exponentials.store(item.scratch + i);
+          for_each_eight(exponentials, i, 0, [&](lanes x) { sums = sums + x; });
           if (!item.has_single_weight)
-            for_each_eight(
-                smooth_label(load_elements<E, V>(item.labels, i, n - i), item) * weights.template load<V>(i, n - i), i,
-                0, [&](lanes x) { labels = labels + x; });
+            for_each_eight(smooth_label(load_elements<E, V>(item.labels, i, class_count - i), item) *
+                               weights.template load<V>(i, class_count - i),
+                           i, 0, [&](lanes x) { weighted_labels = weighted_labels + x; });
         });
   });
   const lanes sum(sum_lanes(sums)),
-      inverse = lanes(1.0f) / sum, log_sum = log(sum), scale = lanes(item.scale) * delta.load(0, 1),
-      label_sum = scale * (item.has_single_weight ? weights.load(0, 1) : lanes(sum_lanes(labels)));
-  sum_over_classes<has_many_classes>({&losses}, blocks, [&](range block_range) {
+      inverse = lanes(1.0f) / sum, log_sum = log(sum), scale = lanes(item.scale) * out_delta.load(0, 1),
+      label_sum = scale * (item.has_single_weight ? weights.load(0, 1) : lanes(sum_lanes(weighted_labels)));
+  sum_over_classes<has_many_classes>({&losses}, block_count, [&](range block_range) {
     for_each_wide_block<max_width>(
-        {8 * block_range.begin, std::min(8 * block_range.end, n)}, [&]<class V>(V, size_t i) {
-          const size_t remaining = n - i;
-          const V w = weights.template load<V>(i, remaining),
-                  t = smooth_label(load_elements<E, V>(item.labels, i, remaining), item),
-                  p = V::load(item.scratch + i) * repeat_lanes<V>(inverse);
+        {8 * block_range.begin, std::min(8 * block_range.end, class_count)}, [&]<class V>(V, size_t i) {
+          const size_t remaining = class_count - i;
+          const V weight = weights.template load<V>(i, remaining),
+                  label = smooth_label(load_elements<E, V>(item.labels, i, remaining), item),
+                  probability = V::load(item.scratch + i) * repeat_lanes<V>(inverse);
           if (item.needs_sum)
             for_each_eight(
-                softmax_loss(load_elements<E, V>(item.x, i, remaining) - V(maximum) - repeat_lanes<V>(log_sum),
-                             t * w),
+                weighted_log_probability(
+                    load_elements<E, V>(item.x, i, remaining) - V(maximum) - repeat_lanes<V>(log_sum), label * weight),
                 i, 0, [&](lanes x) { losses = losses - x; });
           if (item.gradient)
-            store_gradient<E>(item, i, remaining,
-                              softmax_derivative(p, t, repeat_lanes<V>(scale) * w, repeat_lanes<V>(label_sum)));
+            store_gradient<E>(
+                item, i, remaining,
+                softmax_derivative(probability, label, repeat_lanes<V>(scale) * weight, repeat_lanes<V>(label_sum)));
         });
   });
   const float loss = sum_lanes(losses);
@@ -294,46 +298,51 @@ template <class E, bool has_few_classes, bool has_many_classes>
 // would be evicted before they are read again.
 template <class E, bool has_many_classes>
 [[gnu::flatten]] float softmax_columns(const loss_item& item, range position_range) {
-  const size_t n = item.position_count;
+  const size_t position_count = item.position_count;
   const scalar_or_array<E> weights(item.weights, item.has_single_weight),
-      deltas(item.out_delta, item.has_single_out_delta);
+      out_deltas(item.out_delta, item.has_single_out_delta);
   float sum = 0;
   for_each_wide_block<max_positions_at_once(has_many_classes)>(position_range, [&]<class V>(V zero, size_t i) {
-    const size_t remaining = n - i;
+    const size_t remaining = position_count - i;
     const auto shifted_logits = [&](size_t c) { return item.scratch + 2 * c * lane_count<V>; };
     const auto exponentials = [&](size_t c) { return shifted_logits(c) + lane_count<V>; };
-    V maximum(std::numeric_limits<float>::lowest()), sum_of_exponentials = zero, labels = zero, loss = zero;
+    V maximum(std::numeric_limits<float>::lowest()), sum_of_exponentials = zero, weighted_labels = zero, loss = zero;
     for (size_t c = 0; c < item.class_count; ++c) {
-      const V x = load_elements<E, V>(item.x, c * n + i, remaining);
+      const V x = load_elements<E, V>(item.x, c * position_count + i, remaining);
       x.store(shifted_logits(c));
       maximum = max(x, maximum);
     }
-    sum_over_classes<has_many_classes>({&sum_of_exponentials, &labels}, item.class_count, [&](range class_range) {
-      for (size_t c = class_range.begin; c < class_range.end; ++c) {
-        const V x = V::load(shifted_logits(c)) - maximum, e = exp(x);
-        x.store(shifted_logits(c));
-        e.store(exponentials(c));
-        sum_of_exponentials = sum_of_exponentials + e;
-        if (!item.has_single_weight)
-          labels = labels + smooth_label(load_elements<E, V>(item.labels, c * n + i, remaining), item) *
-                                weights.template load<V>(c * n + i, remaining);
-      }
-    });
+    sum_over_classes<has_many_classes>(
+        {&sum_of_exponentials, &weighted_labels}, item.class_count, [&](range class_range) {
+          for (size_t c = class_range.begin; c < class_range.end; ++c) {
+            const V x = V::load(shifted_logits(c)) - maximum, e = exp(x);
+            x.store(shifted_logits(c));
+            e.store(exponentials(c));
+            sum_of_exponentials = sum_of_exponentials + e;
+            if (!item.has_single_weight)
+              weighted_labels =
+                  weighted_labels +
+                  smooth_label(load_elements<E, V>(item.labels, c * position_count + i, remaining), item) *
+                      weights.template load<V>(c * position_count + i, remaining);
+          }
+        });
     const V inverse = V(1.0f) / sum_of_exponentials, log_sum = log(sum_of_exponentials),
-            scale = V(item.scale) * deltas.template load<V>(i, remaining),
-            label_sum = scale * (item.has_single_weight ? weights.template load<V>(0, 1) : labels);
+            scale = V(item.scale) * out_deltas.template load<V>(i, remaining),
+            label_sum = scale * (item.has_single_weight ? weights.template load<V>(0, 1) : weighted_labels);
     sum_over_classes<has_many_classes>({&loss}, item.class_count, [&](range class_range) {
       for (size_t c = class_range.begin; c < class_range.end; ++c) {
-        const size_t index = c * n + i;
-        const V p = V::load(exponentials(c)) * inverse, w = weights.template load<V>(index, remaining),
-                t = smooth_label(load_elements<E, V>(item.labels, index, remaining), item);
-        if (item.needs_sum) loss = loss - softmax_loss(V::load(shifted_logits(c)) - log_sum, t * w);
-        if (item.gradient) store_gradient<E>(item, index, remaining, softmax_derivative(p, t, scale * w, label_sum));
+        const size_t index = c * position_count + i;
+        const V probability = V::load(exponentials(c)) * inverse, weight = weights.template load<V>(index, remaining),
+                label = smooth_label(load_elements<E, V>(item.labels, index, remaining), item);
+        if (item.needs_sum)
+          loss = loss - weighted_log_probability(V::load(shifted_logits(c)) - log_sum, label * weight);
+        if (item.gradient)
+          store_gradient<E>(item, index, remaining, softmax_derivative(probability, label, scale * weight, label_sum));
       }
     });
     if (item.losses) store_elements<E>(item.losses, i, remaining, loss);
     for_each_eight_lanes(loss, [&, left_lanes = remaining](lanes eight_losses) mutable {
-      sum = add_sequentially(sum, eight_losses, left_lanes);
+      sum = add_lanes_in_order(sum, eight_losses, left_lanes);
       left_lanes -= 8;
     });
   });
@@ -352,23 +361,25 @@ template <class E> float softmax_cross_entropy(const loss_item& item, range posi
 // Computes the cross entropy of probabilities. Classes whose label or weight is 0 contribute nothing, even if their
 // probability is 0.
 template <class E> float categorical_cross_entropy(const loss_item& item, range position_range) {
-  const size_t n = item.position_count;
+  const size_t position_count = item.position_count;
   const scalar_or_array<E> weights(item.weights, item.has_single_weight),
-      deltas(item.out_delta, item.has_single_out_delta);
+      out_deltas(item.out_delta, item.has_single_out_delta);
   float sum = 0;
   for (size_t i = position_range.begin; i < position_range.end; i += 8) {
-    const size_t remaining = n - i;
-    const lanes scale = lanes(item.scale) * deltas.load(i, remaining);
+    const size_t remaining = position_count - i;
+    const lanes scale = lanes(item.scale) * out_deltas.load(i, remaining);
     lanes loss(0.0f);
     for (size_t c = 0; c < item.class_count; ++c) {
-      const size_t index = c * n + i;
-      const lanes p = load_elements<E>(item.x, index, remaining), t = load_elements<E>(item.labels, index, remaining),
-                  w = weights.load(index, remaining), has_weight = t * w != lanes(0.0f);
-      if (item.needs_sum) loss = loss - (t * log(p) * w & has_weight);
-      if (item.gradient) store_gradient<E>(item, index, remaining, -(t * scale * w) / p & has_weight);
+      const size_t index = c * position_count + i;
+      const lanes probability = load_elements<E>(item.x, index, remaining),
+                  label = load_elements<E>(item.labels, index, remaining), weight = weights.load(index, remaining),
+                  is_counted = label * weight != lanes(0.0f);
+      if (item.needs_sum) loss = loss - (label * log(probability) * weight & is_counted);
+      if (item.gradient)
+        store_gradient<E>(item, index, remaining, -(label * scale * weight) / probability & is_counted);
     }
     if (item.losses) store_elements<E>(item.losses, i, remaining, loss);
-    sum = add_sequentially(sum, loss, remaining);
+    sum = add_lanes_in_order(sum, loss, remaining);
   }
   return sum;
 }

@@ -25,23 +25,24 @@ void update_arrays(size_t n, const float* gradients, const std::array<float*, N>
     for (float*& array : arrays) array += 8;
   }
   if (i == n) return;
-  float last[N + 1][8] = {};
-  std::array<float*, N> copies;
+  float tail[N + 1][8] = {};
+  std::array<float*, N> tail_arrays;
   const size_t bytes = (n - i) * sizeof(float);
-  std::memcpy(last[N], gradients + i, bytes);
-  for (size_t k = 0; k < N; ++k) copies[k] = last[k], std::memcpy(last[k], arrays[k], bytes);
-  update_block(last[N], copies);
-  for (size_t k = 0; k < N; ++k) std::memcpy(arrays[k], last[k], bytes);
+  std::memcpy(tail[N], gradients + i, bytes);
+  for (size_t k = 0; k < N; ++k) tail_arrays[k] = tail[k], std::memcpy(tail[k], arrays[k], bytes);
+  update_block(tail[N], tail_arrays);
+  for (size_t k = 0; k < N; ++k) std::memcpy(arrays[k], tail[k], bytes);
 }
 
 // Clips, scales and regularizes gradients, before the rule of an optimizer uses them.
 class gradient_preprocessor {
  public:
   template <class Fields>
-  explicit gradient_preprocessor(const Fields& f, bool regularizes = true)
-      : clips_(f.clip_gradients), is_l1_(regularizes && f.regularization_kind == VELTOptimizerRegularizationL1),
-        is_l2_(regularizes && f.regularization_kind == VELTOptimizerRegularizationL2), low_(f.clip_min),
-        high_(f.clip_max), scale_(f.gradient_scale), regularization_(f.regularization_scale) {}
+  explicit gradient_preprocessor(const Fields& fields, bool regularizes = true)
+      : clips_(fields.clip_gradients),
+        is_l1_(regularizes && fields.regularization_kind == VELTOptimizerRegularizationL1),
+        is_l2_(regularizes && fields.regularization_kind == VELTOptimizerRegularizationL2), low_(fields.clip_min),
+        high_(fields.clip_max), scale_(fields.gradient_scale), regularization_(fields.regularization_scale) {}
 
   lanes operator()(lanes g, lanes x) const {
     if (clips_) {
@@ -59,47 +60,48 @@ class gradient_preprocessor {
   const lanes low_, high_, scale_, regularization_;
 };
 
-void sgd(const optimizer_sgd_fields& f, size_t n, const float* gradients, float* const* state) {
-  const gradient_preprocessor prepare(f);
-  const lanes rate(f.learning_rate);
-  update_arrays<1>(n, gradients, {state[0]}, [&](lanes g, lanes* s) { s[0] = s[0] - prepare(g, s[0]) * rate; });
+void sgd(const optimizer_sgd_fields& fields, size_t n, const float* gradients, float* const* state) {
+  const gradient_preprocessor preprocess(fields);
+  const lanes learning_rate(fields.learning_rate);
+  update_arrays<1>(n, gradients, {state[0]},
+                   [&](lanes g, lanes* s) { s[0] = s[0] - preprocess(g, s[0]) * learning_rate; });
 }
 
-void sgd_momentum(const optimizer_sgd_fields& f, size_t n, const float* gradients, float* const* state) {
-  const gradient_preprocessor prepare(f);
-  const lanes rate(f.learning_rate), momentum(f.momentum);
+void sgd_momentum(const optimizer_sgd_fields& fields, size_t n, const float* gradients, float* const* state) {
+  const gradient_preprocessor preprocess(fields);
+  const lanes learning_rate(fields.learning_rate), momentum(fields.momentum);
   const std::array<float*, 2> arrays = {state[0], state[1]};
-  const auto update_with = [&](auto rule) {
-    update_arrays(n, gradients, arrays, [&](lanes g, lanes* s) { rule(prepare(g, s[0]), s[0], s[1]); });
+  const auto update_with_rule = [&](auto rule) {
+    update_arrays(n, gradients, arrays, [&](lanes g, lanes* s) { rule(preprocess(g, s[0]), s[0], s[1]); });
   };
-  if (f.momentum_variant == 0)
-    return update_with([&](lanes g, lanes& x, lanes& v) {
+  if (fields.momentum_variant == 0)
+    return update_with_rule([&](lanes g, lanes& x, lanes& v) {
       const lanes old_v = v;
-      v = momentum * old_v - g * rate;
-      x = x + (f.nesterov ? v + (v - old_v) * momentum : v);
+      v = momentum * old_v - g * learning_rate;
+      x = x + (fields.nesterov ? v + (v - old_v) * momentum : v);
     });
-  if (f.momentum_variant == 2 && !f.nesterov)
-    return update_with([&](lanes g, lanes& x, lanes& v) {
-      v = g * rate + v * momentum;
+  if (fields.momentum_variant == 2 && !fields.nesterov)
+    return update_with_rule([&](lanes g, lanes& x, lanes& v) {
+      v = g * learning_rate + v * momentum;
       x = x - v;
     });
-  update_with([&](lanes g, lanes& x, lanes& v) {
+  update_with_rule([&](lanes g, lanes& x, lanes& v) {
     v = v * momentum + g;
-    x = x - (f.nesterov ? v * momentum + g : v) * rate;
+    x = x - (fields.nesterov ? v * momentum + g : v) * learning_rate;
   });
 }
 
 template <bool AMSGrad>
 void adam(const optimizer_adam_fields& fields, const adam_factors& factors, size_t n, const float* gradients,
           float* const* state) {
-  const gradient_preprocessor prepare(fields, !factors.decoupled_decay);
+  const gradient_preprocessor preprocess(fields, !factors.decoupled_decay);
   const lanes beta1(fields.beta1), beta2(fields.beta2), one_minus_beta1(1 - fields.beta1),
       one_minus_beta2(1 - fields.beta2), epsilon(fields.epsilon), step(factors.step),
       decay(fields.learning_rate * fields.regularization_scale);
   std::array<float*, AMSGrad ? 4 : 3> arrays;
   std::copy_n(state, arrays.size(), arrays.begin());
   update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* s) {
-    const lanes g = prepare(gradient, s[0]);
+    const lanes g = preprocess(gradient, s[0]);
     s[1] = one_minus_beta1 * g + beta1 * s[1];
     s[2] = one_minus_beta2 * (g * g) + beta2 * s[2];
     lanes divisor = s[2];
@@ -110,28 +112,28 @@ void adam(const optimizer_adam_fields& fields, const adam_factors& factors, size
   });
 }
 
-void adam_step(const optimizer_adam_fields& f, const adam_factors& factors, size_t n, const float* gradients,
+void adam_step(const optimizer_adam_fields& fields, const adam_factors& factors, size_t n, const float* gradients,
                float* const* state) {
-  (factors.amsgrad ? adam<true> : adam<false>)(f, factors, n, gradients, state);
+  (factors.amsgrad ? adam<true> : adam<false>)(fields, factors, n, gradients, state);
 }
 
 template <bool Centered, bool Momentum>
-void rmsprop(const optimizer_rmsprop_fields& f, size_t n, const float* gradients, float* const* state) {
-  const gradient_preprocessor prepare(f);
-  const lanes alpha(f.alpha), one_minus_alpha(1 - f.alpha), epsilon(f.epsilon), rate(f.learning_rate),
-      momentum(f.momentum);
+void rmsprop(const optimizer_rmsprop_fields& fields, size_t n, const float* gradients, float* const* state) {
+  const gradient_preprocessor preprocess(fields);
+  const lanes alpha(fields.alpha), one_minus_alpha(1 - fields.alpha), epsilon(fields.epsilon),
+      learning_rate(fields.learning_rate), momentum(fields.momentum);
   std::array<float*, 2 + Centered + Momentum> arrays = {state[0], state[1]};
   if constexpr (Centered) arrays[2] = state[2];
   if constexpr (Momentum) arrays[2 + Centered] = state[3];
   update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* s) {
-    const lanes g = prepare(gradient, s[0]);
+    const lanes g = preprocess(gradient, s[0]);
     s[1] = g * g * one_minus_alpha + s[1] * alpha;
     lanes variance = s[1];
     if constexpr (Centered) {
       s[2] = one_minus_alpha * g + s[2] * alpha;
       variance = max(lanes(0.0f), s[1] - s[2] * s[2]);       // rounding errors could make the difference negative
     }
-    const lanes factor = lanes(1.0f) / (sqrt(variance) + epsilon) * rate;
+    const lanes factor = lanes(1.0f) / (sqrt(variance) + epsilon) * learning_rate;
     if constexpr (Momentum) {
       lanes& velocity = s[2 + Centered];
       velocity = momentum * velocity - g * factor;
@@ -161,12 +163,12 @@ void rmsprop_step(const optimizer_rmsprop_fields& f, size_t n, const float* grad
   }
   with_static_length(n, [&](auto length) {
     for_each_sixteen_rows<length>(x, rows, [&](size_t first, auto& elements, size_t count) {
-      for (sixteen_rows& element : elements) element = square(element);
-      const sixteen_rows row_sums = add_elements_per_row(sixteen_rows(0.0f), elements);
+      for (sixteen_lanes& element : elements) element = square(element);
+      const sixteen_lanes row_sums = add_elements_per_row(sixteen_lanes(0.0f), elements);
       if (count == 16) return row_sums.store(sums + first);
-      float last[16];
-      row_sums.store(last);
-      std::copy_n(last, count, sums + first);
+      float tail_sums[16];
+      row_sums.store(tail_sums);
+      std::copy_n(tail_sums, count, sums + first);
     });
   });
 }
@@ -175,17 +177,17 @@ void rmsprop_step(const optimizer_rmsprop_fields& f, size_t n, const float* grad
 // and stored only once for them.
 void add_squares(double* sums, const float* x, size_t columns, size_t rows, ptrdiff_t row_stride) {
   constexpr size_t max_rows = 8;
-  const auto add_rows = [&](size_t count) {
+  const auto add_rows = [&](size_t row_count) {
     for (size_t c = 0; c < columns; c += 8) {
       double_lanes total = double_lanes::load(sums + c);
       const float* row = x + c;
-      for (size_t k = 0; k < count; ++k, row += row_stride) {
+      for (size_t k = 0; k < row_count; ++k, row += row_stride) {
         const lanes v = columns - c >= 8 ? lanes::load(row) : f32::load(partial_block(row, columns - c).raw);
         total = total + to_double(v * v);
       }
       store(sums + c, total);
     }
-    x += static_cast<ptrdiff_t>(count) * row_stride;
+    x += static_cast<ptrdiff_t>(row_count) * row_stride;
   };
   for (; rows >= max_rows; rows -= max_rows) add_rows(max_rows);
   add_rows(rows);

@@ -26,16 +26,18 @@ float& optimizer_rule::gradient_scale() {
 }
 
 int optimizer_rule::validate_and_prepare() {
-  if (const auto* f = std::get_if<optimizer_sgd_fields>(&fields_)) {
-    if (f->momentum != 0 && (f->momentum_variant < 0 || f->momentum_variant > 2))
+  if (const auto* fields = std::get_if<optimizer_sgd_fields>(&fields_)) {
+    if (fields->momentum != 0 && (fields->momentum_variant < 0 || fields->momentum_variant > 2))
       return report_failure_with_errno("VELT unsupported sgd variant");
-  } else if (const auto* f = std::get_if<optimizer_adam_fields>(&fields_)) {
-    if (f->beta1 < 0 || f->beta2 < 0)
+  } else if (const auto* fields = std::get_if<optimizer_adam_fields>(&fields_)) {
+    if (fields->beta1 < 0 || fields->beta2 < 0)
       return report_failure("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be positive");
-    if (f->beta1 >= 1 || f->beta2 >= 1)
+    if (fields->beta1 >= 1 || fields->beta2 >= 1)
       return report_failure("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be strictly less than 1");
-    const float power2 = std::pow(f->beta2, f->time_step), power1 = std::pow(f->beta1, f->time_step);
-    factors_ = {std::sqrt(1 - power2) * f->learning_rate / (1 - power1), function_.decoupled_decay, function_.amsgrad};
+    const float power2 = std::pow(fields->beta2, fields->time_step),
+                power1 = std::pow(fields->beta1, fields->time_step);
+    factors_ = {std::sqrt(1 - power2) * fields->learning_rate / (1 - power1), function_.decoupled_decay,
+                function_.amsgrad};
   } else if (const float alpha = std::get<optimizer_rmsprop_fields>(fields_).alpha; !(alpha >= 0 && alpha <= 1)) {
     return report_failure("VELT Optimizer RMSProp Apply: RMSProp alpha must be in (0,1)");
   }
@@ -43,16 +45,16 @@ int optimizer_rule::validate_and_prepare() {
 }
 
 void optimizer_rule::operator()(size_t n, const float* gradients, float* const* state) const {
-  const optimizer_kernels& kernels = for_this_processor(optimizer_table);
-  if (const auto* f = std::get_if<optimizer_sgd_fields>(&fields_))
-    return (f->momentum != 0 ? kernels.sgd_momentum_step : kernels.sgd_step)(*f, n, gradients, state);
-  if (const auto* f = std::get_if<optimizer_adam_fields>(&fields_))
-    return kernels.adam_step(*f, factors_, n, gradients, state);
-  const auto& f = std::get<optimizer_rmsprop_fields>(fields_);
-  const bool has_momentum = f.momentum != 0;
-  float* const arrays[] = {state[0], state[1], f.centered ? state[2] : nullptr,
-                           has_momentum ? state[2 + f.centered] : nullptr};
-  kernels.rmsprop_step(f, n, gradients, arrays);
+  const optimizer_kernels& kernels = select_fastest_build(optimizer_table);
+  if (const auto* fields = std::get_if<optimizer_sgd_fields>(&fields_))
+    return (fields->momentum != 0 ? kernels.sgd_momentum_step : kernels.sgd_step)(*fields, n, gradients, state);
+  if (const auto* fields = std::get_if<optimizer_adam_fields>(&fields_))
+    return kernels.adam_step(*fields, factors_, n, gradients, state);
+  const auto& fields = std::get<optimizer_rmsprop_fields>(fields_);
+  const bool has_momentum = fields.momentum != 0;
+  float* const arrays[] = {state[0], state[1], fields.centered ? state[2] : nullptr,
+                           has_momentum ? state[2 + fields.centered] : nullptr};
+  kernels.rmsprop_step(fields, n, gradients, arrays);
 }
 
 }  // namespace velt

@@ -39,21 +39,22 @@ bool has_static_sizes(uint32_t kernel_id) {
 
 bool is_valid_operation(const velt_graph_activation_params& params, const Operands& operands) {
   if (!has_one_floating_type(operands) || operands.type_of(operands.output()) != params.data_type) return false;
-  const bool channelwise = is_channelwise(params, operands.op.kernel_id),
+  const bool has_channel_parameters = is_channelwise(params, operands.op.kernel_id),
              is_dynamic = !has_static_sizes(operands.op.kernel_id);
   const bool is_softplus = params.function == VELTActivationFunctionSoftplus;
-  if (!channelwise && !is_graph_activation(params.function)) return false;
-  if (channelwise && ((!is_softplus && params.function != VELTActivationFunctionPReLUPerChannel) ||
-                      operands.input_count() < (is_softplus ? 3u : 2u)))
+  if (!has_channel_parameters && !is_graph_activation(params.function)) return false;
+  if (has_channel_parameters && ((!is_softplus && params.function != VELTActivationFunctionPReLUPerChannel) ||
+                                 operands.input_count() < (is_softplus ? 3u : 2u)))
     return false;
-  if (channelwise && operands.input_count() > 2 &&
+  if (has_channel_parameters && operands.input_count() > 2 &&
       operands.type_of(operands.input(1)) != operands.type_of(operands.input(2)))
     return false;
-  if (is_dynamic && channelwise) return is_floating(operands.type_of(operands.input(1)));
+  if (is_dynamic && has_channel_parameters) return is_floating(operands.type_of(operands.input(1)));
   if (is_dynamic) return are_parameters_valid(operands, 1);
   if (!operands.is_static(operands.output()) || !operands.is_static(operands.input())) return false;
-  const uint64_t size = element_bytes(params.data_type);
-  if (!channelwise) return are_parameters_valid(operands, 1) && verify_runs<2>(params.runs, operands, {size, size}, {});
+  const uint64_t element_size = element_bytes(params.data_type);
+  if (!has_channel_parameters)
+    return are_parameters_valid(operands, 1) && verify_runs<2>(params.runs, operands, {element_size, element_size}, {});
   // `runs` has the dimensions of batch and channels after its last regular dimension. They are verified like the
   // others.
   elementwise_runs<2> runs = params.runs;
@@ -70,7 +71,7 @@ bool is_valid_operation(const velt_graph_activation_params& params, const Operan
     return false;
   runs.non_contig_rank += 2;
   runs.num_contiguous_regions = run_count;
-  return are_parameters_valid(operands, channels) && verify_runs<2>(runs, operands, {size, size}, {});
+  return are_parameters_valid(operands, channels) && verify_runs<2>(runs, operands, {element_size, element_size}, {});
 }
 
 bool is_valid_operation(const velt_graph_softmax_params& params, const Operands& operands) {
@@ -97,7 +98,7 @@ std::optional<velt_graph_softmax_params> make_softmax_record(const view& output,
   velt_graph_softmax_params params{};
   if (element_count(output) == 0) return params;
   const softmax_plan<2> plan = plan_softmax<2>(std::array{output, input}, 1u << axis);
-  const auto store_outer = [&](size_t size, ptrdiff_t out_stride, ptrdiff_t in_stride) {
+  const auto store_outer_loop = [&](size_t size, ptrdiff_t out_stride, ptrdiff_t in_stride) {
     params.outer_size = size;
     params.out_outer_stride = static_cast<uint64_t>(out_stride);
     params.in_outer_stride = static_cast<uint64_t>(in_stride);
@@ -108,8 +109,8 @@ std::optional<velt_graph_softmax_params> make_softmax_record(const view& output,
     params.inner_size = input.size[axis];
     // If there is only one row, store the stride of a contiguous tensor.
     const auto packed_stride = static_cast<ptrdiff_t>(params.inner_size);
-    if (plan.adjacent_groups == 1) store_outer(1, packed_stride, packed_stride);
-    else store_outer(plan.adjacent_groups, plan.group_stride[0], plan.group_stride[1]);
+    if (plan.adjacent_groups == 1) store_outer_loop(1, packed_stride, packed_stride);
+    else store_outer_loop(plan.adjacent_groups, plan.group_stride[0], plan.group_stride[1]);
     return params;
   }
   params.axis_size = input.size[axis];
@@ -117,27 +118,27 @@ std::optional<velt_graph_softmax_params> make_softmax_record(const view& output,
   params.in_axis_stride = static_cast<uint64_t>(input.stride[axis]);
   params.inner_size = plan.has_columns() ? plan.adjacent_groups : 1;
   if (outer.rank > (plan.has_columns() ? 1 : 0)) return std::nullopt;
-  if (!plan.has_columns()) store_outer(plan.adjacent_groups, plan.group_stride[0], plan.group_stride[1]);
-  else if (outer.rank == 0) store_outer(1, 0, 0);
-  else store_outer(outer.size[0], outer.stride[0][0], outer.stride[1][0]);
+  if (!plan.has_columns()) store_outer_loop(plan.adjacent_groups, plan.group_stride[0], plan.group_stride[1]);
+  else if (outer.rank == 0) store_outer_loop(1, 0, 0);
+  else store_outer_loop(outer.size[0], outer.stride[0][0], outer.stride[1][0]);
   return params;
 }
 
 namespace {
 
-using activation = velt_graph_activation_params;
+using activation_params = velt_graph_activation_params;
 
-constexpr KernelRow rows[] = {
+constexpr KernelRow activation_kernel_rows[] = {
     fused(run_fused_arithmetic,
-           in_place(kernel<activation>(named<KERNEL_ELEMENTWISE_ACTIVATION>, 1, 1, execute_elementwise_activation_op,
-                                       deduce_same_shape))),
+          in_place(kernel<activation_params>(named<KERNEL_ELEMENTWISE_ACTIVATION>, 1, 1,
+                                             execute_elementwise_activation_op, deduce_same_shape))),
     fused(run_fused_arithmetic,
-           in_place(kernel<activation>(named<KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC>, 1, 1,
-                                       execute_elementwise_activation_dynamic_op, deduce_same_shape))),
-    kernel<activation>(named<KERNEL_CHANNELWISE_ACTIVATION>, 1, 2, execute_channelwise_activation_op,
-                       deduce_same_shape),
-    kernel<activation>(named<KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC>, 1, 2, execute_channelwise_activation_dynamic_op,
-                       deduce_same_shape),
+          in_place(kernel<activation_params>(named<KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC>, 1, 1,
+                                             execute_elementwise_activation_dynamic_op, deduce_same_shape))),
+    kernel<activation_params>(named<KERNEL_CHANNELWISE_ACTIVATION>, 1, 2, execute_channelwise_activation_op,
+                              deduce_same_shape),
+    kernel<activation_params>(named<KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC>, 1, 2,
+                              execute_channelwise_activation_dynamic_op, deduce_same_shape),
     kernel<velt_graph_softmax_params>(named<KERNEL_SOFTMAX>, 1, 1, execute_softmax_op, deduce_same_shape),
     kernel<velt_graph_softmax_dynamic_params>(named<KERNEL_SOFTMAX_DYNAMIC>, 1, 1, execute_softmax_dynamic_op,
                                               deduce_same_shape),
@@ -145,6 +146,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> activation_kernels = rows;
+extern const std::span<const KernelRow> activation_kernels = activation_kernel_rows;
 
 }  // namespace velt

@@ -34,19 +34,20 @@ static void apply_to_strided_runs(const VELTActivation& activation, activation_o
   constexpr size_t max_elements = 1024;
   alignas(64) std::byte packed_in[max_elements * sizeof(int64_t)], packed_out[max_elements * sizeof(int64_t)];
   const size_t element_sizes[] = {element_bytes(out.type), element_bytes(in.type)};
-  const auto copy = [&](size_t k, size_t count, const void* source, ptrdiff_t source_stride, void* destination,
-                        ptrdiff_t destination_stride) {
+  const auto copy_runs = [&](size_t k, size_t count, const void* source, ptrdiff_t source_stride, void* destination,
+                             ptrdiff_t destination_stride) {
     const auto element_size = static_cast<ptrdiff_t>(element_sizes[k]);
-    copy_segments(run_length * element_sizes[k], count, static_cast<const std::byte*>(source), source_stride * element_size,
-                  static_cast<std::byte*>(destination), destination_stride * element_size);
+    copy_segments(run_length * element_sizes[k], count, static_cast<const std::byte*>(source),
+                  source_stride * element_size, static_cast<std::byte*>(destination),
+                  destination_stride * element_size);
   };
   const auto packed_stride = static_cast<ptrdiff_t>(run_length);
   for (size_t count; run_count != 0; run_count -= count) {
     count = std::min(run_count, max_elements / run_length);
-    copy(1, count, in.data, strides[1], packed_in, packed_stride);
+    copy_runs(1, count, in.data, strides[1], packed_in, packed_stride);
     apply_activation(activation, {packed_out, out.type, out.descriptor}, {packed_in, in.type, in.descriptor},
                      count * run_length);
-    copy(0, count, packed_out, packed_stride, out.data, strides[0]);
+    copy_runs(0, count, packed_out, packed_stride, out.data, strides[0]);
     in = in.offset_by(static_cast<ptrdiff_t>(count) * strides[1]),
     out = out.offset_by(static_cast<ptrdiff_t>(count) * strides[0]);
   }

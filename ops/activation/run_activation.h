@@ -2,7 +2,7 @@
 // runs.
 //
 //   const nest_plan<2> plan = plan_activation<2>({y, x}, relu.function, false);
-//   run_activation(relu, plan, {y.data, y.data_type}, {x.data, x.data_type});
+//   run_planned_activation(relu, plan, {y.data, y.data_type}, {x.data, x.data_type});
 #pragma once
 
 #include "foundation/element.h"
@@ -67,7 +67,8 @@ inline VELTActivation with_channel_slope(VELTActivation activation, const float*
 // For slopes per channel, plans have a further operand without data, whose offsets tell the channel of each run.
 // Offsets are 2 * channel: with a stride of 1, a run could extend over several channels.
 constexpr ptrdiff_t channel_step = 2;
-// Returns this operand. `dimension` is the dimension of the channels, or the rank if all elements belong to channel 0.
+// Returns a view without data that has the shape of the output and the stride `stride` along the channels. `dimension`
+// is the dimension of the channels, or the rank if all elements belong to channel 0.
 inline view make_channel_index_view(const view& output, size_t dimension, ptrdiff_t stride = channel_step) {
   view channel_indices;
   channel_indices.rank = output.rank;

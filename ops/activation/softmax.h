@@ -12,14 +12,14 @@
 
 namespace velt {
 
-// How to iterate over sets in N operands, of which the first is the output. Plans that are read from records need only
-// a small `Capacity` for the dimensions of each loop nest.
+// How to iterate over groups in N operands, of which the first is the output. Plans that are read from records need
+// only a small `Capacity` for the dimensions of each loop nest.
 template <size_t N, size_t Capacity = 9> struct softmax_plan {
   loop_nest<N, Capacity> group;            // loops over the elements of a group, in the order of the output's memory
   size_t adjacent_groups = 1;              // number of groups that a call processes
-  std::array<ptrdiff_t, N> group_stride{};   // stride from one of these sets to the next, in each operand
-  loop_nest<N, Capacity> outer_nest;       // the loops around the calls; offsets are those of the first adjacent set
-  work_split split;                      // its rows are the runs of `outer_nest`, and its columns the adjacent sets
+  std::array<ptrdiff_t, N> group_stride{};   // stride from one of these groups to the next, in each operand
+  loop_nest<N, Capacity> outer_nest;       // the loops around the calls; offsets are those of the first adjacent group
+  work_split split;                      // its rows are the runs of `outer_nest`, and its columns the adjacent groups
 
   size_t group_length() const { return group.run_count(); }
   size_t group_count() const { return outer_nest.run_count() * adjacent_groups; }
@@ -41,8 +41,8 @@ template <size_t N, size_t Capacity = 9> struct softmax_plan {
   }
 };
 
-// Returns a plan for one thread. Call `split_for_threads` to use more. Bit k of `axes` is set if dimension k belongs to
-// the sets. The operands must have equal sizes, and at least one element.
+// Returns a plan for one thread. Call `split_for_threads` to use more threads. Bit k of `axes` is set if dimension k
+// belongs to the groups. The operands must have equal sizes, and at least one element.
 template <size_t N> softmax_plan<N> plan_softmax(std::span<const view, N> operands, uint32_t axes) {
   softmax_plan<N> plan;
   const view& out = operands[0];
@@ -65,10 +65,10 @@ template <size_t N> softmax_plan<N> plan_softmax(std::span<const view, N> operan
   return plan;
 }
 
-// Calls f(first, n, chunk) for n adjacent groups at a time. `first` has the offset of the first group in each operand.
-// One thread processes all groups of a chunk, and `chunk` is the number of the chunk.
+// Calls compute_groups(first, n, chunk) for n adjacent groups at a time. `first` has the offset of the first group in
+// each operand. One thread processes all groups of a chunk, and `chunk` is the number of the chunk.
 template <size_t N, size_t C, class F>
-void parallel_softmax(const softmax_plan<N, C>& plan, size_t threads, F&& compute_sets) {
+void parallel_softmax(const softmax_plan<N, C>& plan, size_t threads, F&& compute_groups) {
   const work_split& split = plan.split;
   for_each_chunk(split, plan.adjacent_groups, threads, [&](range outer, size_t column, size_t n) {
     const size_t columns = split.parallel ? (plan.adjacent_groups - 1) / split.run_chunk_length + 1 : 1;
@@ -76,7 +76,7 @@ void parallel_softmax(const softmax_plan<N, C>& plan, size_t threads, F&& comput
         split.parallel ? outer.begin / split.runs_per_chunk * columns + column / split.run_chunk_length : 0;
     for_each_run(plan.outer_nest, outer, [&](std::array<ptrdiff_t, N> first, size_t) {
       for (size_t i = 0; i < N; ++i) first[i] += static_cast<ptrdiff_t>(column) * plan.group_stride[i];
-      compute_sets(std::as_const(first), n, chunk);
+      compute_groups(std::as_const(first), n, chunk);
     });
   });
 }

@@ -22,13 +22,13 @@ template <size_t N> bool load_data_pointers(const OpCall& call, kernel_operands<
 // size. If this input is broadcast, its elements are needed again after the first results have been written. `operands`
 // then refers to the copies, which must outlive the execution.
 template <size_t N>
-std::array<std::vector<std::byte>, N> copy_overwritten_inputs(const OpCall& call, size_t output_elements,
+std::array<std::vector<std::byte>, N> copy_overwritten_inputs(const OpCall& call, size_t output_element_count,
                                                               kernel_operands<N>& operands) {
   std::array<std::vector<std::byte>, N> copies;
   for (size_t i = 1; i < N; ++i) {
     if (operands.data[i] != operands.data[0]) continue;
     const view input = make_tensor_view(call.context, call.input(i - 1));
-    if (element_count(input) == output_elements) continue;
+    if (element_count(input) == output_element_count) continue;
     const auto* const data = static_cast<const std::byte*>(input.data);
     copies[i].assign(data, data + spanned_elements(input).value() * element_bytes(input.data_type));
     operands.data[i] = copies[i].data();
@@ -37,16 +37,16 @@ std::array<std::vector<std::byte>, N> copy_overwritten_inputs(const OpCall& call
 }
 
 template <size_t N, class Plan>
-void run_or_cache_kernel(const OpCall& call, const arithmetic_kernel& kernel, const Plan& plan,
-                         const kernel_operands<N>& operands) {
+void run_kernel_and_cache_call(const OpCall& call, const arithmetic_kernel& kernel, const Plan& plan,
+                               const kernel_operands<N>& operands) {
   const size_t n = plan.element_count();
-  // the usual case: a single kernel call
+  // usually, a single kernel call computes all elements
   if (is_single_run(plan) && !exceeds_caches(n * element_bytes(operands.type[0]), 1)) {
-    const auto run = kernel.run_broadcasting[broadcast_mask_of(plan.broadcast)];
-    run(operands.data[0], &operands.data[1], n);
+    const auto kernel_function = kernel.compute_elements[broadcast_mask_of(plan.broadcast)];
+    kernel_function(operands.data[0], &operands.data[1], n);
     // Don't cache the call if it has constants, because these are on the stack of this function.
     const bool has_constants = N < 4 && operands.data[N];
-    if (!has_constants) call.cache_call(run, operands.data, n);
+    if (!has_constants) call.cache_call(kernel_function, operands.data, n);
   } else if constexpr (requires { plan.load(); }) {
     velt::run_kernel(kernel, plan.load(), operands);
   } else {
@@ -85,11 +85,12 @@ constexpr char no_sme_message[] = "Arithmetic: Attempting to use SME kernel in O
 
 constexpr bool uses_constants(uint32_t function) { return function >= VELTArithmeticInverseWithEps; }
 
-// Returns a constant of the function. It is the operand `input` if the operation has this operand, otherwise
-// `record_value`.
-float load_constant(const OpCall& call, size_t input, float record_value) {
-  return input < call.input_count() ? get_tensor_scalar_as_float(call.context, call.input(input)).value_or(record_value)
-                                    : record_value;
+// Returns a constant of the function. It is the operand `input_index` if the operation has this operand, otherwise
+// `stored_value`.
+float load_constant(const OpCall& call, size_t input_index, float stored_value) {
+  return input_index < call.input_count()
+             ? get_tensor_scalar_as_float(call.context, call.input(input_index)).value_or(stored_value)
+             : stored_value;
 }
 
 // Prevents small constants from being rounded to 0 in fp16. An epsilon that protects a logarithm or a quotient from 0
@@ -104,11 +105,11 @@ template <class Record, class Plan> int execute_unary(const OpCall& call, const 
   if (plan.element_count() == 0) return 0;
   kernel_operands<2> operands(params.data_type);
   if (!load_data_pointers(call, operands)) return -1;
-  unary_function function = find_unary_function(call);
-  if (!function.kernel) return -1;
+  unary_kernel unary = find_unary_kernel(call);
+  if (!unary.kernel) return -1;
   if (uses_constants(params.function))
-    operands.data[2] = &function.constants[0], operands.data[3] = &function.constants[1];
-  run_or_cache_kernel(call, *function.kernel, plan, operands);
+    operands.data[2] = &unary.constants[0], operands.data[3] = &unary.constants[1];
+  run_kernel_and_cache_call(call, *unary.kernel, plan, operands);
   return 0;
 }
 
@@ -120,7 +121,7 @@ const arithmetic_kernel* find_binary_kernel(const OpCall& call, VELTDataType typ
   return kernel;
 }
 
-stored_plan<3> stored_plan_of(const velt_graph_arithmetic_binary_params& params) {
+stored_plan<3> make_stored_plan(const velt_graph_arithmetic_binary_params& params) {
   return {params.runs, {false, params.input_is_scalar[0] != 0, params.input_is_scalar[1] != 0}};
 }
 
@@ -132,25 +133,26 @@ template <class Record, class Plan> int execute_binary(const OpCall& call, const
         error, "VELT Binary Arithmetic received null pointer for either one of the operands or results data.");
   const arithmetic_kernel* kernel = find_binary_kernel(call, params.data_type, params.function);
   if (!kernel) return -1;
-  run_or_cache_kernel(call, *kernel, plan, operands);
+  run_kernel_and_cache_call(call, *kernel, plan, operands);
   return 0;
 }
 
-bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_params& params, nest_plan<3>& plan) {
+bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_params& params,
+                 nest_plan<3>& new_plan) {
   std::array<view, 3> operands;
   if (!load_broadcast_shapes(call, operands)) return false;
-  plan = plan_elementwise<3>(operands, run_rule::last_axis_first,
-                             is_transcendental_arithmetic_function(params.function), params.single_thread);
-  if (plan.nest.run_length == 0) return true;
+  new_plan = plan_elementwise<3>(operands, run_rule::last_axis_first,
+                                 is_transcendental_arithmetic_function(params.function), params.single_thread);
+  if (new_plan.nest.run_length == 0) return true;
   const TargetUnit unit = call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 ? TargetUnit::SME
                           : call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC    ? TargetUnit::Default
                                                                                      : TargetUnit::VXA;
-  const uint32_t id = arithmetic_binary_device_kernel_id(params, plan, unit);
-  if (id >= KERNEL_ARITHMETIC_VADD_FP32_VXA2)
+  const uint32_t kernel_id = arithmetic_binary_device_kernel_id(params, new_plan, unit);
+  if (kernel_id >= KERNEL_ARITHMETIC_VADD_FP32_VXA2)
     log_graph_message(call.context, unsupported, "Unsupported binary arithmetic kernel routine.");
-  else if (id != KERNEL_ARITHMETIC_BINARY)
+  else if (kernel_id != KERNEL_ARITHMETIC_BINARY)
     call.fail(error, no_sme_message);
-  return id == KERNEL_ARITHMETIC_BINARY;
+  return kernel_id == KERNEL_ARITHMETIC_BINARY;
 }
 
 // --- Three inputs ---
@@ -164,7 +166,7 @@ template <class Record, class Plan> int execute_ternary(const OpCall& call, cons
     return call.fail(error, "Ternary function not implemented in VELTGraph.");
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(params.data_type, params.function);
   if (!kernel) return -1;
-  run_or_cache_kernel(call, *kernel, plan, operands);
+  run_kernel_and_cache_call(call, *kernel, plan, operands);
   return 0;
 }
 
@@ -173,10 +175,10 @@ template <class Record, class Plan> int execute_ternary(const OpCall& call, cons
 // Executes a comparison. Its results are exact and don't depend on the length of runs, so dimensions are merged to runs
 // as long as possible.
 int execute_comparison(const OpCall& call, uint32_t comparison, bool single_thread) {
-  const CachedPlan<nest_plan<3>> plan(call, [&](nest_plan<3>& result) {
+  const CachedPlan<nest_plan<3>> plan(call, [&](nest_plan<3>& new_plan) {
     std::array<view, 3> operands;
     if (!load_broadcast_shapes(call, operands, "VELT Compare")) return false;
-    result = plan_elementwise<3>(operands, run_rule::longest, false, single_thread);
+    new_plan = plan_elementwise<3>(operands, run_rule::longest, false, single_thread);
     return true;
   });
   if (!plan) return -1;
@@ -186,14 +188,14 @@ int execute_comparison(const OpCall& call, uint32_t comparison, bool single_thre
   operands.type[0] = VELTDataTypeBoolean;
   const arithmetic_kernel* kernel = get_comparison_kernel(type, comparison);
   if (!kernel || !load_data_pointers(call, operands)) return -1;
-  run_or_cache_kernel(call, *kernel, *plan, operands);
+  run_kernel_and_cache_call(call, *kernel, *plan, operands);
   return 0;
 }
 
 }  // namespace
 
-unary_function find_unary_function(const OpCall& call) {
-  // Records of operations with static shapes begin with the same fields, so this works for both.
+unary_kernel find_unary_kernel(const OpCall& call) {
+  // Records for static shapes begin with the same fields as records for dynamic shapes, so this struct fits both.
   const auto& params = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
   const VELTDataType type = params.data_type;
   if (!uses_constants(params.function)) return {get_unary_arithmetic_kernel(type, params.function), {}};
@@ -211,11 +213,11 @@ int execute_arithmetic_unary_op(const OpCall& call) {
 
 int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
-  const CachedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& result) {
+  const CachedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& new_plan) {
     std::array<view, 2> operands;
     if (!load_shapes(call, operands) || !have_same_sizes(operands[0], operands[1])) return false;
     const bool transcendental = is_transcendental_arithmetic_function(params.function);
-    result = plan_elementwise<2>(operands, run_rule::last_axis_first, transcendental, params.single_thread);
+    new_plan = plan_elementwise<2>(operands, run_rule::last_axis_first, transcendental, params.single_thread);
     return true;
   });
   return plan ? execute_unary(call, params, *plan) : -1;
@@ -223,12 +225,13 @@ int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
 
 int execute_arithmetic_binary_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_arithmetic_binary_params>(call);
-  return execute_binary(call, params, stored_plan_of(params));
+  return execute_binary(call, params, make_stored_plan(params));
 }
 
 int execute_arithmetic_binary_dynamic_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_arithmetic_binary_dynamic_params>(call);
-  const CachedPlan<nest_plan<3>> plan(call, [&](nest_plan<3>& result) { return plan_binary(call, params, result); });
+  const CachedPlan<nest_plan<3>> plan(call,
+                                      [&](nest_plan<3>& new_plan) { return plan_binary(call, params, new_plan); });
   return plan ? execute_binary(call, params, *plan) : -1;
 }
 
@@ -241,7 +244,7 @@ int execute_arithmetic_upconvert_add_op(const OpCall& call) {
   if (!load_data_pointers(call, operands)) return -1;
   const arithmetic_kernel* kernel = get_mixed_add_kernel(type[0], type[1], type[2]);
   if (!kernel) return -1;
-  run_or_cache_kernel(call, *kernel, stored_plan_of(params), operands);
+  run_kernel_and_cache_call(call, *kernel, make_stored_plan(params), operands);
   return 0;
 }
 
@@ -269,11 +272,11 @@ int execute_arithmetic_ternary_op(const OpCall& call) {
 
 int execute_arithmetic_ternary_dynamic_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_arithmetic_ternary_dynamic_params>(call);
-  const CachedPlan<nest_plan<4>> plan(call, [&](nest_plan<4>& result) {
+  const CachedPlan<nest_plan<4>> plan(call, [&](nest_plan<4>& new_plan) {
     std::array<view, 4> operands;
     if (!load_broadcast_shapes(call, operands)) return false;
     // Results of a selection don't depend on how elements are grouped into runs.
-    result = plan_elementwise<4>(operands, run_rule::longest, false, params.single_thread);
+    new_plan = plan_elementwise<4>(operands, run_rule::longest, false, params.single_thread);
     return true;
   });
   return plan ? execute_ternary(call, params, *plan) : -1;

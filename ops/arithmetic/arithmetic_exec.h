@@ -20,10 +20,10 @@ int execute_relational_dynamic_op(const OpCall& call);
 
 // The kernel of a function with one input, and the constants that the kernel reads after the input. The kernel is null
 // if the function isn't supported.
-struct unary_function {
+struct unary_kernel {
   const arithmetic_kernel* kernel = nullptr;
   element_constant constants[2];
 };
-unary_function find_unary_function(const OpCall& call);
+unary_kernel find_unary_kernel(const OpCall& call);
 
 }  // namespace velt

@@ -71,13 +71,13 @@ SupportedUnits binary_arithmetic::supported_target_units() const {
   if (input("input0")->has_dynamic_shape() || input("input1")->has_dynamic_shape() || result.has_dynamic_shape())
     return {SupportedUnits::Default, true};
   const VELTDataType type = result.data_type;
-  uint32_t mask = SupportedUnits::Default;
+  uint32_t unit_mask = SupportedUnits::Default;
   if (hardware.matrix_extension && (type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16))
-    mask |= SupportedUnits::SME;
-  if (hardware.vxa_generation >= 2 && type != VELTDataTypeInt32) mask |= SupportedUnits::VXA;
-  if (mask != SupportedUnits::Default && result.data_size_in_bytes() >= 2048)
-    mask &= ~uint32_t{SupportedUnits::Default};
-  return {mask, true};
+    unit_mask |= SupportedUnits::SME;
+  if (hardware.vxa_generation >= 2 && type != VELTDataTypeInt32) unit_mask |= SupportedUnits::VXA;
+  if (unit_mask != SupportedUnits::Default && result.data_size_in_bytes() >= 2048)
+    unit_mask &= ~uint32_t{SupportedUnits::Default};
+  return {unit_mask, true};
 }
 
 int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
@@ -118,18 +118,18 @@ bool is_static_fp16(const Tensor& tensor) {
 // another operation reads its result.
 Tensor* find_fp16_cast_input(const Tensor* tensor, const Subgraph& subgraph) {
   if (tensor->data_type != VELTDataTypeFloat32 || !subgraph.users_of(tensor).has_exactly(1)) return nullptr;
-  const auto* cast = dynamic_cast<const copy*>(subgraph.sole_producer_of(tensor));
+  const auto* cast = dynamic_cast<const copy*>(subgraph.find_sole_producer(tensor));
   if (!cast || !cast->is_cast()) return nullptr;
-  Tensor* source = cast->input("input");
-  return is_static_fp16(*source) ? source : nullptr;
+  Tensor* fp16_input = cast->input("input");
+  return is_static_fp16(*fp16_input) ? fp16_input : nullptr;
 }
 
 Tensor* find_fp16_cast_output(const Tensor* tensor) {
   if (tensor->data_type != VELTDataTypeFloat32) return nullptr;
   const copy* cast = find_consuming_copy(tensor);
   if (!cast || !cast->is_cast()) return nullptr;
-  Tensor* result = cast->output("output");
-  return is_static_fp16(*result) ? result : nullptr;
+  Tensor* fp16_output = cast->output("output");
+  return is_static_fp16(*fp16_output) ? fp16_output : nullptr;
 }
 
 // Whether a tensor is the constant 2.
@@ -147,12 +147,12 @@ std::optional<float> inline_scalar_value(const Tensor* tensor) {
   return tensor->is_inline_constant() ? read_scalar_constant(tensor) : std::nullopt;
 }
 
-// Hard swish as a model may write it: x * clip(x + 3, 0, 6) * (1 / 6). The search begins with the addition.
+// The input and the result of a hard swish that the model composes of four operations: x * clip(x + 3, 0, 6) * (1 / 6).
 struct hard_swish {
   Tensor *x = nullptr, *result = nullptr;
 };
 
-const binary_arithmetic* find_multiplication(const Tensor* tensor) {
+const binary_arithmetic* find_sole_multiplication(const Tensor* tensor) {
   const auto* mul = dynamic_cast<const binary_arithmetic*>(find_sole_user(tensor, "mul"));
   return mul && mul->function == VELTArithmeticMul && mul->output("output")->data_type == tensor->data_type ? mul
                                                                                                             : nullptr;
@@ -173,10 +173,10 @@ std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
   const auto* clip = dynamic_cast<const unary_arithmetic*>(find_sole_user(sum, "clip"));
   if (!clip || clip->function != VELTArithmeticClip || clip->alpha != 0 || clip->beta != 6) return std::nullopt;
   const Tensor* clipped = clip->output("output");
-  const binary_arithmetic* times_x = find_multiplication(clipped);
+  const binary_arithmetic* times_x = find_sole_multiplication(clipped);
   if (!times_x || other_input(*times_x, clipped) != x) return std::nullopt;
   const Tensor* product = times_x->output("output");
-  const binary_arithmetic* times_sixth = find_multiplication(product);
+  const binary_arithmetic* times_sixth = find_sole_multiplication(product);
   if (!times_sixth) return std::nullopt;
   const std::optional<float> sixth = inline_scalar_value(other_input(*times_sixth, product));
   Tensor* result = times_sixth->output("output");
@@ -192,7 +192,7 @@ bool binary_arithmetic::replace_by_hard_swish() {
   const std::optional<hard_swish> match = find_hard_swish(*this);
   if (!match) return false;
   auto activation = make_internal_op<elementwise_activation>("hard_swish", {}, "hard_swish");
-  const Operation* last_operation = owner->sole_producer_of(match->result);
+  const Operation* last_operation = owner->find_sole_producer(match->result);
   activation->location = last_operation->location;
   activation->attributes = last_operation->attributes;
   activation->set_input("input", match->x);
@@ -201,17 +201,18 @@ bool binary_arithmetic::replace_by_hard_swish() {
 }
 
 // Removes casts of an addition's operands from or to fp16, since the addition can read and write fp16 itself. Unless
-// `apply` is set, only returns whether this is possible. Returns false after the change, because the operation still
-// exists.
-bool binary_arithmetic::absorb_casts(bool apply) {
+// `apply_change` is set, only returns whether this is possible. Returns false after the change, because the operation
+// still exists.
+bool binary_arithmetic::absorb_casts(bool apply_change) {
   if (function != VELTArithmeticAdd) return false;
-  Tensor* sources[2] = {find_fp16_cast_input(input("input0"), *owner), find_fp16_cast_input(input("input1"), *owner)};
-  Tensor* result = find_fp16_cast_output(output("output"));
-  if ((!sources[0] && !sources[1] && !result) || has_dynamic_operand(*this)) return false;
-  if (!apply) return true;
-  if (sources[0]) set_input("input0", sources[0]);
-  if (sources[1]) set_input("input1", sources[1]);
-  if (result) owner->take_over_output(result, this, "output");
+  Tensor* fp16_inputs[2] = {find_fp16_cast_input(input("input0"), *owner),
+                            find_fp16_cast_input(input("input1"), *owner)};
+  Tensor* fp16_output = find_fp16_cast_output(output("output"));
+  if ((!fp16_inputs[0] && !fp16_inputs[1] && !fp16_output) || has_dynamic_operand(*this)) return false;
+  if (!apply_change) return true;
+  if (fp16_inputs[0]) set_input("input0", fp16_inputs[0]);
+  if (fp16_inputs[1]) set_input("input1", fp16_inputs[1]);
+  if (fp16_output) owner->take_over_output(fp16_output, this, "output");
   mixed_precision = true;
   return false;
 }

@@ -10,30 +10,30 @@ namespace velt::graph_compiler::op {
 namespace {
 
 // Returns the `OperandUse` of an input, which tells whether the output may take the input's memory.
-uint8_t find_input_use(const Tensor& input, const Operation& op, bool can_overwrite_dynamic) {
+uint8_t find_input_use(const Tensor& input, const Operation& op, bool can_overwrite_dynamic_input) {
   const Tensor& output = *op.output("output");
   const bool is_dynamic = input.has_dynamic_shape() || output.has_dynamic_shape();
-  if (element_bits(input.data_type) != element_bits(output.data_type) || (is_dynamic && !can_overwrite_dynamic))
+  if (element_bits(input.data_type) != element_bits(output.data_type) || (is_dynamic && !can_overwrite_dynamic_input))
     return IR::in_use_throughout;
   if (!input.has_dynamic_shape())
     return input.data_size_in_bytes() == output.data_size_in_bytes() ? IR::in_use_during_operation
                                                                      : IR::in_use_throughout;
   // The output may only overwrite an input of the same size. If the size is dynamic and another input may be larger,
   // this is decided at run time.
-  uint8_t use = IR::in_use_during_operation;
+  uint8_t input_use = IR::in_use_during_operation;
   for (size_t axis_from_end = 1; axis_from_end <= output.rank(); ++axis_from_end) {
-    const auto size = [&](const Tensor& tensor) {
+    const auto axis_size_of = [&](const Tensor& tensor) {
       return axis_from_end > tensor.rank() ? 0 : tensor.shape[tensor.rank() - axis_from_end];
     };
-    if (size(output) >= 0) {
-      if (size(input) != size(output)) return IR::in_use_throughout;
+    if (axis_size_of(output) >= 0) {
+      if (axis_size_of(input) != axis_size_of(output)) return IR::in_use_throughout;
       continue;
     }
-    if (size(input) >= 0) return IR::in_use_throughout;
+    if (axis_size_of(input) >= 0) return IR::in_use_throughout;
     for (const auto& [name, other] : op.inputs())
-      if (other != &input && (size(*other) < 0 || size(*other) > 1)) use = IR::in_use_by_size;
+      if (other != &input && (axis_size_of(*other) < 0 || axis_size_of(*other) > 1)) input_use = IR::in_use_by_size;
   }
-  return use;
+  return input_use;
 }
 
 }  // namespace

@@ -19,13 +19,13 @@ std::array<view, N> make_operand_views(const ConstantDescriptor& output, std::sp
   return views;
 }
 
-// Calls f(offset) for each element of the output. `offset` has the offsets of the corresponding elements in all
-// operands.
-template <size_t N, class F> void for_each_element(const std::array<view, N>& operands, F&& f) {
+// Calls compute_element(offset) for each element of the output. `offset` has the offsets of the corresponding elements
+// in all operands.
+template <size_t N, class F> void for_each_element(const std::array<view, N>& operands, F&& compute_element) {
   const nest_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
   parallel_elementwise(plan, [&](std::array<ptrdiff_t, N> offset, size_t n) {
     for (; n > 0; --n) {
-      f(std::as_const(offset));
+      compute_element(std::as_const(offset));
       for (size_t i = 0; i < N; ++i) offset[i] += !plan.broadcast[i];
     }
   });
@@ -96,7 +96,7 @@ bool can_fold_unary(uint32_t function, VELTDataType type) {
 }
 
 bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                 const GeneratorRecord* record) {
+                 const GeneratorParams* record) {
   const binary_function function = find_binary_function(static_cast<const elementwise_generator*>(record)->function);
   if (!function) return false;
   for_each_element<3>(make_operand_views<3>(output, inputs), [&](const auto& offset) {
@@ -106,7 +106,7 @@ bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescr
 }
 
 bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                const GeneratorRecord* record) {
+                const GeneratorParams* record) {
   const auto& constants = *static_cast<const elementwise_generator*>(record);
   const std::array<view, 2> operands = make_operand_views<2>(output, inputs);
   if (const function_with_constants function = find_function_with_constants(constants.function)) {
@@ -117,17 +117,17 @@ bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescri
   }
   const arithmetic_kernel* kernel = get_unary_arithmetic_kernel(output.data_type, constants.function);
   if (!kernel) return false;
-  const kernel_operands<2> elements(operands);
+  const kernel_operands<2> operand_pointers(operands);
   for_each_element<2>(operands, [&](const auto& offset) {
-    const void* x = elements.element_at(1, offset[1]);
+    const void* x = operand_pointers.element_at(1, offset[1]);
     // Call the kernel for single elements. For longer runs, it may use approximations.
-    kernel->run_broadcasting[1](elements.element_at(0, offset[0]), &x, 1);
+    kernel->compute_elements[1](operand_pointers.element_at(0, offset[0]), &x, 1);
   });
   return true;
 }
 
 bool fold_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                 const GeneratorRecord* record) {
+                 const GeneratorParams* record) {
   const uint32_t function = static_cast<const elementwise_generator*>(record)->function;
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(output.data_type, function);
   if (!kernel) return false;

@@ -5,7 +5,7 @@
 
 namespace velt::graph_compiler {
 
-struct elementwise_generator final : ComparableRecord<elementwise_generator> {
+struct elementwise_generator final : ComparableParams<elementwise_generator> {
   uint32_t function = 0;
   float epsilon = 0, alpha = 0, beta = 0;
 
@@ -21,11 +21,11 @@ bool can_fold_unary(uint32_t function, VELTDataType type);
 
 // Computes in double precision, and rounds the result once. Integer results saturate.
 bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                 const GeneratorRecord* record);
+                 const GeneratorParams* record);
 // Computes a function of one input in fp32, element by element.
 bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                const GeneratorRecord* record);
+                const GeneratorParams* record);
 bool fold_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                 const GeneratorRecord* record);
+                 const GeneratorParams* record);
 
 }  // namespace velt::graph_compiler

@@ -46,7 +46,7 @@ class fused_step {
  public:
   // Prepares the step. `input_index` is the number of the input that the previous step computes. Returns false if the
   // operation can't be fused.
-  bool init(const OpCall& call, size_t input_index) {
+  bool try_initialize(const OpCall& call, size_t input_index) {
     if (is_cast(call.op.kernel_id)) return init_cast(call);
     if (is_activation(call.op.kernel_id)) return input_index == 0 && init_activation(call);
     if (is_unary(call.op.kernel_id)) return input_index == 0 && init_unary(call);
@@ -67,29 +67,32 @@ class fused_step {
     packer.set_input(plan_.nest, 1, plan_.broadcast[1], other_input_.data, element_bytes(other_input_.data_type));
   }
 
-  // Computes n elements, starting at element `first` of the output. `in` has the n elements of the previous step. If
-  // the other input has short runs, `packer` must have loaded them (`load_short_runs`).
-  void compute(void* out, const void* in, size_t first, size_t n, input_packer* packer) const {
-    if (!kernel_) return function_(out, in, n);
+  // Computes n elements, starting at element `first_element` of the output. `in` has the n elements of the previous
+  // step. If the other input has short runs, `packer` must have loaded them (`load_short_runs`).
+  void compute(void* out, const void* in, size_t first_element, size_t n, input_packer* packer) const {
+    if (!kernel_) return compute_elements_(out, in, n);
     const void* inputs[3] = {in, in};
     const unsigned broadcast_mask = plan_.broadcast[1] ? 1u << (1 - input_index_) : 0;
     if (other_input_.data && plan_.nest.rank == 0) {
-      inputs[1 - input_index_] = element_ptr(other_input_, plan_.broadcast[1] ? 0 : static_cast<ptrdiff_t>(first));
-      return kernel_->run_broadcasting[broadcast_mask](out, inputs, n);
+      inputs[1 - input_index_] =
+          element_ptr(other_input_, plan_.broadcast[1] ? 0 : static_cast<ptrdiff_t>(first_element));
+      return kernel_->compute_elements[broadcast_mask](out, inputs, n);
     }
-    if (other_input_.data && has_short_runs()) inputs[1 - input_index_] = packer->packed_elements(first, n);
-    if (!other_input_.data || has_short_runs()) return kernel_->run_broadcasting[0](out, inputs, n);
+    if (other_input_.data && has_short_runs()) inputs[1 - input_index_] = packer->packed_elements(first_element, n);
+    if (!other_input_.data || has_short_runs()) return kernel_->compute_elements[0](out, inputs, n);
     const size_t length = plan_.nest.run_length, element_size = element_bytes(out_.data_type);
     size_t done_count = 0;
-    for_each_run(plan_.nest, {first / length, (first + n - 1) / length + 1}, [&](const auto& offset, size_t) {
-      const size_t column = (first + done_count) % length, count = std::min(length - column, n - done_count);
-      inputs[input_index_] = static_cast<const std::byte*>(in) + done_count * element_size;
-      inputs[1 - input_index_] =
-          element_ptr(other_input_, offset[1] + (plan_.broadcast[1] ? 0 : static_cast<ptrdiff_t>(column)));
-      kernel_->run_broadcasting[broadcast_mask](static_cast<std::byte*>(out) + done_count * element_size, inputs,
-                                                count);
-      done_count += count;
-    });
+    for_each_run(plan_.nest, {first_element / length, (first_element + n - 1) / length + 1},
+                 [&](const auto& offset, size_t) {
+                   const size_t column = (first_element + done_count) % length,
+                                count = std::min(length - column, n - done_count);
+                   inputs[input_index_] = static_cast<const std::byte*>(in) + done_count * element_size;
+                   inputs[1 - input_index_] =
+                       element_ptr(other_input_, offset[1] + (plan_.broadcast[1] ? 0 : static_cast<ptrdiff_t>(column)));
+                   kernel_->compute_elements[broadcast_mask](static_cast<std::byte*>(out) + done_count * element_size,
+                                                             inputs, count);
+                   done_count += count;
+                 });
   }
 
  private:
@@ -105,7 +108,7 @@ class fused_step {
       single_thread_ = op_params<cast_dynamic_params>(call).single_thread;
     }
     const element_conversion conversion(input_.data_type, out_.data_type);
-    function_ = [=](void* out, const void* in, size_t n) { conversion.convert(n, in, out); };
+    compute_elements_ = [=](void* out, const void* in, size_t n) { conversion.convert(n, in, out); };
     return conversion && is_packed(out_) && is_packed(input_) && element_count(out_) == element_count(input_);
   }
 
@@ -113,8 +116,8 @@ class fused_step {
     const auto& params = op_params<velt_graph_activation_params>(call);
     const bool is_dynamic = call.op.kernel_id == KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
     single_thread_ = is_dynamic ? !params.runs.use_dispatch : params.runs.single_thread != 0;
-    function_ = [type = params.data_type, activation = load_activation(call, params)](void* out, const void* in,
-                                                                                      size_t n) {
+    compute_elements_ = [type = params.data_type, activation = load_activation(call, params)](void* out, const void* in,
+                                                                                              size_t n) {
       apply_bias_and_activation(type, out, in, activation, n, 0);
     };
     return params.function != VELTActivationFunctionPReLUPerChannel && has_equal_shapes(call);
@@ -124,10 +127,10 @@ class fused_step {
     const bool is_dynamic = call.op.kernel_id == KERNEL_ARITHMETIC_UNARY_DYNAMIC;
     single_thread_ = is_dynamic ? op_params<velt_graph_arithmetic_unary_dynamic_params>(call).single_thread
                                 : op_params<velt_graph_arithmetic_unary_params>(call).runs.single_thread;
-    const unary_function function = find_unary_function(call);
-    function_ = [=](void* out, const void* in, size_t n) {
+    const unary_kernel function = find_unary_kernel(call);
+    compute_elements_ = [=](void* out, const void* in, size_t n) {
       const void* const inputs[] = {in, &function.constants[0], &function.constants[1]};
-      function.kernel->run_broadcasting[0](out, inputs, n);
+      function.kernel->compute_elements[0](out, inputs, n);
     };
     return function.kernel && has_equal_shapes(call) && has_long_runs(call);
   }
@@ -164,7 +167,7 @@ class fused_step {
 
   view input_, other_input_, out_;
   bool single_thread_ = false;
-  std::function<void(void* out, const void* in, size_t n)> function_;          // computes the step if `kernel_` is null
+  std::function<void(void* out, const void* in, size_t n)> compute_elements_;  // computes the step if `kernel_` is null
   const arithmetic_kernel* kernel_ = nullptr;
   size_t input_index_ = 0;                             // number of the input that the previous step computes
   nest_plan<3> plan_;                                   // operands are the output, and twice the other input
@@ -173,21 +176,22 @@ class fused_step {
 class fused_steps {
  public:
   // Finds the operations after `first` that can be fused with it.
-  fused_steps(const OpCall& first, following_operations following) {
+  fused_steps(const OpCall& first, following_operations next_operations) {
     for (size_t input = 0; input < first.input_count() && count_ == 0; ++input)
-      count_ = (steps_[0] = {}).init(first, input);
+      count_ = (steps_[0] = {}).try_initialize(first, input);
     const IR::SerializedOperationV3* last_operation = &first.op;
-    for (const IR::SerializedOperationV3& op : following.first(std::min(following.size(), max_steps - 1))) {
-      const OpCall next{first.context, op, first.scratch};
-      const IR::SerializedTensor& value = get_op_tensor(first.context, *last_operation, 0);
+    for (const IR::SerializedOperationV3& op : next_operations.first(std::min(next_operations.size(), max_steps - 1))) {
+      const OpCall next_call{first.context, op, first.scratch};
+      const IR::SerializedTensor& previous_result = get_op_tensor(first.context, *last_operation, 0);
       size_t input_index = 0;
-      while (input_index < next.input_count() && next.input(input_index).id != value.id) ++input_index;
+      while (input_index < next_call.input_count() && next_call.input(input_index).id != previous_result.id)
+        ++input_index;
       // The operation may read the previous result twice, as in x * x. If it reads a part of the previous result as its
-      // other input, `init` returns false, because both overlap.
-      if (count_ == 0 || !can_be_fused(op.kernel_id) || input_index == next.input_count() ||
-          value.id.storage() != IR::Storage::workspace ||
-          is_used_by_other_operations(first.context, value, *last_operation, 2) ||
-          !steps_[count_].init(next, input_index))
+      // other input, `try_initialize` returns false, because both overlap.
+      if (count_ == 0 || !can_be_fused(op.kernel_id) || input_index == next_call.input_count() ||
+          previous_result.id.storage() != IR::Storage::workspace ||
+          is_used_by_other_operations(first.context, previous_result, *last_operation, 2) ||
+          !steps_[count_].try_initialize(next_call, input_index))
         break;
       ++count_, last_operation = &op;
     }
@@ -197,12 +201,13 @@ class fused_steps {
 
   void execute() const {
     const view& out = last_step().out();
-    const size_t n = element_count(out), size = element_bytes(out.data_type);
+    const size_t n = element_count(out), element_size = element_bytes(out.data_type);
     const bool single_thread = any_step(&fused_step::single_thread);
     nest_plan<1> plan;
     plan.nest.run_length = n;
     plan.split = split_elementwise(1, n, false, single_thread);
-    const bool uses_streaming_stores = !writes_in_place() && exceeds_caches(n * size, plan.is_parallel() ? 0 : 1);
+    const bool uses_streaming_stores =
+        !writes_in_place() && exceeds_caches(n * element_size, plan.is_parallel() ? 0 : 1);
     parallel_elementwise(plan, [&](const auto& offset, size_t count) {
       const auto first = static_cast<size_t>(offset[0]);
       std::vector<input_packer> packers(count_);
@@ -211,15 +216,16 @@ class fused_steps {
       const auto compute = [&](void* result, size_t begin, size_t length) {
         compute_blocks(result, first + begin, length, packers);
       };
-      if (uses_streaming_stores) stream_elements(element_ptr(out, offset[0]), size, count, compute);
+      if (uses_streaming_stores) stream_elements(element_ptr(out, offset[0]), element_size, count, compute);
       else compute(element_ptr(out, offset[0]), 0, count);
     });
   }
 
  private:
   const fused_step& last_step() const { return steps_[count_ - 1]; }
-  template <class F> bool any_step(F f) const {
-    return std::any_of(steps_.begin(), steps_.begin() + count_, [&](const fused_step& s) { return std::invoke(f, s); });
+  template <class F> bool any_step(F predicate) const {
+    return std::any_of(steps_.begin(), steps_.begin() + count_,
+                       [&](const fused_step& s) { return std::invoke(predicate, s); });
   }
 
   // Whether every operand is read before the output overwrites it.
@@ -260,18 +266,18 @@ class fused_steps {
 
 }  // namespace
 
-bool may_fuse_arithmetic(const OpCall& call, following_operations following) {
-  if (following.empty() || !can_be_fused(following[0].kernel_id)) return false;
-  const auto operands = get_op_operands(call.context, following[0]).subspan(following[0].output_count);
+bool may_fuse_arithmetic(const OpCall& call, following_operations next_operations) {
+  if (next_operations.empty() || !can_be_fused(next_operations[0].kernel_id)) return false;
+  const auto operands = get_op_operands(call.context, next_operations[0]).subspan(next_operations[0].output_count);
   // For fp16, the arithmetic takes longer than the memory accesses that fusion saves, so results must be larger.
   const bool has_32_bits = element_bytes(get_tensor_data_type(call.context, call.output())) >= sizeof(float);
   return std::ranges::count(operands, call.output().id) != 0 &&
          get_tensor_byte_size(call.context, call.output()) >= (has_32_bits ? min_fused_bytes / 2 : min_fused_bytes);
 }
 
-size_t run_fused_arithmetic(const OpCall& call, following_operations following) {
-  if (!may_fuse_arithmetic(call, following)) return 0;
-  const fused_steps steps(call, following);
+size_t run_fused_arithmetic(const OpCall& call, following_operations next_operations) {
+  if (!may_fuse_arithmetic(call, next_operations)) return 0;
+  const fused_steps steps(call, next_operations);
   if (steps.count() < 2) return 0;
   steps.execute();
   return steps.count();

@@ -47,9 +47,9 @@ bool have_supported_ranks(const Operands& operands, size_t count) {
 }  // namespace
 
 bool is_valid_operation(const velt_graph_arithmetic_unary_params& params, const Operands& operands) {
-  const auto sizes = find_static_element_sizes<2>(operands);
-  return sizes && is_supported_type(params.data_type) && all_have_type(operands, params.data_type, 2) &&
-         are_constants_valid(operands) && verify_runs<2>(params.runs, operands, *sizes, {});
+  const auto element_sizes = find_static_element_sizes<2>(operands);
+  return element_sizes && is_supported_type(params.data_type) && all_have_type(operands, params.data_type, 2) &&
+         are_constants_valid(operands) && verify_runs<2>(params.runs, operands, *element_sizes, {});
 }
 
 bool is_valid_operation(const velt_graph_arithmetic_unary_dynamic_params& params, const Operands& operands) {
@@ -58,15 +58,15 @@ bool is_valid_operation(const velt_graph_arithmetic_unary_dynamic_params& params
 }
 
 bool is_valid_operation(const velt_graph_arithmetic_binary_params& params, const Operands& operands) {
-  const auto sizes = find_static_element_sizes<3>(operands);
-  if (!sizes || !is_supported_type(params.data_type)) return false;
+  const auto element_sizes = find_static_element_sizes<3>(operands);
+  if (!element_sizes || !is_supported_type(params.data_type)) return false;
   if (operands.op.kernel_id == KERNEL_ARITHMETIC_UPCONVERT_ADD) {
     for (size_t i = 0; i < 3; ++i)
       if (!is_one_of(operands.type_of(i), {VELTDataTypeFloat16, VELTDataTypeFloat32})) return false;
   } else if (!all_have_type(operands, params.data_type, 3)) {
     return false;
   }
-  return verify_runs<3>(params.runs, operands, *sizes,
+  return verify_runs<3>(params.runs, operands, *element_sizes,
                         {false, params.input_is_scalar[0] != 0, params.input_is_scalar[1] != 0});
 }
 
@@ -76,13 +76,13 @@ bool is_valid_operation(const velt_graph_arithmetic_binary_dynamic_params& param
 }
 
 bool is_valid_operation(const velt_graph_arithmetic_ternary_params& params, const Operands& operands) {
-  const auto sizes = find_static_element_sizes<4>(operands);
-  if (!sizes || operands.type_of(1) != VELTDataTypeBoolean) return false;
+  const auto element_sizes = find_static_element_sizes<4>(operands);
+  if (!element_sizes || operands.type_of(1) != VELTDataTypeBoolean) return false;
   for (const size_t i : {0, 2, 3})
     if (operands.type_of(i) != params.data_type) return false;
   std::array<bool, 4> broadcast{};
   for (size_t i = 0; i < 3; ++i) broadcast[i + 1] = params.input_is_scalar[i] != 0;
-  return verify_runs<4>(params.runs, operands, *sizes, broadcast);
+  return verify_runs<4>(params.runs, operands, *element_sizes, broadcast);
 }
 
 bool is_valid_operation(const velt_graph_arithmetic_ternary_dynamic_params& params, const Operands& operands) {
@@ -111,8 +111,9 @@ uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_d
   if (plan.nest.run_length < 512 || (!is_add && params.function != VELTArithmeticMul)) return generic_kernel;
   if (unit == TargetUnit::SME) {
     if (params.sme_class != 2 || (type != VELTDataTypeFloat32 && type != VELTDataTypeBFloat16)) return generic_kernel;
-    const uint32_t first = KERNEL_ARITHMETIC_VADD_FP32_SME2 + (is_add ? 0 : 3) + (type == VELTDataTypeBFloat16 ? 6 : 0);
-    return plan.broadcast[1] ? first + 2 : first + plan.broadcast[2];
+    const uint32_t first_kernel =
+        KERNEL_ARITHMETIC_VADD_FP32_SME2 + (is_add ? 0 : 3) + (type == VELTDataTypeBFloat16 ? 6 : 0);
+    return plan.broadcast[1] ? first_kernel + 2 : first_kernel + plan.broadcast[2];
   }
   if (generation < 2) return generic_kernel;
   // Kernel ids for VXA generation 3. Those for generation 2 are less by 1. If the second input is a scalar, the id is
@@ -137,48 +138,57 @@ uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_d
 
 namespace {
 
-using unary = velt_graph_arithmetic_unary_params;
-using unary_dynamic = velt_graph_arithmetic_unary_dynamic_params;
-using binary = velt_graph_arithmetic_binary_params;
-using binary_dynamic = velt_graph_arithmetic_binary_dynamic_params;
-using ternary = velt_graph_arithmetic_ternary_params;
-using ternary_dynamic = velt_graph_arithmetic_ternary_dynamic_params;
+using unary_params = velt_graph_arithmetic_unary_params;
+using unary_dynamic_params = velt_graph_arithmetic_unary_dynamic_params;
+using binary_params = velt_graph_arithmetic_binary_params;
+using binary_dynamic_params = velt_graph_arithmetic_binary_dynamic_params;
+using ternary_params = velt_graph_arithmetic_ternary_params;
+using ternary_dynamic_params = velt_graph_arithmetic_ternary_dynamic_params;
 
-constexpr KernelRow vxa_row(KernelName name) { return kernel<binary>(name, 1, 2, execute_arithmetic_binary_vxa_op); }
-constexpr KernelRow sme_row(KernelName name) { return kernel<binary>(name, 1, 2, execute_arithmetic_binary_sme2_op); }
+constexpr KernelRow vxa_row(KernelName name) {
+  return kernel<binary_params>(name, 1, 2, execute_arithmetic_binary_vxa_op);
+}
+constexpr KernelRow sme_row(KernelName name) {
+  return kernel<binary_params>(name, 1, 2, execute_arithmetic_binary_sme2_op);
+}
 constexpr KernelRow name_only_row(KernelName name) { return {name}; }
 constexpr KernelRow dynamic_row(KernelName name) {
-  return kernel<binary_dynamic>(name, 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape);
+  return kernel<binary_dynamic_params>(name, 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape);
 }
 
-constexpr auto rows = concatenate_tables(std::to_array<KernelRow>({
-    fused(run_fused_arithmetic, kernel<unary>(named<KERNEL_ARITHMETIC_UNARY>, 1, 1, execute_arithmetic_unary_op,
-                                                deduce_same_shape)),
-    fused(run_fused_arithmetic, kernel<unary_dynamic>(named<KERNEL_ARITHMETIC_UNARY_DYNAMIC>, 1, 1,
-                                                        execute_arithmetic_unary_dynamic_op, deduce_same_shape)),
-    fused(run_fused_arithmetic, kernel<binary>(named<KERNEL_ARITHMETIC_BINARY>, 1, 2, execute_arithmetic_binary_op,
-                                                 deduce_broadcast_shape)),
-    fused(run_fused_arithmetic, dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC>)),
-    dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2>),
-    dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2>),
-    dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3>),
-    kernel<binary>(named<KERNEL_ARITHMETIC_UPCONVERT_ADD>, 1, 2, execute_arithmetic_upconvert_add_op,
-                   deduce_broadcast_shape),
-    kernel<ternary>(named<KERNEL_ARITHMETIC_TERNARY>, 1, 3, execute_arithmetic_ternary_op, deduce_broadcast_shape),
-    kernel<ternary_dynamic>(named<KERNEL_ARITHMETIC_TERNARY_DYNAMIC>, 1, 3, execute_arithmetic_ternary_dynamic_op,
-                            deduce_broadcast_shape),
-    kernel<velt_graph_relational_params>(named<KERNEL_RELATIONAL>, 1, 2, execute_relational_op, deduce_broadcast_shape),
-    kernel<velt_graph_relational_dynamic_params>(named<KERNEL_RELATIONAL_DYNAMIC>, 1, 2, execute_relational_dynamic_op,
-                                                 deduce_broadcast_shape),
-    vxa_row(named<KERNEL_ARITHMETIC_BINARY_VXA2>),
-    vxa_row(named<KERNEL_ARITHMETIC_BINARY_VXA3>),
-}), make_rows<KERNEL_ARITHMETIC_VADD_FP32_SME2, KERNEL_ARITHMETIC_SVMUL_BF16_SME2>(sme_row),
-    make_rows<KERNEL_ARITHMETIC_VADD_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP32_VXA3>(name_only_row),
-    make_rows<KERNEL_ARITHMETIC_VSMUL_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP16_VXA3>(name_only_row),
-    make_rows<KERNEL_ARITHMETIC_VSMUL_FP16_VXA3, KERNEL_ARITHMETIC_SVMUL_BF16_VXA3>(name_only_row));
+constexpr auto arithmetic_kernel_rows = concatenate_tables(
+    std::to_array<KernelRow>({
+        fused(run_fused_arithmetic, kernel<unary_params>(named<KERNEL_ARITHMETIC_UNARY>, 1, 1,
+                                                         execute_arithmetic_unary_op, deduce_same_shape)),
+        fused(run_fused_arithmetic,
+              kernel<unary_dynamic_params>(named<KERNEL_ARITHMETIC_UNARY_DYNAMIC>, 1, 1,
+                                           execute_arithmetic_unary_dynamic_op, deduce_same_shape)),
+        fused(run_fused_arithmetic, kernel<binary_params>(named<KERNEL_ARITHMETIC_BINARY>, 1, 2,
+                                                          execute_arithmetic_binary_op, deduce_broadcast_shape)),
+        fused(run_fused_arithmetic, dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC>)),
+        dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2>),
+        dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2>),
+        dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3>),
+        kernel<binary_params>(named<KERNEL_ARITHMETIC_UPCONVERT_ADD>, 1, 2, execute_arithmetic_upconvert_add_op,
+                              deduce_broadcast_shape),
+        kernel<ternary_params>(named<KERNEL_ARITHMETIC_TERNARY>, 1, 3, execute_arithmetic_ternary_op,
+                               deduce_broadcast_shape),
+        kernel<ternary_dynamic_params>(named<KERNEL_ARITHMETIC_TERNARY_DYNAMIC>, 1, 3,
+                                       execute_arithmetic_ternary_dynamic_op, deduce_broadcast_shape),
+        kernel<velt_graph_relational_params>(named<KERNEL_RELATIONAL>, 1, 2, execute_relational_op,
+                                             deduce_broadcast_shape),
+        kernel<velt_graph_relational_dynamic_params>(named<KERNEL_RELATIONAL_DYNAMIC>, 1, 2,
+                                                     execute_relational_dynamic_op, deduce_broadcast_shape),
+        vxa_row(named<KERNEL_ARITHMETIC_BINARY_VXA2>),
+        vxa_row(named<KERNEL_ARITHMETIC_BINARY_VXA3>),
+    }),
+    make_kernel_rows<KERNEL_ARITHMETIC_VADD_FP32_SME2, KERNEL_ARITHMETIC_SVMUL_BF16_SME2>(sme_row),
+    make_kernel_rows<KERNEL_ARITHMETIC_VADD_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP32_VXA3>(name_only_row),
+    make_kernel_rows<KERNEL_ARITHMETIC_VSMUL_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP16_VXA3>(name_only_row),
+    make_kernel_rows<KERNEL_ARITHMETIC_VSMUL_FP16_VXA3, KERNEL_ARITHMETIC_SVMUL_BF16_VXA3>(name_only_row));
 
 }  // namespace
 
-extern const std::span<const KernelRow> arithmetic_kernels = rows;
+extern const std::span<const KernelRow> arithmetic_kernels = arithmetic_kernel_rows;
 
 }  // namespace velt

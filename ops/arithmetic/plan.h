@@ -46,18 +46,20 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, 
   nest_plan<N> plan;
   loop_nest<N>& nest = plan.nest;
   for (size_t i = 0; i < output.rank; ++i) {
-    const size_t k = rule == run_rule::last_axis_first ? output.rank - 1 - i : i;
-    std::array<ptrdiff_t, N> strides{output.stride[k]};
+    const size_t output_axis = rule == run_rule::last_axis_first ? output.rank - 1 - i : i;
+    std::array<ptrdiff_t, N> strides{output.stride[output_axis]};
     for (size_t j = 1; j < N; ++j) {
       const view& input = operands[j];
       // Axes are matched from the innermost one on. If the input has fewer axes, the subtraction wraps around to a
       // large number.
-      const size_t input_axis = rule == run_rule::first_axis_first ? k : k - (output.rank - input.rank);
-      const bool is_broadcast = input_axis >= input.rank || (input.size[input_axis] == 1 &&
-                                                             (output.size[k] > 1 || rule == run_rule::last_axis_first));
+      const size_t input_axis =
+          rule == run_rule::first_axis_first ? output_axis : output_axis - (output.rank - input.rank);
+      const bool is_broadcast =
+          input_axis >= input.rank ||
+          (input.size[input_axis] == 1 && (output.size[output_axis] > 1 || rule == run_rule::last_axis_first));
       strides[j] = is_broadcast ? 0 : input.stride[input_axis];
     }
-    nest.add(output.size[k], strides);
+    nest.add(output.size[output_axis], strides);
   }
   if (nest.run_count() == 0) {
     (nest = {}).run_length = 0;
@@ -70,9 +72,9 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, 
   merge_dimensions(nest);
   // Only classic layers broadcast the input of functions with one input.
   const bool allows_broadcast = N > 2 || rule == run_rule::first_axis_first;
-  const bool is_last_broadcast = nest.rank > 0 && nest.stride[N - 1][0] == 0;
+  const bool is_last_input_broadcast = nest.rank > 0 && nest.stride[N - 1][0] == 0;
   plan.broadcast = split_off_run(nest, allows_broadcast);
-  if constexpr (N == 2) plan.broadcast[1] = allows_broadcast && is_last_broadcast;
+  if constexpr (N == 2) plan.broadcast[1] = allows_broadcast && is_last_input_broadcast;
   if (rule != run_rule::longest) {
     remove_unit_dimensions(nest);
     merge_dimensions(nest);

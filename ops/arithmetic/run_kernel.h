@@ -38,7 +38,7 @@ template <size_t N> unsigned broadcast_mask_of(const std::array<bool, N>& broadc
   return mask;
 }
 
-// Executes a plan. `run_kernel` chooses one of three algorithms: `run_packed`, `run_in_place` or `run_single_elements`.
+// Executes a plan. `run_kernel` chooses one of three algorithms: `run_packed`, `run_unpacked` or `run_single_elements`.
 template <size_t N> class kernel_runner {
  public:
   kernel_runner(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const kernel_operands<N>& operands,
@@ -63,11 +63,11 @@ template <size_t N> class kernel_runner {
     if (!velt::has_short_runs(plan_.nest, max_short_run_bytes / max_element_size) || are_all_broadcast ||
         (N == 2 && plan_.nest.run_length <= 3))
       return false;
-    // If runs consist of complete vectors, reading both inputs in place is faster than packing one of them for each
+    // If runs consist of complete vectors, reading both inputs directly is faster than packing one of them for each
     // block. With an activation, packing is faster, because it applies the activation to longer runs.
-    const bool may_read_in_place = N == 3 && !activation_ && plan_.nest.run_length % 8 == 0 &&
+    const bool may_read_unpacked = N == 3 && !activation_ && plan_.nest.run_length % 8 == 0 &&
                                    plan_.nest.run_length * max_element_size > 32;
-    for (size_t i = 1; may_read_in_place && i < N; ++i)
+    for (size_t i = 1; may_read_unpacked && i < N; ++i)
       if (is_packed_in_each_call(operand_nest(plan_.nest, i), plan_.broadcast[i])) return false;
     return true;
   }
@@ -82,20 +82,20 @@ template <size_t N> class kernel_runner {
         inputs[i - 1].set_input(plan_.nest, i, plan_.broadcast[i], operands_.data[i], element_bytes(operands_.type[i]));
       compute_in_blocks(
           0, static_cast<std::byte*>(operands_.data[0]) + begin * output_element_size_,
-                        (rows.end - rows.begin) * run_length, input_packer::max_elements,
-                        [&](size_t i, size_t first, size_t count) { return inputs[i - 1].packed_elements(begin + first, count); });
+          (rows.end - rows.begin) * run_length, input_packer::max_elements,
+          [&](size_t i, size_t first, size_t count) { return inputs[i - 1].packed_elements(begin + first, count); });
     });
   }
 
-  void run_in_place() const {
+  void run_unpacked() const {
     const unsigned broadcast_mask = broadcast_mask_of(plan_.broadcast);
-    const auto run = kernel_.run_broadcasting[broadcast_mask];
+    const auto kernel_function = kernel_.compute_elements[broadcast_mask];
     if ((!uses_streaming_stores_ || plan_.nest.run_length * output_element_size_ < min_streamed_bytes) && !activation_)
       return parallel_inner_loops(plan_, [&](const auto& first, const auto& strides, size_t n, size_t run_count) {
-        with_element_pointers(first, [&](void* out, const void** in) {
+        call_with_element_pointers(first, [&](void* out, const void** in) {
           for (const std::array<ptrdiff_t, N> byte_strides = to_byte_strides(strides);;
                out = static_cast<std::byte*>(out) + byte_strides[0]) {
-            run(out, in, n);
+            kernel_function(out, in, n);
             if (--run_count == 0) return;
             for (size_t i = 1; i < N; ++i) in[i - 1] = static_cast<const std::byte*>(in[i - 1]) + byte_strides[i];
           }
@@ -111,31 +111,31 @@ template <size_t N> class kernel_runner {
 
   // Computes runs of a single element. Each kernel call handles a whole dimension.
   void run_single_elements() const {
-    loop_nest<N> outer = plan_.nest;
-    const size_t inner_axis = find_inner_dimension(outer), n = outer.size[inner_axis];
+    loop_nest<N> outer_nest = plan_.nest;
+    const size_t inner_axis = find_inner_dimension(outer_nest), n = outer_nest.size[inner_axis];
     ptrdiff_t strides[N];
-    for (size_t i = 0; i < N; ++i) strides[i] = outer.stride[i][inner_axis];
-    outer.remove_dimension(inner_axis);
+    for (size_t i = 0; i < N; ++i) strides[i] = outer_nest.stride[i][inner_axis];
+    outer_nest.remove_dimension(inner_axis);
     work_split split = plan_.split;
-    split.run_count = outer.run_count();
+    split.run_count = outer_nest.run_count();
     split.run_chunk_length = std::min(n, split.runs_per_chunk);
     split.runs_per_chunk = std::max<size_t>(1, split.runs_per_chunk / n);
     for_each_chunk(refine_split(split, n), n, threads_, [&](range chunk, size_t first, size_t count) {
-      for_each_run(outer, chunk, [&](std::array<ptrdiff_t, N> offset, size_t) {
+      for_each_run(outer_nest, chunk, [&](std::array<ptrdiff_t, N> offset, size_t) {
         for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(first) * strides[i];
-        with_element_pointers(offset, [&](void* out, const void* const* in) {
-          kernel_.run_strided(out, in, count, strides);
+        call_with_element_pointers(offset, [&](void* out, const void* const* in) {
+          kernel_.compute_strided(out, in, count, strides);
         });
       });
     });
   }
 
  private:
-  template <class F> void with_element_pointers(const std::array<ptrdiff_t, N>& offset, F&& f) const {
+  template <class F> void call_with_element_pointers(const std::array<ptrdiff_t, N>& offset, F&& compute) const {
     const void* in[3];
     for (size_t i = 1; i < N; ++i) in[i - 1] = operands_.element_at(i, offset[i]);
     for (size_t i = N; i < 4; ++i) in[i - 1] = operands_.data[i];
-    f(operands_.element_at(0, offset[0]), in);
+    compute(operands_.element_at(0, offset[0]), in);
   }
 
   std::array<ptrdiff_t, N> to_byte_strides(std::array<ptrdiff_t, N> strides) const {
@@ -144,20 +144,21 @@ template <size_t N> class kernel_runner {
   }
 
   // Computes n output elements in blocks of at most `max_block_length` elements, and applies the activation to each
-  // block. find_input(input, first, count) returns the address of `count` elements of an input.
+  // block. get_input_address(input, first, count) returns the address of `count` elements of an input.
   template <class F>
   void compute_in_blocks(unsigned broadcast_mask, void* out, size_t n, size_t max_block_length,
-                         const F& find_input) const {
+                         const F& get_input_address) const {
     const auto compute_blocks = [&](void* results, size_t first, size_t length) {
       const void* in[3];
       for (size_t i = N; i < 4; ++i) in[i - 1] = operands_.data[i];
       for (size_t done_count = 0, count; done_count < length; done_count += count) {
         // Splits the rest so that no block is short, because some kernels compute few elements differently.
         count = length - done_count < max_block_length ? length - done_count : max_block_length / 2;
-        for (size_t i = 1; i < N; ++i) in[i - 1] = find_input(i, first + done_count, count);
-        void* const block = static_cast<std::byte*>(results) + done_count * output_element_size_;
-        kernel_.run_broadcasting[broadcast_mask](block, in, count);
-        if (activation_) apply_bias_and_activation(operands_.type[0], block, block, *activation_, count, 0);
+        for (size_t i = 1; i < N; ++i) in[i - 1] = get_input_address(i, first + done_count, count);
+        void* const output_block = static_cast<std::byte*>(results) + done_count * output_element_size_;
+        kernel_.compute_elements[broadcast_mask](output_block, in, count);
+        if (activation_)
+          apply_bias_and_activation(operands_.type[0], output_block, output_block, *activation_, count, 0);
       }
     };
     if (uses_streaming_stores_) stream_elements(out, output_element_size_, n, compute_blocks);
@@ -181,14 +182,14 @@ void run_kernel(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const
   const loop_nest<N>& nest = plan.nest;
   if (is_single_run(plan) && !activation &&
       !exceeds_caches(nest.run_length * element_bytes(operands.type[0]), 1))
-    return kernel.run_broadcasting[broadcast_mask_of(plan.broadcast)](operands.data[0], &operands.data[1],
+    return kernel.compute_elements[broadcast_mask_of(plan.broadcast)](operands.data[0], &operands.data[1],
                                                                       nest.run_length);
   const kernel_runner<N> runner(kernel, plan, operands, threads, activation);
   // If the only input is broadcast, the kernel fills the run with a single result. tanh computes this result
   // differently from other elements, so runs of one element must use the same kernel.
   const bool is_fill = N == 2 && plan.broadcast[1];
   if (runner.should_pack_inputs()) runner.run_packed();
-  else if (nest.run_length != 1 || nest.rank == 0 || is_fill) runner.run_in_place();
+  else if (nest.run_length != 1 || nest.rank == 0 || is_fill) runner.run_unpacked();
   else runner.run_single_elements();
 }
 

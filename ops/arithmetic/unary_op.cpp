@@ -102,24 +102,27 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> unary_arithmetic:
 
 int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   IR::gen::Operation call = make_elementwise_call(tensors, KERNEL_ARITHMETIC_UNARY, {"input"});
-  const auto add_parameter = [&](const char* name, float value) {
+  const auto add_parameter_input = [&](const char* name, float value) {
     const Tensor* tensor = find_input(name);
     if (!tensor) return value;
     call.inputs.push_back(tensors.at(tensor));
     return 0.0f;
   };
-  const float a = add_parameter("alpha", alpha), b = add_parameter("beta", beta), e = add_parameter("epsilon", epsilon);
+  const float stored_alpha = add_parameter_input("alpha", alpha), stored_beta = add_parameter_input("beta", beta),
+              stored_epsilon = add_parameter_input("epsilon", epsilon);
   const VELTDataType type = output("output")->data_type;
   const bool single_thread = has_single_thread_option(*this);
   if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_ARITHMETIC_UNARY_DYNAMIC;
-    call.set_parameters(velt_graph_arithmetic_unary_dynamic_params{type, function, e, a, b, single_thread, {}});
+    call.set_parameters(velt_graph_arithmetic_unary_dynamic_params{
+        type, function, stored_epsilon, stored_alpha, stored_beta, single_thread, {}});
   } else {
     const nest_plan<2> plan =
         plan_elementwise<2>(std::array{view_of(*output("output")), view_of(*input("input"))}, run_rule::longest,
                             is_transcendental_arithmetic_function(function), single_thread);
     if (plan.nest.run_length == 0) log_when_dumping("VELT, Warning, Trying to generate IR for a zero-sized input");
-    call.set_parameters(velt_graph_arithmetic_unary_params{type, function, e, a, b, 0, make_runs_record(plan)});
+    call.set_parameters(velt_graph_arithmetic_unary_params{type, function, stored_epsilon, stored_alpha, stored_beta, 0,
+                                                           make_runs_record(plan)});
   }
   builder.add_operation(std::move(call));
   return 0;

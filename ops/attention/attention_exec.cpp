@@ -21,7 +21,7 @@ struct attention_block {
 
   size_t rows() const { return input.size[input.rank - 2]; }
   size_t features() const { return input.size[input.rank - 1]; }
-  // columns of the queries, keys or values of all heads
+  // columns of all heads together, for queries, keys and values alike
   size_t projection_width() const { return params.heads * params.head_dim; }
   bool has_flag(uint64_t flag) const { return params.flags & flag; }
   size_t gate_count() const { return has_flag(attention_params::gate) ? params.heads : 0; }
@@ -108,21 +108,21 @@ class batch_item_attention {
   void project_rows(size_t first_row, size_t row_count) const {
     load_input_rows(first_row, row_count);
     kernels_.rms_normalize_rows(input_panel_, block_.features(), block_.norm_scale, block_.params.norm_epsilon);
-    size_t column = 0;
-    const auto project_columns = [&](half* out, size_t columns, uint64_t rotation, float scale) {
-      fill_panel_with_bias(block_.bias + column, columns, output_panel_);
-      multiply_panel(
-          input_panel_, block_.features(),
-          right_matrix::packed_weights(block_.weights + column * block_.features(), block_.features(), columns),
-          columns, output_panel_, true);
-      if (block_.has_flag(rotation)) rotate_heads(first_row, row_count, scale);
-      store_panel(output_panel_, row_count, columns, VELTDataTypeFloat16, out + first_row * columns,
-                  static_cast<ptrdiff_t>(columns), temp_panel_);
-      column += columns;
+    size_t first_column = 0;
+    const auto project_columns = [&](half* projections, size_t column_count, uint64_t rotation_flag, float scale) {
+      fill_panel_with_bias(block_.bias + first_column, column_count, output_panel_);
+      multiply_panel(input_panel_, block_.features(),
+                     right_matrix::packed_weights(block_.weights + first_column * block_.features(), block_.features(),
+                                                  column_count),
+                     column_count, output_panel_, true);
+      if (block_.has_flag(rotation_flag)) rotate_heads(first_row, row_count, scale);
+      store_panel(output_panel_, row_count, column_count, VELTDataTypeFloat16, projections + first_row * column_count,
+                  static_cast<ptrdiff_t>(column_count), temp_panel_);
+      first_column += column_count;
     };
-    const float scale =
+    const float query_scale =
         block_.has_flag(attention_params::scale_query) ? to_float(to_half(block_.params.query_scale)) : 1;
-    project_columns(queries_, block_.projection_width(), attention_params::rotate_query, scale);
+    project_columns(queries_, block_.projection_width(), attention_params::rotate_query, query_scale);
     project_columns(keys_, block_.projection_width(), attention_params::rotate_key, 1);
     project_columns(values_, block_.projection_width(), 0, 1);
     if (block_.gate_count()) project_columns(gates_, block_.gate_count(), 0, 1);
@@ -154,20 +154,20 @@ class batch_item_attention {
       }
     }
     // Multiply the outputs of all heads by the output weights, and add the input.
-    float* const projected = temp_panel_;
-    fill_panel_with_bias(block_.out_bias, block_.features(), projected);
+    float* const projected_rows = temp_panel_;
+    fill_panel_with_bias(block_.out_bias, block_.features(), projected_rows);
     multiply_panel(output_panel_, block_.projection_width(),
                    right_matrix::packed_weights(block_.out_weights, block_.projection_width(), block_.features()),
-                   block_.features(), projected, true);
+                   block_.features(), projected_rows, true);
     load_input_rows(first_row, row_count);
-    kernels_.add_values(input_panel_, projected, panel_rows * block_.features());
+    kernels_.add_values(input_panel_, projected_rows, panel_rows * block_.features());
     const ptrdiff_t row_stride = block_.out.stride[block_.out.rank - 2];
     const matrix out_matrix(output_, block_.out.data_type, row_stride, 1);
     store_panel(input_panel_, row_count, block_.features(), block_.out.data_type, out_matrix.element_ptr(first_row, 0),
                 row_stride, temp_panel_);
   }
 
-  const panel_kernels& kernels_ = for_this_processor(panel_table);
+  const panel_kernels& kernels_ = select_fastest_build(panel_table);
   const attention_block& block_;
   const half* const input_;
   void* const output_;

@@ -13,7 +13,7 @@
 namespace velt {
 namespace {
 
-// in bytes; smaller scores stay in the caches
+// in bytes; smaller score matrices stay in the caches even without fusion
 constexpr uint64_t min_score_bytes = 1 << 18;
 
 bool is_binary(uint32_t kernel) {
@@ -50,14 +50,14 @@ class attention_matcher {
 
   bool match(attention_steps& steps) {
     const auto scores = resolve_product(context_, operations_[0]);
-    if (!scores || scores->rows < 8 || scores->inner == 0 || !set_current_result(operand(operations_[0], 0)))
+    if (!scores || scores->rows < 8 || scores->inner == 0 || !set_current_result(get_operand(operations_[0], 0)))
       return false;
     steps.score_matmul = *scores;
-    if (!load_shape(operand(operations_[0], 0), steps.score_shape) || !is_floating(steps.score_shape.data_type) ||
+    if (!load_shape(get_operand(operations_[0], 0), steps.score_shape) || !is_floating(steps.score_shape.data_type) ||
         !is_packed(steps.score_shape))
       return false;
     if (element_count(steps.score_shape) * element_bytes(steps.score_shape.data_type) < min_score_bytes) return false;
-    scores_ = steps.score_shape;
+    score_shape_ = steps.score_shape;
 
     // Views and reshapes may occur between the steps. For example, heads that share keys are merged into the rows of a
     // product.
@@ -77,7 +77,7 @@ class attention_matcher {
     const IR::SerializedOperationV3& output_op = operations_[op_index];
     const auto output = resolve_product(context_, output_op);
     if (!output || output->columns == 0 || output_op.input_count != 2 ||
-        !match_current_result(operand(output_op, output_op.output_count + 1)))
+        !match_current_result(get_operand(output_op, output_op.output_count + 1)))
       return false;
     steps.output_matmul = *output;
     steps.merged_rows = output->rows;
@@ -86,17 +86,17 @@ class attention_matcher {
     steps.score_buffer = get_workspace_memory(context_, *result_storages_[0]);
     steps.weight_buffer = get_workspace_memory(context_, *result_storages_.back());
     const IR::SerializedOperationV3& score_op = operations_[0];
-    return load_operand(operand(score_op, score_op.output_count), steps.keys) &&
-           load_operand(operand(score_op, score_op.output_count + 1), steps.queries) &&
-           (score_op.input_count < 3 || load_operand(operand(score_op, score_op.output_count + 2), steps.bias)) &&
-           load_operand(operand(output_op, output_op.output_count), steps.values) &&
-           load_operand(operand(output_op, 0), steps.out) && are_results_unused_elsewhere(steps.operation_count);
+    return load_operand(get_operand(score_op, score_op.output_count), steps.keys) &&
+           load_operand(get_operand(score_op, score_op.output_count + 1), steps.queries) &&
+           (score_op.input_count < 3 || load_operand(get_operand(score_op, score_op.output_count + 2), steps.bias)) &&
+           load_operand(get_operand(output_op, output_op.output_count), steps.values) &&
+           load_operand(get_operand(output_op, 0), steps.out) && are_results_unused_elsewhere(steps.operation_count);
   }
 
  private:
   using tensor = const IR::SerializedTensor*;
 
-  tensor operand(const IR::SerializedOperationV3& op, size_t i) const { return &get_op_tensor(context_, op, i); }
+  tensor get_operand(const IR::SerializedOperationV3& op, size_t i) const { return &get_op_tensor(context_, op, i); }
 
   tensor storage_of(tensor t) const {
     while (t->id.storage() == IR::Storage::view || t->layout == IR::Layout::mutable_version)
@@ -118,27 +118,27 @@ class attention_matcher {
   bool match_current_result(tensor t) {
     view v;
     if (storage_of(t) != result_storages_.back() || !load_shape(t, v) ||
-        !have_same_address(context_, t->id, current_result_->id) || v.data_type != scores_.data_type || v.rank < 1 ||
-        element_count(v) != element_count(scores_) || !is_packed(v) ||
-        v.size[v.rank - 1] != scores_.size[scores_.rank - 1])
+        !have_same_address(context_, t->id, current_result_->id) || v.data_type != score_shape_.data_type ||
+        v.rank < 1 || element_count(v) != element_count(score_shape_) || !is_packed(v) ||
+        v.size[v.rank - 1] != score_shape_.size[score_shape_.rank - 1])
       return false;
-    scores_ = v;
+    score_shape_ = v;
     return true;
   }
 
-  bool load_shape(tensor source, view& out) const {
+  bool load_shape(tensor source, view& loaded_view) const {
     if (has_unknown_size(context_, *source)) return false;
-    out = make_tensor_shape_view(context_, *source);
+    loaded_view = make_tensor_shape_view(context_, *source);
     return true;
   }
-  bool load_operand(tensor source, view& out) const {
-    return load_shape(source, out) && (!has_data_ || (out.data = get_tensor_data(context_, *source)));
+  bool load_operand(tensor source, view& loaded_view) const {
+    return load_shape(source, loaded_view) && (!has_data_ || (loaded_view.data = get_tensor_data(context_, *source)));
   }
 
   bool has_score_shape(tensor t) const {
     if (has_unknown_size(context_, *t)) return false;
     const view v = make_tensor_shape_view(context_, *t);
-    return v.data_type == scores_.data_type && have_same_sizes(v, scores_) && is_packed(v);
+    return v.data_type == score_shape_.data_type && have_same_sizes(v, score_shape_) && is_packed(v);
   }
 
   // Whether operation i reshapes the scores. If so, makes the reshaped tensor the current result. Such an operation
@@ -146,8 +146,8 @@ class attention_matcher {
   bool match_reshape(size_t i) {
     if (i >= operations_.size() || !is_reshape(operations_[i].kernel_id)) return false;
     const IR::SerializedOperationV3& op = operations_[i];
-    return match_current_result(operand(op, op.output_count)) && set_current_result(operand(op, 0)) &&
-           match_current_result(operand(op, 0));
+    return match_current_result(get_operand(op, op.output_count)) && set_current_result(get_operand(op, 0)) &&
+           match_current_result(get_operand(op, 0));
   }
 
   // Returns the function of an arithmetic operation. The records for static and dynamic shapes have different types.
@@ -159,7 +159,7 @@ class attention_matcher {
 
   // Whether operation i applies `function` to the scores and another operand. This operand must be a mask for
   // additions, and a scalar for all other functions.
-  bool match_binary(size_t i, VELTArithmeticFunctionCode function, view& other) {
+  bool match_binary(size_t i, VELTArithmeticFunctionCode function, view& loaded_operand) {
     if (i >= operations_.size()) return false;
     const IR::SerializedOperationV3& op = operations_[i];
     if (!is_binary(op.kernel_id) ||
@@ -167,14 +167,16 @@ class attention_matcher {
             arithmetic_function<velt_graph_arithmetic_binary_params, velt_graph_arithmetic_binary_dynamic_params>(
                 op, KERNEL_ARITHMETIC_BINARY))
       return false;
-    const tensor a = operand(op, op.output_count), b = operand(op, op.output_count + 1), out = operand(op, 0);
-    const bool is_first = match_current_result(a);
-    if ((!is_first && (function == VELTArithmeticDiv || !match_current_result(b))) || a == b || !has_score_shape(out))
+    const tensor a = get_operand(op, op.output_count), b = get_operand(op, op.output_count + 1),
+                 out = get_operand(op, 0);
+    const bool is_first_operand = match_current_result(a);
+    if ((!is_first_operand && (function == VELTArithmeticDiv || !match_current_result(b))) || a == b ||
+        !has_score_shape(out))
       return false;
-    const tensor other_operand = is_first ? b : a;
+    const tensor other_tensor = is_first_operand ? b : a;
     const bool is_loaded = function == VELTArithmeticAdd
-                               ? load_broadcast_operand(other_operand, scores_.data_type, other)
-                               : load_scalar(other_operand, other);
+                               ? load_broadcast_operand(other_tensor, score_shape_.data_type, loaded_operand)
+                               : load_scalar(other_tensor, loaded_operand);
     return is_loaded && set_current_result(out);
   }
 
@@ -187,8 +189,8 @@ class attention_matcher {
             arithmetic_function<velt_graph_arithmetic_ternary_params, velt_graph_arithmetic_ternary_dynamic_params>(
                 op, KERNEL_ARITHMETIC_TERNARY))
       return false;
-    const tensor condition = operand(op, op.output_count), a = operand(op, op.output_count + 1),
-                 b = operand(op, op.output_count + 2), out = operand(op, 0);
+    const tensor condition = get_operand(op, op.output_count), a = get_operand(op, op.output_count + 1),
+                 b = get_operand(op, op.output_count + 2), out = get_operand(op, 0);
     steps.filled_mask_value = match_current_result(b);
     return match_current_result(a) != steps.filled_mask_value && has_score_shape(out) &&
            load_scalar(steps.filled_mask_value ? a : b, steps.fill_value) &&
@@ -196,42 +198,42 @@ class attention_matcher {
   }
 
   bool load_scalar(tensor source, view& scalar) const {
-    return load_operand(source, scalar) && scalar.data_type == scores_.data_type && element_count(scalar) == 1 &&
-           scalar.rank <= scores_.rank;
+    return load_operand(source, scalar) && scalar.data_type == score_shape_.data_type && element_count(scalar) == 1 &&
+           scalar.rank <= score_shape_.rank;
   }
   // Loads an operand, and broadcasts it to the shape of the scores.
-  bool load_broadcast_operand(tensor source, VELTDataType type, view& out) const {
+  bool load_broadcast_operand(tensor source, VELTDataType type, view& loaded_view) const {
     view operand_view;
-    if (!load_operand(source, operand_view) || operand_view.data_type != type || operand_view.rank > scores_.rank)
+    if (!load_operand(source, operand_view) || operand_view.data_type != type || operand_view.rank > score_shape_.rank)
       return false;
-    view result = scores_;
-    for (size_t d = 0; d < scores_.rank; ++d) {
-      const size_t missing_dimensions = scores_.rank - operand_view.rank,
+    view broadcast_operand = score_shape_;
+    for (size_t d = 0; d < score_shape_.rank; ++d) {
+      const size_t missing_dimensions = score_shape_.rank - operand_view.rank,
                    operand_size = d < missing_dimensions ? 1 : operand_view.size[d - missing_dimensions];
-      if (operand_size != 1 && operand_size != scores_.size[d]) return false;
-      result.stride[d] = operand_size == 1 ? 0 : operand_view.stride[d - missing_dimensions];
+      if (operand_size != 1 && operand_size != score_shape_.size[d]) return false;
+      broadcast_operand.stride[d] = operand_size == 1 ? 0 : operand_view.stride[d - missing_dimensions];
     }
-    result.data = operand_view.data;
-    result.data_type = type;
-    const ptrdiff_t last_stride = result.stride[scores_.rank - 1];
+    broadcast_operand.data = operand_view.data;
+    broadcast_operand.data_type = type;
+    const ptrdiff_t last_stride = broadcast_operand.stride[score_shape_.rank - 1];
     if (last_stride != 0 && last_stride != 1) return false;
-    out = result;
+    loaded_view = broadcast_operand;
     return true;
   }
 
   bool match_softmax(size_t i) {
     if (i >= operations_.size() || !is_softmax(operations_[i].kernel_id)) return false;
     const IR::SerializedOperationV3& op = operations_[i];
-    if (!match_current_result(operand(op, op.output_count))) return false;
+    if (!match_current_result(get_operand(op, op.output_count))) return false;
     if (op.kernel_id == KERNEL_SOFTMAX) {
       const auto& params = op_params<velt_graph_softmax_params>(context_, op);
-      if (params.log_softmax || params.axis_size != 0 || params.inner_size != scores_.size[scores_.rank - 1])
+      if (params.log_softmax || params.axis_size != 0 || params.inner_size != score_shape_.size[score_shape_.rank - 1])
         return false;
     } else {
       const auto& params = op_params<velt_graph_softmax_dynamic_params>(context_, op);
-      if (params.log_softmax || params.axis + 1 != scores_.rank) return false;
+      if (params.log_softmax || params.axis + 1 != score_shape_.rank) return false;
     }
-    return has_score_shape(operand(op, 0)) && set_current_result(operand(op, 0));
+    return has_score_shape(get_operand(op, 0)) && set_current_result(get_operand(op, 0));
   }
 
   // Whether each intermediate result is read only by the next step, so that it needn't be written.
@@ -243,7 +245,7 @@ class attention_matcher {
   const GraphInternal& context_;
   const std::span<const IR::SerializedOperationV3> operations_;
   const bool has_data_;
-  view scores_;                                          // shape of the current result
+  view score_shape_;                                     // shape of the current result
   tensor current_result_ = nullptr;
   small_vector<tensor, 8> result_storages_;                // tensors that own the memory of the results
 };
@@ -269,27 +271,29 @@ std::vector<attention_head_offsets> compute_head_offsets(const attention_steps& 
                head_count = element_count(steps.score_shape) / scores_per_head;
   constexpr size_t unset_offset = ~size_t{0};
   std::vector<attention_head_offsets> heads(head_count, {unset_offset, unset_offset, unset_offset, unset_offset});
-  const auto store_offsets = [&](const velt_graph_matmul_params& product, const uint64_t(&scores_stride)[8],
-                                 const uint64_t(&a_stride)[8], size_t attention_head_offsets::* a,
-                                 const uint64_t(&b_stride)[8], size_t attention_head_offsets::* b) {
+  const auto store_offsets = [&](const velt_graph_matmul_params& product, const uint64_t(&score_strides)[8],
+                                 const uint64_t(&first_strides)[8], size_t attention_head_offsets::* first_matrix,
+                                 const uint64_t(&second_strides)[8], size_t attention_head_offsets::* second_matrix) {
     loop_nest<3> batch;
     const auto to_signed = [](uint64_t x) { return static_cast<ptrdiff_t>(x); };
     for (size_t i = product.batch_rank; i-- > 0;)
-      batch.add(product.batch_size[i], {to_signed(scores_stride[i]), to_signed(a_stride[i]), to_signed(b_stride[i])});
-    bool is_valid = batch.run_count() == head_count;
-    if (is_valid)
+      batch.add(product.batch_size[i],
+                {to_signed(score_strides[i]), to_signed(first_strides[i]), to_signed(second_strides[i])});
+    bool covers_each_head_once = batch.run_count() == head_count;
+    if (covers_each_head_once)
       for_each_run(batch, all_runs(batch), [&](const auto& offset, size_t) {
         const auto score_offset = static_cast<size_t>(offset[0]);
-        is_valid = is_valid && score_offset % scores_per_head == 0 && score_offset / scores_per_head < head_count &&
-                   heads[score_offset / scores_per_head].*a == unset_offset;
-        if (!is_valid) return;
-        heads[score_offset / scores_per_head].*a = static_cast<size_t>(offset[1]);
-        heads[score_offset / scores_per_head].*b = static_cast<size_t>(offset[2]);
+        covers_each_head_once = covers_each_head_once && score_offset % scores_per_head == 0 &&
+                                score_offset / scores_per_head < head_count &&
+                                heads[score_offset / scores_per_head].*first_matrix == unset_offset;
+        if (!covers_each_head_once) return;
+        heads[score_offset / scores_per_head].*first_matrix = static_cast<size_t>(offset[1]);
+        heads[score_offset / scores_per_head].*second_matrix = static_cast<size_t>(offset[2]);
       });
-    return is_valid;
+    return covers_each_head_once;
   };
   const velt_graph_matmul_params &score_matmul = steps.score_matmul, &output_matmul = steps.output_matmul;
-  const bool is_valid =
+  const bool have_same_heads =
       score_matmul.out_row_stride == score_matmul.columns && output_matmul.left_row_stride == score_matmul.columns &&
       !output_matmul.transpose_x && output_matmul.rows == score_matmul.rows &&
       output_matmul.inner == score_matmul.columns &&
@@ -297,7 +301,7 @@ std::vector<attention_head_offsets> compute_head_offsets(const attention_steps& 
                     &attention_head_offsets::queries, score_matmul.right_batch_stride, &attention_head_offsets::keys) &&
       store_offsets(output_matmul, output_matmul.left_batch_stride, output_matmul.out_batch_stride,
                     &attention_head_offsets::out, output_matmul.right_batch_stride, &attention_head_offsets::values);
-  return is_valid ? heads : std::vector<attention_head_offsets>();
+  return have_same_heads ? heads : std::vector<attention_head_offsets>();
 }
 
 }  // namespace velt

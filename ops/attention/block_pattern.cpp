@@ -46,9 +46,9 @@ struct AttentionOperand {
 
 AttentionOperand match_attention_operand(const Tensor* tensor) {
   AttentionOperand operand;
-  const auto* product = producer_of<Operation>(tensor);
-  if (product && product->kind == "mul") {
-    Tensor *a = product->input("input0"), *b = product->input("input1");
+  const auto* scaling = producer_of<Operation>(tensor);
+  if (scaling && scaling->kind == "mul") {
+    Tensor *a = scaling->input("input0"), *b = scaling->input("input1");
     if (a->is_constant()) std::swap(a, b);
     operand.scale = b->rank() < 2 && b->is_inline_constant() ? read_scalar_constant(b) : std::nullopt;
     if (!operand.scale || !find_combo(a, combo_kind::rotation)) return {};
@@ -96,19 +96,19 @@ PatternPointer make_projection_pattern() {
 
 // Returns the slice of the product's columns that `gate` is computed from, or null. `gate` must be the sigmoid of this
 // slice, transposed to [items, heads, rows, 1].
-const op::slice* find_gates(const Tensor* gate, const BlockSizes& sizes) {
+const op::slice* find_gate_slice(const Tensor* gate, const BlockSizes& sizes) {
   const auto* sigmoid = producer_of<op::elementwise_activation>(gate);
   if (!sigmoid || sigmoid->function != VELTActivationFunctionSigmoid ||
       gate->shape != size_list{sizes.batch_size, sizes.heads, sizes.rows, 1})
     return nullptr;
-  const auto find_input_of = [](const Tensor* tensor, std::string_view kind) -> const Tensor* {
+  const auto find_input_if_kind = [](const Tensor* tensor, std::string_view kind) -> const Tensor* {
     const auto* op = tensor ? producer_of<Operation>(tensor) : nullptr;
     return op && op->kind == kind ? op->input("input") : nullptr;
   };
-  const Tensor* transposed_gates = find_input_of(sigmoid->input("input"), "reshape");
+  const Tensor* transposed_gates = find_input_if_kind(sigmoid->input("input"), "reshape");
   const Tensor* gates = transposed_gates ? find_permute_input(transposed_gates, {0, 2, 1}) : nullptr;
   if (!gates || gates->shape != size_list{sizes.batch_size, sizes.rows, sizes.heads}) return nullptr;
-  if (const Tensor* reshaped_gates = find_input_of(gates, "reshape")) gates = reshaped_gates;
+  if (const Tensor* reshaped_gates = find_input_if_kind(gates, "reshape")) gates = reshaped_gates;
   return producer_of<op::slice>(gates);
 }
 
@@ -125,14 +125,14 @@ bool match_projection(AttentionBlock& block, const Tensor* gate) {
     const auto* reshape = producer_of<Operation>(stacked_heads);
     const auto* qkv_slice =
         reshape && reshape->kind == "reshape" ? producer_of<op::slice>(reshape->input("input")) : nullptr;
-    const op::slice* gates = find_gates(gate, sizes);
-    if (!qkv_slice || !gates || qkv_slice->input("input") != gates->input("input")) return false;
-    const auto qkv_rows = qkv_slice->find_last_axis_range(), gate_rows = gates->find_last_axis_range();
+    const op::slice* gate_slice = find_gate_slice(gate, sizes);
+    if (!qkv_slice || !gate_slice || qkv_slice->input("input") != gate_slice->input("input")) return false;
+    const auto qkv_rows = qkv_slice->find_last_axis_range(), gate_rows = gate_slice->find_last_axis_range();
     if (!qkv_rows || !gate_rows || qkv_rows->count != 3 * sizes.projection_width() || gate_rows->count != sizes.heads)
       return false;
     block.first_qkv_row = qkv_rows->first;
     block.first_gate_row = gate_rows->first;
-    projected = gates->input("input");
+    projected = gate_slice->input("input");
   }
   block.projection = platform::lazy_static<make_projection_pattern>()->match(projected);
   return bool(block.projection);
@@ -186,10 +186,10 @@ std::optional<AttentionBlock> match_block(const Tensor& result, const PatternMat
 
   const PatternMatchResult& projection = block.projection;
   const auto* norm = producer_of<op::spatial_norm>(projection["norm"]);
-  const auto has_weights_of_shape = [&](const PatternMatchResult& layer_match, const char* product, const char* weights,
-                                        int64_t outer_size, int64_t inner_size) {
-    return producer_of<op::matmul>(layer_match[product])->transpose_y &&
-           layer_match[weights]->shape == size_list{outer_size, inner_size};
+  const auto has_weights_of_shape = [&](const PatternMatchResult& layer_match, const char* product_name,
+                                        const char* weights_name, int64_t outer_size, int64_t inner_size) {
+    return producer_of<op::matmul>(layer_match[product_name])->transpose_y &&
+           layer_match[weights_name]->shape == size_list{outer_size, inner_size};
   };
   const bool is_supported =
       projection["input"] == &x && !norm->find_input("epsilon") &&

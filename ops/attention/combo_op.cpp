@@ -144,10 +144,10 @@ int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targ
   if (definition.kernel == 0) return velt::report_failure("VELT ComboOp: unexpected kernel");
   IR::gen::Operation call = make_kernel_call(*this, tensors, select_kernel_id(*this), {}, {});
   bool is_output = true;
-  for (std::string_view remaining = definition.operands; !remaining.empty();) {
-    const size_t end = std::min(remaining.find(' '), remaining.size());
-    const std::string_view operand_text = remaining.substr(0, end);
-    remaining.remove_prefix(std::min(end + 1, remaining.size()));
+  for (std::string_view remaining_operands = definition.operands; !remaining_operands.empty();) {
+    const size_t end = std::min(remaining_operands.find(' '), remaining_operands.size());
+    const std::string_view operand_text = remaining_operands.substr(0, end);
+    remaining_operands.remove_prefix(std::min(end + 1, remaining_operands.size()));
     if (operand_text == "|") {
       is_output = false;
       continue;

@@ -48,7 +48,7 @@ struct packed_layout {
   static constexpr size_t rows_per_chunk = 256;
   size_t chunk_count() const { return block_count() * ceil_div(rows, rows_per_chunk); }
   void pack_chunk(const matrix& source, float* out, size_t chunk) const {
-    const auto pack_as_fp32 = for_this_processor(gemm_table).element_kernels[source.type_index].pack_as_fp32;
+    const auto pack_as_fp32 = select_fastest_build(gemm_table).element_kernels[source.type_index].pack_as_fp32;
     const size_t k_block = chunk % block_count(), first_k = k_block * k_block_size,
                  first_row = chunk / block_count() * rows_per_chunk,
                  end_row = std::min(rows, first_row + rows_per_chunk),
@@ -154,7 +154,7 @@ class fused_attention {
     return true;
   }
 
-  size_t compute() {                                     // returns the number of queries for which all keys are masked
+  size_t compute_and_count_masked_queries() {            // returns the number of queries for which all keys are masked
     if (steps_.bias.data) {
       const size_t last_dimension = steps_.bias.rank - 1;
       read_column(matrix(steps_.bias, steps_.bias.stride[last_dimension], 0), 0, 0, steps_.score_matmul.columns, bias_);
@@ -241,7 +241,7 @@ class fused_attention {
     });
   }
 
-  // --- Tiles: some queries of a head, from a multiple of 8 on ---
+  // --- Tiles: ranges of queries of a head, which begin at a multiple of 8 ---
 
   struct query_tile {
     size_t head_index, first_query, query_count;
@@ -249,8 +249,8 @@ class fused_attention {
     // softmax.
     float *scores, *queries, *sums, *softmax_factors;
     const float *keys, *values;                          // packed matrices
-    size_t query_stride, query_block_stride;             // floats between queries, and between blocks of k
-    size_t sum_stride;                                   // in floats: between queries
+    size_t query_stride, query_block_stride;             // floats between queries, and between blocks along the depth
+    size_t sum_stride;                                   // floats between the sums of two queries
   };
   size_t key_block_count() const { return (steps_.score_matmul.columns - 1) / keys_per_score_block + 1; }
   size_t keys_in_block(size_t block) const {
@@ -346,13 +346,13 @@ class fused_attention {
                                          tile.softmax_factors);
   }
   score_mask find_mask_rows(const query_tile& tile, const view& mask,
-                            std::array<const void*, max_tile_queries>& rows) const {
+                            std::array<const void*, max_tile_queries>& row_pointers) const {
     if (!mask.data) return {};
     for (size_t i = 0; i < tile.query_count; ++i) {
       const size_t row = tile.head_index * steps_.score_matmul.rows + tile.first_query + i;
-      rows[i] = matrix(mask, 0, 0, compute_element_offset(mask, row * steps_.score_matmul.columns)).data;
+      row_pointers[i] = matrix(mask, 0, 0, compute_element_offset(mask, row * steps_.score_matmul.columns)).data;
     }
-    return {rows.data(), mask.stride[mask.rank - 1] == 0};
+    return {row_pointers.data(), mask.stride[mask.rank - 1] == 0};
   }
 
   void multiply_by_values(const query_tile& tile) const {
@@ -361,11 +361,13 @@ class fused_attention {
     // read.
     const size_t first_row = tile.head_index * steps_.output_matmul.rows % steps_.merged_rows + tile.first_query,
                  full_group_rows = steps_.merged_rows / 8 * 8,
-                 grouped_count = std::min(tile.query_count, full_group_rows - std::min(first_row, full_group_rows));
-    if (grouped_count % 8 == 0) return multiply_by_values(tile, 0, tile.query_count, tile.query_count);
-    multiply_by_values(tile, 0, grouped_count, round_up(grouped_count, 8));
-    if (grouped_count < tile.query_count)
-      multiply_by_values(tile, grouped_count, tile.query_count - grouped_count, tile.query_count - grouped_count);
+                 queries_in_full_groups =
+                     std::min(tile.query_count, full_group_rows - std::min(first_row, full_group_rows));
+    if (queries_in_full_groups % 8 == 0) return multiply_by_values(tile, 0, tile.query_count, tile.query_count);
+    multiply_by_values(tile, 0, queries_in_full_groups, round_up(queries_in_full_groups, 8));
+    if (queries_in_full_groups < tile.query_count)
+      multiply_by_values(tile, queries_in_full_groups, tile.query_count - queries_in_full_groups,
+                         tile.query_count - queries_in_full_groups);
   }
   void multiply_by_values(const query_tile& tile, size_t first_query, size_t query_count,
                           size_t padded_query_count) const {
@@ -417,10 +419,10 @@ class fused_attention {
                                 element_bytes(steps_.out.data_type);
   }
 
-  const gemm_kernels& gemm_ = for_this_processor(gemm_table);
+  const gemm_kernels& gemm_ = select_fastest_build(gemm_table);
   const attention_steps& steps_;
   const score_kernels& softmax_ =
-      for_this_processor(score_table)[type_list<float, half, bf16>::index_of(steps_.score_shape.data_type)];
+      select_fastest_build(score_table)[type_list<float, half, bf16>::index_of(steps_.score_shape.data_type)];
   std::vector<attention_head_offsets> heads_;
   std::vector<size_t> key_offsets_, value_offsets_;      // offsets of the matrices to pack, in elements
   const packed_layout keys_, values_;
@@ -471,7 +473,8 @@ size_t run_fused_attention(const OpCall& call, std::span<const IR::SerializedOpe
   if (heads.empty()) return 0;
   fused_attention attention(steps, std::move(heads));
   if (!attention.allocate_from_workspace()) return 0;
-  if (attention.compute() > 0) platform::log("VELT SoftMax: sum result shouldn't be 0, something is wrong\n");
+  if (attention.compute_and_count_masked_queries() > 0)
+    platform::log("VELT SoftMax: sum result shouldn't be 0, something is wrong\n");
   return steps.operation_count;
 }
 

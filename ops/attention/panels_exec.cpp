@@ -61,9 +61,11 @@ void compute_query_tile(const attention_operands& operands, const std::array<ptr
                         size_t query_count, const float* scale) {
   const size_t depth = operands.depth(), key_count = operands.key_count(), rank = operands.queries.rank;
   const auto row_stride = [&](const view& v) { return v.stride[rank - 2]; };
-  const auto matrix_data = [&](const view& v, size_t operand) { return static_cast<half*>(v.data) + offsets[operand]; };
-  const auto first_row_data = [&](const view& v, size_t operand) {
-    return matrix_data(v, operand) + static_cast<ptrdiff_t>(first_query) * row_stride(v);
+  const auto matrix_data = [&](const view& v, size_t operand_index) {
+    return static_cast<half*>(v.data) + offsets[operand_index];
+  };
+  const auto first_row_data = [&](const view& v, size_t operand_index) {
+    return matrix_data(v, operand_index) + static_cast<ptrdiff_t>(first_query) * row_stride(v);
   };
   const size_t padded_depth = round_up(depth, 8);
   float* const queries =
@@ -75,7 +77,7 @@ void compute_query_tile(const attention_operands& operands, const std::array<ptr
                scores);
   multiply_panel(queries, depth, right_matrix::unpacked(matrix_data(operands.keys, 2), row_stride(operands.keys), 1),
                  key_count, scores, operands.mask());
-  for_this_processor(panel_table).softmax_rows(scores, key_count, scale);
+  select_fastest_build(panel_table).softmax_rows(scores, key_count, scale);
   multiply_panel(scores, key_count,
                  right_matrix::unpacked(matrix_data(operands.values, 3), row_stride(operands.values), 1), depth,
                  queries, false);

@@ -75,7 +75,7 @@ bool match_rotated_input(Tensor& result, PatternMatchResult& match) {
   const auto* reshape = pairs && pairs == second_pairs ? producer_of<op::reshape>(pairs) : nullptr;
   if (!reshape) return false;
   Tensor* x = reshape->input("input");
-  const Operation& cosine_product = *result.owner->sole_producer_of(match["x * cos"]);
+  const Operation& cosine_product = *result.owner->find_sole_producer(match["x * cos"]);
   Tensor *a = cosine_product.input("input0"), *b = cosine_product.input("input1"), *cos = a == x ? b : a,
          *sin = match["sin"];
   match.record_name("input", x);
@@ -150,11 +150,11 @@ bool replace_feed_forward(const PatternMatchResult& match) {
 
 // --- Attention ---------------------------------------------------------------------------------------
 
-// Whether a tensor is fp16, has `rows` and `columns` as its last two sizes, and the batch dimensions of `like`.
-bool is_fp16_batch(const Tensor& tensor, const Tensor& like, int64_t rows, int64_t columns) {
-  const size_t rank = like.rank();
+// Whether a tensor is a batch of fp16 matrices of `rows` x `columns`, with the batch dimensions of `batch_reference`.
+bool is_fp16_matrix_batch(const Tensor& tensor, const Tensor& batch_reference, int64_t rows, int64_t columns) {
+  const size_t rank = batch_reference.rank();
   return tensor.rank() == rank && tensor.data_type == VELTDataTypeFloat16 &&
-         std::equal(tensor.shape.begin(), tensor.shape.end() - 2, like.shape.begin()) &&
+         std::equal(tensor.shape.begin(), tensor.shape.end() - 2, batch_reference.shape.begin()) &&
          tensor.shape[rank - 2] == rows && tensor.shape[rank - 1] == columns;
 }
 
@@ -184,14 +184,16 @@ bool is_attention(ScoreForm form, const Tensor& result, PatternMatchResult& matc
   const int64_t query_count = scores.shape[rank - 2], key_count = scores.shape[rank - 1],
                 head_size = result.shape.back();
   const bool transposes_keys = producer_of<op::matmul>(&scores)->transpose_y;
-  return std::min({query_count, key_count, head_size}) >= 32 && is_fp16_batch(scores, scores, query_count, key_count) &&
-         is_fp16_batch(result, scores, query_count, head_size) && is_fp16_batch(values, scores, key_count, head_size) &&
-         is_fp16_batch(queries, scores, query_count, head_size) &&
-         is_fp16_batch(keys, scores, transposes_keys ? key_count : head_size,
-                       transposes_keys ? head_size : key_count) &&
+  return std::min({query_count, key_count, head_size}) >= 32 &&
+         is_fp16_matrix_batch(scores, scores, query_count, key_count) &&
+         is_fp16_matrix_batch(result, scores, query_count, head_size) &&
+         is_fp16_matrix_batch(values, scores, key_count, head_size) &&
+         is_fp16_matrix_batch(queries, scores, query_count, head_size) &&
+         is_fp16_matrix_batch(keys, scores, transposes_keys ? key_count : head_size,
+                              transposes_keys ? head_size : key_count) &&
          (form == ScoreForm::plain ||
           (form == ScoreForm::scaled ? scale_or_mask->num_elements() == 1 && scale_or_mask->rank() < 2
-                                     : is_fp16_batch(*scale_or_mask, scores, query_count, key_count)));
+                                     : is_fp16_matrix_batch(*scale_or_mask, scores, query_count, key_count)));
 }
 
 // Matches softmax(queries * keys) * values. The scores may be multiplied by a number, or a mask may be added to them.

@@ -44,28 +44,29 @@ Tensor* repack_weight_rows(Subgraph& block, const TensorConstant& matrix, std::s
                            const std::string& name_suffix) {
   const int64_t columns = matrix.shape[1], row_stride = matrix.strides[0], column_stride = matrix.strides[1];
   std::vector<constant_copy> copies;
-  int64_t rows = 0;
+  int64_t packed_row_count = 0;
   for (const auto& [first, count] : ranges) {
     const int64_t rows_in_group = count % group_size ? count : group_size;
     copies.push_back(make_slice_copy(matrix, first * row_stride, {count / rows_in_group, columns, rows_in_group},
-                                     {rows_in_group * row_stride, column_stride, row_stride}, rows * columns));
-    rows += count;
+                                     {rows_in_group * row_stride, column_stride, row_stride},
+                                     packed_row_count * columns));
+    packed_row_count += count;
   }
   return add_repacked_constant(block, matrix, matrix.name() + " matmul weights repack for " + name_suffix,
-                               {columns, rows}, copies);
+                               {columns, packed_row_count}, copies);
 }
 
 Tensor* concatenate_element_ranges(Subgraph& block, const TensorConstant& vector, std::span<const row_range> ranges,
                                    const std::string& name_suffix) {
   std::vector<constant_copy> copies;
-  int64_t count = 0;
+  int64_t packed_element_count = 0;
   for (const row_range& range : ranges) {
     copies.push_back(make_slice_copy(vector, range.first * vector.strides[0], {1, 1, range.count},
-                                     {0, 0, vector.strides[0]}, count));
-    count += range.count;
+                                     {0, 0, vector.strides[0]}, packed_element_count));
+    packed_element_count += range.count;
   }
-  return add_repacked_constant(block, vector, vector.name() + " matmul bias repack for " + name_suffix, {count},
-                               copies);
+  return add_repacked_constant(block, vector, vector.name() + " matmul bias repack for " + name_suffix,
+                               {packed_element_count}, copies);
 }
 
 Tensor* repack_rotation_table(Subgraph& block, const TensorConstant& table, bool swap_pairs,

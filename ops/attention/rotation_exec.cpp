@@ -15,14 +15,14 @@ bool have_matching_tables(const view& in, const view& cos, const view& sin) {
 }
 
 template <class T, class Rotate>
-void rotate_rows(const std::array<view, 4>& operands, size_t rows, size_t table_size, Rotate rotate) {
+void rotate_rows(const std::array<view, 4>& operands, size_t rows, size_t table_size, Rotate rotate_run) {
   const auto element_at = [](const view& tensor, size_t i) { return static_cast<T*>(tensor.data) + i; };
   const work_split split = refine_split(split_elementwise(rows, table_size, true, false), table_size);
   for_each_chunk(split, table_size, 0, [&](range row_range, size_t column, size_t count) {
     for (size_t row = row_range.begin; row < row_range.end; ++row) {
       const size_t offset = row * table_size + column;
-      rotate(element_at(operands[0], offset), element_at(operands[1], offset), element_at(operands[2], column),
-             element_at(operands[3], column), count);
+      rotate_run(element_at(operands[0], offset), element_at(operands[1], offset), element_at(operands[2], column),
+                 element_at(operands[3], column), count);
     }
   });
 }
@@ -38,7 +38,7 @@ int execute_rotation_op(const OpCall& call) {
     return -1;
   const size_t elements = element_count(out), table_size = element_count(cos);
   if (elements == 0) return 0;
-  const attention_kernels& kernels = for_this_processor(attention_table);
+  const attention_kernels& kernels = select_fastest_build(attention_table);
   if (out.data_type == VELTDataTypeFloat32)
     rotate_rows<float>(operands, elements / table_size, table_size, kernels.rotate_fp32);
   else rotate_rows<half>(operands, elements / table_size, table_size, kernels.rotate_fp16);

@@ -54,8 +54,8 @@ bool sdpa::has_vxa_kernel() const {
 bool sdpa::apply_fusion() {
   Subgraph& graph = *owner;
   Tensor* const query = input("query");
-  using operands = std::initializer_list<std::pair<const char*, Tensor*>>;
-  const auto set_up_operation = [&](auto op, const char* kind, operands inputs) {
+  using named_inputs = std::initializer_list<std::pair<const char*, Tensor*>>;
+  const auto set_up_operation = [&](auto op, const char* kind, named_inputs inputs) {
     op->kind = kind, op->type = std::string("velt_internal.") + kind, op->location = location;
     for (const auto& [name, tensor] : inputs) op->set_input(name, tensor);
     return op;
@@ -67,16 +67,16 @@ bool sdpa::apply_fusion() {
   if (query->data_type == VELTDataTypeFloat16 && get_target_hardware(target_of(*this)).vxa_generation == 0) {
     const double power_of_two = std::exp2(std::floor(std::log2(scale)));
     scaled_query = add_tensor_like(graph, *query, "sq");
-    auto scaled = set_up_operation(
+    auto scaling_op = set_up_operation(
         std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
         {{"input0", query}, {"input1", graph.add_tensor(make_scale_constant(query->data_type, power_of_two))}});
-    scaled->set_output("output", scaled_query);
-    graph.add_operation(std::move(scaled));
+    scaling_op->set_output("output", scaled_query);
+    graph.add_operation(std::move(scaling_op));
     scale /= power_of_two;
   }
 
   Tensor* last_output = nullptr;
-  const auto add_operation = [&](auto op, const char* kind, operands inputs, const char* name) {
+  const auto add_operation = [&](auto op, const char* kind, named_inputs inputs, const char* name) {
     op = set_up_operation(std::move(op), kind, inputs);
     op->set_output("output", last_output = add_tensor_like(graph, *find_output("gemm_intermediate"), name));
     graph.add_operation(std::move(op));
@@ -92,9 +92,9 @@ bool sdpa::apply_fusion() {
   if (Tensor* mask = find_input("attention_mask"))
     add_operation(std::make_unique<binary_arithmetic>("add"), "binary_arithmetic",
                   {{"input0", last_output}, {"input1", mask}}, "attn_wt");
-  auto weights = std::make_unique<softmax>();
-  weights->axis = last_output->rank() - 1;
-  add_operation(std::move(weights), "softmax", {{"input", last_output}}, "soft_wt");
+  auto softmax_op = std::make_unique<softmax>();
+  softmax_op->axis = last_output->rank() - 1;
+  add_operation(std::move(softmax_op), "softmax", {{"input", last_output}}, "soft_wt");
   replace_producer(
       set_up_operation(std::make_unique<matmul>(), "matmul", {{"input0", last_output}, {"input1", input("value")}}),
       "output", output("output"));

@@ -18,7 +18,7 @@ constexpr VELTDataType fp16 = VELTDataTypeFloat16;
 // The rows of queries, keys, values or outputs, for all heads. Strides are in elements.
 struct head_rows {
   half* data;
-  size_t count, row_stride, head_stride;
+  size_t row_count, row_stride, head_stride;
 
   // Reads a tensor [items, rows, heads * columns]. Only the first batch item is used.
   static head_rows from_interleaved_heads(const view& v, size_t columns) {
@@ -43,7 +43,7 @@ struct head_attention {
   // Computes the attention of all heads. `scratch` holds fp32 scores and then fp16 attention weights, whose rows are
   // padded to multiples of 32 elements.
   int compute(void* scratch, size_t scratch_bytes) const {
-    const size_t rows = out.count, key_count = keys.count, padded_keys = align_up<size_t>(key_count, 32),
+    const size_t rows = out.row_count, key_count = keys.row_count, padded_keys = align_up<size_t>(key_count, 32),
                  score_count = rows * padded_keys;
     if (rows == 0 || heads == 0) return 0;
     if (key_count == 0 || (is_causal && rows > key_count) || scratch_bytes / 6 < score_count) return -1;
@@ -58,7 +58,7 @@ struct head_attention {
         return -1;
       std::memset(weights, 0, score_count * sizeof(half));
       for (size_t i = 0; i < rows; ++i)
-        if (!for_this_processor(panel_table)
+        if (!select_fastest_build(panel_table)
                  .softmax_row(weights + i * padded_keys, scores + i * padded_keys, is_causal ? i + 1 : key_count,
                               scale))
           platform::log("VELT MHA: softmax result is 0.0f");
@@ -75,9 +75,9 @@ struct head_attention {
 bool append_kv_cache(const view& out, const view& cached, const view& added) {
   if (cached.rank != 4 || added.rank != 3) return false;
   const size_t heads = out.size[1], rows = out.size[2], columns = out.size[3];
-  const size_t cached_rows = cached.size[2], width = heads * columns;
+  const size_t cached_rows = cached.size[2], row_length = heads * columns;
   if (cached.size[1] != heads || cached.size[3] != columns || cached_rows > rows ||
-      added.size[1] != rows - cached_rows || added.size[2] != width || cached.size[0] == 0 || added.size[0] == 0)
+      added.size[1] != rows - cached_rows || added.size[2] != row_length || cached.size[0] == 0 || added.size[0] == 0)
     return false;
   if (out.data == cached.data) return true;
   half* next_out = static_cast<half*>(out.data);
@@ -85,7 +85,7 @@ bool append_kv_cache(const view& out, const view& cached, const view& added) {
     next_out = std::copy_n(static_cast<const half*>(cached.data) + head * cached_rows * columns, cached_rows * columns,
                            next_out);
     for (size_t i = 0; i < rows - cached_rows; ++i)
-      next_out = std::copy_n(static_cast<const half*>(added.data) + i * width + head * columns, columns, next_out);
+      next_out = std::copy_n(static_cast<const half*>(added.data) + i * row_length + head * columns, columns, next_out);
   }
   return true;
 }
@@ -112,12 +112,13 @@ int compute_attention(const OpCall& call, const operand_indices& indices) {
 
   int64_t heads = static_cast<int64_t>(keys.size[indices.key_rank - 3]);
   if (has_interleaved_keys && (!read_ints(call.context, call.input(4), {&heads, 1}) || heads <= 0)) return -1;
-  const size_t width = out.size[2], head_count = static_cast<size_t>(heads),
-               columns = has_interleaved_keys ? width / head_count : keys.size[indices.key_rank - 1];
+  const size_t row_length = out.size[2], head_count = static_cast<size_t>(heads),
+               columns = has_interleaved_keys ? row_length / head_count : keys.size[indices.key_rank - 1];
   const auto scale = get_tensor_scalar_as_float(call.context, get_op_tensor(call.context, call.op, indices.scale));
-  if (head_count * columns != width || (has_interleaved_keys && keys.size[2] != width) ||
+  if (head_count * columns != row_length || (has_interleaved_keys && keys.size[2] != row_length) ||
       queries.size[1] < out.size[1] ||
-      (indices.key_rank == tts_nlp_kv_cache_cross_mha.key_rank ? queries.size[2] < width : queries.size[2] != width) ||
+      (indices.key_rank == tts_nlp_kv_cache_cross_mha.key_rank ? queries.size[2] < row_length
+                                                               : queries.size[2] != row_length) ||
       !scale)
     return -1;
   if (indices.key_rank == tts_nlp_kv_cache_mha.key_rank &&

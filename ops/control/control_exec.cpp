@@ -22,28 +22,28 @@ class ScopedCallState {
   ScopedCallState(GraphInternal& caller, GraphInternal& callee)
       : caller_(caller),
         callee_(callee),
-        argument_type_(callee.settings.argument_type),
-        arguments_(callee.bound_arguments),
-        was_called_(callee.state->called_by_graph),
-        allocation_flags_(caller.outputs_to_allocate.begin(), caller.outputs_to_allocate.end()) {
+        previous_argument_type_(callee.settings.argument_type),
+        previous_arguments_(callee.bound_arguments),
+        was_called_by_graph_(callee.state->called_by_graph),
+        caller_allocation_flags_(caller.outputs_to_allocate.begin(), caller.outputs_to_allocate.end()) {
     std::ranges::fill(caller.outputs_to_allocate, 0);
     callee.settings.argument_type = 0;
     callee.state->called_by_graph = true;
   }
   ~ScopedCallState() {
-    callee_.settings.argument_type = argument_type_;
-    callee_.bound_arguments = arguments_;
-    callee_.state->called_by_graph = was_called_;
+    callee_.settings.argument_type = previous_argument_type_;
+    callee_.bound_arguments = previous_arguments_;
+    callee_.state->called_by_graph = was_called_by_graph_;
     invalidate_addresses(callee_);
-    std::ranges::copy(allocation_flags_, caller_.outputs_to_allocate.begin());
+    std::ranges::copy(caller_allocation_flags_, caller_.outputs_to_allocate.begin());
   }
 
  private:
   GraphInternal &caller_, &callee_;
-  uint32_t argument_type_;
-  std::span<velt_graph_argument_t> arguments_;
-  bool was_called_;
-  small_vector<uint8_t, 16> allocation_flags_;
+  uint32_t previous_argument_type_;
+  std::span<velt_graph_argument_t> previous_arguments_;
+  bool was_called_by_graph_;
+  small_vector<uint8_t, 16> caller_allocation_flags_;
 };
 
 }  // namespace
@@ -62,9 +62,10 @@ int execute_subgraph_cond_op(const OpCall& call) {
   return GraphExecute(writable_context(call), condition ? params.then_branch : params.else_branch);
 }
 
-// Ensures that tensors that a partition writes, but that belong to an outer partition, have enough memory: for example,
-// the results of a branch. Their sizes were unknown when the outer partition was planned. Skips nested partitions,
-// which call this function themselves when they are planned, and still have the sizes of the last execution.
+// Allocates memory for tensors that a partition writes although they belong to an outer partition, such as the results
+// of a branch, if their memory is too small. Their sizes were unknown when the outer partition was planned. Skips
+// nested partitions, which call this function themselves when they are planned, and still have the sizes of the last
+// execution.
 static int allocate_results_outside_partition(GraphInternal& context, uint32_t partition) {
   for (uint32_t block = partition; block <= context.subgraphs[partition].last_nested; ++block) {
     if (block != partition && !context.subgraphs[block].is_control_flow_body) {
@@ -138,18 +139,18 @@ int execute_call_op(const OpCall& call) {
   small_vector<velt_graph_argument_t, 16> arguments;
   for (const IR::TensorId id : get_op_operands(caller, call.op)) {
     const IR::SerializedTensor& tensor = get_tensor(caller, id);
-    const int64_t bytes = get_tensor_byte_size(caller, tensor);
-    const bool callee_allocates = bytes < 0 && arguments.size() < call.output_count();
+    const int64_t byte_size = get_tensor_byte_size(caller, tensor);
+    const bool callee_allocates = byte_size < 0 && arguments.size() < call.output_count();
     void* data = callee_allocates ? nullptr : get_tensor_data(caller, tensor);
-    if (!callee_allocates && (!data || bytes < 0)) return -1;
-    arguments.push_back({data, callee_allocates ? 0 : static_cast<size_t>(bytes)});
+    if (!callee_allocates && (!data || byte_size < 0)) return -1;
+    arguments.push_back({data, callee_allocates ? 0 : static_cast<size_t>(byte_size)});
   }
 
-  const auto original_arguments = arguments;
+  const auto arguments_before_call = arguments;
   if (const int result = execute_callee(call, callee, {arguments.data(), arguments.size()})) return result;
   copy_callee_shapes(caller, call.op, callee);
   for (size_t i = 0; i < call.output_count(); ++i)
-    if (!original_arguments[i].data_ptr && adopt_callee_result(caller, call.output(i), arguments[i]) != 0) return -1;
+    if (!arguments_before_call[i].data_ptr && adopt_callee_result(caller, call.output(i), arguments[i]) != 0) return -1;
   return 0;
 }
 

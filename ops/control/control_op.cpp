@@ -32,20 +32,20 @@ std::vector<Tensor*> find_numbered_tensors(const Operation::Bindings& bindings, 
 }
 
 // Returns the size in bytes of the scratch memory that the runtime needs to plan a partition and its nested blocks.
-uint64_t planning_scratch_bytes(const Subgraph& partition) {
+uint64_t compute_planning_scratch_bytes(const Subgraph& partition) {
   const uint64_t total_tensor_count = partition.program()->total_tensor_count();
-  uint64_t bytes = 0;
+  uint64_t scratch_bytes = 0;
   std::vector<const Subgraph*> worklist{&partition};
   while (!worklist.empty()) {
     const Subgraph* block = worklist.back();
     worklist.pop_back();
-    bytes += dynamic_plan_table_bytes(total_tensor_count, block->tensors.size(), 2);
+    scratch_bytes += dynamic_plan_table_bytes(total_tensor_count, block->tensors.size(), 2);
     block->visit_operations([&](const Operation* op) {
       for (const Operation::NestedBlock& nested : op->carried_tensors()) worklist.push_back(nested.subgraph);
       return 0;
     });
   }
-  return bytes;
+  return scratch_bytes;
 }
 
 void append_ir_tensors(auto& operands, const TensorMap& ir_tensors, const std::vector<Tensor*>& tensors) {
@@ -74,16 +74,16 @@ namespace {
 
 // Returns the tensor that a branch copies to its only result. Returns null if the branch contains any other operation.
 Tensor* find_forwarded_tensor(const Subgraph& branch) {
-  Tensor *source = nullptr, *last_copy = nullptr;
+  Tensor *forwarded_tensor = nullptr, *last_copy = nullptr;
   const int has_other_operation = branch.visit_operations([&](const Operation* op) {
     if (!dynamic_cast<const copy*>(op) || !input_output_tensors_match(*op) ||
         (last_copy && op->input("input") != last_copy))
       return 1;
-    if (!source) source = op->input("input");
+    if (!forwarded_tensor) forwarded_tensor = op->input("input");
     last_copy = op->output("output");
     return 0;
   });
-  return has_other_operation ? nullptr : source;
+  return has_other_operation ? nullptr : forwarded_tensor;
 }
 
 }  // namespace
@@ -124,8 +124,8 @@ int cond::validate() {
 }
 
 std::vector<Operation::NestedBlock> cond::carried_tensors() const {
-  const std::vector<Tensor*> captured = find_numbered_tensors(inputs(), "input");
-  return {{then_branch, captured}, {else_branch, captured}};
+  const std::vector<Tensor*> captured_tensors = find_numbered_tensors(inputs(), "input");
+  return {{then_branch, captured_tensors}, {else_branch, captured_tensors}};
 }
 
 int cond::finalize_kernel(TargetUnit) {
@@ -173,8 +173,8 @@ int while_loop::finalize_kernel(TargetUnit) {
   workspace_ = add_scratch_tensor(own_subgraph ? *own_subgraph : *owner, name, 0);
   if (has_dynamic_loop_vars())
     set_output("layout_workspace", add_scratch_tensor(*owner, "layout_" + name,
-                                                      int64_t(std::max(planning_scratch_bytes(*cond_block),
-                                                                       planning_scratch_bytes(*body_block)))));
+                                                      int64_t(std::max(compute_planning_scratch_bytes(*cond_block),
+                                                                       compute_planning_scratch_bytes(*body_block)))));
   return 0;
 }
 
@@ -226,7 +226,7 @@ int subgraph_invocation::generate_ir(IR::gen::Builder& builder, const TensorMap&
                                      subgraph_params{subgraph->ir_index});
 }
 
-uint64_t subgraph_dynamic_plan::get_scratch_size(TargetUnit) const { return planning_scratch_bytes(*subgraph); }
+uint64_t subgraph_dynamic_plan::get_scratch_size(TargetUnit) const { return compute_planning_scratch_bytes(*subgraph); }
 
 int subgraph_dynamic_plan::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   return emit_call_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_DYNAMIC_PLANNING,
@@ -258,11 +258,11 @@ int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMa
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks) {
   // Initial values of loop variables are also bound as captured tensors, because casts may replace the operands
   // "loop_var".
-  TensorSet bound;
+  TensorSet captured_tensors;
   for (const Subgraph* block : blocks)
     for (Tensor* tensor : block->captured_tensors(false))
-      if (!op.writes(tensor) && bound.insert(tensor).second)
-        op.set_input(numbered_name("input", bound.size() - 1), tensor);
+      if (!op.writes(tensor) && captured_tensors.insert(tensor).second)
+        op.set_input(numbered_name("input", captured_tensors.size() - 1), tensor);
 }
 
 static Operation* find_executing_operation(const Subgraph& block) {
@@ -273,14 +273,14 @@ static Operation* find_executing_operation(const Subgraph& block) {
 }
 
 Subgraph& find_block_outside_loops(Subgraph& block, const Tensor& value) {
-  Subgraph* outermost = &block;
+  Subgraph* outermost_block = &block;
   for (const Subgraph* current_block = &block; current_block != value.owner; current_block = current_block->parent) {
     const Operation* op = find_executing_operation(*current_block);
     // The loop changes the value, so an operation that reads it must stay inside the loop.
     if (op->writes(&value)) break;
-    if (dynamic_cast<const while_loop*>(op)) outermost = current_block->parent;
+    if (dynamic_cast<const while_loop*>(op)) outermost_block = current_block->parent;
   }
-  return *outermost;
+  return *outermost_block;
 }
 
 void capture_tensor(const Subgraph& block, Tensor* tensor) {
@@ -293,18 +293,18 @@ void capture_tensor(const Subgraph& block, Tensor* tensor) {
 }
 
 void release_captured_tensor(const Subgraph& block, const Tensor* tensor) {
-  const auto binds_tensor = [&](const Operation::NestedBlock& nested) {
-    return !nested.subgraph->users_and_producers_of(tensor).empty();
+  const auto uses_tensor = [&](const Operation::NestedBlock& nested) {
+    return !nested.subgraph->find_users_and_producers(tensor).empty();
   };
   for (const Subgraph* current_block = &block; current_block != tensor->owner; current_block = current_block->parent) {
     Operation* op = find_executing_operation(*current_block);
-    if (std::ranges::any_of(op->carried_tensors(), binds_tensor)) return;
-    const std::vector<Tensor*> captured = find_numbered_tensors(op->inputs(), "input");
-    const auto found = std::ranges::find(captured, tensor);
-    if (found == captured.end()) return;
+    if (std::ranges::any_of(op->carried_tensors(), uses_tensor)) return;
+    const std::vector<Tensor*> captured_tensors = find_numbered_tensors(op->inputs(), "input");
+    const auto position = std::ranges::find(captured_tensors, tensor);
+    if (position == captured_tensors.end()) return;
     // Captured tensors must have consecutive numbers, so the last one takes the number of the removed one.
-    op->set_input(numbered_name("input", size_t(found - captured.begin())), captured.back());
-    op->remove_input(numbered_name("input", captured.size() - 1));
+    op->set_input(numbered_name("input", size_t(position - captured_tensors.begin())), captured_tensors.back());
+    op->remove_input(numbered_name("input", captured_tensors.size() - 1));
   }
 }
 

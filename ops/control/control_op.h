@@ -36,7 +36,7 @@ class cond : public control_flow {
 // variables, and the loop copies the results of the body to the variables after each iteration.
 class while_loop : public control_flow {
  public:
-  std::vector<Tensor*> body_results;       // next values of the variables
+  std::vector<Tensor*> body_results;       // next values of the loop variables, which the body computes
   Subgraph *cond_block = nullptr, *body_block = nullptr;
   Subgraph* own_subgraph = nullptr;        // only if a variable changes its shape: a subgraph that contains both blocks
   Tensor* cond_var = nullptr;              // boolean result of the condition block
@@ -88,7 +88,8 @@ class subgraph_dynamic_plan : public control_flow {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Reads all results of a loop's block, which would be removed as dead code otherwise. The output is an empty tensor.
+// Does nothing, but reads all results of a loop's block, so that dead code elimination keeps them. The output is an
+// empty tensor.
 class subgraph_outputs_sink : public control_flow {
  public:
   std::string to_string() const override;

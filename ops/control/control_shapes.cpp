@@ -55,8 +55,8 @@ int deduce_cond_shapes(const ShapeCall& call) {
       if (then_size == else_size || !sizes.is_dynamic(k)) continue;
       if (!any_size_differs) size_choice = call.choose_assumed_size();
       any_size_differs = true;
-      const int64_t largest = then_size < 0 || else_size < 0 ? IR::dynamic_size : std::max(then_size, else_size);
-      sizes.force_size(k, size_choice == SizeChoice::largest ? largest
+      const int64_t larger_size = then_size < 0 || else_size < 0 ? IR::dynamic_size : std::max(then_size, else_size);
+      sizes.force_size(k, size_choice == SizeChoice::largest ? larger_size
                           : size_choice == SizeChoice::first ? then_size
                                                              : else_size);
     }

@@ -21,7 +21,7 @@ bool is_nested_subgraph(const Operands& operands, uint32_t subgraph) {
 // Marks the subgraph as executed by this operation. Returns false if the operation may not execute it, or if another
 // operation already does. If several operations could execute the same nested subgraphs, the execution time could grow
 // exponentially with the nesting.
-bool mark_as_executed(const Operands& operands, uint32_t subgraph) {
+bool try_mark_as_executed(const Operands& operands, uint32_t subgraph) {
   return is_nested_subgraph(operands, subgraph) &&
          (!operands.executed_subgraphs || !std::exchange((*operands.executed_subgraphs)[subgraph], uint8_t{1}));
 }
@@ -32,8 +32,8 @@ bool is_separately_planned(const Operands& operands, uint32_t subgraph) {
   return is_nested_subgraph(operands, subgraph) && !operands.graph.subgraphs[subgraph].is_control_flow_body &&
          get_subgraph_function(operands.graph, subgraph).has_dynamic_sizes();
 }
-bool mark_control_flow_body_as_executed(const Operands& operands, uint32_t subgraph) {
-  return mark_as_executed(operands, subgraph) && operands.graph.subgraphs[subgraph].is_control_flow_body;
+bool try_mark_body_as_executed(const Operands& operands, uint32_t subgraph) {
+  return try_mark_as_executed(operands, subgraph) && operands.graph.subgraphs[subgraph].is_control_flow_body;
 }
 
 // Whether the tensor can be the workspace for the blocks of an operation: a vector of bytes in the workspace of
@@ -53,11 +53,12 @@ bool can_hold_bool(const Operands& operands, const IR::SerializedTensor& tensor)
 //   for it.
 // - No tensor may have an interleaved layout, because the loop copies by strides.
 bool is_valid_loop_variable(const Operands& operands, const while_params& loop, uint32_t i) {
-  const auto is_outside_blocks = [&](const IR::SerializedTensor& memory) {
-    return memory.id.storage() != IR::Storage::workspace || memory.subgraph <= operands.subgraph;
+  const auto is_outside_blocks = [&](const IR::SerializedTensor& storage_root) {
+    return storage_root.id.storage() != IR::Storage::workspace || storage_root.subgraph <= operands.subgraph;
   };
-  const IR::SerializedTensor &variable = get_storage_root(operands.graph, operands.output(loop.variable_index(i)).id),
-                             &next_value =
+  const IR::SerializedTensor &variable_root =
+                                 get_storage_root(operands.graph, operands.output(loop.variable_index(i)).id),
+                             &next_value_root =
                                  get_storage_root(operands.graph, operands.output(loop.body_result_index(i)).id);
   const auto is_interleaved = [&](const IR::SerializedTensor& tensor) {
     return resolve_mutable_version(operands.graph, tensor).layout >= IR::Layout::interleaved;
@@ -65,22 +66,23 @@ bool is_valid_loop_variable(const Operands& operands, const while_params& loop, 
   if (is_interleaved(operands.output(loop.variable_index(i))) ||
       is_interleaved(operands.output(loop.body_result_index(i))) || is_interleaved(operands.input(i)))
     return false;
-  const bool is_in_body = next_value.subgraph >= loop.body_block &&
-                          next_value.subgraph <= operands.graph.subgraphs[loop.body_block].last_nested;
-  return is_outside_blocks(variable) && is_outside_blocks(get_storage_root(operands.graph, operands.input(i).id)) &&
-         (next_value.id.storage() != IR::Storage::workspace || is_in_body || &next_value == &variable);
+  const bool is_in_body = next_value_root.subgraph >= loop.body_block &&
+                          next_value_root.subgraph <= operands.graph.subgraphs[loop.body_block].last_nested;
+  return is_outside_blocks(variable_root) &&
+         is_outside_blocks(get_storage_root(operands.graph, operands.input(i).id)) &&
+         (next_value_root.id.storage() != IR::Storage::workspace || is_in_body || &next_value_root == &variable_root);
 }
 
 }  // namespace
 
 bool is_valid_operation(const subgraph_params& params, const Operands& operands) {
-  return operands.op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER ? mark_as_executed(operands, params.subgraph)
+  return operands.op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER ? try_mark_as_executed(operands, params.subgraph)
                                                            : is_separately_planned(operands, params.subgraph);
 }
 
 bool is_valid_operation(const cond_params& params, const Operands& operands) {
-  return mark_control_flow_body_as_executed(operands, params.then_branch) &&
-         mark_control_flow_body_as_executed(operands, params.else_branch) &&
+  return try_mark_body_as_executed(operands, params.then_branch) &&
+         try_mark_body_as_executed(operands, params.else_branch) &&
          is_block_workspace(operands, operands.output(operands.output_count() - 1), operands.subgraph) &&
          can_hold_bool(operands, operands.input());
 }
@@ -88,8 +90,8 @@ bool is_valid_operation(const cond_params& params, const Operands& operands) {
 bool is_valid_operation(const while_params& params, const Operands& operands) {
   const uint64_t variable_count = params.variable_count;
   if (operands.output_count() < 2 * variable_count + 2 || operands.input_count() < variable_count) return false;
-  if (!mark_control_flow_body_as_executed(operands, params.cond_block) ||
-      !mark_control_flow_body_as_executed(operands, params.body_block))
+  if (!try_mark_body_as_executed(operands, params.cond_block) ||
+      !try_mark_body_as_executed(operands, params.body_block))
     return false;
   const Operands operands_in_own_subgraph{operands.graph, operands.op, params.own_subgraph, nullptr};
   if (params.own_subgraph != while_params::none && !(is_separately_planned(operands, params.own_subgraph) &&
@@ -104,8 +106,8 @@ bool is_valid_operation(const while_params& params, const Operands& operands) {
 }
 
 bool is_valid_operation(const call_params& params, const Operands& operands) {
-  const uint64_t available_bytes = operands.op.param_size - sizeof params;
-  if (operands.op.shape_pass || params.name_length == 0 || params.name_length >= available_bytes ||
+  const uint64_t name_capacity = operands.op.param_size - sizeof params;
+  if (operands.op.shape_pass || params.name_length == 0 || params.name_length >= name_capacity ||
       params.name()[params.name_length] != 0)
     return false;
   const GraphView& graph = operands.graph;
@@ -129,17 +131,17 @@ namespace {
 int deduce_in_order_shapes(const ShapeCall& call) { return call.is_executing ? 0 : 2; }
 
 int write_input_shape(const OpCall& call) {
-  auto* sizes = static_cast<int32_t*>(get_tensor_data(call.context, call.output()));
-  if (!sizes || get_tensor_byte_size(call.context, call.output()) < int64_t{4} * call.input().rank) return -1;
+  auto* shape_values = static_cast<int32_t*>(get_tensor_data(call.context, call.output()));
+  if (!shape_values || get_tensor_byte_size(call.context, call.output()) < int64_t{4} * call.input().rank) return -1;
   const int64_t* const input_sizes = get_tensor_sizes(call.context, call.input());
-  std::transform(input_sizes, input_sizes + call.input().rank, sizes, encode_size);
+  std::transform(input_sizes, input_sizes + call.input().rank, shape_values, encode_size);
   return 0;
 }
 
 int do_nothing(const OpCall&) { return 0; }
 int keep_shapes(const ShapeCall&) { return 0; }
 
-constexpr KernelRow rows[] = {
+constexpr KernelRow control_kernel_rows[] = {
     kernel_without_params(named<KERNEL_MISC_SHAPE>, 1, 1, write_input_shape),
     reads_interleaved(kernel<subgraph_params>(named<KERNEL_SUBGRAPH_IN_ORDER>, 0, 0, execute_subgraph_in_order_op,
                                               deduce_in_order_shapes)),
@@ -155,6 +157,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> control_kernels = rows;
+extern const std::span<const KernelRow> control_kernels = control_kernel_rows;
 
 }  // namespace velt

@@ -22,23 +22,26 @@
 namespace velt {
 namespace {
 
-void copy_bytes(void* target, const void* const* source, size_t n) { std::memcpy(target, *source, n); }
+void copy_bytes(void* destination, const void* const* source_pointer, size_t byte_size) {
+  std::memcpy(destination, *source_pointer, byte_size);
+}
 
 // Copies an operand of the loop operation to another operand. For small tensors, also sets `cached_call` to a function
 // that repeats the copy in later iterations, without looking up shapes and addresses.
-int copy_and_cache(const OpCall& loop, uint32_t destination, uint32_t source, bool single_thread,
-                   CachedCall& cached_call) {
+int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, uint32_t source_index,
+                                bool is_single_threaded, CachedCall& cached_call) {
   const GraphInternal& context = loop.context;
   const IR::SerializedTensor &destination_tensor =
-                                 resolve_mutable_version(context, get_op_tensor(context, loop.op, destination)),
-                             &source_tensor = resolve_mutable_version(context, get_op_tensor(context, loop.op, source));
+                                 resolve_mutable_version(context, get_op_tensor(context, loop.op, destination_index)),
+                             &source_tensor =
+                                 resolve_mutable_version(context, get_op_tensor(context, loop.op, source_index));
   if (have_same_address(context, source_tensor.id, destination_tensor.id)) {  // the body updates the variable in place
     cached_call = {
         [](void*, const void* const*, size_t) {}, {}, 0, context.state->address_version, PlanCacheEntry::for_any_sizes};
     return 0;
   }
-  void* const destination_data = loop.data(destination);
-  const void* const source_data = loop.data(source);
+  void* const destination_data = loop.data(destination_index);
+  const void* const source_data = loop.data(source_index);
   if (!destination_data || !source_data) return -1;
   if (destination_data == source_data) return 0;         // the tensors share memory, but have dynamic sizes
   const TensorShape destination_shape = get_tensor_shape(context, destination_tensor),
@@ -47,10 +50,11 @@ int copy_and_cache(const OpCall& loop, uint32_t destination, uint32_t source, bo
       !std::ranges::equal(std::span(destination_shape.sizes, destination_tensor.rank),
                           std::span(source_shape.sizes, source_tensor.rank)))
     return -1;
-  const int64_t bytes = compute_byte_size(source_shape);
-  if (bytes >= 0 && bytes <= 4096 && destination_tensor.layout == IR::Layout::plain &&
+  const int64_t byte_size = compute_byte_size(source_shape);
+  if (byte_size >= 0 && byte_size <= 4096 && destination_tensor.layout == IR::Layout::plain &&
       source_tensor.layout == IR::Layout::plain) {
-    cached_call = {copy_bytes, {destination_data, const_cast<void*>(source_data)}, static_cast<size_t>(bytes), 0, 0};
+    cached_call = {
+        copy_bytes, {destination_data, const_cast<void*>(source_data)}, static_cast<size_t>(byte_size), 0, 0};
     const bool has_static_size = destination_tensor.rank == 0 || context.tensor_capacities.empty();
     cached_call.address_version = context.state->address_version;
     cached_call.shape_version = has_static_size ? PlanCacheEntry::for_any_sizes : context.state->shape_version;
@@ -58,41 +62,41 @@ int copy_and_cache(const OpCall& loop, uint32_t destination, uint32_t source, bo
   }
   const auto plan =
       plan_copy(make_tensor_shape_view(context, destination_tensor), make_tensor_shape_view(context, source_tensor));
-  return plan ? run_copy(*plan, single_thread, destination_data, destination_shape.data_type, source_data,
+  return plan ? run_copy(*plan, is_single_threaded, destination_data, destination_shape.data_type, source_data,
                          source_shape.data_type)
               : -1;
 }
 
 // Returns the name of the loop, for dumps: what follows "while_loop:" in the name of the condition's result.
-std::string find_loop_name_for_dumps(const GraphView& context, const IR::SerializedTensor& flag) {
+std::string find_loop_name_for_dumps(const GraphView& context, const IR::SerializedTensor& condition_tensor) {
   if (context.debug_tensor_names.empty()) return "unknown";
-  const std::string name = get_tensor_debug_name(context, flag.id.index()), mark = "while_loop:";
-  const size_t found = name.find(mark);
-  return found == name.npos ? name : name.substr(found + mark.size());
+  const std::string name = get_tensor_debug_name(context, condition_tensor.id.index()), name_marker = "while_loop:";
+  const size_t marker_position = name.find(name_marker);
+  return marker_position == name.npos ? name : name.substr(marker_position + name_marker.size());
 }
 
 class Loop {
  public:
   explicit Loop(const OpCall& call)
-      : call_(call), context_(writable_context(call)), loop_(op_params<while_params>(call)),
+      : call_(call), context_(writable_context(call)), params_(op_params<while_params>(call)),
         has_dynamic_variables_(op_has_dynamic_outputs(call.context, call.op)),
-        condition_{loop_.cond_block, "_cond_itr"}, body_{loop_.body_block, "_body_itr"} {
+        condition_{params_.cond_block, "_cond_itr"}, body_{params_.body_block, "_body_itr"} {
     const ContextSettings& settings = context_.settings;
     if (settings.debug_intermediates || settings.nan_inf_checks)
-      loop_name_ = find_loop_name_for_dumps(context_, operand(loop_.condition_index()));
+      loop_name_ = find_loop_name_for_dumps(context_, get_operand_tensor(params_.condition_index()));
   }
 
   int execute() {
     const auto initial_value_index = [&](uint32_t i) { return call_.op.output_count + i; };
-    const auto body_result_index = [&](uint32_t i) { return loop_.body_result_index(i); };
+    const auto body_result_index = [&](uint32_t i) { return params_.body_result_index(i); };
     if (has_dynamic_variables_ && initialize_shapes(initial_value_index) != 0) return -1;
     if (const int result = copy_to_variables(initial_value_index)) return result;
-    cached_copies_.assign(loop_.variable_count, {});
+    cached_copies_.assign(params_.variable_count, {});
     for (uint64_t iteration = 0;; ++iteration) {
       if (const int result = execute_block(condition_, iteration)) return result;
-      const void* flag = call_.data(loop_.condition_index());
-      if (!flag) return -1;
-      if (*static_cast<const uint8_t*>(flag) != 1) return 0;
+      const void* condition_value = call_.data(params_.condition_index());
+      if (!condition_value) return -1;
+      if (*static_cast<const uint8_t*>(condition_value) != 1) return 0;
       if (const int result = execute_block(body_, iteration)) return result;
       if (has_dynamic_variables_ && update_variable_shapes(body_result_index) != 0) return -1;
       if (const int result = copy_to_variables(body_result_index)) return result;
@@ -102,13 +106,13 @@ class Loop {
  private:
   struct Block {
     uint32_t subgraph;
-    const char* dump_suffix;          // end of the name under which dumps list an execution of the block
+    const char* dump_suffix;          // suffix of the loop's name in dumps of this block
     bool is_planned = false, has_dynamic_shapes = false;
     // Version of the shapes for which the block was planned; 0 if its shapes also depend on values.
     uint64_t shape_version = 0;
   };
 
-  const IR::SerializedTensor& operand(uint32_t i) const { return get_op_tensor(context_, call_.op, i); }
+  const IR::SerializedTensor& get_operand_tensor(uint32_t i) const { return get_op_tensor(context_, call_.op, i); }
 
   int execute_block(Block& block, uint64_t iteration) {
     if (has_dynamic_variables_ && plan_block_if_needed(block) != 0) return -1;
@@ -118,11 +122,11 @@ class Loop {
   }
 
   template <class SourceIndex> int copy_to_variables(SourceIndex&& source_index) {
-    for (uint32_t i = 0; i < loop_.variable_count; ++i) {
+    for (uint32_t i = 0; i < params_.variable_count; ++i) {
       CachedCall& copy = cached_copies_[i];
       if (context_.state->is_current(copy)) copy.run(copy.operand_data[0], &copy.operand_data[1], copy.n);
-      else if (const int result =
-                   copy_and_cache(call_, loop_.variable_index(i), source_index(i), loop_.single_thread, copy))
+      else if (const int result = copy_operand_and_cache_call(call_, params_.variable_index(i), source_index(i),
+                                                              params_.single_thread, copy))
         return result;
     }
     return 0;
@@ -130,20 +134,21 @@ class Loop {
 
   // Copies the shapes of the source operands to the variables. Allocates more memory for variables that no longer fit.
   template <class SourceIndex> int update_variable_shapes(SourceIndex&& source_index) {
-    for (uint32_t i = 0; i < loop_.variable_count; ++i) {
-      const IR::SerializedTensor& variable = operand(loop_.variable_index(i));
+    for (uint32_t i = 0; i < params_.variable_count; ++i) {
+      const IR::SerializedTensor& variable = get_operand_tensor(params_.variable_index(i));
       if (variable.rank == 0) continue;
-      propagate_dynamic_sizes(context_, operand(source_index(i)), variable);
+      propagate_dynamic_sizes(context_, get_operand_tensor(source_index(i)), variable);
       if (ensure_capacity(context_, variable) != 0) return -1;
     }
     return 0;
   }
 
   template <class SourceIndex> int initialize_shapes(SourceIndex&& initial_value_index) {
-    if (loop_.own_subgraph == while_params::none) return -1;
-    resolve_workspace_addresses(context_, get_subgraph_function(context_, loop_.own_subgraph));
-    for (uint32_t i = 0; i < loop_.variable_count; ++i)
-      propagate_dynamic_sizes(context_, operand(initial_value_index(i)), operand(loop_.body_result_index(i)));
+    if (params_.own_subgraph == while_params::none) return -1;
+    resolve_workspace_addresses(context_, get_subgraph_function(context_, params_.own_subgraph));
+    for (uint32_t i = 0; i < params_.variable_count; ++i)
+      propagate_dynamic_sizes(context_, get_operand_tensor(initial_value_index(i)),
+                              get_operand_tensor(params_.body_result_index(i)));
     return update_variable_shapes(initial_value_index);
   }
 
@@ -151,27 +156,28 @@ class Loop {
   // Usually, the plan of the last iteration still fits.
   int plan_block_if_needed(Block& block) {
     if (!block.is_planned) block.has_dynamic_shapes = needs_shape_deduction(context_, block.subgraph);
-    if (block.is_planned && (!block.has_dynamic_shapes || block.shape_version == context_.state->shape_version)) return 0;
+    if (block.is_planned && (!block.has_dynamic_shapes || block.shape_version == context_.state->shape_version))
+      return 0;
     block.is_planned = true;
     context_.state->shapes_depend_on_values = false;
     if (deduce_shapes_before_planning(context_, block.subgraph).result < 0) return -1;
     block.shape_version = context_.state->shapes_depend_on_values ? 0 : context_.state->shape_version;
-    return try_reuse_last_plan(context_, block.subgraph, loop_.own_subgraph) ? 0 : allocate_block_workspace();
+    return try_reuse_last_plan(context_, block.subgraph, params_.own_subgraph) ? 0 : allocate_block_workspace();
   }
 
   // Allocates the memory for both blocks: the workspace tensor of the loop.
   int allocate_block_workspace() {
     const uint64_t size = plan_loop_workspace(context_, call_.op, context_.settings.workspace_planning_mode);
-    return size == IR::none ? -1 : allocate_subgraph_workspace(context_, loop_.own_subgraph, size);
+    return size == IR::none ? -1 : allocate_subgraph_workspace(context_, params_.own_subgraph, size);
   }
 
   const OpCall& call_;
   GraphInternal& context_;
-  const while_params& loop_;
+  const while_params& params_;
   const bool has_dynamic_variables_;
   Block condition_, body_;
   // Cached copies from the results of the body, one for each variable.
-  small_vector<CachedCall, 4> cached_copies_{loop_.variable_count};
+  small_vector<CachedCall, 4> cached_copies_{params_.variable_count};
   std::optional<std::string> loop_name_;  // only set if intermediate results are dumped or checked
 };
 

@@ -63,7 +63,7 @@ bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer) {
 
 namespace {
 
-// Returns the id of a VXA or SME kernel that supports the layer, or 0.
+// Returns the id of a kernel for an accelerator, VXA or SME, that supports the layer. Returns 0 if there is none.
 uint32_t choose_accelerator_kernel(const conv_layer_parameters& layer, const conv_settings& settings,
                                    const filter_parameters& parameters, bool has_dynamic_sizes) {
   using graph_compiler::SupportedUnits;
@@ -77,9 +77,10 @@ uint32_t choose_accelerator_kernel(const conv_layer_parameters& layer, const con
   return has_dynamic_sizes ? KERNEL_CONV_VXA_DYNAMIC : KERNEL_CONV_VXA;
 }
 
-// Returns the id of a kernel for exactly this layer (see network_kernels.h), or 0. Weights that are dequantized at each
-// execution can't be packed for kernels with unblocked or interleaved formats, so such kernels are skipped.
-uint32_t choose_network_kernel(const conv_layer_parameters& layer, const conv_settings& settings) {
+// Returns the id of a device kernel that was written for exactly this layer of a known network (see network_kernels.h),
+// or 0. Weights that are dequantized at each execution can't be packed in unblocked or interleaved formats, so kernels
+// with such formats are skipped.
+uint32_t choose_network_specific_kernel(const conv_layer_parameters& layer, const conv_settings& settings) {
   const uint32_t id = settings.has_constant_weights ? conv_kernelpool_choose_kernel(layer, settings) : 0;
   const weight_block_layout* const weight_layout =
       id && settings.decompresses_weights ? find_weight_layout(conv_kernelpool_repack_format(id)) : nullptr;
@@ -126,9 +127,9 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_se
         layer.groups < 2 ? choose_accelerator_kernel(layer, settings, settings.to_filter_parameters(), true) : 0;
     return id ? id : uint32_t{KERNEL_CONV_VERSION_2_DYNAMIC};
   }
-  if (const uint32_t id = choose_network_kernel(layer, settings)) return id;
+  if (const uint32_t id = choose_network_specific_kernel(layer, settings)) return id;
   conv_layer_parameters group_layer = layer;
-  // Engines only test whether there is a bias, so any address will do.
+  // The functions below only test whether the pointer to the bias is null, so any address will do.
   if (settings.has_bias) group_layer.bias.data = &group_layer;
   group_layer = single_group_layer(group_layer);
   filter_parameters parameters = settings.to_filter_parameters();
@@ -146,7 +147,7 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_se
     case classic_engine::single_channel: return KERNEL_CONV_SPECIAL;
     case classic_engine::unspecified:
       if (engine_use == general_engine_use::optional) return KERNEL_CONV_VERSION_2;
-      // No engine supports images without elements, except for the one for dynamic sizes.
+      // Only the kernel for dynamic sizes supports images without elements.
       return static_element_count(group_layer.i_desc) && static_element_count(group_layer.o_desc)
                  ? 0
                  : uint32_t{KERNEL_CONV_VERSION_2_DYNAMIC};
@@ -179,8 +180,9 @@ bool transposed_conv_vector_path_eligible(const conv_layer_parameters& layer, co
          weights.size[1] <= 1 && pads[0] < weights.size[0] && pads[2] == 0 && layer.x_dilation < 2;
 }
 
-// Whether the target is a device, and a matrix product is faster for the transposed layer. The device adds the products
-// to the overlapping windows of the output afterwards. This is fast for large strides.
+// Whether the target is a device, and a matrix product is faster for the transposed layer. The device first computes
+// the matrix product, and then adds its elements to the overlapping windows of the output. This is fast for large
+// strides.
 bool transposed_conv_matrix_kernel_eligible(const conv_layer_parameters& layer, const conv_settings& settings) {
   const uint64_t *window_size = layer.w_desc.size, stride_area = saturating_product({layer.x_stride, layer.y_stride});
   const auto is_image_contiguous = [](VELTNDArrayDescriptor image) {

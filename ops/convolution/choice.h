@@ -6,7 +6,7 @@
 
 namespace velt {
 
-// The properties of a convolution, besides the layer's parameters, that the choice of its kernel depends on.
+// Properties of a convolution that the choice of its kernel depends on, besides conv_layer_parameters.
 struct conv_settings {
   VELTTargetSystem target = VELTTargetSystemLocal;
   bool has_bias = false, single_thread = false;
@@ -19,9 +19,10 @@ struct conv_settings {
   filter_parameters to_filter_parameters() const;
 };
 
-// The engines of classic layers. Each engine adds the products of an output element in its own order, so graphs use the
-// engine that a classic layer with the same parameters would use, and get the same results. `unspecified`: none of the
-// other engines is required.
+// The convolution algorithms of classic layers, which are the layers of the C interface. Each algorithm adds the
+// products of an output element in its own order. A graph uses the algorithm that a classic layer with the same
+// parameters would use, so both get the same results. `unspecified` means that none of the other algorithms is
+// required.
 // - group_layer: a single group of the layer
 // - engine_use: the result of decide_general_engine_use for group_layer
 enum class classic_engine : uint8_t { unspecified, general, dedicated, winograd, single_channel };
@@ -35,7 +36,7 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_se
 // convolution with a dilated input. Most layers are converted.
 uint32_t choose_conv_transpose_kernel_id(const conv_layer_parameters& layer, const conv_settings& settings,
                                          bool is_1d);
-// Whether classic transposed layers with these parameters call convolve_transposed_by_channels.
+// Whether a classic transposed layer with these parameters is computed by convolve_transposed_by_channels.
 bool uses_convolve_transposed_by_channels(const conv_layer_parameters& layer);
 
 // Returns the size in bytes of the scratch memory for Winograd's algorithm on a device, or UINT64_MAX on overflow.

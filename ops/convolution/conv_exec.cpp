@@ -22,7 +22,7 @@ namespace velt {
 
 void dump_layer_if_enabled(const OpCall& call, const conv_layer_parameters& layer, const conv_settings& settings) {
   if (!get_global_config().parameter_dumps) return;
-  const filter_type engine = [&] {
+  const filter_type reported_type = [&] {
     switch (call.op.kernel_id) {
       case KERNEL_CONV_VERSION_2:
       case KERNEL_CONV_VERSION_2_DYNAMIC: return filter_type::convolution_v2;
@@ -41,12 +41,12 @@ void dump_layer_if_enabled(const OpCall& call, const conv_layer_parameters& laye
     layer_with_bias.bias.data_type = get_tensor_data_type(call.context, call.input(2));
   }
   filter_parameters parameters = settings.to_filter_parameters();
-  if (engine == filter_type::convolution_v2 || engine == filter_type::sparse_convolution)
+  if (reported_type == filter_type::convolution_v2 || reported_type == filter_type::sparse_convolution)
     parameters.flags |= VELTFlagsUseClientPtr;
-  dump_convolution(engine, layer_with_bias, describe_call(described_call).c_str(), parameters);
+  dump_convolution(reported_type, layer_with_bias, describe_call(described_call).c_str(), parameters);
 }
 
-image_planes planes_of(const view& tensor) {
+image_planes make_image_planes(const view& tensor) {
   const size_t last_dimension = tensor.rank - 1;
   return {tensor.data,
           tensor.data_type,
@@ -66,8 +66,8 @@ convolution make_convolution(const view& in, const view& out, size_t groups, con
           .output_channels = out.size[1] / groups,
           .rows = rows,
           .columns = columns,
-          .input = planes_of(in),
-          .output = planes_of(out),
+          .input = make_image_planes(in),
+          .output = make_image_planes(out),
           .threads = single_thread};
 }
 
@@ -104,10 +104,10 @@ bool try_use_undilated_input(convolution& conv, const fused_conv_operations& fus
 // the unused elements of a panel with less than 32 output channels.
 bool has_finite_weights(const convolution& conv, size_t weight_count) {
   const bool is_partial_panel = conv.has_weight_panels && conv.groups == 1 && conv.output_channels < panel_width;
-  const size_t chunk_size = is_partial_panel ? panel_width : weight_count,
-               used_weights = is_partial_panel ? conv.output_channels : weight_count;
-  for (size_t i = 0; i < weight_count; i += chunk_size)
-    if (!are_finite(conv.weights + i, used_weights)) return false;
+  const size_t weights_per_row = is_partial_panel ? panel_width : weight_count,
+               used_weights_per_row = is_partial_panel ? conv.output_channels : weight_count;
+  for (size_t i = 0; i < weight_count; i += weights_per_row)
+    if (!are_finite(conv.weights + i, used_weights_per_row)) return false;
   return true;
 }
 
@@ -124,8 +124,8 @@ int load_weights_and_convolve(const OpCall& call, convolution& conv, VELTDataLay
   return !conv.weights || (has_bias && !conv.bias) ? -1 : convolve(conv);
 }
 
-// Whether the record describes the images with rows and columns exchanged. The compiler describes a single column as a
-// row.
+// Whether the serialized parameters describe the images with rows and columns exchanged: the compiler describes a
+// single column as a row.
 bool has_swapped_rows_and_columns(const view& in, const view& out, const compact_conv_layer_parameters& params) {
   const auto has_same_size = [](const view& tensor, const compact_descriptor& descriptor) {
     return descriptor.size[0] == static_cast<uint64_t>(width_of(tensor)) &&
@@ -146,7 +146,7 @@ int execute_static_convolution(const OpCall& call, const fused_conv_operations& 
 
   const conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
   convolution conv =
-      make_convolution(in, out, layer.groups, rows_of(layer), columns_of(layer), params.single_thread);
+      make_convolution(in, out, layer.groups, row_axis_of(layer), column_axis_of(layer), params.single_thread);
   conv.activation = layer.activation, conv.normalization = fused.normalization;
   conv.has_small_kernel_order = id == KERNEL_CONV_SPECIAL, conv.uses_winograd = id == KERNEL_CONV_WINOGRAD;
   dump_layer_if_enabled(call, layer, settings_of(params));

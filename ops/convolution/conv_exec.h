@@ -10,10 +10,16 @@
 
 namespace velt {
 
-// Returns the window parameters for columns (k = 0) or rows (k = 1), with the current sizes `in` and `out`.
-template <class Record> window_axis window_axis_of(const Record& params, size_t k, int64_t in, int64_t out) {
-  window_axis axis{in, out, int64_t(params.window[k]), int64_t(params.stride[k]), int64_t(params.dilation[k]),
-                   int64_t(params.pad[2 * k])};
+// Returns the window parameters for the columns (axis_index = 0) or rows (axis_index = 1) of an image, with the current
+// sizes `input_size` and `output_size`.
+template <class Record>
+window_axis window_axis_of(const Record& params, size_t axis_index, int64_t input_size, int64_t output_size) {
+  window_axis axis{input_size,
+                   output_size,
+                   int64_t(params.window[axis_index]),
+                   int64_t(params.stride[axis_index]),
+                   int64_t(params.dilation[axis_index]),
+                   int64_t(params.pad[2 * axis_index])};
   if (params.pad_type != explicit_padding)
     axis.padding_before = compute_same_padding(axis, params.pad_type).before;
   return axis;
@@ -24,8 +30,8 @@ inline constexpr char kernel_too_large_error[] =
     "VELT convolution: Error in shape deduction: dilated kernel size should not be "
     "smaller than padded input.";
 
-// Returns the number of windows on an axis with `input_size` elements and `total_padding` more elements on both sides
-// together. Returns nullopt if no window fits.
+// Returns how many windows fit on an axis with `input_size` elements and a total of `total_padding` elements before and
+// after them. Returns nullopt if no window fits.
 constexpr std::optional<int64_t> count_windows(int64_t input_size, int64_t total_padding, int64_t window, int64_t step,
                                                int64_t dilation, window_padding padding_mode) {
   if (input_size >= int64_t{1} << 62) return std::nullopt;  // larger than any memory; prevents overflow below
@@ -47,18 +53,18 @@ int deduce_forward_sizes(const ShapeCall& call, const Record& params, int64_t ou
                          int (*report_error)(const ShapeCall&) = report_kernel_too_large,
                          std::array<int64_t, 2> excluded_windows = {}) {
   const QEF::shape input_shape = input_sizes(call);
-  QEF::shape result = input_shape;
-  result[1] = output_channels;
+  QEF::shape output_shape = input_shape;
+  output_shape[1] = output_channels;
   for (size_t k = 2; k < input_shape.rank; ++k) {
-    const size_t axis = input_shape.rank - 1 - k;         // records list columns first, then rows
+    const size_t axis = input_shape.rank - 1 - k;         // serialized parameters list columns first, then rows
     if (input_shape[k] < 0) continue;
-    const int64_t padding = params.pad[2 * axis] + params.pad[2 * axis + 1] - excess_padding[axis],
+    const int64_t total_padding = params.pad[2 * axis] + params.pad[2 * axis + 1] - excess_padding[axis],
                   window = params.window[axis], step = params.stride[axis], dilation = params.dilation[axis];
-    const auto windows = count_windows(input_shape[k], padding, window, step, dilation, params.pad_type);
-    if (!windows || *windows < excluded_windows[axis]) return report_error(call);
-    result[k] = *windows - excluded_windows[axis];
+    const auto window_count = count_windows(input_shape[k], total_padding, window, step, dilation, params.pad_type);
+    if (!window_count || *window_count < excluded_windows[axis]) return report_error(call);
+    output_shape[k] = *window_count - excluded_windows[axis];
   }
-  return write_output_shape(call, {}, result);
+  return write_output_shape(call, {}, output_shape);
 }
 int deduce_conv_dynamic_shape(const ShapeCall& call);
 
@@ -91,13 +97,14 @@ struct fused_conv_operations {
 int run_convolution(const OpCall& call, const fused_conv_operations& fused);
 inline int execute_convolution_op(const OpCall& call) { return run_convolution(call, {}); }
 
-// Returns input number `input_index`, which must have n elements, as fp32. The result is the input's own data, or a
-// copy that `converted_copy` owns. Returns null if the input has another size. Throws std::bad_alloc.
+// Returns the operation's input number `input_index`, which must have `value_count` elements, as fp32. The result is
+// the input's own data, or a copy that `converted_copy` owns. Returns null if the input has another size. Throws
+// std::bad_alloc.
 const float* read_as_fp32(const OpCall& call, size_t input_index, size_t value_count,
                           platform::float_buffer& converted_copy);
 
 // Describes a tensor [N, C, W], [N, C, H, W] or [N, C, D, H, W]. Images without H have a single row.
-image_planes planes_of(const view& tensor);
+image_planes make_image_planes(const view& tensor);
 // Returns a convolution from `in` to `out`. The caller has to set the weights, bias and activation.
 convolution make_convolution(const view& in, const view& out, size_t groups, const window_axis& rows,
                              const window_axis& columns, bool single_thread);

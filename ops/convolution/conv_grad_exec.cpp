@@ -13,9 +13,9 @@
 namespace velt {
 namespace {
 
-// Whether the windows fit on the padded axis, and one more window wouldn't. The latter isn't checked without
-// `is_stride_known`: for a single window, the record has a stride of 1 instead of the model's. `padding_after` may be
-// larger than in the model.
+// Whether the windows fit on the padded axis, and one more window wouldn't fit. The second condition is only checked
+// with `is_stride_known`: for a single window, the serialized parameters have a stride of 1 instead of the model's
+// stride. `padding_after` may be larger than in the model.
 bool fits_padded_axis(const window_axis& axis, int64_t padding_after, bool is_stride_known) {
   if (axis.out_size <= 0 || std::max({axis.in_size, axis.out_size, axis.window_size}) >= int64_t{1} << 31) return false;
   const int64_t windows_end = (axis.out_size - 1) * axis.step + window_span(axis),
@@ -23,13 +23,14 @@ bool fits_padded_axis(const window_axis& axis, int64_t padding_after, bool is_st
   return windows_end <= input_end + padding_after && (!is_stride_known || windows_end + axis.step > input_end);
 }
 
-// Calls `compute` with contiguous memory for a gradient: the memory of `out`, or a buffer that is then copied to `out`.
-template <class F> int compute_and_store(const view& out, bool single_thread, F&& compute) {
+// Calls `compute_contiguous` with contiguous memory for a gradient: the memory of `out`, or a buffer that is then
+// copied to `out`.
+template <class F> int compute_and_store(const view& out, bool single_thread, F&& compute_contiguous) {
   const size_t value_count = element_count(out);
   if (value_count == 0) return 0;
-  if (is_packed(out)) return compute(static_cast<float*>(out.data));
+  if (is_packed(out)) return compute_contiguous(static_cast<float*>(out.data));
   const auto buffer = std::make_unique<float[]>(value_count);
-  if (compute(buffer.get())) return -1;
+  if (compute_contiguous(buffer.get())) return -1;
   const auto plan = plan_reshape(out, matrix_view(buffer.get(), out.data_type, 1, value_count, 0, 1));
   return plan ? run_copy(*plan, single_thread, out.data, out.data_type, buffer.get(), out.data_type) : -1;
 }
@@ -39,7 +40,7 @@ std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params&
                                                      const view& w) {
   conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
   layer.i_desc = describe_image(x), layer.o_desc = describe_image(dy), layer.w_desc = describe_image(w);
-  window_axis columns = columns_of(layer), rows = rows_of(layer);
+  window_axis columns = column_axis_of(layer), rows = row_axis_of(layer);
   const auto pads = pads_of(layer);
   int64_t right_pad = int64_t(pads[1]), bottom_pad = int64_t(pads[3]);
   if (params.pad_type != explicit_padding) {
@@ -64,8 +65,8 @@ std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params&
 int write_input_gradient(const convolution_shape& shape, const view& deltas, const view& w, const view& dx) {
   const packed_floats weights(w, 0, shape.threads == 1);
   convolution conv = plan_transposed_convolution(shape);
-  conv.input = planes_of(deltas);
-  conv.output = planes_of(dx);
+  conv.input = make_image_planes(deltas);
+  conv.output = make_image_planes(dx);
   conv.weights = weights.data();
   return convolve(conv);
 }
@@ -122,7 +123,7 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
                           shape->threads);
     return 0;
   };
-  const bool has_failed = (element_count(dx) && write_input_gradient(*shape, deltas.tensor(), w, dx)) ||
+  const bool has_failed = (element_count(dx) && write_input_gradient(*shape, deltas.packed_view(), w, dx)) ||
                           compute_and_store(dw, single_thread, compute_dw) ||
                           compute_and_store(db, single_thread, compute_db);
   return has_failed ? -1 : 0;

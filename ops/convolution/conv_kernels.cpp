@@ -1,4 +1,5 @@
-// The compiler's table of convolution kernels for the host, and the records that host and device kernels share.
+// The compiler's table of convolution kernels for the host, and the serialized parameters that host and device kernels
+// share.
 #include "ops/convolution/conv_kernels.h"
 
 #include "foundation/layout.h"
@@ -62,9 +63,9 @@ conv_transpose_vector_params make_transposed_row_record(const conv& op) {
 
 // --- Weights and memory -------------------------------------------------------------------------------------------
 
-// Whether to store fp16 weights unpacked, to keep the graph small: packing converts them to fp32, twice the size. fp32
-// layers for a single thread are packed nevertheless, because some have an order of additions that needs packed
-// weights.
+// Whether to store fp16 weights unpacked, to keep the graph small. Packing would convert the weights to fp32 and double
+// their size. Layers with fp32 images for a single thread are packed nevertheless, because some of them add products in
+// an order that needs packed weights.
 bool keeps_fp16_weights(const conv& op) {
   const Tensor& weights = *op.input("weights");
   return op.owner->options()->wants_small_graph() && targets_host(op) && weights.is_constant() &&
@@ -84,8 +85,8 @@ weight_format choose_panel_format(const conv& op) {
   if (const bool has_static_sizes = static_element_count(layer.i_desc) && static_element_count(layer.o_desc);
       has_static_sizes && targets_host(op) && prefers_unpacked_weights({.input_channels = layer.w_desc.size[2],
                                                                         .output_channels = layer.w_desc.size[3],
-                                                                        .rows = rows_of(layer),
-                                                                        .columns = columns_of(layer)}))
+                                                                        .rows = row_axis_of(layer),
+                                                                        .columns = column_axis_of(layer)}))
     return choose_fp32_format(op);
   return has_fp16_engine(target_of(op), layer, &parameters) ? weight_format::fp16_block32
                                                             : weight_format::fp32_block32;

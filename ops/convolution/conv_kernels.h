@@ -34,16 +34,17 @@ template <auto MakeRecord, uint64_t Alignment = 8> void write_record(const conv&
   call.parameter_alignment = Alignment;
 }
 
-// Stores the settings in the fields that the records of all convolution kernels have.
+// Stores the settings in the fields that the serialized parameters of all convolution kernels have.
 template <class Record> void write_settings(Record& params, const conv_settings& settings) {
   params.has_bias = settings.has_bias;
   params.single_thread = settings.single_thread;
   params.compute_type = settings.compute_type;
 }
 
-// Returns a record with settings, windows and padding of the operation. Records list columns before rows, unlike
-// operations. With `uses_kernel_pads`, stores the symmetric padding for the kernel instead of that of the model.
-template <class Record> Record make_window_record(const conv& op, bool uses_kernel_pads = false) {
+// Returns serialized parameters with the settings, windows and padding of the operation. They list columns before rows,
+// unlike the operation. With `includes_excess_pads`, the padding is the symmetric one that kernels need, instead of
+// that of the model.
+template <class Record> Record make_window_record(const conv& op, bool includes_excess_pads = false) {
   Record params{};
   write_settings(params, op.settings());
   for (size_t k = 0; k < 2; ++k) {
@@ -54,7 +55,7 @@ template <class Record> Record make_window_record(const conv& op, bool uses_kern
   for (size_t k = 0; k < 4; ++k) {
     const size_t operation_pad_index = (k + 2) % 4;
     params.pad[k] =
-        uint64_t(op.pads[operation_pad_index] - (uses_kernel_pads ? 0 : op.excess_end_pads[operation_pad_index]));
+        uint64_t(op.pads[operation_pad_index] - (includes_excess_pads ? 0 : op.excess_end_pads[operation_pad_index]));
   }
   params.groups = uint64_t(op.groups);
   return params;

@@ -119,8 +119,9 @@ conv_settings conv::settings(TargetUnit unit) const {
                                              : SupportedUnits::Default};
 }
 
-// Returns the id of the kernel for SME, as the scheduler did when it chose the unit. If this kernel needs SME, but the
-// operation was scheduled on another unit, returns the id of the kernel for that unit.
+// Returns the kernel id for the unit on which the operation was scheduled. The scheduler chose that unit for the kernel
+// that is best if all units are allowed. If this kernel needs SME, but the operation was scheduled on another unit,
+// chooses a kernel for that unit.
 uint32_t conv::choose_forward_kernel(TargetUnit unit) const {
   if (input("weights")->has_dynamic_shape())
     return has_dynamic_sizes(input("input"), 1) || has_dynamic_sizes(output("output"), 1)

@@ -1,6 +1,7 @@
 // The compiler's operations for 1D and 2D convolutions, ordinary and transposed. How they become kernel calls:
 // - rewrites.cpp, to_matvec.cpp and lowering.cpp change the graph around the convolution.
-// - choice.h chooses a kernel id. The table in conv_kernels.h has the function that writes its record.
+// - choice.h chooses a kernel id. The table in conv_kernels.h has the function that writes the kernel's record, a
+//   struct with its parameters, to the serialized graph.
 // - repack.cpp packs the weights.
 // - kernels.cpp verifies the record before a graph is executed.
 // - conv_exec.cpp converts the record to a `convolution`, which kernels/convolution/ computes.
@@ -51,7 +52,7 @@ class conv : public conv_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
   // Changes the operation to one that kernels support: replaces a transposed convolution by an ordinary one with a
-  // dilated input, and makes the padding symmetric. The operation has to be in its subgraph.
+  // dilated input, and makes the padding symmetric. Call this after the operation was added to its subgraph.
   void lower();
 
   // The functions in the table of conv_kernels.h read these properties of the operation.
@@ -79,7 +80,7 @@ class conv : public conv_base {
   bool try_convert_to_matvec(bool apply);
   void replace_by_matvecs();
   void convert_to_ordinary_convolution();
-  void make_pads_supported();
+  void replace_unsupported_pads();
 
   uint32_t choose_forward_kernel(TargetUnit unit) const;
   uint32_t choose_transposed_kernel(TargetUnit unit) const;      // returns 0 if no kernel supports the layer

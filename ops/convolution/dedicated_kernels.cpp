@@ -140,7 +140,8 @@ std::optional<accumulation_rules> find_accumulation_rules(uint32_t kernel_number
   const auto is_among = [&](const auto& kernels) {
     return std::ranges::any_of(kernels, [&](const auto& kernel) { return kernel.kernel_number == kernel_number; });
   };
-  if (is_among(row_kernels)) return accumulation_rules{accumulation_order::channel_row_column, sum_start::bias_by_channel};
+  if (is_among(row_kernels))
+    return accumulation_rules{accumulation_order::channel_row_column, sum_start::bias_by_channel};
   return accumulation_rules{.start = sum_start::bias, .skips_padding = kernel_number == 22 || is_among(column_kernels)};
 }
 

@@ -24,8 +24,8 @@ bool is_unscaled_8_bit(const VELTNDArrayDescriptor& d) {
          d.data_bias == 0;
 }
 
-// Whether this is a 1 x 1 convolution with groups, on images with a single short row, for a single thread. These layers
-// are reported as "customized" and have their own order of additions.
+// Whether this is a 1 x 1 convolution with groups, on images with a single short row, for a single thread. Dumps call
+// these layers "customized", and their sums start with the bias.
 bool is_grouped_pointwise_row(const conv_layer_parameters& layer, const filter_parameters* parameters) {
   if (!parameters || parameters->flags & (low_memory | VELTFlagsUseClientPtr) || parameters->thread_count != 1)
     return false;
@@ -54,8 +54,8 @@ bool is_fully_connected(const conv_layer_parameters& layer) {
          layer.groups == 1;
 }
 
-// Whether the layer has padding, or strides larger than 1 only in dimensions in which the window has one element. These
-// layers are reported as "variant".
+// Whether dumps call the layer "variant": it has padding, or strides larger than 1 only in dimensions in which the
+// window has one element.
 bool is_reported_as_variant(const conv_layer_parameters& layer) {
   const bool has_x_stride = layer.x_stride > 1, has_y_stride = layer.y_stride > 1;
   return layer.x_padding || layer.y_padding ||
@@ -112,7 +112,8 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
       is_reported_as_variant(layer) ? filter_type::variant_convolution : filter_type::convolution);
   if (is_floating(layer.i_desc.data_type) && is_floating(layer.w_desc.data_type) &&
       is_floating(layer.o_desc.data_type))
-    return convolution_engine{.accumulation = {.order = accumulation_order::by_position}, .reported_type = reported_type};
+    return convolution_engine{.accumulation = {.order = accumulation_order::by_position},
+                              .reported_type = reported_type};
   const auto activation = layer.activation.function;
   if (is_unscaled_8_bit(layer.i_desc) && is_unscaled_8_bit(layer.w_desc) && is_unscaled_8_bit(layer.o_desc) &&
       !layer.bias.data &&
@@ -126,7 +127,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
 
 conv_layer_parameters describe_as_layer(const convolution& conv) {
   const window_axis &rows = conv.rows, &columns = conv.columns;
-  const auto describe = [](VELTDataLayout layout, VELTDataType type, std::initializer_list<int64_t> sizes) {
+  const auto make_descriptor = [](VELTDataLayout layout, VELTDataType type, std::initializer_list<int64_t> sizes) {
     VELTNDArrayDescriptor d{};
     d.layout = layout;
     d.data_type = type;
@@ -136,11 +137,12 @@ conv_layer_parameters describe_as_layer(const convolution& conv) {
   const auto groups = static_cast<int64_t>(conv.groups), inputs = static_cast<int64_t>(conv.input_channels),
              outputs = static_cast<int64_t>(conv.output_channels);
   conv_layer_parameters layer{};
-  layer.i_desc = describe(VELTDataLayoutImageCHW, conv.input.type, {columns.in_size, rows.in_size, groups * inputs});
+  layer.i_desc =
+      make_descriptor(VELTDataLayoutImageCHW, conv.input.type, {columns.in_size, rows.in_size, groups * inputs});
   layer.o_desc =
-      describe(VELTDataLayoutImageCHW, conv.output.type, {columns.out_size, rows.out_size, groups * outputs});
-  layer.w_desc = describe(VELTDataLayoutConvolutionWeightsOIHW, VELTDataTypeFloat32,
-                          {columns.window_size, rows.window_size, inputs, groups * outputs});
+      make_descriptor(VELTDataLayoutImageCHW, conv.output.type, {columns.out_size, rows.out_size, groups * outputs});
+  layer.w_desc = make_descriptor(VELTDataLayoutConvolutionWeightsOIHW, VELTDataTypeFloat32,
+                                 {columns.window_size, rows.window_size, inputs, groups * outputs});
   layer.x_stride = static_cast<uint64_t>(columns.step), layer.y_stride = static_cast<uint64_t>(rows.step);
   layer.x_dilation = static_cast<uint64_t>(columns.dilation), layer.y_dilation = static_cast<uint64_t>(rows.dilation);
   layer.groups = conv.groups;
@@ -155,8 +157,8 @@ conv_layer_parameters describe_as_layer(const convolution& conv) {
 
 namespace {
 
-// Returns the engine that a classic layer would use for this convolution, if that is an fp32 convolution. Otherwise
-// returns one that adds products by position.
+// Returns the algorithm that a classic layer would use for this convolution, if that is an fp32 convolution. Otherwise
+// returns an fp32 convolution that adds products by position.
 convolution_engine choose_fp32_engine(const convolution& conv, VELTDataType weight_type) {
   conv_layer_parameters layer = describe_as_layer(conv);
   layer.w_desc.data_type = weight_type;
@@ -177,7 +179,7 @@ window_axis transpose_axis(const window_axis& axis) {
           window_span(axis) - 1 - axis.padding_before};
 }
 
-convolution plan_with_chosen_engine(const convolution_shape& shape) {
+convolution make_convolution_with_chosen_engine(const convolution_shape& shape) {
   convolution conv{.images = shape.images,
                    .groups = shape.groups,
                    .input_channels = shape.input_channels,
@@ -196,7 +198,7 @@ convolution plan_with_chosen_engine(const convolution_shape& shape) {
 }  // namespace
 
 convolution plan_convolution(const convolution_shape& shape) {
-  convolution conv = plan_with_chosen_engine(shape);
+  convolution conv = make_convolution_with_chosen_engine(shape);
   conv.has_small_kernel_order = false;   // the gradients of transposed layers don't add products in this order
   return conv;
 }
@@ -206,7 +208,7 @@ convolution plan_transposed_convolution(const convolution_shape& shape) {
   std::swap(transposed.input_channels, transposed.output_channels),
       std::swap(transposed.input_type, transposed.output_type);
   transposed.rows = transpose_axis(shape.rows), transposed.columns = transpose_axis(shape.columns);
-  convolution conv = plan_with_chosen_engine(transposed);
+  convolution conv = make_convolution_with_chosen_engine(transposed);
   conv.input_row_dilation = shape.rows.step, conv.input_column_dilation = shape.columns.step,
   conv.has_transposed_weights = true;
   return conv;

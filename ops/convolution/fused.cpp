@@ -90,7 +90,7 @@ size_t run_fused_dilation(const OpCall& call, std::span<const IR::SerializedOper
       undilated_input.stride[k] = static_cast<ptrdiff_t>(stride);
     if (!copy_elements(undilated_input, in)) return 0;
   }
-  const image_planes planes = planes_of(undilated_input);
+  const image_planes planes = make_image_planes(undilated_input);
   const bool is_2d = in.rank == 4;
   const auto dilation = [&](size_t k) { return static_cast<int64_t>(params.factor[k]); };
   if (run_convolution(conv_call, {.undilated_input = &planes,

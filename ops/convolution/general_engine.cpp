@@ -26,10 +26,10 @@ void split_into_blocks(conv_version_2_params& plan, uint64_t total_size, uint64_
   plan.last_extra = remainder ? remainder - block_size * (plan.extra_blocks - 1) : 0;
 }
 
-// Returns the first of 4, 6, 8, ... that is at least `thread_count`, or for which is_large_enough returns false.
-template <class Predicate> uint64_t find_part_count(uint64_t thread_count, Predicate&& is_large_enough) {
+// Returns the first of 4, 6, 8, ... that is at least `thread_count`, or for which can_split_into returns false.
+template <class Predicate> uint64_t find_part_count(uint64_t thread_count, Predicate&& can_split_into) {
   uint64_t part_count = 4;
-  while (part_count < thread_count && is_large_enough(part_count)) part_count += 2;
+  while (part_count < thread_count && can_split_into(part_count)) part_count += 2;
   return part_count;
 }
 
@@ -165,7 +165,8 @@ bool is_supported_conv_type(VELTDataType type) {
 
 namespace {
 
-// Returns the text of the first error in a layer's parameters, or null. Default strides have to be filled in.
+// Returns the text of the first error in a layer's parameters, or null if they are valid. The caller has to fill in
+// default strides first.
 const char* find_layer_error(const conv_layer_parameters& layer, const filter_parameters* parameters, int32_t target) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &weights = layer.w_desc;
   const auto pads = pads_of(layer);

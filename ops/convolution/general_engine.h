@@ -1,11 +1,13 @@
-// The general engine, which supports all convolution layers: which layers use it, and its records in serialized graphs.
+// The general engine, a convolution algorithm that supports all layers: which layers use it, and its parameters in
+// serialized graphs.
 #pragma once
 
 #include "ops/convolution/layer.h"
 
 namespace velt {
 
-// The record of a convolution layer with static sizes. Records of some kernels start with this struct.
+// The serialized parameters of a convolution layer with static sizes. The parameters of some kernels start with this
+// struct.
 struct compact_convolution_params {
   compact_conv_layer_parameters layer;             // the whole layer, with all its groups
   uint8_t has_bias, single_thread;
@@ -16,8 +18,8 @@ struct compact_convolution_params {
 };
 static_assert(sizeof(compact_convolution_params) == 680);
 
-// The record of the general engine for a layer. The host reads only `given` and `kernel_number`. Devices and other
-// programs read the remaining fields.
+// The serialized parameters of the general engine for a layer. The host reads only `given` and `kernel_number`. Devices
+// and other programs read the remaining fields.
 struct conv_version_2_params {
   compact_convolution_params given;
   compact_conv_layer_parameters own_layer;         // one group of the layer
@@ -41,7 +43,7 @@ static_assert(sizeof(conv_version_2_params) == 2304 && offsetof(conv_version_2_p
               offsetof(conv_version_2_params, activation_alpha) == 2176 &&
               offsetof(conv_version_2_params, scratch_bytes) == 2240);
 
-// Returns the record for a layer, which may have groups.
+// Returns the serialized parameters for a layer, which may have groups.
 conv_version_2_params plan_general_engine(const conv_layer_parameters& layer, const filter_parameters& parameters,
                                           bool has_bias, int32_t target);
 

@@ -1,4 +1,4 @@
-// The runtime's table of convolution kernels, verification of their records, and shape inference.
+// The runtime's table of convolution kernels, the checks of their serialized parameters, and shape inference.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
@@ -18,7 +18,8 @@ namespace {
 
 constexpr uint64_t size_limit = uint64_t{1} << 31;
 
-// Whether the operation's input and output are images, and its weights and bias have the sizes and types in the record.
+// Whether the operation's input and output are images, and its weights and bias have the sizes and types in the
+// serialized parameters.
 bool has_valid_operands(const Operands& operands, bool has_bias, const compact_descriptor& weights, uint64_t outputs,
                         uint64_t groups, VELTDataType bias_type) {
   const auto is_image = [&](const IR::SerializedTensor& tensor) {
@@ -49,9 +50,9 @@ bool has_valid_operands(const Operands& operands, bool has_bias, const compact_d
                         has_size_and_type(operands.input(2), outputs * element_bytes(bias_type), bias_type)));
 }
 
-bool has_known_activation(uint32_t code) {
-  return is_layer_activation(static_cast<VELTActivationFunction>(code)) &&
-         !is_softmax(static_cast<VELTActivationFunction>(code));
+bool is_supported_activation(uint32_t function_code) {
+  return is_layer_activation(static_cast<VELTActivationFunction>(function_code)) &&
+         !is_softmax(static_cast<VELTActivationFunction>(function_code));
 }
 
 bool has_valid_parameters(const compact_conv_layer_parameters& layer) {
@@ -60,16 +61,17 @@ bool has_valid_parameters(const compact_conv_layer_parameters& layer) {
   return std::ranges::all_of(window_values, [](uint64_t x) { return x < size_limit; });
 }
 
-bool verify_layer(const compact_convolution_params& params, const Operands& operands) {
+bool is_valid_layer(const compact_convolution_params& params, const Operands& operands) {
   const compact_conv_layer_parameters& layer = params.layer;
   const uint64_t groups = std::max<uint32_t>(1, layer.groups), inputs = layer.i_desc.size[2],
                  outputs = layer.o_desc.size[2];
-  if (!has_valid_parameters(layer) || !has_known_activation(layer.activation) ||
+  if (!has_valid_parameters(layer) || !is_supported_activation(layer.activation) ||
       inputs >= size_limit || outputs >= size_limit || inputs % groups || outputs % groups ||
       layer.w_desc.size[2] != inputs / groups ||
       !has_valid_operands(operands, params.has_bias, layer.w_desc, outputs, groups, layer.bias.data_type))
     return false;
-  // The image sizes in the record have to be those of the operands, or all of them with rows and columns exchanged.
+  // The image sizes in the serialized parameters have to be those of the operands, or all of them with rows and columns
+  // exchanged.
   const auto has_sizes_of = [&](const IR::SerializedTensor& tensor, const compact_descriptor& descriptor,
                                 bool is_transposed) {
     const int64_t* sizes = get_tensor_declared_sizes(operands.graph, tensor);
@@ -89,12 +91,12 @@ bool verify_layer(const compact_convolution_params& params, const Operands& oper
 }  // namespace
 
 bool is_valid_operation(const conv_version_2_params& params, const Operands& operands) {
-  return verify_layer(params.given, operands);
+  return is_valid_layer(params.given, operands);
 }
 bool is_valid_operation(const compact_convolution_params& params, const Operands& operands) {
-  if (!verify_layer(params, operands)) return false;
+  if (!is_valid_layer(params, operands)) return false;
   const conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
-  const window_axis columns = columns_of(layer), rows = rows_of(layer);
+  const window_axis columns = column_axis_of(layer), rows = row_axis_of(layer);
   if (operands.op.kernel_id == KERNEL_CONV_WINOGRAD) {
     const auto has_winograd_window = [](const window_axis& axis) {
       return axis.window_size == 3 && axis.step == 1 && axis.dilation == 1;
@@ -127,7 +129,7 @@ bool is_valid_operation(const conv_dynamic_params& params, const Operands& opera
           has_valid_operands(operands, params.has_bias, weights, params.outputs, groups, params.bias_type));
 }
 
-// The executor checks the sizes of the operands.
+// Doesn't check the sizes of the operands, which are checked at each execution.
 bool is_valid_operation(const conv_gradient_params& params, const Operands& operands) {
   const uint8_t flags[] = {params.has_input_grad, params.has_weight_grad, params.has_bias_grad};
   const size_t gradient_count = size_t{flags[0]} + flags[1] + flags[2];
@@ -146,21 +148,23 @@ bool is_valid_operation(const conv_gradient_params& params, const Operands& oper
   return rank == 3 || rank == 4;
 }
 
-// The executor checks the sizes of the operands.
+// Doesn't check the sizes of the operands, which are checked at each execution.
 bool is_valid_operation(const conv_transpose_vector_params& params, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
-  const auto fits = [&](const IR::SerializedTensor& tensor, uint32_t expected_rank) {
+  const auto is_float_tensor_of_rank = [&](const IR::SerializedTensor& tensor, uint32_t expected_rank) {
     return tensor.rank == expected_rank && is_floating(operands.type_of(tensor));
   };
   return (rank == 3 || rank == 4) && params.has_bias <= 1 && operands.input_count() == size_t{2} + params.has_bias &&
-         fits(operands.input(), rank) && fits(operands.output(), rank) && fits(operands.input(1), rank) &&
-         (!params.has_bias || (operands.input(2).rank > 0 && fits(operands.input(2), operands.input(2).rank))) &&
+         is_float_tensor_of_rank(operands.input(), rank) && is_float_tensor_of_rank(operands.output(), rank) &&
+         is_float_tensor_of_rank(operands.input(1), rank) &&
+         (!params.has_bias ||
+          (operands.input(2).rank > 0 && is_float_tensor_of_rank(operands.input(2), operands.input(2).rank))) &&
          params.layer.x_stride > 0 && has_valid_parameters(params.layer);
 }
 
 namespace {
 
-bool verify_dilation(std::span<const uint64_t> dilations, const Operands& operands) {
+bool is_valid_dilation(std::span<const uint64_t> dilations, const Operands& operands) {
   const VELTDataType type = operands.type_of(operands.input());
   return operands.output().rank == operands.input().rank && type == operands.type_of(operands.output()) &&
          is_floating(type) && operands.input().rank == dilations.size() + 2 &&
@@ -170,10 +174,10 @@ bool verify_dilation(std::span<const uint64_t> dilations, const Operands& operan
 }  // namespace
 
 bool is_valid_operation(const conv_transpose_expand_params& params, const Operands& operands) {
-  return verify_dilation(std::span(params.factor, operands.input().rank == 3 ? 1 : 2), operands);
+  return is_valid_dilation(std::span(params.factor, operands.input().rank == 3 ? 1 : 2), operands);
 }
 bool is_valid_operation(const conv_transpose_3d_expand_params& params, const Operands& operands) {
-  return verify_dilation(params.factor, operands);
+  return is_valid_dilation(params.factor, operands);
 }
 
 // Returns how many columns and rows of windows fit on the input, but have no element in the output. There are some if
@@ -181,16 +185,16 @@ bool is_valid_operation(const conv_transpose_3d_expand_params& params, const Ope
 // negative, but the dilated tensor has size 0.
 static std::array<int64_t, 2> find_excluded_windows(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
-  std::array<int64_t, 2> excluded{};
-  if (std::ranges::none_of(sizes.sizes().subspan(2), [](int64_t size) { return size == 0; })) return excluded;
+  std::array<int64_t, 2> excluded_windows{};
+  if (std::ranges::none_of(sizes.sizes().subspan(2), [](int64_t size) { return size == 0; })) return excluded_windows;
   for (const IR::SerializedOperationV3& op : call.context.operations) {
     if (op.kernel_id != KERNEL_CONV_TRANS_EXPAND_INPUT || get_op_tensor(call.context, op, 0).id != call.input().id)
       continue;
     const auto& params = op_params<conv_transpose_expand_params>(call.context, op);
     for (size_t k = 2; k < sizes.rank; ++k)
-      if (sizes[k] == 0) excluded[sizes.rank - 1 - k] = static_cast<int64_t>(params.factor[k - 2]) - 1;
+      if (sizes[k] == 0) excluded_windows[sizes.rank - 1 - k] = static_cast<int64_t>(params.factor[k - 2]) - 1;
   }
-  return excluded;
+  return excluded_windows;
 }
 
 int deduce_conv_dynamic_shape(const ShapeCall& call) {
@@ -206,14 +210,14 @@ namespace {
 // output channel.
 int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
   const auto& params = op_params<conv_gradient_params>(call);
-  const QEF::shape weights = input_sizes(call, 2);
+  const QEF::shape weight_sizes = input_sizes(call, 2);
   const struct {
     bool is_requested;
     QEF::shape sizes;
   } gradients[] = {
       {params.has_input_grad != 0, input_sizes(call, 1)},
-      {params.has_weight_grad != 0, weights},
-      {params.has_bias_grad != 0, {weights[0]}}};
+      {params.has_weight_grad != 0, weight_sizes},
+      {params.has_bias_grad != 0, {weight_sizes[0]}}};
   size_t output_index = 0;
   for (const auto& [is_requested, sizes] : gradients)
     if (is_requested && write_output_shape(call, {}, sizes, output_index++)) return -1;
@@ -236,39 +240,41 @@ template <class Record> int dilate_input(const OpCall& call, const view& out, co
 
 template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& call) {
   const auto& params = op_params<Record>(call);
-  QEF::shape result = input_sizes(call);
+  QEF::shape output_shape = input_sizes(call);
   bool is_too_large = false;
-  for (size_t k = 2; k < result.rank; ++k)
-    if (result[k] > 0) {
-      const auto last_position = checked_mul(result[k] - 1, static_cast<int64_t>(params.factor[k - 2]));
+  for (size_t k = 2; k < output_shape.rank; ++k)
+    if (output_shape[k] > 0) {
+      const auto last_position = checked_mul(output_shape[k] - 1, static_cast<int64_t>(params.factor[k - 2]));
       const auto size = checked_add(last_position, int64_t{1});
       is_too_large |= !size;
-      result[k] = size.value_or(0);
+      output_shape[k] = size.value_or(0);
     }
-  return write_output_shape(call, is_too_large ? "the result is too large" : "", result);
+  return write_output_shape(call, is_too_large ? "the result is too large" : "", output_shape);
 }
 
 template <class Record>
-constexpr KernelRow forward_kernel(KernelName name, int (*deduce_shape)(const ShapeCall&) = deduce_leading_dimension) {
+constexpr KernelRow make_forward_kernel_row(KernelName name,
+                                            int (*deduce_shape)(const ShapeCall&) = deduce_leading_dimension) {
   return kernel<Record>(name, 1, 2, execute_convolution_op, deduce_shape);
 }
-template <class Record> constexpr KernelRow dilation_kernel(KernelName name) {
+template <class Record> constexpr KernelRow make_dilation_kernel_row(KernelName name) {
   return kernel<Record>(name, 1, 1, execute_with_views<dilate_input<Record>>,
                         deduce_conv_manipulate_input_shape<Record>);
 }
 
 constexpr KernelRow kernel_rows[] = {
-    fused(run_fused_convolution, forward_kernel<conv_version_2_params>(named<KERNEL_CONV_VERSION_2>)),
-    fused(run_fused_convolution, forward_kernel<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>)),
-    forward_kernel<compact_convolution_params>(named<KERNEL_CONV_SPECIAL>),
-    fused(run_fused_convolution,
-           forward_kernel<conv_dynamic_params>(named<KERNEL_CONV_VERSION_2_DYNAMIC>, deduce_conv_dynamic_shape)),
+    fused(run_fused_convolution, make_forward_kernel_row<conv_version_2_params>(named<KERNEL_CONV_VERSION_2>)),
+    fused(run_fused_convolution, make_forward_kernel_row<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>)),
+    make_forward_kernel_row<compact_convolution_params>(named<KERNEL_CONV_SPECIAL>),
+    fused(run_fused_convolution, make_forward_kernel_row<conv_dynamic_params>(named<KERNEL_CONV_VERSION_2_DYNAMIC>,
+                                                                              deduce_conv_dynamic_shape)),
     kernel<conv_gradient_params>(named<KERNEL_CONV_CREATE_APPLY_BACKWARD>, 1, 3, execute_conv_create_apply_backward_op,
                                  deduce_conv_create_apply_backward_shape),
     kernel<conv_transpose_vector_params>(named<KERNEL_CONV_TRANS_VECTOR>, 1, 2, execute_conv_trans_vector_op,
                                          deduce_leading_dimension),
-    fused(run_fused_dilation, dilation_kernel<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
-    dilation_kernel<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>),
+    fused(run_fused_dilation,
+          make_dilation_kernel_row<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
+    make_dilation_kernel_row<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>),
 };
 
 }  // namespace

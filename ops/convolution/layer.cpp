@@ -10,7 +10,7 @@
 namespace velt {
 namespace {
 
-// Copies a descriptor between layer parameters and records. Both have the same fields, but those of records have
+// Copies a tensor descriptor between conv_layer_parameters and its serialized form, which has the same fields with
 // smaller types.
 template <class To> To copy_descriptor(const auto& source) {
   To result{};
@@ -60,15 +60,15 @@ VELTNDArrayDescriptor describe_image(const view& tensor) {
   const auto stride = [&](size_t k) { return static_cast<size_t>(tensor.stride[k]); };
   // with a single column, the column stride is never used, so it may be 1
   const size_t column_stride = tensor.size[last_dimension] == 1 ? 1 : stride(last_dimension);
-  VELTNDArrayDescriptor d{};
-  d.layout = VELTDataLayoutImageCHW;
+  VELTNDArrayDescriptor descriptor{};
+  descriptor.layout = VELTDataLayoutImageCHW;
   const size_t sizes[] = {tensor.size[last_dimension], has_rows ? tensor.size[2] : 1, tensor.size[1]},
                strides[] = {column_stride, has_rows ? stride(2) : column_stride * tensor.size[last_dimension],
                             stride(1)};
-  std::ranges::copy(sizes, d.size);
-  std::ranges::copy(strides, d.stride);
-  d.data_type = tensor.data_type;
-  return d;
+  std::ranges::copy(sizes, descriptor.size);
+  std::ranges::copy(strides, descriptor.stride);
+  descriptor.data_type = tensor.data_type;
+  return descriptor;
 }
 
 bool is_dense(const VELTNDArrayDescriptor& tensor) {
@@ -89,8 +89,9 @@ conv_layer_parameters single_group_layer(conv_layer_parameters layer) {
 }
 
 std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer) {
-  const auto [x, y] = std::pair{layer.x_padding, layer.y_padding};
-  return {x ? x : layer.pad[0], x ? x : layer.pad[1], y ? y : layer.pad[2], y ? y : layer.pad[3]};
+  const auto [x_padding, y_padding] = std::pair{layer.x_padding, layer.y_padding};
+  return {x_padding ? x_padding : layer.pad[0], x_padding ? x_padding : layer.pad[1],
+          y_padding ? y_padding : layer.pad[2], y_padding ? y_padding : layer.pad[3]};
 }
 bool has_pads(const conv_layer_parameters& layer) {
   return std::ranges::any_of(pads_of(layer), [](uint64_t pad) { return pad != 0; });
@@ -141,18 +142,19 @@ void flatten_pointwise(conv_layer_parameters& layer) {
 
 namespace {
 
-window_axis make_window_axis(const conv_layer_parameters& layer, size_t k, uint64_t stride, uint64_t dilation,
+window_axis make_window_axis(const conv_layer_parameters& layer, size_t dimension, uint64_t stride, uint64_t dilation,
                              uint64_t padding_before) {
-  return {int64_t(layer.i_desc.size[k]), int64_t(layer.o_desc.size[k]),  int64_t(layer.w_desc.size[k]),
-          std::max<int64_t>(1, stride),  std::max<int64_t>(1, dilation), int64_t(padding_before)};
+  return {int64_t(layer.i_desc.size[dimension]), int64_t(layer.o_desc.size[dimension]),
+          int64_t(layer.w_desc.size[dimension]), std::max<int64_t>(1, stride),
+          std::max<int64_t>(1, dilation),        int64_t(padding_before)};
 }
 
 }  // namespace
 
-window_axis columns_of(const conv_layer_parameters& layer) {
+window_axis column_axis_of(const conv_layer_parameters& layer) {
   return make_window_axis(layer, 0, layer.x_stride, layer.x_dilation, pads_of(layer)[0]);
 }
-window_axis rows_of(const conv_layer_parameters& layer) {
+window_axis row_axis_of(const conv_layer_parameters& layer) {
   return make_window_axis(layer, 1, layer.y_stride, layer.y_dilation, pads_of(layer)[2]);
 }
 
@@ -181,8 +183,8 @@ namespace {
 
 const char* type_name(const VELTNDArrayDescriptor& tensor) { return element_name(tensor.data_type).data(); }
 
-const char* layout_option(VELTDataLayout weights) {
-  switch (weights) {
+const char* layout_option(VELTDataLayout layout) {
+  switch (layout) {
     case VELTDataLayoutConvolutionWeightsOIHrWr: return " -wl OIHrWr";
     case VELTDataLayoutConvolutionWeightsIOHrWr: return " -wl IOHrWr";
     case VELTDataLayoutConvolutionWeightsIOHW: return " -wl IOHW";
@@ -190,8 +192,8 @@ const char* layout_option(VELTDataLayout weights) {
   }
 }
 
-const char* dump_title(filter_type engine) {
-  switch (engine) {
+const char* dump_title(filter_type type) {
+  switch (type) {
     case filter_type::convolution_v2: return "VELT CONVOLUTION VERS2: -one_line ";
     case filter_type::customized_convolution: return "VELT CONVOLUTION CUSTOMIZED: -one_line ";
     case filter_type::sparse_convolution: return "VELT SPARSE CONVOLUTION: -one_line ";
@@ -204,11 +206,11 @@ const char* dump_title(filter_type engine) {
 
 }  // namespace
 
-void dump_convolution(filter_type engine, const conv_layer_parameters& original, const char* call_text,
+void dump_convolution(filter_type type, const conv_layer_parameters& original, const char* call_text,
                       const filter_parameters& parameters) {
-  // These engines get the parameters of a single group, and their dumps always contain padding and strides.
+  // Dumps of these two types describe a single group, and always contain padding and strides.
   const bool dumps_single_group =
-      engine == filter_type::variant_convolution || engine == filter_type::winograd_convolution;
+      type == filter_type::variant_convolution || type == filter_type::winograd_convolution;
   const conv_layer_parameters layer = dumps_single_group ? single_group_layer(original) : original;
   const VELTNDArrayDescriptor& w = layer.w_desc;
   details_text details("%s%s-K %zu %zu", describe_image_planes("-I", layer.i_desc).c_str(),
@@ -225,7 +227,7 @@ void dump_convolution(filter_type engine, const conv_layer_parameters& original,
   if (!dumps_single_group && layer.groups > 1) details.append(" -groups %zu ", layer.groups);
   details.append("%s -ID %s -OD %s -WD %s%s ", layout_option(w.layout), type_name(layer.i_desc),
                  type_name(layer.o_desc), type_name(w), describe_bias(layer.bias).c_str());
-  log_dump_line(dump_title(engine), details.c_str(), call_text, &parameters);
+  log_dump_line(dump_title(type), details.c_str(), call_text, &parameters);
 }
 
 void summarize_convolution(const conv_layer_parameters& layer, text<200>& summary) {

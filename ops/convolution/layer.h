@@ -64,12 +64,12 @@ void transpose_if_column(conv_layer_parameters& layer);
 // Converts images to a single long row if the window is 1 x 1 and the rows are contiguous. Otherwise changes nothing.
 void flatten_pointwise(conv_layer_parameters& layer);
 
-window_axis columns_of(const conv_layer_parameters& layer);
-window_axis rows_of(const conv_layer_parameters& layer);
+window_axis column_axis_of(const conv_layer_parameters& layer);
+window_axis row_axis_of(const conv_layer_parameters& layer);
 
-// dump_convolution logs a call with the name of its engine, and summarize_convolution appends a short description for
-// trace marks. Default strides have to be filled in.
-void dump_convolution(filter_type engine, const conv_layer_parameters& layer, const char* call_text,
+// dump_convolution logs a call of a layer of this type, and summarize_convolution appends a short description for trace
+// marks. The caller has to fill in default strides first.
+void dump_convolution(filter_type type, const conv_layer_parameters& layer, const char* call_text,
                       const filter_parameters& parameters);
 void summarize_convolution(const conv_layer_parameters& layer, text<200>& summary);
 
@@ -77,7 +77,7 @@ bool has_dynamic_sizes(const VELTNDArrayDescriptor& image);
 // Returns the number of elements of an image, or 0 if one of its sizes is dynamic.
 uint64_t static_element_count(const VELTNDArrayDescriptor& image);
 
-// Return UINT64_MAX on overflow.
+// Both functions return UINT64_MAX on overflow.
 uint64_t saturating_product(std::initializer_list<uint64_t> factors);
 uint64_t saturating_sum(std::initializer_list<uint64_t> terms);
 

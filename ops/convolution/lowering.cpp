@@ -29,34 +29,35 @@ Tensor* transpose_and_flip_weights(conv& conv_op, Tensor* weights) {
   size_list shape = weights->shape;
   if (shape[0] >= 0) shape[0] /= conv_op.groups;
   shape.insert(shape.begin(), conv_op.groups);
-  Tensor* grouped = add_reshape(weights, shape);
+  Tensor* grouped_weights = add_reshape(weights, shape);
   std::swap(shape[1], shape[2]);
-  Tensor* swapped =
-      builder.add<permute>("permute", grouped, shape, "permute(" + grouped->name() + ")", [&](permute& op) {
-        op.perm = {0, 2, 1, 3};
-        if (shape.size() == 5) op.perm.push_back(4);
-        copy_attributes(op);
-      });
+  Tensor* swapped_weights = builder.add<permute>("permute", grouped_weights, shape,
+                                                 "permute(" + grouped_weights->name() + ")", [&](permute& op) {
+                                                   op.perm = {0, 2, 1, 3};
+                                                   if (shape.size() == 5) op.perm.push_back(4);
+                                                   copy_attributes(op);
+                                                 });
   if (shape[1] >= 0) shape[1] *= shape[0];
   shape.erase(shape.begin());
-  Tensor* merged = add_reshape(swapped, shape);
-  return builder.add<reverse>("reverse", merged, shape, "reverse(" + merged->name() + ")", [&](reverse& op) {
-    op.axes = {2};
-    if (shape.size() == 4) op.axes.push_back(3);
-    copy_attributes(op);
-  });
+  Tensor* merged_weights = add_reshape(swapped_weights, shape);
+  return builder.add<reverse>("reverse", merged_weights, shape, "reverse(" + merged_weights->name() + ")",
+                              [&](reverse& op) {
+                                op.axes = {2};
+                                if (shape.size() == 4) op.axes.push_back(3);
+                                copy_attributes(op);
+                              });
 }
 
 }  // namespace
 
 void conv::lower() {
-  if (!transposed) inputs_per_group = input("weights")->shape[1], make_pads_supported();
+  if (!transposed) inputs_per_group = input("weights")->shape[1], replace_unsupported_pads();
   else if (!choose_transposed_kernel(TargetUnit::Default)) convert_to_ordinary_convolution();
 }
 
-// Device kernels don't support more padding at the end than at the start of a dimension. For devices, a separate
-// operation pads the input in this case.
-void conv::make_pads_supported() {
+// Makes the padding symmetric. Device kernels don't support more padding at the end of a dimension than at its start.
+// For devices, a separate operation pads the input in this case.
+void conv::replace_unsupported_pads() {
   make_pads_symmetric();
   if ((pads[0] == pads[1] && pads[2] == pads[3]) || pad_type != explicit_padding || targets_host(*this)) return;
   Tensor* const x = input("input");

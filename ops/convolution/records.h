@@ -1,4 +1,4 @@
-// Kernel ids and parameter records of convolutions in serialized graphs.
+// Kernel ids of convolutions, and the structs with their parameters in serialized graphs.
 #pragma once
 
 #include "foundation/window.h"
@@ -25,7 +25,7 @@ enum : uint32_t {
   KERNEL_CONV_TRANS_3D_EXPAND_INPUT = 0x602
 };
 
-// The first fields of the records below.
+// Parameters that several kernels have in common.
 struct conv_run_params {
   uint8_t has_bias, single_thread;
   window_padding pad_type;
@@ -45,7 +45,7 @@ struct conv_dynamic_params : conv_run_params {
 };
 static_assert(sizeof(conv_dynamic_params) == 144);
 
-// The record of convolutions with sparse weights.
+// The parameters of convolutions with sparse weights.
 struct conv_sparse_params : conv_run_params {
   uint64_t groups;
   uint32_t activation;
@@ -83,7 +83,7 @@ using conv_transpose_expand_params = conv_expand_params<2>;
 using conv_transpose_3d_expand_params = conv_expand_params<3>;
 static_assert(sizeof(conv_transpose_expand_params) == 24 && sizeof(conv_transpose_3d_expand_params) == 32);
 
-// The record of 3D convolutions. Arrays are in the order depth, height, width.
+// The parameters of 3D convolutions. Arrays are in the order depth, height, width.
 struct velt_graph_conv3d_params {
   uint64_t window[3], stride[3], dilation[3], pad[6], groups;
   uint8_t has_bias, reserved0;
@@ -94,14 +94,13 @@ struct velt_graph_conv3d_params {
 };
 static_assert(sizeof(velt_graph_conv3d_params) == 144);
 
-// Whether the record's windows, strides and dilations are at least 1 and below `limit`, and its padding is below
-// `limit`.
-template <class Record> bool has_valid_windows(const Record& params, uint64_t limit) {
+// Whether windows, strides and dilations are at least 1 and below `size_limit`, and padding is below `size_limit`.
+template <class Record> bool has_valid_windows(const Record& params, uint64_t size_limit) {
   const auto are_positive = [&](const auto& values) {
-    return std::ranges::all_of(values, [&](uint64_t n) { return n > 0 && n < limit; });
+    return std::ranges::all_of(values, [&](uint64_t n) { return n > 0 && n < size_limit; });
   };
   return are_positive(params.window) && are_positive(params.stride) && are_positive(params.dilation) &&
-         std::ranges::all_of(params.pad, [&](uint64_t n) { return n < limit; }) &&
+         std::ranges::all_of(params.pad, [&](uint64_t n) { return n < size_limit; }) &&
          params.pad_type <= same_lower_padding;
 }
 

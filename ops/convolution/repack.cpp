@@ -12,7 +12,7 @@ namespace velt::graph_compiler::op {
 namespace {
 
 // The sizes and the format of weights that are packed. The functions below generate the packed constant from them.
-struct repack_record final : ComparableRecord<repack_record> {
+struct repack_record final : ComparableParams<repack_record> {
   weight_format format;
   size_t groups;                         // number of groups that are packed separately
   std::array<size_t, 4> weight_sizes;    // output channels, input channels, rows, columns
@@ -48,7 +48,7 @@ view weights_view(const ConstantDescriptor& source, const repack_record& record)
 }
 
 bool generate_float_blocks(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                           const GeneratorRecord* record) {
+                           const GeneratorParams* record) {
   const auto& repack = static_cast<const repack_record&>(*record);
   const view weights = weights_view(inputs[0], repack);
   const size_t outputs_per_block = repack.outputs_per_block(), packed_count = repack.packed_element_count();
@@ -75,16 +75,16 @@ bool generate_float_blocks(const ConstantDescriptor& output, std::span<const Con
 
 // Packs 4-bit palette indices. Each byte has two of them, with the first one in the low half.
 bool generate_palette_index_blocks(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                                   const GeneratorRecord* record) {
+                                   const GeneratorParams* record) {
   const auto& repack = static_cast<const repack_record&>(*record);
-  const auto [channels, depth, height, width] = repack.weight_sizes;
+  const auto [output_channels, input_channels, height, width] = repack.weight_sizes;
   const size_t outputs_per_block = repack.outputs_per_block();
-  for (size_t output_channel = 0; output_channel < channels; ++output_channel)
+  for (size_t output_channel = 0; output_channel < output_channels; ++output_channel)
     for (size_t weight_index = 0; weight_index < repack.weights_per_output(); ++weight_index) {
       const size_t in_index = output_channel * repack.weights_per_output() + weight_index,
-                   channel = weight_index / (height * width), tap = weight_index % (height * width);
+                   input_channel = weight_index / (height * width), tap = weight_index % (height * width);
       const size_t out_index =
-          (output_channel / outputs_per_block * repack.weights_per_output() + tap * depth + channel) *
+          (output_channel / outputs_per_block * repack.weights_per_output() + tap * input_channels + input_channel) *
               outputs_per_block +
           output_channel % outputs_per_block;
       const std::byte index = inputs[0].data[in_index / 2] >> (in_index % 2 * 4) & std::byte{15};
@@ -95,7 +95,7 @@ bool generate_palette_index_blocks(const ConstantDescriptor& output, std::span<c
 
 // Packs quantized 8-bit weights. They are dequantized at each execution, in the packed order.
 bool generate_8_bit_blocks(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                           const GeneratorRecord* record) {
+                           const GeneratorParams* record) {
   const auto& repack = static_cast<const repack_record&>(*record);
   const size_t outputs_per_block = repack.outputs_per_block();
   for (size_t output_channel = 0; output_channel < repack.weight_sizes[0]; ++output_channel)
@@ -130,7 +130,7 @@ int conv::repack_weights() {
   weights_layout_ = weights_layout(format);
   repack_format_ = format;
   if (!weights.is_constant()) {
-    auto& dequantize = static_cast<affine_dequantize_weights_repack&>(*owner->sole_producer_of(&weights));
+    auto& dequantize = static_cast<affine_dequantize_weights_repack&>(*owner->find_sole_producer(&weights));
     dequantize.repack_for_convolution(static_cast<uint32_t>(format),
                                       int64_t(repack->packed_element_count() / repack->weights_per_output()), type,
                                       generate_8_bit_blocks, repack);

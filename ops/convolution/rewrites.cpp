@@ -79,7 +79,7 @@ bool conv::try_swap_copy_and_activation(bool apply) {
 bool conv::try_fuse_weights_cast(bool apply) {
   Tensor* const weights = input("weights");
   if (!owner->options()->wants_small_graph() || weights->is_constant()) return false;
-  auto* const cast = dynamic_cast<copy*>(owner->sole_producer_of(weights));
+  auto* const cast = dynamic_cast<copy*>(owner->find_sole_producer(weights));
   if (!cast || !cast->is_cast() || find_sole_user(weights) != this) return false;
   Tensor* const unconverted_weights = cast->input("input");
   if ((unconverted_weights->data_type != VELTDataTypeFloat16 && weights->data_type != VELTDataTypeFloat32) ||
@@ -94,7 +94,7 @@ bool conv::try_fuse_weights_cast(bool apply) {
 // support 1 x 1 windows without padding and strides, so later rewrites must not add padding or strides.
 bool conv::try_fuse_depalettization(bool apply) {
   Tensor* const weights = input("weights");
-  auto* const depalettize = dynamic_cast<block_depalettize*>(owner->sole_producer_of(weights));
+  auto* const depalettize = dynamic_cast<block_depalettize*>(owner->find_sole_producer(weights));
   if (!depalettize || find_sole_user(weights) != this || find_input("custom_lut")) return false;
   Tensor *const lut = depalettize->input("lut"), *const indices = depalettize->input("input");
   if (lut->data_type != VELTDataTypeFloat16 || lut->num_elements() != 16 || !indices->is_constant() ||
@@ -116,7 +116,7 @@ bool conv::try_fuse_depalettization(bool apply) {
 // graphs that are compiled for small size.
 bool conv::try_fuse_dequantization(bool apply) {
   Tensor* const weights = input("weights");
-  auto* const dequantize = dynamic_cast<affine_dequantize*>(owner->sole_producer_of(weights));
+  auto* const dequantize = dynamic_cast<affine_dequantize*>(owner->find_sole_producer(weights));
   if (!dequantize || decompresses_weights_ || get_target_hardware(target_of(*this)).is_host ||
       weights->has_dynamic_shape() || !owner->options()->wants_small_graph() || find_sole_user(weights) != this ||
       groups > 1 || weights->shape[0] == 1 || weights->data_type != VELTDataTypeFloat16)
@@ -138,7 +138,7 @@ bool conv::try_fuse_dequantization(bool apply) {
 // Fuses a preceding operation that pads the input with zeros: kernels treat padding as zeros without storing them.
 bool conv::try_fuse_pad(bool apply) {
   Tensor* const x = input("input");
-  auto* const pad_op = dynamic_cast<pad*>(owner->sole_producer_of(x));
+  auto* const pad_op = dynamic_cast<pad*>(owner->find_sole_producer(x));
   if (!pad_op || pad_type != explicit_padding || find_sole_user(x) != this || !pad_op->is_zero_constant_pad() ||
       pad_op->find_input("pad") || pad_op->input("input")->data_type != x->data_type || pads[0] != pads[1] ||
       pads[2] != pads[3])
@@ -217,7 +217,7 @@ bool conv::try_fuse_slice(bool apply) {
   strides = new_strides;
   pads = new_pads;
   excess_end_pads = {};
-  make_pads_supported();
+  replace_unsupported_pads();
   owner->retire_operation(slice_op);
   owner->take_over_output(slice_output, this, "output");
   return true;

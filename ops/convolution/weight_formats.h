@@ -38,7 +38,7 @@ struct weight_block_layout {
   size_t block_channels;                 // number of output channels in a block
   bool interleaves_halves = false;
   bool pads_single_output = false;       // a layer with one output channel is padded with zeros to a full block
-  bool is_general = false;               // one block for all outputs; with groups, another layout
+  bool is_general = false;               // one block has all output channels; with groups, another layout
 };
 inline constexpr weight_block_layout weight_block_layouts[] = {
     {weight_format::fp16_block32, VELTDataTypeFloat16, panels_of_32, 32},

@@ -23,7 +23,7 @@ inline constexpr const char* dynamic_layer_error = "convolutions need known chan
 
 template <size_t N> class window_op : public Operation {
  public:
-  static constexpr size_t dimensions = N;                // N values: for depth, height and width, or the last of these
+  static constexpr size_t dimensions = N;                // each array below has N values, for (depth,) height and width
   std::array<int64_t, N> strides = all_ones(), dilations = all_ones(), window = all_ones();
   std::array<int64_t, 2 * N> pads{};                     // padding before and after each dimension
   int64_t groups = 1;

@@ -8,13 +8,13 @@ namespace velt::graph_compiler {
 
 namespace op {
 
-// Tells the compiler that "output" is a view of "input". Does nothing at run time.
+// Tells the compiler that the tensor "output" is a view of the tensor "input". Does nothing at run time.
 class alias_view_of : public nop {
  public:
   std::string to_string() const override;
 };
 
-// Tells the compiler that "input" is a view of "output". Does nothing at run time.
+// Tells the compiler that the tensor "input" is a view of the tensor "output". Does nothing at run time.
 class alias_target_of : public nop {
  public:
   std::string to_string() const override;

@@ -41,7 +41,7 @@ ptrdiff_t slice_view(view& tensor, std::span<const axis_slice> slices) {
   return static_cast<ptrdiff_t>(offset);
 }
 
-ptrdiff_t reverse(view& tensor, uint32_t axis_mask) {
+ptrdiff_t reverse_view_axes(view& tensor, uint32_t axis_mask) {
   ptrdiff_t offset = 0;
   for (size_t k = 0; k < tensor.rank; ++k) {
     if (!(axis_mask >> k & 1) || tensor.size[k] < 2) continue;
@@ -64,7 +64,7 @@ ptrdiff_t select_index(view& tensor, size_t axis, size_t index) {
   return offset;
 }
 
-void permute(view& tensor, std::span<const uint64_t> target_axes) {
+void permute_view_axes(view& tensor, std::span<const uint64_t> target_axes) {
   const view original = tensor;
   for (size_t k = 0; k < tensor.rank; ++k) {
     tensor.size[target_axes[k]] = original.size[k];

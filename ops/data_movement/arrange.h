@@ -11,13 +11,14 @@
 
 namespace velt {
 
-// Selects `count` elements along a dimension: first, first + step, ... If `is_squeezed`, the dimension is removed.
+// The elements first, first + step, ... of a dimension, `count` in total. If `is_squeezed`, the dimension is removed
+// from the result.
 struct axis_slice { int64_t first = 0, count = 1, step = 1; bool is_squeezed = false; };
 
-// `slice_view`, `reverse`, `slice_axis` and `select_index` change the sizes and strides of `tensor`, but not its data
-// pointer. They return the offset of the new first element, in elements, for a call of `advance_data`.
-ptrdiff_t slice_view(view& tensor, std::span<const axis_slice> slices);  // slices[k] is for dimension k
-ptrdiff_t reverse(view& tensor, uint32_t axis_mask);                     // bit k: reverses dimension k
+// `slice_view`, `reverse_view_axes`, `slice_axis` and `select_index` change the sizes and strides of `tensor`, but not
+// its data pointer. They return the offset of the new first element, in elements, for a call of `advance_data`.
+ptrdiff_t slice_view(view& tensor, std::span<const axis_slice> slices);  // slices[k] selects elements of dimension k
+ptrdiff_t reverse_view_axes(view& tensor, uint32_t axis_mask);           // bit k of the mask: reverses dimension k
 
 // `slice_axis` keeps `count` elements of dimension `axis`, beginning with element `first`. `select_index` keeps one
 // element and removes the dimension.
@@ -25,22 +26,22 @@ ptrdiff_t slice_axis(view& tensor, size_t axis, size_t first, size_t count);
 ptrdiff_t select_index(view& tensor, size_t axis, size_t index);
 
 // Permutes the dimensions: dimension k becomes dimension target_axes[k].
-void permute(view& tensor, std::span<const uint64_t> target_axes);
+void permute_view_axes(view& tensor, std::span<const uint64_t> target_axes);
 
-// Splits dimension `axis` into sliding windows. Two dimensions replace it: the number of the window, and the position
-// in the window. Windows begin `step` elements apart. The dimension must have at least `window_size` elements, and the
-// tensor at most 8 dimensions.
+// Makes a view of the sliding windows along dimension `axis`. Two dimensions replace `axis`: the index of the window,
+// and the position in the window. Successive windows begin `step` elements apart. The dimension must have at least
+// `window_size` elements, and the new view at most 8 dimensions.
 void unfold_windows(view& tensor, size_t axis, size_t window_size, size_t step);
 
 // Moves the data pointer by a number of elements.
 void advance_data(view& tensor, ptrdiff_t elements);
 
-// Returns the loop nest of a copy from `in` to `out`. Returns nullopt if the shapes differ by more than dimensions of
-// size 1.
+// Returns the loop nest that copies `in` to `out`. The shapes may differ by dimensions of size 1. Returns nullopt if
+// they differ otherwise.
 std::optional<loop_nest<2>> plan_copy(const view& out, const view& in);
 
-// Returns the loop nest of a reshape, which keeps the row-major order of the elements. Returns nullopt if the numbers
-// of elements differ, or if neither tensor is packed.
+// Returns the loop nest that copies `in` to `out` in row-major order, whatever their shapes. Returns nullopt if the
+// numbers of elements differ, or if neither tensor is packed.
 std::optional<loop_nest<2>> plan_reshape(const view& out, const view& in);
 
 }  // namespace velt

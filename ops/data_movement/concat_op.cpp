@@ -11,9 +11,9 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Returns a view with the strides of `output` and the sizes of `input`: the slice of the output that receives the
-// input, except for its offset.
-view output_slice(const Tensor& output, const Tensor& input) {
+// Returns the sizes and strides of the slice of `output` that receives `input`. The view starts at the first element of
+// `output`, so callers add the offset of the slice.
+view make_output_slice_view(const Tensor& output, const Tensor& input) {
   view slice = view_of(output);
   std::copy(input.shape.begin(), input.shape.end(), slice.size);
   return slice;
@@ -28,8 +28,8 @@ std::string describe_concatenation(const Operation& op, std::string_view operato
 }
 
 bool can_alias_inputs(const Operation& op) {
-  // Inputs that become views are removed from the list one by one, and each removal moves all later inputs. For longer
-  // lists, this quadratic time would be noticeable.
+  // Each input that becomes a view is removed from the list of inputs, which moves all later inputs. This takes
+  // quadratic time, which would be noticeable for longer lists.
   if (op.inputs().size() > 1024) return false;
   std::set<const Tensor*> distinct_inputs;
   for (const auto& [name, input] : op.inputs()) distinct_inputs.insert(input);
@@ -67,7 +67,7 @@ int concat::validate() {
   return infer_and_check_shape(*this, *out, QEF::shape_rules::concat, shapes, axis, false);
 }
 
-int64_t concat::axis_offset(std::string_view input) const {
+int64_t concat::find_offset_along_axis(std::string_view input) const {
   if (input_offsets_.empty())
     for (int64_t offset = 0; const auto& [name, tensor] : inputs()) {
       input_offsets_.emplace(name, offset);
@@ -80,27 +80,27 @@ int64_t concat::axis_offset(std::string_view input) const {
 
 // --- Rewrites -------------------------------------------------------------------------------------------------------
 
-// Whether the output can be replaced by the only input, because both have the same type, shape and strides.
-bool concat::is_redundant() const {
+// Whether `concat` does nothing: its only input has the type, shape and strides of the output, and can replace it.
+bool concat::is_identity() const {
   Tensor* out = output("output");
   if (inputs().size() != 1 || storage_root(out)->is_function_output || owner->is_visible_outside(out)) return false;
   const Tensor* in = inputs().begin()->second;
   return in->data_type == out->data_type && in->shape == out->shape && in->strides == out->strides;
 }
 
-// Whether an input contributes nothing to the output. If it has no elements, but a size along `axis`, it can't be
-// removed, because that size is part of the output's size.
+// Whether an input can be removed because it contributes nothing to the output. An input without elements that has a
+// size along `axis` can't be removed, because this size is part of the output's size.
 bool concat::is_empty_along_axis(const Tensor* tensor) const {
   return tensor->num_elements() == 0 && tensor->shape[size_t(axis)] == 0;
 }
 
 bool concat::find_fusion() {
-  return is_redundant() ||
+  return is_identity() ||
          std::ranges::any_of(inputs(), [&](const auto& entry) { return is_empty_along_axis(entry.second); });
 }
 
 bool concat::apply_fusion() {
-  if (is_redundant()) {
+  if (is_identity()) {
     Tensor* in = inputs().begin()->second;
     owner->replace_uses(output("output"), in);
     owner->retire_operation(this);
@@ -117,8 +117,8 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> concat::constexpr
   std::vector<constant_copy> copies;
   for (const auto& [name, input] : inputs()) {
     const auto* source = static_cast<const TensorConstant*>(static_cast<const Tensor*>(input));
-    copies.push_back({source, plan_static_copy(output_slice(*out, *source), view_of(*source)),
-                      axis_offset(name) * out->strides[size_t(axis)]});
+    copies.push_back({source, plan_static_copy(make_output_slice_view(*out, *source), view_of(*source)),
+                      find_offset_along_axis(name) * out->strides[size_t(axis)]});
     // If concatenated weights are marked as sparse, the result is marked, too.
     for (const char* attribute : {"VELT_pruned", "qef_sparse_bitmap"})
       if (source->attribute_strings->contains(attribute)) constant->attribute_strings.get_or_create().insert(attribute);
@@ -145,7 +145,7 @@ std::unique_ptr<TensorView> concat::make_alias_view(Tensor* tensor, Tensor* targ
   for (const auto& [name, input] : inputs())
     if (input == tensor && !target->has_dynamic_shape())
       view->byte_offset +=
-          uint64_t(axis_offset(name) * target->strides[size_t(axis)]) * element_bytes(tensor->data_type);
+          uint64_t(find_offset_along_axis(name) * target->strides[size_t(axis)]) * element_bytes(tensor->data_type);
   return view;
 }
 
@@ -183,8 +183,8 @@ int concat::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   const Tensor* out = output("output");
   if (!has_dynamic_operand(*this)) {
     for (const auto& [name, input] : inputs())
-      emit_copy_into_output(builder, *this, tensors, unit, *input, output_slice(*out, *input),
-                            axis_offset(name) * out->strides[size_t(axis)]);
+      emit_copy_into_output(builder, *this, tensors, unit, *input, make_output_slice_view(*out, *input),
+                            find_offset_along_axis(name) * out->strides[size_t(axis)]);
     return 0;
   }
   IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON, {"output"}, {});

@@ -13,8 +13,8 @@ class concat : public Operation {
   int64_t axis = 0;
   bool interleave = false;           // interleaves the elements of all inputs, which must have equal shapes
 
-  // Returns the name of input `index` of `count` inputs. Numbers are padded with zeros, so that names sort like
-  // indices.
+  // Returns the name of input number `index` if there are `count` inputs. Numbers are padded with zeros, so that the
+  // alphabetical order of the names is the order of the inputs.
   static std::string input_name(size_t index, size_t count);
   static size_t input_index(std::string_view name);
 
@@ -37,21 +37,21 @@ class concat : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  int64_t axis_offset(std::string_view input) const;     // start of an input along `axis` of "output"
-  bool is_redundant() const;
+  int64_t find_offset_along_axis(std::string_view input) const;  // where an input starts along `axis`
+  bool is_identity() const;
   bool is_empty_along_axis(const Tensor* tensor) const;
 
-  // Start of each input along `axis`, by name. Computed once, because inputs are removed when they become views of the
-  // output, and the starts must not change then.
+  // Position at which each input starts along `axis`, by the name of the input. Computed only once: inputs are removed
+  // when they become views of the output, which must not change the positions of the others.
   mutable std::map<std::string, int64_t, std::less<>> input_offsets_;
-  // Inputs that are views of an output with a dynamic shape.
+  // inputs that are views of the output, if its shape is dynamic
   std::vector<const Tensor*> aliased_inputs_;
 };
 
-// Functions for `concat`, `stack` and similar operations:
+// Functions for `concat` and `stack`:
 //
 // - `describe_concatenation` returns "out = operator_name(values=[a,b], axis=...)".
-// - `can_alias_inputs` returns whether every input could be a view of the output.
+// - `can_alias_inputs` returns whether all inputs could be views of the output.
 // - `find_input_name` returns the name under which `input` is an input of the operation.
 std::string describe_concatenation(const Operation& op, std::string_view operator_name, int64_t axis);
 bool can_alias_inputs(const Operation& op);

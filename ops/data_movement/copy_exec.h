@@ -6,8 +6,8 @@
 
 namespace velt {
 
-// A planned copy from an input to the output. `out_offset` and `in_offset` are the positions of the first copied
-// elements, in elements from the start of each tensor.
+// How to copy an input to the output. `out_offset` and `in_offset` are the positions of the first copied elements,
+// counted in elements from the start of each tensor.
 struct input_copy {
   loop_nest<2> nest;
   VELTDataType out_type = 0, in_type = 0;
@@ -20,8 +20,8 @@ inline std::optional<input_copy> plan_input_copy(const view& out, const view& in
   const std::optional<loop_nest<2>> nest = plan_copy(out, in);
   return nest ? std::optional(input_copy{*nest, out.data_type, in.data_type, out_offset, in_offset}) : std::nullopt;
 }
-// Copies input number `input_index` to the output. Returns 0, or -1 if an operand has no data or the types can't be
-// converted.
+// Copies input number `input_index` to the output. Returns 0 on success, and -1 if an operand has no data or the types
+// can't be converted.
 inline int run_input_copy(const OpCall& call, size_t input_index, const input_copy& copy, bool single_thread) {
   if (copy.nest.run_count() == 0) return 0;
   const auto find_first_element = [&](const IR::SerializedTensor& tensor, ptrdiff_t offset,
@@ -34,20 +34,21 @@ inline int run_input_copy(const OpCall& call, size_t input_index, const input_co
   return out && in ? run_copy(copy.nest, single_thread, out, copy.out_type, in, copy.in_type) : -1;
 }
 
-// Executes an operation that copies its only input. `plan_for_views(out, in)` receives views without data pointers, may
-// change the view of the input, and returns an optional `input_copy`. It isn't called if the output has no elements.
-// The plan is cached until the shapes change, except if it `depends_on_values` of other inputs.
+// Executes an operation that copies its first input to the output, possibly in another order. `make_copy_plan(out, in)`
+// receives views without data pointers, may change the view of the input, and returns an optional `input_copy`. It
+// isn't called if the output has no elements. The plan is cached until the shapes change. If the plan
+// `depends_on_values` of other inputs, it is made in each call.
 template <class Plan>
-int execute_input_copy(const OpCall& call, bool single_thread, Plan&& plan_for_views,
+int execute_input_copy(const OpCall& call, bool single_thread, Plan&& make_copy_plan,
                        bool depends_on_values = false) {
   const auto plan_if_sizes_known = [&](input_copy& copy) {
     if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) return false;
     const view out = make_tensor_shape_view(call.context, call.output());
-    // Not `load_shapes`: it lists all outputs before the inputs, so for an operation with a scratch output, the second
-    // view would be that output.
+    // `load_shapes` can't be used here: it lists all outputs before the inputs, so the second view would be the scratch
+    // tensor of operations that have one.
     view in = make_tensor_shape_view(call.context, call.input());
     copy.nest.run_length = 0;
-    const auto planned_copy = element_count(out) ? plan_for_views(out, in) : std::optional(copy);
+    const auto planned_copy = element_count(out) ? make_copy_plan(out, in) : std::optional(copy);
     return planned_copy && (copy = *planned_copy, true);
   };
   if (input_copy copy; depends_on_values)
@@ -57,7 +58,8 @@ int execute_input_copy(const OpCall& call, bool single_thread, Plan&& plan_for_v
 }
 
 int execute_copy_op(const OpCall& call);
-// Copies from or to an interleaved layout. `execute_with_views` passes the views of the first output and input.
+// Copies between layouts in which groups of elements are interleaved. `out` and `in` are views of the first output and
+// input.
 int execute_copy_interleave_dynamic_op(const OpCall& call, const view& out, const view& in);
 
 }  // namespace velt

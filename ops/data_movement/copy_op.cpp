@@ -55,44 +55,48 @@ int copy::validate() {
 
 // --- Rewrites -------------------------------------------------------------------------------------------------------
 
-// Returns a consumer of the cast that runs faster before the cast, or null:
+// If this operation is a cast, returns a consumer of its result that should run before the cast, because this is
+// faster. Otherwise returns null. Such consumers are
 //
-// - a slice, so that the cast converts fewer elements
-// - a permutation, if the cast widens integers, such as the colors of images: it moves fewer bytes
+// - a slice, so that the cast converts fewer elements;
+// - a permutation, if the cast widens integers, such as the colors of images: it moves fewer bytes;
 // - if casts of constants remain operations, to keep the graph small: a gather, so that the cast only converts the
-//   gathered rows, or any permutation, which can be folded into the constant
-Operation* copy::find_consumer_to_swap() const {
+//   gathered rows, or any permutation, which can be folded into the constant.
+Operation* copy::find_consumer_to_run_first() const {
   const Tensor *in = input("input"), *out = output("output");
   if (!is_cast() || in->shape != out->shape) return nullptr;
-  const bool is_widened_integer =
+  const bool widens_integers =
                  !is_floating(in->data_type) && element_bytes(in->data_type) < element_bytes(out->data_type),
-             keeps_stored_type = in->is_constant() && owner->options()->wants_small_graph();
-  const auto can_swap = [&](const Operation* user, bool allows_permute) {
+             keeps_casts_of_constants = in->is_constant() && owner->options()->wants_small_graph();
+  const auto can_run_before_cast = [&](const Operation* user, bool allows_permute) {
     return user->find_input("input") == out &&
-           (dynamic_cast<const slice*>(user) || (keeps_stored_type && dynamic_cast<const gather*>(user)) ||
+           (dynamic_cast<const slice*>(user) || (keeps_casts_of_constants && dynamic_cast<const gather*>(user)) ||
             (allows_permute && dynamic_cast<const permute*>(user)));
   };
-  if (Operation* user = find_sole_user(out)) return can_swap(user, is_widened_integer || keeps_stored_type) ? user : nullptr;
-  if (keeps_stored_type)
+  if (Operation* user = find_sole_user(out))
+    return can_run_before_cast(user, widens_integers || keeps_casts_of_constants) ? user : nullptr;
+  if (keeps_casts_of_constants)
     for (Operation* user : owner->users_of(out))
-      if (can_swap(user, false)) return user;
+      if (can_run_before_cast(user, false)) return user;
   return nullptr;
 }
 
-// Returns the producer of "input" if it can write its result directly to "output" and make this copy unnecessary.
+// Returns the operation that produces "input", if it can write its result directly to "output", so that this copy can
+// be removed. Otherwise returns null.
 Operation* copy::find_producer_to_redirect() const {
   Tensor *in = input("input"), *out = output("output");
   if (no_alias || owner->options()->get_predefined_optimizations() == PredefinedOptimization::WaveRNN) return nullptr;
   if (!input_output_tensors_match(*this) || storage_root(in)->as_mutable() || storage_root(out)->as_mutable())
     return nullptr;
   if (in->is_view() || in->is_buffer() || out->is_buffer() || find_sole_user(in) != this) return nullptr;
-  Operation* producer = owner->sole_producer_of(in);
+  Operation* producer = owner->find_sole_producer(in);
   const bool can_redirect =
       producer && producer->carried_tensors().empty() && producer->can_use_view(*in, TensorView(*out, out));
-  return can_redirect && !can_fold(*producer) ? producer : nullptr;  // folding the producer into a constant is better
+  return can_redirect && !can_fold(*producer) ? producer : nullptr;  // constant results are folded instead
 }
 
-// Returns the only consumer, if this operation casts fp16 to fp32 and the consumer casts the result back to fp16.
+// If this operation casts fp16 to fp32, and its only consumer casts the result back to fp16, returns the consumer.
+// Otherwise returns null.
 copy* copy::find_inverse_cast() const {
   if (input("input")->data_type != VELTDataTypeFloat16 || output("output")->data_type != VELTDataTypeFloat32)
     return nullptr;
@@ -100,13 +104,13 @@ copy* copy::find_inverse_cast() const {
   return consumer && consumer->output("output")->data_type == VELTDataTypeFloat16 ? consumer : nullptr;
 }
 
-bool copy::find_fusion() { return find_consumer_to_swap() || find_producer_to_redirect() || find_inverse_cast(); }
+bool copy::find_fusion() { return find_consumer_to_run_first() || find_producer_to_redirect() || find_inverse_cast(); }
 
 bool copy::apply_fusion() {
   Tensor *in = input("input"), *out = output("output");
-  if (Operation* consumer = find_consumer_to_swap()) {
-    // Handles all consumers in one call, since there may be thousands.
-    for (; consumer; consumer = find_consumer_to_swap()) {
+  if (Operation* consumer = find_consumer_to_run_first()) {
+    // Moves all such consumers before the cast in one call, since there may be thousands.
+    for (; consumer; consumer = find_consumer_to_run_first()) {
       Tensor* result = consumer->output("output");
       Tensor* result_before_cast =
           add_tensor_like(*owner, *result, "cast_input_slice(" + in->name() + ")", in->data_type);
@@ -163,7 +167,8 @@ std::unique_ptr<TensorView> copy::make_alias_view(Tensor* tensor, Tensor* target
     if (target_axis < target->rank() && target->shape[target_axis] == view->shape[i])
       view->strides[i] = target->strides[target_axis++];
   }
-  int64_t packed_stride = 1;                     // sets the strides of dimensions that `target` doesn't have
+  // Dimensions of size 1 that `target` doesn't have get the stride of a packed tensor.
+  int64_t packed_stride = 1;
   for (size_t i = view->rank(); i-- > 0;) {
     if (view->strides[i] == 0 && view->shape[i] == 1) view->strides[i] = packed_stride;
     const int64_t stride = view->strides[i], size = view->shape[i];
@@ -243,7 +248,7 @@ Tensor* find_16_bit_weights(const Operation& op, const char* input_name) {
   if (!weights || weights->is_constant() || weights->data_type != VELTDataTypeFloat32 ||
       !op.owner->options()->wants_small_graph() || !get_target_hardware(target_of(op)).is_host)
     return nullptr;
-  const auto* cast = dynamic_cast<const copy*>(op.owner->sole_producer_of(weights));
+  const auto* cast = dynamic_cast<const copy*>(op.owner->find_sole_producer(weights));
   Tensor* stored_weights = cast ? cast->input("input") : nullptr;
   const bool has_same_layout = stored_weights && stored_weights->is_constant() &&
                                is_floating(stored_weights->data_type) && stored_weights->shape == weights->shape &&

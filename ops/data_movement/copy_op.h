@@ -19,7 +19,7 @@ class copy : public Operation {
   uint8_t dropped_axes = 0;          // bit k: dimension k of "input" is removed; only used for dynamic dimensions
 
   bool is_cast() const { return input("input")->data_type != output("output")->data_type; }
-  bool is_fp16_bf16_cast() const;    // a cast between fp16 and bf16, which has to go through fp32
+  bool is_fp16_bf16_cast() const;    // whether this is a cast between fp16 and bf16, which has to go through fp32
 
   std::string to_string() const override;
   int validate() override;
@@ -43,7 +43,7 @@ class copy : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  Operation* find_consumer_to_swap() const;
+  Operation* find_consumer_to_run_first() const;
   Operation* find_producer_to_redirect() const;
   copy* find_inverse_cast() const;
 };

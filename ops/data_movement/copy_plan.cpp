@@ -20,8 +20,8 @@ const std::byte* element_address(const void* data, ptrdiff_t index, size_t eleme
   return static_cast<const std::byte*>(data) + index * static_cast<ptrdiff_t>(element_size);
 }
 
-// Returns the number of successive runs that are added to the same output elements. They must stay in one chunk, since
-// threads would write to the same elements otherwise.
+// Returns how many successive runs are added to the same output elements, because their output stride is 0. These runs
+// must stay in one chunk, since several threads would write to the same elements otherwise.
 size_t count_runs_per_output(const loop_nest<2>& nest) {
   size_t run_count = 1;
   for (size_t k = 0; k < nest.rank && nest.stride[0][k] == 0; ++k) run_count *= nest.size[k];
@@ -50,8 +50,8 @@ std::optional<transpose_nest> match_transpose(const loop_nest<2>& nest, const el
   };
   const size_t row_axis = find_contiguous_axis(1), column_axis = find_contiguous_axis(0);
   if (row_axis == nest.rank || column_axis == nest.rank || row_axis == column_axis) return std::nullopt;
-  // Transposes pay if contiguous rows of both input and output have at least 16 bytes. Images with up to four channels
-  // are an exception, if the channels of a pixel are contiguous.
+  // A transpose is faster than other copies if contiguous rows of both input and output have at least 16 bytes. It is
+  // also faster for images with up to four channels, if the channels of a pixel are contiguous.
   const size_t element_size = conversion.source_size(), rows = nest.size[row_axis], columns = nest.size[column_axis];
   const size_t longer_side = std::max(rows, columns), min_pixels = 8;
   const auto is_pixel_matrix = [&](size_t channels, ptrdiff_t pixel_stride) {
@@ -63,7 +63,7 @@ std::optional<transpose_nest> match_transpose(const loop_nest<2>& nest, const el
       !is_pixel_matrix(columns, nest.stride[0][row_axis]))
     return std::nullopt;
   if (nest.stride[1][column_axis] < 0 || nest.stride[0][row_axis] <= 0) return std::nullopt;
-  // Copying one element to many outputs is faster with an inner loop along the output.
+  // If the input is broadcast along a row of the output, a loop along this row is faster than a transpose.
   if (nest.stride[1][column_axis] == 0 && columns >= 8) return std::nullopt;
   transpose_nest transpose{nest, rows, columns, static_cast<size_t>(nest.stride[1][column_axis]),
                            static_cast<size_t>(nest.stride[0][row_axis])};
@@ -72,8 +72,8 @@ std::optional<transpose_nest> match_transpose(const loop_nest<2>& nest, const el
   return transpose;
 }
 
-// Returns the tiles of a transpose whose output exceeds the caches. Tiles have many columns, because those are written
-// contiguously. Threads get about 32 tiles in total.
+// Splits a transpose whose output exceeds the caches into about 32 tiles for threads. Tiles have many columns, because
+// an output row is written contiguously.
 tile_split split_into_large_tiles(size_t batch_count, size_t rows, size_t columns) {
   constexpr size_t tile_rows = 512, min_tile_columns = 1024, task_count = 32;
   const size_t row_tiles = (rows - 1) / tile_rows + 1, column_tiles = task_count / (row_tiles * batch_count) + 1;
@@ -91,8 +91,8 @@ void transpose_matrices(const transpose_nest& transpose, size_t threads, void* o
                          : split_transpose(batch_count, transpose.rows, transpose.columns, threads == 1);
   round_up_to_multiple(split.batches_per_block, count_runs_per_output(transpose.batch_nest));
   // If output rows are short and a multiple of 2 KB apart, they map to few cache sets. L1 would then evict their cache
-  // lines before the next matrix of the batch fills the rest of the same lines. So the loop writes only some rows at a
-  // time, for all matrices.
+  // lines before the next matrix of the batch fills the rest of the same lines. So only some rows are written at a
+  // time, for all matrices of the batch.
   const bool has_cache_conflicts = batch_count > 1 && transpose.rows > 16 && out_row_bytes <= 64 &&
                                    transpose.out_row_stride * conversion.destination_size() % 2048 == 0;
   const auto transpose_tile = [&](range batch_range, size_t row, size_t column) {
@@ -125,13 +125,13 @@ void transpose_matrices(const transpose_nest& transpose, size_t threads, void* o
 
 // --- Short runs: an inner loop copies many of them ------------------------------------------------------------------
 
-size_t longest_axis(const loop_nest<2>& nest) {
+size_t find_longest_axis(const loop_nest<2>& nest) {
   return static_cast<size_t>(std::max_element(nest.size.begin(), nest.size.begin() + nest.rank) - nest.size.begin());
 }
 
 struct short_run_copier {
   static constexpr size_t max_l1_runs = 2048;
-  size_t run_length;                             // in elements
+  size_t run_length;                             // elements of each run
   const element_conversion& conversion;
 
   // Copies `run_count` runs of `run_length` elements. Strides are in elements.
@@ -166,7 +166,7 @@ struct short_run_copier {
                in_size = static_cast<ptrdiff_t>(conversion.source_size());
     loop_nest<2> outer_nest = nest;
     outer_nest.remove_dimension(inner_axis);
-    const segment_copy_kernels& kernels = for_this_processor(segment_copy_table);
+    const segment_copy_kernels& kernels = select_fastest_build(segment_copy_table);
     for_each_inner_loop(outer_nest, loop_range, [&](const auto& offset, size_t loop_count) {
       std::byte* const loop_out = out + offset[0] * out_size;
       const std::byte* const loop_in = in + offset[1] * in_size;
@@ -216,7 +216,7 @@ struct short_run_copier {
   // Splits the longest axis in halves, recursively, until a part fits into L1 for any strides of input and output. Then
   // copies the part.
   void copy_recursively(const loop_nest<2>& nest, std::byte* out, const std::byte* in) const {
-    const size_t split_axis = longest_axis(nest);
+    const size_t split_axis = find_longest_axis(nest);
     if (nest.run_count() <= max_l1_runs) {
       if (run_length == 1 && conversion.is_plain_copy() && has_cache_conflicts(nest))
         return copy_through_buffer(nest, out, in);
@@ -234,15 +234,15 @@ struct short_run_copier {
   }
 };
 
-// Whether a loop in the order of the output's memory also reads the input efficiently, and its innermost dimension is
-// long enough.
+// Whether copying in the order of the output's memory is fast. This requires that the input is also read efficiently in
+// this order, and that the innermost loop is long enough.
 bool is_output_order_fast(const loop_nest<2>& nest, const element_conversion& conversion) {
-  const auto in_stride = [&](size_t k) { return std::abs(nest.stride[1][k]); };
+  const auto get_input_stride = [&](size_t k) { return std::abs(nest.stride[1][k]); };
   const size_t run_bytes = conversion.is_plain_copy() ? nest.run_length * conversion.source_size() : 0;
   // Runs of 128 bytes fill cache lines, so their order hardly matters.
   const bool has_long_runs = run_bytes >= 16, has_full_cache_lines = run_bytes >= 128;
   for (size_t k = 1; k < nest.rank; ++k)
-    if (in_stride(k) < in_stride(0) && !has_full_cache_lines) return false;
+    if (get_input_stride(k) < get_input_stride(0) && !has_full_cache_lines) return false;
   return nest.rank == 1 || nest.size[0] >= (has_long_runs ? 4 : 16);
 }
 
@@ -268,7 +268,7 @@ void copy_short_runs(const loop_nest<2>& nest, work_split split, bool in_output_
     });
 
   // Splits the longest axis among the threads.
-  const size_t split_axis = longest_axis(nest);
+  const size_t split_axis = find_longest_axis(nest);
   const size_t chunk_count =
       split.parallel ? std::min(nest.size[split_axis], nest.run_count() * nest.run_length / 0x10000 + 1) : 1;
   parallel_apply(chunk_count, threads, [&](size_t i, size_t) {
@@ -284,16 +284,16 @@ void copy_short_runs(const loop_nest<2>& nest, work_split split, bool in_output_
 // --- Permutations of the bytes in short rows ------------------------------------------------------------------------
 
 struct permutation_nest {
-  loop_nest<2> row_nest;                         // loops over rows that are contiguous in the output
+  loop_nest<2> row_nest;                         // loop nest over the rows, each of which is contiguous in the output
   permuted_rows rows;
 };
 
-// Matches copies that vector shuffles can do, since they only permute bytes within short output rows, such as swapped
-// color channels. A row consists of a run, and of further dimensions that are contiguous in the output, up to
-// `max_permuted_row_bytes`. Copies of strided single words are excluded, because `copy_segments` has faster loops for
-// them.
+// Finds out whether vector shuffles can do a copy. This requires that it only permutes bytes within short output rows,
+// like a swap of color channels. A row consists of a run, and of further dimensions that are contiguous in the output,
+// up to `max_permuted_row_bytes`. Copies of strided single words are excluded, because `copy_segments` has faster loops
+// for them.
 std::optional<permutation_nest> match_permutation(const loop_nest<2>& nest, const element_conversion& conversion) {
-  constexpr size_t min_runs = 64;                // shorter copies take less time than this function
+  constexpr size_t min_runs = 64;                // copies of fewer runs take less time than this function
   const size_t element_size = conversion.source_size();
   if (!conversion.is_plain_copy() || nest.rank == 0 || nest.run_length * element_size > max_permuted_row_bytes ||
       nest.run_count() < min_runs)
@@ -320,7 +320,7 @@ std::optional<permutation_nest> match_permutation(const loop_nest<2>& nest, cons
 void permute_elements(const permutation_nest& permutation, size_t threads, void* out, const void* in,
                       size_t element_size) {
   const size_t row_length = permutation.row_nest.run_length, inner_loop_rows = permutation.row_nest.size[0];
-  const auto permute_rows = for_this_processor(segment_copy_table).permute_rows;
+  const auto permute_rows = select_fastest_build(segment_copy_table).permute_rows;
   work_split split = refine_split(split_copy(permutation.row_nest.run_count(), row_length, threads == 1), row_length);
   // Each chunk consists of whole inner loops.
   const bool has_short_inner_loops = permutation.row_nest.rank > 1 && inner_loop_rows * row_length < 0x1000;
@@ -341,8 +341,8 @@ void permute_elements(const permutation_nest& permutation, size_t threads, void*
   });
 }
 
-// Merges each run into a single element, if runs have 2, 4 or 8 bytes and all strides are multiples of the run length.
-// Returns a conversion that copies such elements, or nullopt if runs can't be merged.
+// If runs have 2, 4 or 8 bytes, and all strides are multiples of the run length, turns each run into a single integer
+// element of this size. Returns the conversion that copies such elements, or nullopt if runs can't be merged.
 std::optional<element_conversion> merge_runs_into_words(loop_nest<2>& nest, const element_conversion& conversion) {
   const size_t run_bytes = nest.run_length * conversion.source_size();
   if (nest.run_length == 1 || !conversion.is_plain_copy() || (run_bytes != 2 && run_bytes != 4 && run_bytes != 8))
@@ -381,7 +381,7 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
               const element_conversion& conversion) {
   const size_t run_count = nest.run_count();
   if (run_count == 0) return;
-  // For so few elements, the choice of an algorithm would take longer than the copy.
+  // For few contiguous elements, the choice of an algorithm would take longer than the copy.
   if (nest.rank == 0 && nest.run_length <= 256) return conversion.convert(nest.run_length, in, out);
   loop_nest<2> word_nest = nest;
   if (const auto word_conversion = merge_runs_into_words(word_nest, conversion))
@@ -394,7 +394,7 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
   const size_t runs_per_output = count_runs_per_output(nest), in_size = conversion.source_size(),
                out_size = conversion.destination_size();
   work_split split = split_copy(run_count, nest.run_length, threads == 1);
-  split.single_thread = threads == 1 || out == in;       // threads could overwrite input that others haven't read yet
+  split.single_thread = threads == 1 || out == in;       // else, threads could overwrite unread input
   split = refine_split(split, nest.run_length);
   round_up_to_multiple(split.runs_per_chunk, runs_per_output);
   const bool in_output_order = nest.rank != 0 && is_output_order_fast(nest, conversion);
@@ -403,8 +403,8 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
       out != in)
     return copy_short_runs(nest, split, in_output_order, threads, out, in, conversion);
 
-  // Streaming pays only for runs of at least this many bytes. Shorter runs lose more time at their ends than streaming
-  // saves.
+  // Non-temporal stores are only faster for runs of at least this many bytes. Shorter runs lose more time at their ends
+  // than these stores save.
   constexpr size_t min_streamed_run_bytes = size_t{1} << 16;
   const bool uses_streaming = exceeds_caches(run_count * nest.run_length * out_size, split.parallel ? threads : 1) &&
                               out != in && nest.run_length * out_size >= min_streamed_run_bytes &&

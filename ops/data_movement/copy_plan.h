@@ -10,7 +10,8 @@
 
 namespace velt {
 
-// An axis to iterate over. Strides are in elements of the output and of the input. `in_stride` may be negative or 0.
+// A loop of a copy: its number of iterations, and the distance between successive elements in the output and in the
+// input, in elements. `in_stride` may be negative or 0.
 struct copy_axis { size_t size = 1; ptrdiff_t out_stride = 0, in_stride = 0; };
 
 // Returns the loop nest of a copy along up to 9 axes. Contiguous elements are merged into runs, and loops are ordered

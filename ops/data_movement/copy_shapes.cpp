@@ -19,9 +19,9 @@ namespace {
 using QEF::shape;
 namespace rules = QEF::shape_rules;
 
-// Sets the size of the scratch tensor of a reshape. Only reshapes between tensors that aren't packed need one; for
-// others, it is empty.
-int deduce_scratch_size(const ShapeCall& call) {
+// Sets the size of the scratch tensor of a reshape. The scratch tensor is empty, or may be absent, unless both input
+// and output are strided.
+int set_scratch_size(const ShapeCall& call) {
   if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) {
     if (call.op.output_count > 1) call.output_sizes(1).set_if_dynamic(0, IR::dynamic_size);
     return 0;
@@ -37,17 +37,17 @@ int deduce_scratch_size(const ShapeCall& call) {
   return 0;
 }
 
-int write_reshape_sizes(const ShapeCall& call, const std::string& error_text, const shape& result) {
+int write_output_and_scratch_sizes(const ShapeCall& call, const std::string& error_text, const shape& result) {
   const int status = write_output_shape(call, error_text, result);
-  return status ? status : deduce_scratch_size(call);
+  return status ? status : set_scratch_size(call);
 }
 
 bool is_size_type(VELTDataType type) {
   return type == VELTDataTypeInt32 || type == VELTDataTypeInt16 || type == VELTDataTypeInt8;
 }
 
-// A vector of integers, such as a shape, that an operation has computed. It has at most as many elements as a tensor
-// can have dimensions.
+// The integers in a vector that an operation has computed, such as a shape. The vector has at most as many elements as
+// a tensor can have dimensions.
 struct int_vector {
   std::array<int64_t, shape::capacity> values{};
   size_t count = 0;
@@ -101,9 +101,9 @@ bool is_view_of(const Operands& operands, const IR::SerializedTensor& tensor, co
 
 namespace {
 
-// Calls f(output dimension, input dimension) for all dimensions that exist on both sides of a copy. `dropped_axes` is a
-// mask of input dimensions that the output doesn't have. If it is 0, the declared shapes tell which dimensions of size
-// 1 are removed or added.
+// Calls visit_axes(out_axis, in_axis) for each dimension that both the output and the input of a copy have.
+// `dropped_axes` is a mask of input dimensions that the output doesn't have. If it is 0, the declared shapes tell which
+// dimensions of size 1 are removed or added.
 void for_each_matching_axis(const ShapeCall& call, uint8_t dropped_axes, auto&& visit_axes) {
   const TensorShape output = get_tensor_declared_shape(call.context, call.output());
   const TensorShape input = get_tensor_declared_shape(call.context, call.input());
@@ -159,26 +159,27 @@ int deduce_reshape_shape(const ShapeCall& call) {
   const std::span requested_sizes = std::span(size_buffer).first(call.output().rank);
   if (!is_size_type(get_tensor_data_type(call.context, call.input(1))))
     return report_failure("VELT: Invalid data type for tensor.");
-  if (!call.has_input_values(1) || has_unknown_size(call.context, call.input())) return mark_sizes_unknown(call);
+  if (!call.are_input_values_known(1) || has_unknown_size(call.context, call.input())) return mark_sizes_unknown(call);
   if (!requested_sizes.empty() && !call.read_input_ints(1, requested_sizes)) return -1;
   shape result;
   const std::string error_text =
       rules::reshape(input_sizes(call), {requested_sizes.data(), requested_sizes.size()}, result);
-  return write_reshape_sizes(call, error_text, result);
+  return write_output_and_scratch_sizes(call, error_text, result);
 }
 
 int deduce_reshape_alias_shape(const ShapeCall& call) {
-  if (const int result = deduce_reshape_shape(call)) return result;
+  if (const int status = deduce_reshape_shape(call)) return status;
   const view layout = make_tensor_shape_view(call.context, call.output());
   const bool are_packed = is_packed(make_tensor_shape_view(call.context, call.input())) && is_packed(layout);
   return are_packed ? set_view_layout(call, call.output(), layout, 0) : -1;
 }
 
-// Concatenates sizes of reference tensors to the output's shape. Reference tensor i is input 4 + i. It contributes
-// dimensions begins[i] to ends[i] - 1, or all from begins[i] on if end_masks[i] is set.
+// Infers the output shape of `reshape_like`, which consists of sizes of reference tensors. Reference tensor i is input
+// 4 + i. It contributes the sizes of dimensions begins[i] to ends[i] - 1, or of all dimensions from begins[i] on if
+// end_masks[i] is set.
 int deduce_reshape_like_shape(const ShapeCall& call) {
   for (size_t i = 1; i < call.op.input_count; ++i)
-    if (i < 4 ? !call.has_input_values(i) : has_unknown_size(call.context, call.input(i)))
+    if (i < 4 ? !call.are_input_values_known(i) : has_unknown_size(call.context, call.input(i)))
       return mark_sizes_unknown(call);
   const auto fail = [] { return report_failure_with_errno("VELT reshape_like: Error in shape deduction."); };
   const size_t reference_count = call.op.input_count - 4;
@@ -195,43 +196,43 @@ int deduce_reshape_like_shape(const ShapeCall& call) {
       if (!result.add(reference_shape[size_t(k)])) return fail();
   }
   if (result.rank != call.output().rank) return fail();
-  return write_reshape_sizes(call, rules::reshape_like(input_sizes(call), result), result);
+  return write_output_and_scratch_sizes(call, rules::reshape_like(input_sizes(call), result), result);
 }
 
 int deduce_flatten2d_shape(const ShapeCall& call) {
   shape result;
   const std::string error_text = rules::flatten2d(input_sizes(call), op_params<flatten2d_params>(call).axis, result);
-  return write_reshape_sizes(call, error_text, result);
+  return write_output_and_scratch_sizes(call, error_text, result);
 }
 
 // --- Concatenations -------------------------------------------------------------------------------------------------
 
-static std::vector<shape> all_input_sizes(const ShapeCall& call) {
-  std::vector<shape> inputs;
-  for (size_t i = 0; i < call.op.input_count; ++i) inputs.push_back(input_sizes(call, i));
-  return inputs;
+static std::vector<shape> collect_input_shapes(const ShapeCall& call) {
+  std::vector<shape> input_shapes;
+  for (size_t i = 0; i < call.op.input_count; ++i) input_shapes.push_back(input_sizes(call, i));
+  return input_shapes;
 }
 
 int deduce_concat_shape(const ShapeCall& call) {
   const auto& params = op_params<concat_dynamic_params>(call);
-  const std::vector<shape> inputs = all_input_sizes(call);
+  const std::vector<shape> input_shapes = collect_input_shapes(call);
   shape result;
-  const std::string error_text = rules::concat(inputs, params.axis, false, result);
+  const std::string error_text = rules::concat(input_shapes, params.axis, false, result);
   if (const int status = write_output_shape(call, error_text, result); status || !params.in_place) return status;
 
   view out_layout = make_tensor_shape_view(call.context, call.output());
   ptrdiff_t axis_offset = 0;
-  for (size_t i = 0; i < inputs.size() && inputs[i][params.axis] >= 0; ++i) {
+  for (size_t i = 0; i < input_shapes.size() && input_shapes[i][params.axis] >= 0; ++i) {
     const ptrdiff_t offset = checked_mul(axis_offset, out_layout.stride[params.axis]).value_or(-1);
     if (params.in_place_flags()[i] && set_view_layout(call, call.input(i), out_layout, offset) != 0) return -1;
-    axis_offset += inputs[i][params.axis];
+    axis_offset += input_shapes[i][params.axis];
   }
   return 0;
 }
 
 int deduce_stack_shape(const ShapeCall& call) {
   const auto axis = static_cast<int64_t>(op_params<velt_graph_stack_params>(call).axis);
-  return infer_output_shape(call, rules::stack, all_input_sizes(call), axis);
+  return infer_output_shape(call, rules::stack, collect_input_shapes(call), axis);
 }
 
 int deduce_sliding_windows_shape(const ShapeCall& call) {
@@ -252,14 +253,14 @@ int execute_shape_deduce_reshape_op(const OpCall& call) {
 }
 
 int execute_shape_deduce_concat_op(const OpCall& call) {
-  std::vector<shape> inputs;
+  std::vector<shape> input_shapes;
   for (size_t i = 0; i < call.input_count(); ++i) {
     const auto sizes = read_int_vector(call.context, call.input(i));
     if (!sizes) return -1;
-    inputs.push_back(shape::of(sizes->as_span()));
+    input_shapes.push_back(shape::of(sizes->as_span()));
   }
   shape result;
-  const std::string error_text = rules::concat(inputs, op_params<shape_concat_params>(call).axis, false, result);
+  const std::string error_text = rules::concat(input_shapes, op_params<shape_concat_params>(call).axis, false, result);
   return write_shape_vector(call, error_text, result);
 }
 

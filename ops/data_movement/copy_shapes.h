@@ -19,8 +19,8 @@ int deduce_concat_shape(const ShapeCall& call);
 int deduce_stack_shape(const ShapeCall& call);
 int deduce_sliding_windows_shape(const ShapeCall& call);
 
-// Execute operations that return the shape of a reshaped or concatenated tensor, as an int32 vector. Their inputs are
-// the shapes of the operands, which are int32 vectors, too.
+// Compute the shape of a reshaped or concatenated tensor at run time, as an int32 vector. The inputs are the shapes of
+// the operands, which are int32 vectors, too.
 int execute_shape_deduce_reshape_op(const OpCall& call);
 int execute_shape_deduce_concat_op(const OpCall& call);
 

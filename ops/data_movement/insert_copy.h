@@ -5,8 +5,8 @@
 
 namespace velt::graph_compiler {
 
-// Inserts a copy from `input` to `output`, which may have different layouts, or a cast if their types differ. Returns
-// the operation that writes `output`. `description` has the kind, type and location of the new operation.
+// Inserts a copy from `input` to `output` into the graph, or a cast if their types differ. The layouts may differ, too.
+// Returns the operation that writes `output`. `description` has the kind, type and location of the new operation.
 struct copy_description { std::string kind, type, location; };
 Operation* insert_copy(Subgraph& subgraph, const copy_description& description, Tensor* input, Tensor* output);
 

@@ -7,16 +7,17 @@
 namespace velt {
 namespace {
 
-// Copies between interleaved layouts. Each interleaved dimension becomes two loops: over the groups, and over the
-// elements of a group. An incomplete last group is copied separately.
+// Copies between tensors with interleaved layouts, in which groups of elements are contiguous along a dimension. Each
+// interleaved dimension becomes two loops: over the groups, and over the elements of a group. An incomplete last group
+// is copied separately.
 class interleaved_copy {
  public:
   interleaved_copy(const velt_graph_interleave_params& params, const view& out, const view& in)
-      : record_(params), out_(out), in_(in) {}
+      : params_(params), out_(out), in_(in) {}
 
-  int copy_from_axis(size_t k = 0, size_t loop_count = 0, ptrdiff_t out_offset = 0, ptrdiff_t in_offset = 0) {
+  int copy_remaining_axes(size_t k = 0, size_t loop_count = 0, ptrdiff_t out_offset = 0, ptrdiff_t in_offset = 0) {
     if (k == out_.rank) return run_collected_loops(loop_count, out_offset, in_offset);
-    const uint64_t out_factor = record_.output_factors[k], in_factor = record_.input_factors[k];
+    const uint64_t out_factor = params_.output_factors[k], in_factor = params_.input_factors[k];
     const auto signed_group_size = static_cast<ptrdiff_t>(std::max({uint64_t{1}, out_factor, in_factor}));
     const size_t group_size = static_cast<size_t>(signed_group_size), group_count = out_.size[k] / group_size,
                  last_group_size = out_.size[k] % group_size;
@@ -26,14 +27,14 @@ class interleaved_copy {
     if (group_count != 0) {
       loops_[loop_count] = across_groups;
       if (group_size > 1) loops_[loop_count + 1] = within_group;
-      if (const int result = copy_from_axis(k + 1, loop_count + (group_size > 1 ? 2 : 1), out_offset, in_offset))
+      if (const int result = copy_remaining_axes(k + 1, loop_count + (group_size > 1 ? 2 : 1), out_offset, in_offset))
         return result;
     }
     if (last_group_size == 0) return 0;
     loops_[loop_count] = {last_group_size, within_group.out_stride, within_group.in_stride};
-    const auto groups_before = static_cast<ptrdiff_t>(group_count);
-    return copy_from_axis(k + 1, loop_count + 1, out_offset + groups_before * across_groups.out_stride,
-                          in_offset + groups_before * across_groups.in_stride);
+    const auto signed_group_count = static_cast<ptrdiff_t>(group_count);
+    return copy_remaining_axes(k + 1, loop_count + 1, out_offset + signed_group_count * across_groups.out_stride,
+                               in_offset + signed_group_count * across_groups.in_stride);
   }
 
  private:
@@ -41,17 +42,18 @@ class interleaved_copy {
     view out = out_, in = in_;
     advance_data(out, out_offset);
     advance_data(in, in_offset);
-    return run_copy(plan_copy(std::span(loops_).first(loop_count)), record_.single_thread, out.data, out.data_type,
+    return run_copy(plan_copy(std::span(loops_).first(loop_count)), params_.single_thread, out.data, out.data_type,
                     in.data, in.data_type);
   }
 
-  const velt_graph_interleave_params& record_;
+  const velt_graph_interleave_params& params_;
   const view &out_, &in_;
   std::array<copy_axis, max_rank + 1> loops_;
 };
 
-// Writes the output's strides to the second input, if the model leaves a stride open (-1) or the record requests it.
-int write_strides(const OpCall& call, const view& out) {
+// Writes the output's strides to the second input, "strides", if one of its elements is -1 (not specified by the
+// model), or if `recompute_strides` is set.
+int update_strides_input(const OpCall& call, const view& out) {
   const IR::SerializedTensor& strides_input = resolve_mutable_version(call.context, call.input(1));
   auto* strides = static_cast<int64_t*>(get_tensor_data(call.context, strides_input));
   if (!strides || get_tensor_byte_size(call.context, strides_input) < static_cast<int64_t>(out.rank * sizeof *strides))
@@ -66,8 +68,8 @@ int write_strides(const OpCall& call, const view& out) {
 
 int execute_copy_interleave_dynamic_op(const OpCall& call, const view& out, const view& in) {
   if (!have_same_sizes(out, in)) return -1;
-  if (call.input_count() > 1 && write_strides(call, out) != 0) return -1;
-  return interleaved_copy(op_params<velt_graph_interleave_params>(call), out, in).copy_from_axis();
+  if (call.input_count() > 1 && update_strides_input(call, out) != 0) return -1;
+  return interleaved_copy(op_params<velt_graph_interleave_params>(call), out, in).copy_remaining_axes();
 }
 
 }  // namespace velt

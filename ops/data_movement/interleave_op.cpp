@@ -7,7 +7,7 @@
 
 namespace velt::graph_compiler::op {
 
-static const BufferLayout* layout_of(const Tensor& tensor) {
+static const BufferLayout* find_buffer_layout(const Tensor& tensor) {
   if (const auto* buffer = dynamic_cast<const TensorBuffer*>(&tensor)) return &buffer->layout;
   const MutableTensor* state = tensor.as_mutable();
   return state ? &state->layout : nullptr;
@@ -15,13 +15,13 @@ static const BufferLayout* layout_of(const Tensor& tensor) {
 
 std::vector<uint64_t> copy_interleave::interleave_factors(const Tensor& tensor) {
   std::vector<uint64_t> factors;
-  if (const BufferLayout* layout = layout_of(tensor)) factors = layout->interleave_factors;
+  if (const BufferLayout* layout = find_buffer_layout(tensor)) factors = layout->interleave_factors;
   factors.resize(tensor.rank(), 1);
   return factors;
 }
 
 bool copy_interleave::is_interleaved(const Tensor& tensor) {
-  const BufferLayout* layout = layout_of(tensor);
+  const BufferLayout* layout = find_buffer_layout(tensor);
   return layout && layout->is_interleaved();
 }
 

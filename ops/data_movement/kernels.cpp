@@ -17,7 +17,7 @@
 
 namespace velt {
 
-// Any values of these records are safe, because executors read types, sizes and strides from the operands.
+// Any field values are safe, because executors read types, sizes and strides from the operands.
 static bool is_valid_operation(const copy_dynamic_params&, const Operands&) { return true; }
 static bool is_valid_operation(const cast_dynamic_params&, const Operands&) { return true; }
 static bool is_valid_operation(const flatten2d_params&, const Operands&) { return true; }
@@ -26,10 +26,10 @@ static bool is_valid_operation(const shape_concat_params&, const Operands&) { re
 
 static bool is_valid_operation(const velt_graph_permute_params& params, const Operands& operands) {
   const size_t rank = operands.input().rank;
-  uint64_t used_axes = 0;
+  uint64_t used_axis_mask = 0;
   for (size_t k = 0; k < rank; ++k)
-    used_axes |= params.output_axis[k] < rank ? uint64_t{1} << params.output_axis[k] : 0;
-  return used_axes == (uint64_t{1} << rank) - 1 && operands.output().rank == rank;
+    used_axis_mask |= params.output_axis[k] < rank ? uint64_t{1} << params.output_axis[k] : 0;
+  return used_axis_mask == (uint64_t{1} << rank) - 1 && operands.output().rank == rank;
 }
 
 static bool is_valid_operation(const velt_graph_reverse_sequence_params& params, const Operands& operands) {
@@ -46,7 +46,7 @@ static bool is_valid_operation(const velt_graph_concat_and_slice_params& params,
   const auto has_same_rank_and_type = [&](const IR::SerializedTensor& tensor) {
     return tensor.rank == rank && operands.type_of(tensor) == type;
   };
-  const uint64_t overflow_limit = uint64_t{1} << 62;  // sums of two such values don't overflow
+  const uint64_t overflow_limit = uint64_t{1} << 62;  // sums of two values below this limit don't overflow
   return rank != 0 && rank <= max_rank && element_bytes(type) != 0 && has_same_rank_and_type(operands.output(1)) &&
          has_same_rank_and_type(operands.input()) && has_same_rank_and_type(operands.input(1)) &&
          params.slice_count0 < overflow_limit && params.slice_start0 < overflow_limit &&
@@ -61,7 +61,7 @@ static bool is_valid_operation(const velt_graph_sliding_windows_params& params, 
   return params.axis < operands.input().rank && params.size > 0 && params.stride > 0;
 }
 
-// The factors in the record must match the layouts of the operands. If input and output are both interleaved along a
+// The group sizes in `params` must match the layouts of the operands. If input and output are both interleaved along a
 // dimension, their groups must have the same size.
 static bool is_valid_operation(const velt_graph_interleave_params& params, const Operands& operands) {
   const auto interleave_factor = [&](const IR::SerializedTensor& tensor, size_t k) -> uint64_t {
@@ -142,7 +142,7 @@ QEF::shape shape_of(const view& tensor) { return QEF::shape::of(std::span(tensor
 // Copies elements in row-major order between tensors of different shapes. If neither tensor is packed, copies to a
 // packed scratch tensor first, which is the second output.
 int copy_reshaped(const OpCall& call, const view& out, const view& in, bool single_thread) {
-  const auto copy_row_major = [&](const view& destination, const view& source) {
+  const auto copy_in_row_major_order = [&](const view& destination, const view& source) {
     const auto nest = plan_reshape(destination, source);
     if (!nest) {
       QEF::shape target_shape = shape_of(destination);
@@ -153,11 +153,11 @@ int copy_reshaped(const OpCall& call, const view& out, const view& in, bool sing
                ? run_copy(*nest, single_thread, destination.data, destination.data_type, source.data, source.data_type)
                : -1;
   };
-  if (is_packed(out) || is_packed(in)) return copy_row_major(out, in);
+  if (is_packed(out) || is_packed(in)) return copy_in_row_major_order(out, in);
   if (call.output_count() < 2)
     return call.fail(error, "Dynamic Reshape: Found no scratch space, which is necessary for non-contiguous outputs.");
   const view scratch = make_tensor_view(call.context, call.output(1));
-  if (copy_row_major(scratch, in) != 0 || copy_row_major(out, scratch) != 0)
+  if (copy_in_row_major_order(scratch, in) != 0 || copy_in_row_major_order(out, scratch) != 0)
     return call.fail(
         error, "Dynamic Reshape: An error occurred while copying from non-contiguous input to contiguous scratch.");
   return 0;
@@ -171,7 +171,8 @@ constexpr auto execute_cast_dynamic_op = execute_dynamic_copy<cast_dynamic_param
 
 loop_nest<2> make_transpose_nest(const velt_graph_transpose_params& params) {
   loop_nest<2> nest = make_copy_nest(params);
-  remove_unit_dimensions(nest);                    // a matrix with a single row or column is copied, not transposed
+  // Without dimensions of size 1, a matrix with a single row or column is copied as a vector.
+  remove_unit_dimensions(nest);
   sort_by_output_stride(nest);
   merge_dimensions(nest);                       // merges dimensions, for example planes of 7 x 7 elements to rows of 49
   split_off_run(nest, false);
@@ -186,7 +187,7 @@ int execute_transpose2d_op(const OpCall& call) {
 int execute_permute_dynamic_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_permute_params>(call);
   return execute_input_copy(call, params.single_thread, [&](const view& out, view& in) {
-    permute(in, params.output_axis);
+    permute_view_axes(in, params.output_axis);
     return plan_input_copy(out, in);
   });
 }
@@ -201,7 +202,7 @@ int execute_flatten2d_dynamic_op(const OpCall& call, const view& out, const view
 int execute_reverse_op(const OpCall& call) {
   const auto& params = op_params<reverse_params>(call);
   return execute_input_copy(call, params.single_thread, [&](const view& out, view& in) {
-    const ptrdiff_t offset = reverse(in, params.axes);
+    const ptrdiff_t offset = reverse_view_axes(in, params.axes);
     return plan_input_copy(out, in, offset);
   });
 }
@@ -270,7 +271,7 @@ int execute_sliding_windows_dynamic_op(const OpCall& call) {
 // The elements of one sequence, which consists of `step_count` steps. Strides are in bytes.
 struct sequence_layout { size_t step_bytes, step_count; ptrdiff_t out_stride, in_stride; };
 
-// Copies n words in reverse order.
+// Copies n successive words in reverse order.
 template <class Word, size_t n> void reverse_words(std::byte* out, const std::byte* in) {
   Word words[n], reversed[n];
   std::memcpy(words, in, sizeof words);
@@ -278,9 +279,9 @@ template <class Word, size_t n> void reverse_words(std::byte* out, const std::by
   std::memcpy(out, reversed, sizeof reversed);
 }
 
-// Reverses the first `length` steps of a sequence, and copies the remaining steps. Steps are single words without gaps.
-// The loop reverses 16 bytes at a time, and the last 16 bytes may overlap the previous ones. For short sequences, this
-// is faster than a loop over single words.
+// Reverses the first `length` steps of a sequence, and copies the remaining steps. Each step is a single word, and
+// steps are contiguous. The loop reverses 16 bytes at a time, and the last 16 bytes may overlap the previous ones. For
+// short sequences, this is faster than a loop over single words.
 template <class Word>
 void reverse_packed_sequence(const sequence_layout& layout, std::byte* out, const std::byte* in, size_t length) {
   constexpr size_t word_size = sizeof(Word), block_words = 16 / word_size;
@@ -294,7 +295,7 @@ void reverse_packed_sequence(const sequence_layout& layout, std::byte* out, cons
   reverse_words<Word, block_words>(out + (length - block_words) * word_size, in);
 }
 
-// Does the same as `reverse_packed_sequence` for steps of any size and stride.
+// Reverses the first `length` steps of a sequence, and copies the remaining steps. Steps may have any size and stride.
 void reverse_strided_sequence(const sequence_layout& layout, std::byte* out, const std::byte* in, size_t length) {
   const auto signed_length = static_cast<ptrdiff_t>(length);
   if (length != 0)
@@ -322,8 +323,8 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
   const view lengths = make_tensor_view(call.context, call.input(1));
   const auto batch_axis = static_cast<size_t>(params.batch_axis), seq_axis = static_cast<size_t>(params.seq_axis);
   if (!lengths.data || lengths.size[0] != in.size[batch_axis] || !have_same_sizes(out, in)) return -1;
-  // The nest iterates over all sequences and their lengths. Contiguous sequences with a common length are merged, and
-  // reversed as one sequence with larger steps.
+  // The loop nest iterates over all sequences and their lengths. Contiguous sequences with a common length are merged,
+  // and reversed as one sequence with larger steps.
   loop_nest<3> sequence_nest;
   for (size_t k = out.rank; k-- > 0;)
     if (k != seq_axis)
@@ -340,7 +341,7 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
   const sequence_layout layout{sequence_nest.run_length * static_cast<size_t>(element_size), out.size[seq_axis],
                                out.stride[seq_axis] * element_size, in.stride[seq_axis] * element_size};
   const auto reverse_kernel = choose_reverse_kernel(layout);
-  int status = 1;                                // stays positive if the type of `lengths` isn't supported
+  int status = 1;                                // 1 means that the type of `lengths` isn't supported
   const auto reverse_with_lengths = [&]<class T>(std::type_identity<T>) {
     if constexpr (std::signed_integral<T> && sizeof(T) <= sizeof(int32_t)) {
       status = 0;
@@ -356,7 +357,7 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
       });
     }
   };
-  with_type(lengths.data_type, reverse_with_lengths);
+  dispatch_by_type(lengths.data_type, reverse_with_lengths);
   return status > 0 ? call.fail(unsupported, "execute_reverse_sequence_op: encountered unsupported indexing type.")
                     : status;
 }
@@ -376,7 +377,7 @@ constexpr KernelRow absent_dynamic_transpose_kernel(KernelName name) {
   return kernel<velt_graph_permute_params>(name, 1, 1, execute_for_absent_hardware, deduce_permute_shape);
 }
 
-constexpr KernelRow rows[] = {
+constexpr KernelRow kernel_rows[] = {
     copies_inputs(1, fused(run_fused_copies, copy_kernel(named<KERNEL_COPY_GENERIC>))),
     copy_kernel(named<KERNEL_COPY_SME2_0>),
     {named<KERNEL_COPY_VXA1>},
@@ -444,7 +445,8 @@ constexpr KernelRow rows[] = {
 // Returns the number of executed operations: 2, or 0 if they can't be fused. Also returns 0 if the cast can be fused
 // with arithmetic operations that follow it.
 size_t run_fused_permutation(const OpCall& call, following_operations next_operations) {
-  constexpr int64_t min_bytes = 1 << 14;         // smaller tensors aren't worth the time of this search
+  // For smaller tensors, fusion saves less time than the checks below take.
+  constexpr int64_t min_bytes = 1 << 14;
   const IR::SerializedTensor& intermediate = call.output();
   if (next_operations.empty() ||
       (next_operations[0].kernel_id != KERNEL_CAST_GENERIC && next_operations[0].kernel_id != KERNEL_CAST_DYNAMIC))
@@ -461,7 +463,8 @@ size_t run_fused_permutation(const OpCall& call, following_operations next_opera
       may_overlap(out, in))
     return 0;
   const auto permute_and_cast = [&](const loop_nest<2>& nest, bool single_thread) -> size_t {
-    // The record was only verified against the permutation's output, not against the cast's.
+    // The graph was only verified for the permutation's own output, so check that the copy stays within the cast's
+    // output.
     size_t output_end = nest.run_length;
     for (size_t k = 0; k < nest.rank; ++k) output_end += (nest.size[k] - 1) * static_cast<size_t>(nest.stride[0][k]);
     const bool succeeded = output_end <= element_count(out) &&
@@ -473,11 +476,11 @@ size_t run_fused_permutation(const OpCall& call, following_operations next_opera
     return permute_and_cast(make_transpose_nest(params), params.single_thread);
   }
   const auto& params = op_params<velt_graph_permute_params>(call);
-  permute(in, params.output_axis);
+  permute_view_axes(in, params.output_axis);
   const auto nest = plan_copy(out, in);
   return nest ? permute_and_cast(*nest, params.single_thread) : 0;
 }
 
-extern const std::span<const KernelRow> data_movement_kernels = rows;
+extern const std::span<const KernelRow> data_movement_kernels = kernel_rows;
 
 }  // namespace velt

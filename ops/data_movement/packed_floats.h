@@ -11,23 +11,24 @@
 
 namespace velt {
 
-// The values of a tensor as packed fp32. The values are only copied if the tensor isn't packed fp32 already, or if they
-// have to be rounded.
+// The values of a floating-point tensor as packed fp32. The values are only copied if the tensor isn't packed fp32
+// already, or if they have to be rounded.
 class packed_floats {
  public:
-  // Rounds the values to the 16-bit type `rounding_type`, unless it is 0. Throws std::bad_alloc.
+  // Converts `source` to packed fp32. Rounds the values to the 16-bit type `rounding_type`, unless it is 0. Throws
+  // std::bad_alloc.
   packed_floats(const view& source, VELTDataType rounding_type, bool single_thread);
-  float* data() const { return static_cast<float*>(tensor_.data); }
-  const view& tensor() const { return tensor_; }
+  float* data() const { return static_cast<float*>(packed_view_.data); }
+  const view& packed_view() const { return packed_view_; }
 
  private:
-  view tensor_;
-  std::unique_ptr<float[]> copy_;
+  view packed_view_;
+  std::unique_ptr<float[]> packed_copy_;
 };
 
-// Calls f with an fp32 view of the values of `tensor`. f may add to the values of the view, which are then rounded to
-// the type of `tensor` and stored there. Rounding each sum to fp16 or bf16 in between would lose small terms. The view
-// has the dimension order of the tensor's memory.
+// Calls accumulate(fp32_view), which may add to the values of `tensor` in an fp32 view. The sums are then rounded to
+// the type of `tensor` and stored there. Rounding each sum to fp16 or bf16 in between would lose small terms. The fp32
+// view has the dimension order of the tensor's memory.
 template <class F> void accumulate_in_fp32(const view& tensor, F&& accumulate) {
   if (tensor.data_type == VELTDataTypeFloat32) return accumulate(tensor);
   std::vector<uint64_t> axis_order(tensor.rank);   // dimensions by descending stride
@@ -37,10 +38,10 @@ template <class F> void accumulate_in_fp32(const view& tensor, F&& accumulate) {
   for (size_t k = 0; k < tensor.rank; ++k)
     sorted_view.size[k] = tensor.size[axis_order[k]], sorted_view.stride[k] = tensor.stride[axis_order[k]];
   const packed_floats sums(sorted_view, 0, true);
-  view fp32_view = sums.tensor();
-  permute(fp32_view, axis_order);
+  view fp32_view = sums.packed_view();
+  permute_view_axes(fp32_view, axis_order);
   accumulate(fp32_view);
-  run_copy(*plan_copy(sorted_view, sums.tensor()), true, tensor.data, tensor.data_type, sums.data(),
+  run_copy(*plan_copy(sorted_view, sums.packed_view()), true, tensor.data, tensor.data_type, sums.data(),
            VELTDataTypeFloat32);
 }
 

@@ -10,8 +10,8 @@ namespace {
 
 using op::concat, op::concat_and_slice, op::slice;
 
-// Returns the first slice of a concatenated tensor, or null. Concatenation and slice are fused into one operation.
-// Models use both to append new values to a state, and to read a part of the state.
+// Returns the first consumer of a concatenated tensor that is a slice, or null if there is none. `concat` and `slice`
+// are fused into one operation. Models use both to append new values to a state, and to read a part of the state.
 slice* find_slice_to_fuse(const Tensor& concatenated) {
   const OperationList& consumers = concatenated.owner->users_of(&concatenated);
   const auto consumer = std::ranges::find_if(

@@ -26,7 +26,7 @@ int permute::validate() {
   return infer_and_check_shape(*this, *out, QEF::shape_rules::transpose, shape_of(*in), perm);
 }
 
-std::vector<uint64_t> permute::output_axes() const {
+std::vector<uint64_t> permute::input_to_output_axes() const {
   std::vector<uint64_t> result(perm.size());
   for (size_t k = 0; k < perm.size(); ++k) result[size_t(perm[k])] = k;
   return result;
@@ -34,7 +34,7 @@ std::vector<uint64_t> permute::output_axes() const {
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> permute::constexpr_replace_op() const {
   view in = view_of(*input("input"));
-  velt::permute(in, output_axes());
+  velt::permute_view_axes(in, input_to_output_axes());
   return fold_copy_to_constant(*this, plan_static_copy(view_of(*output("output")), in));
 }
 
@@ -53,7 +53,7 @@ SupportedUnits permute::supported_target_units() const {
                  512;
     };
     const auto has_aligned_rows = [&] {
-      const int64_t stride = out->strides[output_axes()[last_axis]];
+      const int64_t stride = out->strides[input_to_output_axes()[last_axis]];
       return out->has_dynamic_shape() || (stride >= 0 && stride % 64 == 0);
     };
     const unsigned type_bits = element_bits(out->data_type);
@@ -72,7 +72,7 @@ SupportedUnits permute::supported_target_units() const {
 // plain copy is faster then.
 int permute::generate_transpose(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) const {
   const Tensor *in = input("input"), *out = output("output");
-  const std::vector<uint64_t> out_axes = output_axes();
+  const std::vector<uint64_t> out_axes = input_to_output_axes();
   const size_t last_axis = perm.size() - 1, column_axis = size_t(perm.back());
   std::vector<copy_axis> batches;
   for (size_t k = 0; k < last_axis; ++k)
@@ -104,7 +104,7 @@ int permute::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
   if (!has_dynamic_operand(*this)) {
     if (!keeps_last_axis() && generate_transpose(builder, tensors, unit) == 0) return 0;
     view permuted = view_of(*in);
-    velt::permute(permuted, output_axes());
+    velt::permute_view_axes(permuted, input_to_output_axes());
     const loop_nest<2> nest = plan_static_copy(view_of(*out), permuted);
     emit_copy(builder, *this, unit, nest, out->data_type, tensors.at(out), tensors.at(in),
               nest.run_length >= min_accelerator_run);
@@ -117,7 +117,7 @@ int permute::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
     tensors.at(out)->in_vxa_area = true;
   velt_graph_permute_params params{};
   params.single_thread = is_accelerated || has_single_thread_option(*this);
-  std::ranges::copy(output_axes(), params.output_axis);
+  std::ranges::copy(input_to_output_axes(), params.output_axis);
   return emit_kernel_call(builder, *this, tensors, kernel, params, {"output"}, {"input"});
 }
 
@@ -153,7 +153,7 @@ uint32_t reverse::axis_mask() const {
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reverse::constexpr_replace_op() const {
   view in = view_of(*input("input"));
-  const ptrdiff_t offset = velt::reverse(in, axis_mask());
+  const ptrdiff_t offset = velt::reverse_view_axes(in, axis_mask());
   return fold_copy_to_constant(*this, plan_static_copy(view_of(*output("output")), in), offset);
 }
 

@@ -19,7 +19,8 @@ class permute : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  std::vector<uint64_t> output_axes() const;       // dimension k of "input" becomes dimension output_axes()[k]
+  // Dimension k of "input" becomes dimension input_to_output_axes()[k].
+  std::vector<uint64_t> input_to_output_axes() const;
   bool keeps_last_axis() const { return perm.empty() || perm.back() + 1 == int64_t(perm.size()); }
   int generate_transpose(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) const;
 };
@@ -28,7 +29,7 @@ class permute : public Operation {
 class reverse : public Operation {
  public:
   std::vector<int32_t> axes;
-  bool replaces_slice = false;         // made from a slice with a negative step; supports bf16, like slices
+  bool replaces_slice = false;         // replaces a slice with a negative step; supports bf16, like slices
 
   std::string to_string() const override;
   int validate() override;

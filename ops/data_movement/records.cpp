@@ -26,7 +26,7 @@ velt_graph_copy_params make_copy_record(const loop_nest<2>& nest, VELTDataType t
   return params;
 }
 
-void set_copy_split(velt_graph_copy_params& params, bool single_thread) {
+void set_chunk_sizes(velt_graph_copy_params& params, bool single_thread) {
   const work_split split = split_copy(params.num_contiguous_regions, params.contig_size, single_thread);
   params.use_dispatch = split.parallel;
   params.single_thread = single_thread;
@@ -40,15 +40,15 @@ bool is_valid_type(VELTDataType type) { return type == 1 || find_element_info(ty
 
 velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type) {
   velt_graph_copy_params params = make_copy_record(nest, type, 0);
-  // Elements of less than 8 bits are copied as one block of bytes, which isn't split for threads.
-  if (element_bytes(type) != 0) set_copy_split(params, single_thread);
+  // Elements of less than 8 bits are copied as one block of bytes, so the copy isn't split for threads.
+  if (element_bytes(type) != 0) set_chunk_sizes(params, single_thread);
   return params;
 }
 
 velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type,
                                         VELTDataType dest_type) {
   velt_graph_copy_params params = make_copy_record(nest, type, dest_type);
-  set_copy_split(params, single_thread);
+  set_chunk_sizes(params, single_thread);
   return params;
 }
 
@@ -61,9 +61,9 @@ loop_nest<2> make_copy_nest(const velt_graph_copy_params& params) {
   return nest;
 }
 
-// Whether a copy is valid and stays within `output_bytes` and `input_bytes`.
-static bool verify_copy(const velt_graph_copy_params& params, VELTDataType dest_type, uint64_t output_bytes,
-                        uint64_t input_bytes) {
+// Whether the parameters of a copy are valid, and the copy stays within `output_bytes` and `input_bytes`.
+static bool is_valid_copy(const velt_graph_copy_params& params, VELTDataType dest_type, uint64_t output_bytes,
+                          uint64_t input_bytes) {
   if (params.non_contig_rank > 8 || !is_valid_type(params.type) || !is_valid_type(dest_type)) return false;
   const loop_nest<2> nest = make_copy_nest(params);
   if (count_runs(nest) != params.num_contiguous_regions) return false;
@@ -74,8 +74,9 @@ static bool verify_copy(const velt_graph_copy_params& params, VELTDataType dest_
 }
 
 bool is_valid_operation(const velt_graph_copy_params& params, const Operands& operands) {
-  return verify_copy(params, params.dest_type == 0 ? params.type : params.dest_type,
-                     operands.bytes_to_storage_end(operands.output()), operands.bytes_to_storage_end(operands.input()));
+  return is_valid_copy(params, params.dest_type == 0 ? params.type : params.dest_type,
+                       operands.bytes_to_storage_end(operands.output()),
+                       operands.bytes_to_storage_end(operands.input()));
 }
 
 bool is_output_in_bounds(const velt_graph_copy_params& params, uint64_t offset, uint64_t output_bytes) {
@@ -86,13 +87,14 @@ bool is_output_in_bounds(const velt_graph_copy_params& params, uint64_t offset, 
           is_operand_in_bounds(nest, 0, {output_bytes - *begin, element_bits(params.type)}));
 }
 
-// With a third input, the offset of the slice is only known at run time. `execute_slice_update_op` checks it then.
+// If there is a third input, it holds the offset of the slice, which is only known at run time.
+// `execute_slice_update_op` checks the offset then.
 bool is_valid_operation(const velt_graph_slice_update_params& params, const Operands& operands) {
   const VELTDataType type = params.update_copy.type;
   const uint64_t output_bytes = operands.bytes_to_storage_end(operands.output());
   return type == params.input_copy.type && element_bytes(type) != 0 &&
-         verify_copy(params.input_copy, type, output_bytes, operands.bytes_to_storage_end(operands.input(0))) &&
-         verify_copy(params.update_copy, type, output_bytes, operands.bytes_to_storage_end(operands.input(1))) &&
+         is_valid_copy(params.input_copy, type, output_bytes, operands.bytes_to_storage_end(operands.input(0))) &&
+         is_valid_copy(params.update_copy, type, output_bytes, operands.bytes_to_storage_end(operands.input(1))) &&
          is_output_in_bounds(params.update_copy, operands.input_count() < 3 ? params.update_copy.dest_type : 0,
                              output_bytes);
 }
@@ -100,29 +102,29 @@ bool is_valid_operation(const velt_graph_slice_update_params& params, const Oper
 bool is_valid_operation(const velt_graph_slice_grad_params& params, const Operands& operands) {
   const uint64_t output_bytes = operands.bytes_to_storage_end(operands.output());
   return element_bytes(params.copy.type) != 0 &&
-         verify_copy(params.copy, params.copy.type, output_bytes, operands.bytes_to_storage_end(operands.input())) &&
+         is_valid_copy(params.copy, params.copy.type, output_bytes, operands.bytes_to_storage_end(operands.input())) &&
          is_output_in_bounds(params.copy, params.dest_offset, output_bytes);
 }
 
 void dump_copy_params(const std::byte* record, std::FILE* out) {
-  const auto& r = *reinterpret_cast<const velt_graph_copy_params*>(record);
+  const auto& params = *reinterpret_cast<const velt_graph_copy_params*>(record);
   const auto to_printable = [](uint64_t x) { return static_cast<unsigned long long>(x); };
   const auto print_list = [&](const char* name, const uint64_t* values) {
     std::fprintf(out, "%s = {", name);
-    for (uint64_t k = 0; k < r.non_contig_rank; ++k)
+    for (uint64_t k = 0; k < params.non_contig_rank; ++k)
       std::fprintf(out, "%s%llu", k == 0 ? "" : ",", to_printable(values[k]));
   };
   std::fprintf(out, "  params = {\n");
   std::fprintf(
       out,
       "    .use_dispatch = %c, .num_contiguous_regions = %llu, .regions_per_block = %llu, .elements_per_block = %llu\n",
-      r.use_dispatch ? 'T' : 'F', to_printable(r.num_contiguous_regions), to_printable(r.regions_per_block),
-      to_printable(r.elements_per_block));
-  std::fprintf(out, "    .type = %s, .contig_size = %llu, .non_contig_rank = %llu,\n", element_name(r.type).data(),
-               to_printable(r.contig_size), to_printable(r.non_contig_rank));
-  print_list("    .non_contig_size", r.non_contig_size);
-  print_list("}, .non_contig_dest_stride", r.non_contig_dest_stride);
-  print_list("}, .non_contig_src_stride", r.non_contig_src_stride);
+      params.use_dispatch ? 'T' : 'F', to_printable(params.num_contiguous_regions),
+      to_printable(params.regions_per_block), to_printable(params.elements_per_block));
+  std::fprintf(out, "    .type = %s, .contig_size = %llu, .non_contig_rank = %llu,\n", element_name(params.type).data(),
+               to_printable(params.contig_size), to_printable(params.non_contig_rank));
+  print_list("    .non_contig_size", params.non_contig_size);
+  print_list("}, .non_contig_dest_stride", params.non_contig_dest_stride);
+  print_list("}, .non_contig_src_stride", params.non_contig_src_stride);
   std::fprintf(out, "}\n  }\n");
 }
 
@@ -150,10 +152,10 @@ loop_nest<2> make_copy_nest(const velt_graph_transpose_params& params) {
 bool is_valid_operation(const velt_graph_transpose_params& params, const Operands& operands) {
   if (params.batch_rank > 6 || !is_valid_type(params.data_type) || element_bytes(params.data_type) == 0) return false;
   const loop_nest<2> nest = make_copy_nest(params);
-  const auto runs = count_runs(nest);
-  if (!runs) return false;
-  if (*runs == 0) return true;
-  return params.batch_count == *runs / (params.rows * params.cols) &&
+  const auto run_count = count_runs(nest);
+  if (!run_count) return false;
+  if (*run_count == 0) return true;
+  return params.batch_count == *run_count / (params.rows * params.cols) &&
          (!params.use_dispatch || (params.batches_per_block != 0 && params.tile_rows != 0 && params.tile_cols != 0)) &&
          is_nest_in_bounds<2>(nest,
                               {{{operands.bytes_to_storage_end(operands.output()), element_bits(params.data_type)},

@@ -1,5 +1,5 @@
-// Records, which are the serialized parameters of operations, for all operations that move data. The compiler writes
-// records, and executors read them.
+// Parameters of all operations that move data, as they are stored in a serialized graph ("records"). The compiler
+// writes records, and executors read them.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -56,9 +56,9 @@ enum : uint32_t {
   KERNEL_SHAPE_DEDUCE_CONCAT
 };
 
-// Copies a tensor, or casts it if `dest_type` isn't 0. The copy consists of runs of `contig_size` contiguous elements,
-// and a loop nest of up to 8 dimensions over the runs, innermost dimension first. Strides are in elements of the source
-// or the destination.
+// Parameters of a copy, or of a cast if `dest_type` isn't 0. The copy consists of runs of `contig_size` contiguous
+// elements, and a loop nest of up to 8 dimensions over the runs, innermost dimension first. Strides are in elements of
+// the source or the destination.
 struct velt_graph_copy_params {
   // `use_dispatch`: the copy is large enough for several threads. `single_thread`: the copy must run on one thread.
   uint8_t use_dispatch, single_thread, padding[6];
@@ -81,8 +81,8 @@ loop_nest<2> make_copy_nest(const velt_graph_copy_params& params);
 bool is_valid_operation(const velt_graph_copy_params& params, const Operands& operands);
 void dump_copy_params(const std::byte* record, std::FILE* out);
 
-// Transposes a batch of matrices. `rows` is the size of the dimension that is contiguous in the source. `cols` is the
-// size of the dimension that is contiguous in the destination.
+// Parameters of a batched transpose. `rows` is the size of the dimension that is contiguous in the source. `cols` is
+// the size of the dimension that is contiguous in the destination.
 struct velt_graph_transpose_params {
   uint8_t use_dispatch, single_thread, padding[6];
   uint64_t batch_count, batches_per_block;
@@ -96,12 +96,13 @@ struct velt_graph_transpose_params {
 };
 static_assert(sizeof(velt_graph_transpose_params) == 280 && offsetof(velt_graph_transpose_params, batch_sizes) == 88);
 
-// Sets the number of matrices, the tile sizes and the flags for threads. The other fields must be set.
+// Computes `batch_count`, the tile sizes and the flags for threads from the other fields, which must be set.
 void split_transpose_work(velt_graph_transpose_params& params, bool single_thread);
 loop_nest<2> make_copy_nest(const velt_graph_transpose_params& params);
 bool is_valid_operation(const velt_graph_transpose_params& params, const Operands& operands);
 
-// Copies tensors with dynamic shapes. Executors read sizes and strides from the operands at run time.
+// Parameters of copies and reshapes with dynamic shapes. Executors read sizes and strides from the operands at run
+// time.
 struct copy_dynamic_params {
   uint8_t single_thread, matrix_unit_generation, sme_kind;
   uint8_t dropped; // for copies; bit k: the dynamic dimension k of the input is removed
@@ -128,8 +129,8 @@ struct reverse_params { uint8_t axes, single_thread, reserved[2]; };      // bit
 struct velt_graph_reverse_sequence_params { int32_t seq_axis, batch_axis; };
 static_assert(sizeof(velt_graph_reverse_sequence_params) == 8);
 
-// Concatenates tensors with dynamic shapes. If `in_place` is set, the record is followed by one byte per input, which
-// is 1 if the input is a view of the output.
+// Parameters of a `concat` with dynamic shapes. If `in_place` is set, they are followed by one byte per input, which is
+// 1 if the input is a view of the output.
 struct concat_dynamic_params {
   uint32_t axis;
   uint8_t padding, single_thread, matrix_unit_generation, in_place;
@@ -139,20 +140,20 @@ static_assert(sizeof(concat_dynamic_params) == 8);
 
 struct shape_concat_params { uint32_t axis; };
 
-// Concatenates two inputs along the last dimension, and writes a slice of the result to a second output. The slice
-// consists of `slice_count0` bytes of each row of input 0, and `slice_count1` bytes of each row of input 1. All counts,
-// starts and steps are in bytes.
+// Parameters of a `concat` of two inputs along the last dimension, fused with a slice of the result, which is a second
+// output. The slice consists of `slice_count0` bytes of each row of input 0, and `slice_count1` bytes of each row of
+// input 1. All counts, starts and steps are in bytes.
 struct velt_graph_concat_and_slice_params {
   uint64_t padding[5], rank;
   uint64_t slice_row_step, concat_row_step, input0_row_step, input0_row, input1_row_step, input1_row;
   uint64_t slice_count0, slice_start0, slice_count1, slice_start1;
-  uint64_t rows_per_index;                       // rows for each index of the outermost dimension
+  uint64_t rows_per_index;                       // number of rows that have the same index in the outermost dimension
 };
 static_assert(sizeof(velt_graph_concat_and_slice_params) == 136);
 
 struct velt_graph_stack_params {
   uint8_t single_thread, padding[7];
-  uint64_t axis, input_count;                    // number of the new dimension of the output, and its size
+  uint64_t axis, input_count;                    // position of the new dimension in the output's shape, and its size
 };
 static_assert(sizeof(velt_graph_stack_params) == 24);
 
@@ -163,12 +164,12 @@ struct velt_graph_sliding_windows_params {
 };
 static_assert(sizeof(velt_graph_sliding_windows_params) == 24);
 
-// Copies from or to an interleaved layout. The factors are the group sizes for each dimension; 0 and 1 mean that the
-// dimension isn't interleaved.
+// Parameters of a copy from or to an interleaved layout. The factors are the group sizes for each dimension; 0 and 1
+// mean that the dimension isn't interleaved.
 struct velt_graph_interleave_params {
   uint8_t single_thread;
   uint8_t to_layout;                             // 1: the output is interleaved; 0: the input is interleaved
-  // Overwrites the second input with the output's strides, even if no stride is -1.
+  // 1: always overwrites the second input with the output's strides; 0: only if one of its elements is -1
   uint8_t recompute_strides;
   uint8_t padding;
   VELTDataType type;
@@ -176,21 +177,22 @@ struct velt_graph_interleave_params {
 };
 static_assert(sizeof(velt_graph_interleave_params) == 136);
 
-// Selects a slice by the indices of its bounds. Bounds that aren't constant are read from further inputs, which have
-// the order of the `..._is_constant` fields.
+// Parameters of a slice that begins and ends at given indices. Bounds that aren't constant are read from further
+// inputs, which have the order of the `..._is_constant` fields.
 struct velt_graph_slice_by_index_params {
   uint8_t single_thread;
   uint8_t begin_is_constant, end_is_constant, stride_is_constant, begin_mask_is_constant, end_mask_is_constant;
   uint8_t begin_mask[8], end_mask[8], squeeze_mask[8];
   uint8_t padding[2];
   int32_t begin[8], end[8], stride[8];
-  // Part `split_index` of `split_count` equal parts along `split_axis`; -1, -1, 0 if the axis isn't split.
+  // If `split_count` isn't 0, the slice is part `split_index` of `split_count` equal parts along `split_axis`.
+  // Otherwise, these fields are -1, -1, 0.
   int32_t split_axis, split_index, split_count;
 };
 static_assert(sizeof(velt_graph_slice_by_index_params) == 140 &&
               offsetof(velt_graph_slice_by_index_params, begin) == 32);
 
-// How a slice expression defines a bound of an axis. v is the value in `begin` or `end`.
+// Kinds of bounds in a slice expression. v is the value in `begin` or `end`.
 //
 // - `constant`: the index v
 // - `omitted`: the start or the end of the axis
@@ -201,19 +203,20 @@ enum class slice_bound_kind : uint8_t { constant, omitted, input_element, input_
 
 struct velt_graph_slice_expr_params {
   uint8_t single_thread, padding;
-  // Upper byte: `slice_bound_kind`; lower byte: number of the input that supplies the bound.
+  // Upper byte: a value of `slice_bound_kind`. Lower byte: number of the input that supplies the bound, if any.
   uint16_t begin_kind[8], end_kind[8];
   uint8_t padding2[6];
   int64_t begin[8], end[8], stride[8];
 };
 static_assert(sizeof(velt_graph_slice_expr_params) == 232 && offsetof(velt_graph_slice_expr_params, begin) == 40);
 
-// `input_copy` copies the input to the output. `update_copy` copies the update to a slice of the output, which begins
-// at element `update_copy.dest_type`: the field holds an offset here, not a type.
+// Parameters of a slice update, which does two copies. `input_copy` copies the input to the output. `update_copy`
+// copies the update to a slice of the output, which begins at element `update_copy.dest_type`: this field holds an
+// offset here, not a type.
 struct velt_graph_slice_update_params { velt_graph_copy_params update_copy, input_copy; };
 static_assert(sizeof(velt_graph_slice_update_params) == 496);
 bool is_valid_operation(const velt_graph_slice_update_params& params, const Operands& operands);
-// Whether a copy to element `offset` and the following ones stays within an output of `output_bytes` bytes.
+// Whether a copy stays within an output of `output_bytes` bytes, if its first output element is element `offset`.
 bool is_output_in_bounds(const velt_graph_copy_params& params, uint64_t offset, uint64_t output_bytes);
 
 struct velt_graph_slice_grad_params {

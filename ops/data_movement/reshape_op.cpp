@@ -115,12 +115,13 @@ int reshape::check_sizes() {
   return out->has_dynamic_shape() ? 0 : check_inferred_shape(*this, error_text, result_shape, *out);
 }
 
-// Returns the reshape that produces "input", if this reshape can replace both. This requires that no other operation
-// uses the intermediate tensor, and that no size in "shape" is 0, which would copy a size of the intermediate tensor.
+// If another reshape produces "input", and this reshape can replace both, returns the other one. Otherwise returns
+// null. No other operation may use the intermediate tensor. No size in "shape" may be 0, because this would copy a size
+// of the intermediate tensor.
 reshape* reshape::find_previous_reshape() const {
   Tensor* intermediate = input("input");
   auto* previous_reshape =
-      find_sole_user(intermediate) == this ? dynamic_cast<reshape*>(owner->sole_producer_of(intermediate)) : nullptr;
+      find_sole_user(intermediate) == this ? dynamic_cast<reshape*>(owner->find_sole_producer(intermediate)) : nullptr;
   if (!previous_reshape) return nullptr;
   if (const Tensor* shape = find_input("shape")) {
     const auto sizes = read_constant_ints(shape);
@@ -129,15 +130,15 @@ reshape* reshape::find_previous_reshape() const {
   return previous_reshape->find_input("shape") ? nullptr : previous_reshape;
 }
 
-// Returns the `fill` that produces "input", if the `fill` can produce the new shape directly. This requires that the
-// new shape is constant, and that no other operation uses the tensor.
+// If a `fill` produces "input", and can produce the new shape directly, returns the `fill`. Otherwise returns null. The
+// new shape must be constant, and no other operation may use the filled tensor.
 fill* reshape::find_producing_fill() const {
   Tensor* fill_output = input("input");
   const Tensor* shape = find_input("shape");
   if (!shape || find_sole_user(fill_output) != this) return nullptr;
   const auto sizes = read_constant_ints(shape);
   const bool is_static = sizes && std::ranges::all_of(*sizes, [](int64_t size) { return size > 0; });
-  return is_static ? dynamic_cast<fill*>(owner->sole_producer_of(fill_output)) : nullptr;
+  return is_static ? dynamic_cast<fill*>(owner->find_sole_producer(fill_output)) : nullptr;
 }
 
 bool reshape::find_fusion() { return find_previous_reshape() || find_producing_fill(); }

@@ -35,10 +35,11 @@ class reshape_base : public Operation {
 
  protected:
   bool needs_scratch() const;
-  // Error messages for unsupported types, and for different types of input and output.
+  // error messages: the type isn't supported; input and output have different types
   struct type_messages { const char *unsupported, *mismatch; };
   virtual type_messages type_error_messages() const = 0;
-  virtual int check_sizes() = 0;                 // returns 0, or logs an error and returns 1
+  // Checks the output's shape. Returns 0 if it is valid. Otherwise logs an error and returns 1.
+  virtual int check_sizes() = 0;
   virtual int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) = 0;
 };
 
@@ -62,8 +63,8 @@ class reshape : public reshape_base {
   fill* find_producing_fill() const;
 };
 
-// Reshapes to a matrix. The dimensions before `axis` are merged into its first dimension, and all others into its
-// second.
+// Reshapes "input" to a matrix. The dimensions before `axis` are merged into the matrix's first dimension, and all
+// others into its second.
 class flatten2d : public reshape_base {
  public:
   int32_t axis = 1;

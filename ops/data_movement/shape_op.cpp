@@ -8,9 +8,9 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Returns a new operation to replace `op`. The new operation takes the output's shape from a reference tensor instead
-// of a shape vector.
-template <class LikeOp> std::unique_ptr<LikeOp> make_replacement(const Operation& op, const std::string& kind) {
+// Returns a `fill_like` or `reshape_like` that can replace `op`. It takes the output's shape from a reference tensor
+// instead of a vector. The caller sets its inputs.
+template <class LikeOp> std::unique_ptr<LikeOp> make_like_operation(const Operation& op, const std::string& kind) {
   auto result = std::make_unique<LikeOp>();
   result->kind = kind;
   result->type = "internal." + kind;
@@ -20,7 +20,7 @@ template <class LikeOp> std::unique_ptr<LikeOp> make_replacement(const Operation
 }
 
 void replace_by_fill_like(const fill& fill_op, Tensor* reference) {
-  auto replacement = make_replacement<fill_like>(fill_op, "fill_like");
+  auto replacement = make_like_operation<fill_like>(fill_op, "fill_like");
   replacement->value = fill_op.value;
   replacement->set_input("input", reference);
   if (!fill_op.value) replacement->set_input("value", fill_op.input("value"));
@@ -29,7 +29,7 @@ void replace_by_fill_like(const fill& fill_op, Tensor* reference) {
 
 void replace_by_reshape_like(const Operation& reshape_op, Tensor* reference) {
   Subgraph& block = *reshape_op.owner;
-  auto replacement = make_replacement<reshape_like>(reshape_op, "reshape_like");
+  auto replacement = make_like_operation<reshape_like>(reshape_op, "reshape_like");
   replacement->set_input("input", reshape_op.input("input"));
   replacement->set_input("ref_tensor0", reference);
   const int32_t zero[] = {0};

@@ -10,7 +10,7 @@ class shape : public Operation {
  public:
   std::string to_string() const override;
   int validate() override;
-  // Replaces `fill` and `reshape` operations that use this shape by `fill_like` and `reshape_like`, which take the
+  // If `fill` or `reshape` operations use this shape, replaces them by `fill_like` and `reshape_like`, which take the
   // shape directly from "input".
   bool find_fusion() override { return !find_shape_consumers().empty(); }
   bool apply_fusion() override;

@@ -25,8 +25,8 @@ int stack::validate() {
   return infer_and_check_shape(*this, *out, QEF::shape_rules::stack, shapes, axis);
 }
 
-// The number in an input's name is the index along `axis`, even after other inputs were removed.
-stack::output_slice stack::output_slice_for(std::string_view input) const {
+// The number in the name of an input is its index along `axis`, even after other inputs were removed.
+stack::output_slice stack::find_output_slice(std::string_view input) const {
   output_slice result{view_of(*output("output")), 0};
   result.offset = select_index(result.layout, size_t(axis), concat::input_index(input));
   return result;
@@ -37,7 +37,7 @@ int stack::alias_kind() const {
 }
 
 std::unique_ptr<TensorView> stack::make_alias_view(Tensor* tensor, Tensor* target) {
-  const output_slice slice = output_slice_for(find_input_name(*this, tensor));
+  const output_slice slice = find_output_slice(find_input_name(*this, tensor));
   auto view = TensorView::make_view_of(*tensor, target);
   view->strides = size_list(slice.layout.stride, slice.layout.stride + slice.layout.rank);
   view->byte_offset += uint64_t(slice.offset) * element_bytes(tensor->data_type);
@@ -57,7 +57,7 @@ int stack::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targ
     return 0;
   }
   for (const auto& [name, input] : inputs()) {
-    const output_slice slice = output_slice_for(name);
+    const output_slice slice = find_output_slice(name);
     emit_copy_into_output(builder, *this, tensors, unit, *input, slice.layout, slice.offset);
   }
   return 0;

@@ -27,7 +27,7 @@ class stack : public Operation {
   // The slice of the output that receives an input: its sizes and strides, and its offset from the start of the output,
   // in elements.
   struct output_slice { view layout; ptrdiff_t offset; };
-  output_slice output_slice_for(std::string_view input) const;
+  output_slice find_output_slice(std::string_view input) const;
 };
 
 }  // namespace velt::graph_compiler::op

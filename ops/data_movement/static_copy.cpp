@@ -86,21 +86,21 @@ void emit_copy_into_output(IR::gen::Builder& builder, const Operation& op, const
 
 namespace {
 
-struct copy_generator final : ComparableRecord<copy_generator> {
+struct copy_generator final : ComparableParams<copy_generator> {
   struct copy {
     loop_nest<2> nest;
     ptrdiff_t out_offset, in_offset;
     friend bool operator==(const copy&, const copy&) = default;
   };
-  std::vector<copy> copies;              // copies[i] reads input i
+  std::vector<copy> copies;              // copies[i] reads the constant inputs[i]
   bool operator==(const copy_generator&) const = default;
   uint64_t hash() const override {
     return copies.empty() ? 0 : copies[0].nest.run_length * 31 + static_cast<uint64_t>(copies[0].in_offset);
   }
 };
 
-bool generate_copies(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                     const GeneratorRecord* record) {
+bool run_constant_copies(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                         const GeneratorParams* record) {
   const auto element_address = [](const ConstantDescriptor& constant, ptrdiff_t offset) {
     return constant.data + offset * static_cast<ptrdiff_t>(element_bytes(constant.data_type));
   };
@@ -122,7 +122,7 @@ void set_copy_generator(TensorConstant& constant, const std::vector<constant_cop
     params->copies.push_back({copy.nest, copy.out_offset, copy.in_offset});
     sources.push_back(copy.source->source);
   }
-  constant.set_generator(generate_copies, std::move(sources), std::move(params));
+  constant.set_generator(run_constant_copies, std::move(sources), std::move(params));
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_copy_to_constant(

@@ -8,8 +8,8 @@
 
 namespace velt::graph_compiler {
 
-// Returns the loop nest of a copy. Throws std::bad_optional_access if `plan_copy` rejects the shapes, which can't
-// happen after an operation was validated.
+// Returns the loop nest that copies `in` to `out`. Throws std::bad_optional_access if the shapes don't match, which
+// can't happen after an operation was validated.
 loop_nest<2> plan_static_copy(const view& out, const view& in);
 
 // Whether reshapes, slices and permutations support `type`: fp16, fp32, bf16, bool, and integers of 8 to 32 bits except
@@ -20,7 +20,8 @@ bool supports_data_movement(VELTDataType type);
 // `sme` for the matrix extension SME.
 struct device_kernels {
   uint32_t generic, vxa[3], sme;
-  bool adds_function_attribute = true;         // marks the graph's function as one that requires the VXA
+  // Whether the function in the serialized graph is marked as one that requires the VXA.
+  bool adds_function_attribute = true;
 };
 inline constexpr device_kernels copy_kernels{
     KERNEL_COPY_GENERIC, {KERNEL_COPY_VXA1, KERNEL_COPY_VXA2, KERNEL_COPY_VXA3}, KERNEL_COPY_SME2_0};
@@ -44,7 +45,7 @@ uint32_t select_kernel(const Operation& op, TargetUnit unit, const device_kernel
 uint32_t available_accelerators(const Operation& op);
 // Whether an accelerator copies `bytes` bytes faster than the processor, including the cost of the transfer to it.
 bool is_faster_on_accelerator(const Operation& op, uint64_t bytes);
-// In elements; copies with runs of at least this length use an accelerator if there is one.
+// Minimum length of contiguous runs, in elements, from which on copies use an accelerator if there is one.
 inline constexpr size_t min_accelerator_run = 512;
 SupportedUnits accelerators_for_run(const Operation& op, size_t run_length);
 
@@ -73,8 +74,8 @@ struct constant_copy {
 // Makes `constant` the result of `copies`, which run when the graph is written.
 void set_copy_generator(TensorConstant& constant, const std::vector<constant_copy>& copies);
 
-// Folds an operation that copies its constant "input", from element `in_offset` on. Returns the constant that replaces
-// "output", in the form that `constexpr_replace_op` returns.
+// Folds an operation that copies its constant "input", beginning at element `in_offset`. Returns a map from "output" to
+// the constant that replaces it.
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_copy_to_constant(
     const Operation& op, const loop_nest<2>& nest, ptrdiff_t in_offset = 0, const char* name = "constexpr_replaced(");
 

@@ -48,8 +48,8 @@ int execute_matmul_with_affine_quantize_weight_op(const OpCall& call) {
 int deduce_affine_product_shape(const ShapeCall& call) {
   const QEF::shape weights_shape = input_sizes(call, weights);
   QEF::shape result;
-  const auto message = QEF::shape_rules::matmul(input_sizes(call, x), weights_shape, false, true, result);
-  if (const int failure = write_output_shape(call, message, result)) return failure;
+  const auto error_text = QEF::shape_rules::matmul(input_sizes(call, x), weights_shape, false, true, result);
+  if (const int failure = write_output_shape(call, error_text, result)) return failure;
   if (call.op.output_count > 1 && weights_shape.rank == 2 && weights_shape[1] >= 0)
     call.output_sizes(1).set_if_dynamic(0, weights_shape[1] * int64_t{sizeof(float)});
   return 0;

@@ -15,7 +15,7 @@ uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments args) {
                        args.c_type == VELTDataTypeFloat32;
   switch (back_end) {
     case product_back_end::intel64:
-      if (is_fp32) internal_gemm(args);                    // logs an error for other types
+      if (is_fp32) internal_gemm(args);                    // `internal_gemm` would log an error for other types
       break;
     case product_back_end::neon: arm64_gemm_launcher(args); break;
     case product_back_end::sme2: sme2_gemm(args); break;

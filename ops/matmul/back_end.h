@@ -51,7 +51,8 @@ velt_graph_matmul_params matmul_make_params(const Operation& op, const product_d
 // dynamic.
 inline constexpr int64_t dynamic_scratch_size = std::numeric_limits<int64_t>::min();
 void create_or_resize_scratch(Operation& op, int64_t bytes);
-// Returns the size in bytes of the scratch tensor of a product, or `dynamic_scratch_size`.
+// Returns the size in bytes of the scratch tensor of a product, or `dynamic_scratch_size` if an operand has dynamic
+// sizes.
 int64_t operation_scratch_size(const Operation& op, TargetUnit unit, const product_dims& dims);
 
 // Replaces a constant input by its transposed matrix. If `row_stride` is 0, the new rows are contiguous.

@@ -20,21 +20,23 @@ std::string make_equation(const velt_graph_einsum_params& params, size_t input_c
 
 // The sizes and strides of a subscript letter in the output (index 0) and in both inputs (1 and 2).
 struct subscript_letter {
-  bool is_used[3] = {}, has_loop = false;
+  bool is_in_operand[3] = {}, is_iterated = false;
   size_t size[3] = {};
   ptrdiff_t stride[3] = {};
 };
 
 // Returns the number of iterations over a letter, or nullopt if the operands have different sizes. An input of size 1
 // is broadcast: its stride becomes 0. This requires that the letter occurs in the output and in both inputs.
-std::optional<size_t> resolve_loop_size(subscript_letter& letter) {
-  const size_t loop_size = letter.is_used[0] ? letter.size[0] : letter.is_used[1] ? letter.size[1] : letter.size[2];
-  const bool can_broadcast = letter.is_used[0] && letter.is_used[1] && letter.is_used[2] &&
+std::optional<size_t> broadcast_to_loop_size(subscript_letter& letter) {
+  const size_t loop_size = letter.is_in_operand[0]   ? letter.size[0]
+                           : letter.is_in_operand[1] ? letter.size[1]
+                                                     : letter.size[2];
+  const bool can_broadcast = letter.is_in_operand[0] && letter.is_in_operand[1] && letter.is_in_operand[2] &&
                              (letter.size[1] == loop_size || letter.size[2] == loop_size);
-  for (size_t v = 1; v < 3; ++v) {
-    if (!letter.is_used[v] || letter.size[v] == loop_size) continue;
-    if (!can_broadcast || letter.size[v] != 1) return std::nullopt;
-    letter.stride[v] = 0;
+  for (size_t operand = 1; operand < 3; ++operand) {
+    if (!letter.is_in_operand[operand] || letter.size[operand] == loop_size) continue;
+    if (!can_broadcast || letter.size[operand] != 1) return std::nullopt;
+    letter.stride[operand] = 0;
   }
   return loop_size;
 }
@@ -45,13 +47,13 @@ std::optional<contraction_params> plan_einsum(const velt_graph_einsum_params& pa
   const std::string_view subscripts[] = {params.output, params.input0, params.input1};
   std::array<subscript_letter, 26> letters;
   const auto letter_of = [&](char c) -> subscript_letter& { return letters[static_cast<size_t>(c - 'a')]; };
-  for (size_t v = 0; v < 3; ++v)
-    for (size_t i = 0; i < subscripts[v].size(); ++i) {
-      subscript_letter& letter = letter_of(subscripts[v][i]);
-      if (letter.is_used[v] && letter.size[v] != operands[v].size[i]) return std::nullopt;
-      letter.is_used[v] = true;
-      letter.size[v] = operands[v].size[i];
-      letter.stride[v] += operands[v].stride[i];       // a repeated letter iterates over a diagonal
+  for (size_t operand = 0; operand < 3; ++operand)
+    for (size_t i = 0; i < subscripts[operand].size(); ++i) {
+      subscript_letter& letter = letter_of(subscripts[operand][i]);
+      if (letter.is_in_operand[operand] && letter.size[operand] != operands[operand].size[i]) return std::nullopt;
+      letter.is_in_operand[operand] = true;
+      letter.size[operand] = operands[operand].size[i];
+      letter.stride[operand] += operands[operand].stride[i];  // a repeated letter iterates over a diagonal
     }
 
   contraction_params contraction;
@@ -59,25 +61,25 @@ std::optional<contraction_params> plan_einsum(const velt_graph_einsum_params& pa
   contraction.b_type = operands[2].data_type;
   for (size_t i = subscripts[0].size(); i-- > 0;) {
     subscript_letter& letter = letter_of(subscripts[0][i]);
-    const std::optional<size_t> loop_size = resolve_loop_size(letter);
+    const std::optional<size_t> loop_size = broadcast_to_loop_size(letter);
     if (!loop_size) return std::nullopt;
     contraction.output_nest.add(*loop_size, {letter.stride[0], letter.stride[1], letter.stride[2]});
-    letter.has_loop = true;
+    letter.is_iterated = true;
   }
-  const auto add_summed_letters = [&](std::string_view subscript, bool only_common_letters) {
+  const auto add_summed_letters = [&](std::string_view subscript, bool only_shared_with_input1) {
     for (const char c : subscript) {
       subscript_letter& letter = letter_of(c);
-      if (letter.has_loop || (only_common_letters && !letter.is_used[2])) continue;
-      const std::optional<size_t> loop_size = resolve_loop_size(letter);
+      if (letter.is_iterated || (only_shared_with_input1 && !letter.is_in_operand[2])) continue;
+      const std::optional<size_t> loop_size = broadcast_to_loop_size(letter);
       if (!loop_size) return false;
       contraction.sum_nest.add(*loop_size, {letter.stride[1], letter.stride[2]});
-      letter.has_loop = true;
+      letter.is_iterated = true;
     }
     return true;
   };
-  const bool is_valid = add_summed_letters(subscripts[1], true) && add_summed_letters(subscripts[2], false) &&
-                        add_summed_letters(subscripts[1], false);
-  return is_valid ? std::optional(contraction) : std::nullopt;
+  const bool are_sizes_valid = add_summed_letters(subscripts[1], true) && add_summed_letters(subscripts[2], false) &&
+                               add_summed_letters(subscripts[1], false);
+  return are_sizes_valid ? std::optional(contraction) : std::nullopt;
 }
 
 // Whether a sum has at most as many terms as there are pairs of input elements. With strides of 0, it could have far
@@ -94,7 +96,7 @@ bool has_bounded_cost(const contraction_params& params, const view& a, const vie
 }
 
 int execute_einsum_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_einsum_params>(call);
+  const auto& einsum_record = op_params<velt_graph_einsum_params>(call);
   static constexpr float one = 1;                      // the second operand of an einsum with a single input
   view operands[3];
   operands[2].data = const_cast<float*>(&one);
@@ -105,21 +107,21 @@ int execute_einsum_op(const OpCall& call) {
   for (const view& v : operands)
     if (v.data_type != VELTDataTypeFloat16 && v.data_type != VELTDataTypeFloat32)
       return call.fail(unsupported, "Einsum does not support the specified data type");
-  const std::optional<contraction_params> params = plan_einsum(record, operands);
+  const std::optional<contraction_params> params = plan_einsum(einsum_record, operands);
   if (!params) return call.fail(error, "einsum op detected incompatible tensor shapes");
   if (params->output_nest.run_count() == 0) return 0;
   if (!has_bounded_cost(*params, operands[1], operands[2])) return -1;
   return contract_or_multiply(*params, operands[0].data, operands[1].data, operands[2].data,
-                              record.single_thread ? 1 : 0);
+                              einsum_record.single_thread ? 1 : 0);
 }
 
 int deduce_einsum_shape(const ShapeCall& call) {
   const size_t input_count = einsum_input_count(call.op.input_count);
   QEF::shape shapes[2], result;
   for (size_t i = 0; i < input_count; ++i) shapes[i] = input_sizes(call, i);
-  const std::string message = QEF::shape_rules::einsum(
+  const std::string error_text = QEF::shape_rules::einsum(
       {shapes, input_count}, make_equation(op_params<velt_graph_einsum_params>(call), input_count), result);
-  return write_output_shape(call, message, result);
+  return write_output_shape(call, error_text, result);
 }
 
 // --- Dot product ---
@@ -144,9 +146,9 @@ int execute_dot_product_op(const OpCall& call) {
 // --- Records ---
 
 bool is_valid_operation(const velt_graph_einsum_params& params, const Operands& operands) {
-  const auto is_valid_subscript = [&](const char (&subscript)[10], const IR::SerializedTensor* tensor) {
+  const auto is_valid_subscript = [&](const char (&subscript)[10], const IR::SerializedTensor* operand) {
     const size_t length = strnlen(subscript, sizeof(subscript));
-    return length < sizeof(subscript) && length == (tensor ? tensor->rank : 0) &&
+    return length < sizeof(subscript) && length == (operand ? operand->rank : 0) &&
            std::all_of(subscript, subscript + length, [](char c) { return c >= 'a' && c <= 'z'; });
   };
   const size_t input_count = einsum_input_count(operands.input_count());
@@ -155,8 +157,8 @@ bool is_valid_operation(const velt_graph_einsum_params& params, const Operands& 
       !is_valid_subscript(params.input1, input_count == 2 ? &operands.input(1) : nullptr))
     return false;
   QEF::shape shapes[2], result;
-  for (size_t v = 0; v < input_count; ++v)
-    shapes[v] = QEF::shape::of(std::span(get_tensor_sizes(operands.graph, operands.input(v)), operands.input(v).rank));
+  for (size_t i = 0; i < input_count; ++i)
+    shapes[i] = QEF::shape::of(std::span(get_tensor_sizes(operands.graph, operands.input(i)), operands.input(i).rank));
   return QEF::shape_rules::einsum({shapes, input_count}, make_equation(params, input_count), result).empty();
 }
 

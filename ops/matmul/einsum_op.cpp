@@ -33,8 +33,8 @@ int einsum::validate() {
   if (!std::ranges::all_of(equation, is_valid_char))
     return reject(*this, MessageLevel::unsupported, "einsum op equation not valid");
   QEF::shape result;
-  const std::string message = QEF::shape_rules::einsum(shapes, equation, result);
-  return check_inferred_shape(*this, message, result, out);
+  const std::string error_text = QEF::shape_rules::einsum(shapes, equation, result);
+  return check_inferred_shape(*this, error_text, result, out);
 }
 
 int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

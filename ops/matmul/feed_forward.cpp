@@ -20,8 +20,8 @@ constexpr size_t max_tile_rows = 64, min_tile_rows = 16, block_columns = 32;
 struct dense_layer { const half *weights, *bias; size_t input_size, output_size; };
 
 // Computes out = in x weights + bias. The products of a sum are added in the order of k, and the sum is rounded once.
-int apply_dense_layer(half* out, ptrdiff_t out_stride, const half* in, ptrdiff_t in_stride, size_t rows,
-                      const dense_layer& layer) {
+int multiply_and_add_bias(half* out, ptrdiff_t out_stride, const half* in, ptrdiff_t in_stride, size_t rows,
+                          const dense_layer& layer) {
   for (size_t i = 0; i < rows; ++i)
     std::copy_n(layer.bias, layer.output_size, out + static_cast<ptrdiff_t>(i) * out_stride);
   contraction_params params;
@@ -55,20 +55,22 @@ int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
   auto* const out_data = static_cast<half*>(call.data(0));
   if (!out_data) return -1;
 
-  const dense_layer first{operand_data[2], operand_data[1], in.length, hidden_size},
-      second{operand_data[4], operand_data[3], hidden_size, in.length};
+  const dense_layer hidden_layer{operand_data[2], operand_data[1], in.length, hidden_size},
+      output_layer{operand_data[4], operand_data[3], hidden_size, in.length};
   const VELTActivation gelu{VELTActivationFunctionGELU, 0, 0, {}};
   const size_t tile_rows = std::clamp((in.count - 1) / worker_count + 1, min_tile_rows, max_tile_rows);
   std::atomic<int> status = 0;
   parallel_apply((in.count - 1) / tile_rows + 1, worker_count, [&](size_t tile, size_t worker) {
     const size_t begin = tile * tile_rows, rows = std::min(tile_rows, in.count - begin);
-    const auto row = static_cast<ptrdiff_t>(begin);
+    const auto first_row = static_cast<ptrdiff_t>(begin);
     half* const hidden_rows = worker_buffers + static_cast<ptrdiff_t>(worker) * scratch.stride[0];
     const auto hidden_stride = static_cast<ptrdiff_t>(hidden_size);
-    if (apply_dense_layer(hidden_rows, hidden_stride, operand_data[0] + row * in.stride, in.stride, rows, first) != 0)
+    if (multiply_and_add_bias(hidden_rows, hidden_stride, operand_data[0] + first_row * in.stride, in.stride, rows,
+                              hidden_layer) != 0)
       status = -1;
     apply_bias_and_activation(fp16, hidden_rows, hidden_rows, gelu, rows * hidden_size, 0);
-    if (apply_dense_layer(out_data + row * out.stride, out.stride, hidden_rows, hidden_stride, rows, second) != 0)
+    if (multiply_and_add_bias(out_data + first_row * out.stride, out.stride, hidden_rows, hidden_stride, rows,
+                              output_layer) != 0)
       status = -1;
   });
   return status;
@@ -97,7 +99,8 @@ bool has_valid_feed_forward_operands(const Operands& operands) {
          is_bias(first_bias, hidden_size) && is_bias(second_bias, input_size) && weight_bytes && worker_buffer_size &&
          scratch.size[1] >= *worker_buffer_size && scratch.stride[1] == 1 &&
          static_cast<size_t>(scratch.stride[0]) >= scratch.size[1] &&
-         operands.byte_size_or_zero(operands[4]) >= *weight_bytes && operands.byte_size_or_zero(operands[6]) >= *weight_bytes;
+         operands.byte_size_or_zero(operands[4]) >= *weight_bytes &&
+         operands.byte_size_or_zero(operands[6]) >= *weight_bytes;
 }
 
 constexpr KernelRow feed_forward_kernel_rows[] = {

@@ -22,67 +22,72 @@ class concat_product_fusion {
   // Whether the three operations can be fused.
   bool is_supported() {
     constexpr uint64_t max_rows = 7;               // with more rows, copying the matrix first is faster
-    if (params_.rows > max_rows || product_.input_count() != 2 || !is_part_of_matrix(first_copy_.output()) ||
-        !is_part_of_matrix(second_copy_.output()))
+    if (params_.rows > max_rows || product_.input_count() != 2 ||
+        !is_view_of_concatenated_tensor(first_copy_.output()) || !is_view_of_concatenated_tensor(second_copy_.output()))
       return false;
     const auto make_view = [&](const IR::SerializedTensor& tensor) {
       return make_tensor_view(product_.context, tensor);
     };
-    first_source_ = make_view(first_copy_.input()), first_target_ = make_view(first_copy_.output()),
-    matrix_ = make_view(matrix_tensor());
+    first_copy_source_ = make_view(first_copy_.input()), first_copy_target_ = make_view(first_copy_.output()),
+    concatenated_ = make_view(concatenated_tensor());
     out_ = make_view(product_.output()), left_ = make_view(product_.input(1));
-    for (const view* v : {&first_source_, &first_target_, &out_, &matrix_, &left_})
+    for (const view* v : {&first_copy_source_, &first_copy_target_, &out_, &concatenated_, &left_})
       if (!v->data || v->data_type != VELTDataTypeFloat32) return false;
-    row_dimension_ = matrix_.rank - 2;
-    return first_copy_fills_top_rows() && first_copy_keeps_shape() && multiplies_whole_matrix() &&
-           in_place_row_count() > 0 && !may_overlap(out_, first_source_) &&
+    row_dimension_ = concatenated_.rank - 2;
+    return first_copy_writes_top_rows() && first_copy_keeps_shape() && product_reads_all_rows() &&
+           in_place_row_count() > 0 && !may_overlap(out_, first_copy_source_) &&
            !may_overlap(out_, make_view(second_copy_.input())) &&
-           can_elide_result(product_.context, matrix_tensor(), first_copy_.op, 3);
+           can_elide_result(product_.context, concatenated_tensor(), first_copy_.op, 3);
   }
 
-  bool run() const {
-    const size_t in_place_rows = in_place_row_count(), copied_rows = first_target_.size[row_dimension_] - in_place_rows;
-    view copy_source = first_source_, copy_target = first_target_;
-    advance_data(copy_source, slice_axis(copy_source, row_dimension_, in_place_rows, copied_rows));
-    advance_data(copy_target, slice_axis(copy_target, row_dimension_, in_place_rows, copied_rows));
-    return multiply_matrix_rows(first_source_, {0, in_place_rows}) == 0 &&
-           (copied_rows == 0 || run_copy(*plan_copy(copy_target, copy_source), params_.single_thread, copy_target.data,
-                                         copy_target.data_type, copy_source.data, copy_source.data_type) == 0) &&
+  bool execute() const {
+    const size_t in_place_rows = in_place_row_count(),
+                 copied_rows = first_copy_target_.size[row_dimension_] - in_place_rows;
+    view unread_source = first_copy_source_, unread_target = first_copy_target_;
+    advance_data(unread_source, slice_axis(unread_source, row_dimension_, in_place_rows, copied_rows));
+    advance_data(unread_target, slice_axis(unread_target, row_dimension_, in_place_rows, copied_rows));
+    return multiply_matrix_rows(first_copy_source_, {0, in_place_rows}) == 0 &&
+           (copied_rows == 0 ||
+            run_copy(*plan_copy(unread_target, unread_source), params_.single_thread, unread_target.data,
+                     unread_target.data_type, unread_source.data, unread_source.data_type) == 0) &&
            execute_copy_op(second_copy_) == 0 &&
-           multiply_matrix_rows(matrix_, {in_place_rows, matrix_.size[row_dimension_]}) == 0;
+           multiply_matrix_rows(concatenated_, {in_place_rows, concatenated_.size[row_dimension_]}) == 0;
   }
 
  private:
-  const IR::SerializedTensor& matrix_tensor() const { return product_.input(); }
-  bool is_part_of_matrix(const IR::SerializedTensor& tensor) const {
-    return tensor.id.storage() == IR::Storage::view && tensor.target() == matrix_tensor().id;
+  const IR::SerializedTensor& concatenated_tensor() const { return product_.input(); }
+  bool is_view_of_concatenated_tensor(const IR::SerializedTensor& tensor) const {
+    return tensor.id.storage() == IR::Storage::view && tensor.target() == concatenated_tensor().id;
   }
 
   // Whether the first copy writes the upper rows of the matrix.
-  bool first_copy_fills_top_rows() const {
-    view top_rows = matrix_;
-    top_rows.size[row_dimension_] = first_target_.size[row_dimension_];
-    return first_target_.data == matrix_.data && have_same_sizes(first_target_, top_rows) &&
-           top_rows.size[row_dimension_] <= matrix_.size[row_dimension_] &&
-           std::equal(first_target_.stride, first_target_.stride + first_target_.rank, matrix_.stride);
+  bool first_copy_writes_top_rows() const {
+    view top_rows = concatenated_;
+    top_rows.size[row_dimension_] = first_copy_target_.size[row_dimension_];
+    return first_copy_target_.data == concatenated_.data && have_same_sizes(first_copy_target_, top_rows) &&
+           top_rows.size[row_dimension_] <= concatenated_.size[row_dimension_] &&
+           std::equal(first_copy_target_.stride, first_copy_target_.stride + first_copy_target_.rank,
+                      concatenated_.stride);
   }
   // Whether the source of the first copy has the shape of its target, and contiguous rows.
   bool first_copy_keeps_shape() const {
-    const auto plan = plan_copy(first_target_, first_source_);
-    return have_same_sizes(first_target_, first_source_) && first_source_.stride[row_dimension_ + 1] == 1 && plan &&
+    const auto plan = plan_copy(first_copy_target_, first_copy_source_);
+    return have_same_sizes(first_copy_target_, first_copy_source_) &&
+           first_copy_source_.stride[row_dimension_ + 1] == 1 && plan &&
            make_copy_nest(op_params<velt_graph_copy_params>(first_copy_)) == *plan;
   }
   // Whether the product reads the whole matrix. All dimensions before the rows must be batch dimensions.
-  bool multiplies_whole_matrix() {
+  bool product_reads_all_rows() {
     const uint64_t rows = params_.transpose_y ? params_.columns : params_.inner,
                    columns = params_.transpose_y ? params_.inner : params_.columns;
-    if (rows != matrix_.size[row_dimension_] || columns != matrix_.size[row_dimension_ + 1] ||
+    if (rows != concatenated_.size[row_dimension_] || columns != concatenated_.size[row_dimension_ + 1] ||
         params_.batch_rank != row_dimension_ ||
-        params_.right_row_stride != static_cast<uint64_t>(matrix_.stride[row_dimension_]))
+        params_.right_row_stride != static_cast<uint64_t>(concatenated_.stride[row_dimension_]))
       return false;
     for (size_t i = 0; i < row_dimension_; ++i)
-      if (params_.batch_size[i] != matrix_.size[i] ||
-          (matrix_.size[i] > 1 && params_.right_batch_stride[i] != static_cast<uint64_t>(matrix_.stride[i])))
+      if (params_.batch_size[i] != concatenated_.size[i] ||
+          (concatenated_.size[i] > 1 &&
+           params_.right_batch_stride[i] != static_cast<uint64_t>(concatenated_.stride[i])))
         return false;
     return true;
   }
@@ -91,7 +96,7 @@ class concat_product_fusion {
   // which a product can be split without changing the order of additions.
   size_t in_place_row_count() const {
     const size_t alignment = params_.transpose_y ? 8 : k_block_size;
-    return first_target_.size[row_dimension_] / alignment * alignment;
+    return first_copy_target_.size[row_dimension_] / alignment * alignment;
   }
 
   // Multiplies by some rows of the matrix only. If the product transposes the matrix, these rows result in columns of
@@ -115,7 +120,7 @@ class concat_product_fusion {
 
   const OpCall &first_copy_, &second_copy_, &product_;
   const velt_graph_matmul_params& params_;
-  view first_source_, first_target_, out_, matrix_, left_;
+  view first_copy_source_, first_copy_target_, out_, concatenated_, left_;
   size_t row_dimension_ = 0;
 };
 
@@ -128,9 +133,9 @@ size_t run_fused_copies(const OpCall& call, std::span<const IR::SerializedOperat
   const auto make_call = [&](size_t i) {
     return OpCall{call.context, following_ops[i], call.scratch};
   };
-  const OpCall second = make_call(0), product = make_call(1);
-  concat_product_fusion fusion(call, second, product);
-  return fusion.is_supported() && fusion.run() ? 3 : 0;
+  const OpCall second_copy = make_call(0), product = make_call(1);
+  concat_product_fusion fusion(call, second_copy, product);
+  return fusion.is_supported() && fusion.execute() ? 3 : 0;
 }
 
 }  // namespace velt

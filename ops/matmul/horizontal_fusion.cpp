@@ -17,11 +17,11 @@ Tensor* concatenate_tensors(const Operation& op, std::string name, Tensor* first
     auto result = std::make_unique<TensorConstant>(*first);
     result->set_name(std::move(name));
     result->set_shape(std::move(shape));
-    const auto make_copy = [&](const Tensor& part, int64_t begin) {
+    const auto make_copy = [&](const Tensor& source, int64_t first_index) {
       view target = view_of(*result);
-      target.size[axis] = static_cast<size_t>(part.shape[axis]);
-      return constant_copy{&static_cast<const TensorConstant&>(part), plan_static_copy(target, view_of(part)),
-                           begin * result->strides[axis]};
+      target.size[axis] = static_cast<size_t>(source.shape[axis]);
+      return constant_copy{&static_cast<const TensorConstant&>(source), plan_static_copy(target, view_of(source)),
+                           first_index * result->strides[axis]};
     };
     set_copy_generator(*result, {make_copy(*first, 0), make_copy(*second, first->shape[axis])});
     return op.owner->add_tensor(std::move(result));
@@ -76,13 +76,13 @@ bool has_static_unshared_inputs(const Operation& op, std::string_view shared_inp
 }
 
 void fuse_siblings(Operation& op, Operation& other, size_t axis, const product_names& names) {
-  const auto make_tensor_name = [&](const char* role, const Tensor* a, const Tensor* b) {
-    return names.family + "_concat_" + role + "(" + a->name() + ", " + b->name() + ")";
+  const auto make_tensor_name = [&](const char* operand_label, const Tensor* a, const Tensor* b) {
+    return names.family + "_concat_" + operand_label + "(" + a->name() + ", " + b->name() + ")";
   };
-  const auto concatenate_inputs = [&](const char* binding, const char* role, size_t input_axis) {
-    Tensor *own_input = op.input(binding), *other_input = other.input(binding);
-    op.set_input(binding, concatenate_tensors(op, make_tensor_name(role, own_input, other_input), own_input,
-                                              other_input, input_axis));
+  const auto concatenate_inputs = [&](const char* input_name, const char* operand_label, size_t concat_axis) {
+    Tensor *own_input = op.input(input_name), *other_input = other.input(input_name);
+    op.set_input(input_name, concatenate_tensors(op, make_tensor_name(operand_label, own_input, other_input), own_input,
+                                                 other_input, concat_axis));
   };
   concatenate_inputs(names.weights, names.weights_label, axis);
   if (const Tensor* bias = op.find_input("bias")) concatenate_inputs("bias", "bias", bias->rank() - 1);

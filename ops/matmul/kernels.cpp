@@ -66,15 +66,15 @@ std::optional<product_dims> get_product_dims(const velt_graph_strided_matmul_par
 }
 
 // A matrix product with the current sizes of its operands.
-struct planned_product {
+struct product_plan {
   product_operands operands;
   velt_graph_matmul_params params;
 
-  // `plan` sets `record`. For static sizes, it copies the record of the operation. Otherwise it makes a record for the
-  // current sizes. It returns an error, whose text is null on success.
+  // `resolve_params` sets `params`: for static sizes to the parameters of the operation, and otherwise to new ones for
+  // the current sizes. It returns an error, whose text is null on success.
   struct plan_error { uint32_t level = 0; const char* text = nullptr; };
-  plan_error plan(const velt_graph_matmul_params& op_record) { return params = op_record, plan_error{}; }
-  template <class Record> plan_error plan(const Record& op_record) {
+  plan_error resolve_params(const velt_graph_matmul_params& op_record) { return params = op_record, plan_error{}; }
+  template <class Record> plan_error resolve_params(const Record& op_record) {
     operands.out = split_column_groups(operands.out, operands.right);
     const auto dims = get_product_dims(op_record, operands);
     if (!dims || !are_sizes_compatible(*dims, operands)) return {8, "matmul op detected incompatible tensor shapes"};
@@ -88,9 +88,9 @@ struct planned_product {
 };
 
 template <class Record, bool as_fully_connected> int execute_matmul_op(const OpCall& call) {
-  const CachedPlan<planned_product> plan(call, [&](planned_product& product) {
+  const CachedPlan<product_plan> plan(call, [&](product_plan& product) {
     if (!product.operands.load(call)) return false;
-    const auto plan_error = product.plan(op_params<Record>(call));
+    const auto plan_error = product.resolve_params(op_params<Record>(call));
     return !plan_error.text || call.fail(plan_error.level, plan_error.text) == 0;
   });
   if (!plan) return -1;
@@ -167,9 +167,9 @@ template <class Record> int write_scratch_size(const ShapeCall& call) {
 
 int deduce_product_shape(const ShapeCall& call, bool transpose_x, bool transpose_y) {
   QEF::shape result;
-  const std::string message =
+  const std::string error_text =
       QEF::shape_rules::matmul(input_sizes(call, 1), input_sizes(call, 0), transpose_x, transpose_y, result);
-  return write_output_shape(call, message, result);
+  return write_output_shape(call, error_text, result);
 }
 
 int deduce_matmul_shape(const ShapeCall& call) {
@@ -179,8 +179,8 @@ int deduce_matmul_shape(const ShapeCall& call) {
 
 int deduce_matmul_dynamic_shape(const ShapeCall& call) {
   const auto& params = op_params<matmul_dynamic_params>(call);
-  const int failure = deduce_product_shape(call, params.transpose_x, params.transpose_y);
-  return failure ? failure : write_scratch_size<matmul_dynamic_params>(call);
+  const int status = deduce_product_shape(call, params.transpose_x, params.transpose_y);
+  return status ? status : write_scratch_size<matmul_dynamic_params>(call);
 }
 
 int deduce_matmul_large_n_repack_shape(const ShapeCall& call) {
@@ -207,8 +207,8 @@ int deduce_strided_matmul_shape(const ShapeCall& call) {
                                 : left_size == 1                ? right_size
                                                                 : left_size);
   }
-  const int failure = write_output_shape(call, {}, result);
-  return failure ? failure : write_scratch_size<velt_graph_strided_matmul_params>(call);
+  const int status = write_output_shape(call, {}, result);
+  return status ? status : write_scratch_size<velt_graph_strided_matmul_params>(call);
 }
 
 }  // namespace
@@ -224,9 +224,9 @@ std::optional<velt_graph_matmul_params> resolve_product(const GraphInternal& con
   if (!is_strided && op.kernel_id != KERNEL_MATMUL_INTEL64_DYNAMIC) return std::nullopt;
   const auto operands = load_product_shapes(context, op);
   if (!operands) return std::nullopt;
-  planned_product product{*operands, {}};
-  const auto plan_error = is_strided ? product.plan(op_params<velt_graph_strided_matmul_params>(context, op))
-                                     : product.plan(op_params<matmul_dynamic_params>(context, op));
+  product_plan product{*operands, {}};
+  const auto plan_error = is_strided ? product.resolve_params(op_params<velt_graph_strided_matmul_params>(context, op))
+                                     : product.resolve_params(op_params<matmul_dynamic_params>(context, op));
   return plan_error.text ? std::nullopt : std::optional(merge_batch(product.params));
 }
 
@@ -264,24 +264,24 @@ bool is_valid_operation(const velt_graph_matmul_params& params, const Operands& 
   const auto last_size = [&](const IR::SerializedTensor& tensor) {
     return make_tensor_shape_view(operands.graph, tensor).size[tensor.rank - 1];
   };
-  const auto capacity = [&](const IR::SerializedTensor& tensor) {
+  const auto elements_to_storage_end = [&](const IR::SerializedTensor& tensor) {
     return operands.bytes_to_storage_end(tensor) / element_bytes(operands.type_of(tensor));
   };
   // Whether a tensor contains all elements that the record addresses. They are a batch of matrices with contiguous
   // rows.
-  const auto is_in_bounds = [&](const IR::SerializedTensor& tensor, uint64_t rows, uint64_t row_length, uint64_t stride,
-                                const uint64_t (&batch_stride)[8]) {
-    view extent;
+  const auto fits_in_storage = [&](const IR::SerializedTensor& tensor, uint64_t rows, uint64_t row_length,
+                                   uint64_t stride, const uint64_t(&batch_stride)[8]) {
+    view accessed_matrices;
     const auto add_dimension = [&](uint64_t size, uint64_t dimension_stride) {
-      extent.size[extent.rank] = size;
-      extent.stride[extent.rank++] = static_cast<ptrdiff_t>(dimension_stride);
+      accessed_matrices.size[accessed_matrices.rank] = size;
+      accessed_matrices.stride[accessed_matrices.rank++] = static_cast<ptrdiff_t>(dimension_stride);
     };
     add_dimension(rows, stride);
     add_dimension(row_length, 1);
     for (size_t i = 0; i < params.batch_rank; ++i) add_dimension(params.batch_size[i], batch_stride[i]);
     if (params.inner == 0 && &tensor != &operands.output()) return true;
-    const auto span = spanned_elements(extent);
-    return span && *span <= capacity(tensor);
+    const auto span = spanned_elements(accessed_matrices);
+    return span && *span <= elements_to_storage_end(tensor);
   };
   std::optional<uint64_t> result_count = checked_mul(params.rows, params.columns);
   for (size_t i = 0; i < params.batch_rank && result_count; ++i)
@@ -289,16 +289,16 @@ bool is_valid_operation(const velt_graph_matmul_params& params, const Operands& 
   const IR::SerializedTensor &out = operands.output(), &right = operands.input(0), &left = operands.input(1);
   if (!result_count || *result_count != count_elements(out)) return false;
   if (*result_count == 0) return true;
-  return params.inner <= std::max(capacity(left), capacity(right)) &&
+  return params.inner <= std::max(elements_to_storage_end(left), elements_to_storage_end(right)) &&
          (operands.input_count() < 3 ||
           (last_size(operands.input(2)) == params.columns && count_elements(operands.input(2)) != 0)) &&
-         is_in_bounds(out, params.rows, params.columns, params.out_row_stride, params.out_batch_stride) &&
-         is_in_bounds(left, params.transpose_x ? params.inner : params.rows,
-                      params.transpose_x ? params.rows : params.inner, params.left_row_stride,
-                      params.left_batch_stride) &&
-         is_in_bounds(right, params.transpose_y ? params.columns : params.inner,
-                      params.transpose_y ? params.inner : params.columns, params.right_row_stride,
-                      params.right_batch_stride);
+         fits_in_storage(out, params.rows, params.columns, params.out_row_stride, params.out_batch_stride) &&
+         fits_in_storage(left, params.transpose_x ? params.inner : params.rows,
+                         params.transpose_x ? params.rows : params.inner, params.left_row_stride,
+                         params.left_batch_stride) &&
+         fits_in_storage(right, params.transpose_y ? params.columns : params.inner,
+                         params.transpose_y ? params.inner : params.columns, params.right_row_stride,
+                         params.right_batch_stride);
 }
 
 bool is_valid_operation(const matmul_dynamic_params&, const Operands& operands) {
@@ -353,9 +353,9 @@ constexpr auto matmul_kernel_rows = concatenate_tables(
         device_kernel(named<KERNEL_MATMUL_SME2>),
         dynamic_device_kernel(named<KERNEL_MATMUL_SME2_DYNAMIC>),
     }),
-    make_rows<KERNEL_MATMUL_NEON, KERNEL_MATMUL_VXA3>(device_kernel),
-    make_rows<KERNEL_MATMUL_NEON_DYNAMIC, KERNEL_MATMUL_VXA3_DYNAMIC>(dynamic_device_kernel),
-    make_rows<KERNEL_EINSUM_STRIDED_MATMUL_NEON_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_SME2_DYNAMIC>(
+    make_kernel_rows<KERNEL_MATMUL_NEON, KERNEL_MATMUL_VXA3>(device_kernel),
+    make_kernel_rows<KERNEL_MATMUL_NEON_DYNAMIC, KERNEL_MATMUL_VXA3_DYNAMIC>(dynamic_device_kernel),
+    make_kernel_rows<KERNEL_EINSUM_STRIDED_MATMUL_NEON_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_SME2_DYNAMIC>(
         strided_device_kernel));
 
 }  // namespace

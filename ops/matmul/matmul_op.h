@@ -26,7 +26,7 @@ class matmul : public Operation {
   int validate() override;
   bool can_partition() const override { return false; }
 
-  // rewrites/ has the fusions.
+  // The fusions are implemented in rewrites/.
   bool find_fusion() override;
   bool apply_fusion() override;
   bool can_use_view(const Tensor& tensor, const Tensor& view) const override;

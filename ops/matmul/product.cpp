@@ -73,7 +73,7 @@ int run_as_fully_connected(const velt_graph_matmul_params& params, const view& o
   return fully_connected_batch(b, transposed(a), bias, c, {}, batch_nest(params), params.single_thread ? 1 : 0);
 }
 
-static bool is_elementwise(const contraction_params& params) {
+static bool has_single_term_sums(const contraction_params& params) {
   if (params.matrix_dims || params.accumulate || params.fp16_sums || params.alpha != 1 ||
       params.a_type != params.out_type || params.b_type != params.out_type)
     return false;
@@ -86,7 +86,8 @@ static bool is_elementwise(const contraction_params& params) {
 
 int contract_or_multiply(const contraction_params& params, void* out, const void* a, const void* b, size_t threads) {
   const arithmetic_kernel* const multiply_add =
-      is_elementwise(params) ? get_ternary_arithmetic_kernel(params.out_type, VELTArithmeticMultiplyAdd) : nullptr;
+      has_single_term_sums(params) ? get_ternary_arithmetic_kernel(params.out_type, VELTArithmeticMultiplyAdd)
+                                   : nullptr;
   if (!multiply_add) return contract(params, out, a, b, threads);
   const auto make_view = [&](size_t i, const void* data) {
     view v;
@@ -97,7 +98,7 @@ int contract_or_multiply(const contraction_params& params, void* out, const void
     v.data_type = params.out_type;
     return v;
   };
-  static constexpr float zero = 0;                     // zero bits are 0 in every type
+  static constexpr float zero = 0;                     // all bits are 0, which is 0 in every type
   view addend;
   addend.data = const_cast<float*>(&zero);
   addend.data_type = params.out_type;

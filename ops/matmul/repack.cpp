@@ -12,50 +12,51 @@ namespace velt::graph_compiler::op {
 namespace {
 
 // Describes how the matrices of a constant are converted from one storage layout to another.
-struct repack_record final : ComparableRecord<repack_record> {
-  StorageInfo in, out;
+struct repacking_params final : ComparableParams<repacking_params> {
+  StorageInfo source_layout, packed_layout;
   bool is_transposed = false;
-  bool operator==(const repack_record&) const = default;
+  bool operator==(const repacking_params&) const = default;
 };
 
 bool generate_repacked_constant(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                                const GeneratorRecord* record) {
-  const auto& repacking = *static_cast<const repack_record*>(record);
+                                const GeneratorParams* record) {
+  const auto& repacking = *static_cast<const repacking_params*>(record);
   const size_t batch_rank = output.rank() - 2, output_bytes = tensor_storage_byte_size(output);
   const auto rows = static_cast<size_t>(output.shape[batch_rank]),
              columns = static_cast<size_t>(output.shape[batch_rank + 1]);
   size_t matrix_count = 1;
   for (size_t i = 0; i < batch_rank; ++i) matrix_count *= static_cast<size_t>(output.shape[i]);
   std::memset(output.data, 0, output_bytes);             // stripes have padding, which must be 0
-  const auto convert_matrix = choose_element_convert_copy(repacking.is_transposed, repacking.in, repacking.out);
+  const auto convert_matrix =
+      choose_element_convert_copy(repacking.is_transposed, repacking.source_layout, repacking.packed_layout);
   for (size_t i = 0; i < matrix_count; ++i)
     convert_matrix(columns, rows, inputs[0].data + i * (tensor_storage_byte_size(inputs[0]) / matrix_count),
-                   output.data + i * (output_bytes / matrix_count), repacking.in, repacking.out);
+                   output.data + i * (output_bytes / matrix_count), repacking.source_layout, repacking.packed_layout);
   return true;
 }
 
 // Replaces a constant operand by one in the packed layout of the back end, where K is the first matrix dimension.
 // Returns false if the operand already has this layout or can't be packed at compile time.
-bool repack_constant_input(matmul& op, const char* binding, uint64_t row_stride, bool is_transposed,
+bool repack_constant_input(matmul& op, const char* input_name, uint64_t row_stride, bool is_transposed,
                            const StorageInfo& packed_storage) {
-  const Tensor& operand = *op.input(binding);
+  const Tensor& operand = *op.input(input_name);
   if (!operand.is_constant() || operand.data_type != packed_storage.data_type || operand.num_elements() == 0)
     return false;
-  auto params = std::make_shared<repack_record>();
+  auto repacking = std::make_shared<repacking_params>();
   const uint32_t bytes = element_bytes(operand.data_type);
-  params->in = {operand.data_type, row_stride * bytes, bytes, 1};
-  params->out = packed_storage;
-  params->is_transposed = is_transposed;
-  if (!choose_element_convert_copy(is_transposed, params->in, packed_storage)) return false;
-  std::unique_ptr<Tensor> prototype = operand.copy_as_plain_tensor();
-  prototype->set_name("repacked(" + operand.name() + ", for=" + op.output("output")->name() + ")");
+  repacking->source_layout = {operand.data_type, row_stride * bytes, bytes, 1};
+  repacking->packed_layout = packed_storage;
+  repacking->is_transposed = is_transposed;
+  if (!choose_element_convert_copy(is_transposed, repacking->source_layout, packed_storage)) return false;
+  std::unique_ptr<Tensor> packed_tensor = operand.copy_as_plain_tensor();
+  packed_tensor->set_name("repacked(" + operand.name() + ", for=" + op.output("output")->name() + ")");
   size_list shape = operand.shape;
   if (is_transposed) std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);
-  prototype->set_shape(std::move(shape));
-  auto constant = std::make_unique<TensorConstantStriped>(*prototype, packed_storage);
+  packed_tensor->set_shape(std::move(shape));
+  auto constant = std::make_unique<TensorConstantStriped>(*packed_tensor, packed_storage);
   constant->set_generator(generate_repacked_constant, {static_cast<const TensorConstant&>(operand).source},
-                          std::move(params));
-  op.set_input(binding, op.owner->add_tensor(std::move(constant)));
+                          std::move(repacking));
+  op.set_input(input_name, op.owner->add_tensor(std::move(constant)));
   return true;
 }
 

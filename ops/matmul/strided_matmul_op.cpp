@@ -16,7 +16,7 @@ int strided_matmul::validate() {
     return reject(*this, MessageLevel::error, "strided matmul op expect inputs and output have the same rank"), -1;
   if (x.strides.back() != 1 || y.strides.back() != 1)
     return reject(*this, MessageLevel::unsupported, "strided matmul op requires final dimension to have stride 1"), -1;
-  const struct { const Tensor& tensor; const char* operand; } operands[] = {
+  const struct { const Tensor& tensor; const char* description; } operands[] = {
       {x, "input0 types"}, {y, "input1 types"}, {out, "output type"}};
   for (const auto& [tensor, operand] : operands)
     if (!is_floating(tensor.data_type))

@@ -14,14 +14,14 @@ constexpr uint64_t min_device_row_bytes = 64, max_device_weight_bytes = 0x100000
 
 matvec_types uniform_types(VELTDataType type, bool has_bias = true) { return {type, type, type, has_bias ? type : 0}; }
 
-matvec_types converted_operand_types(const matvec_types& types, product_back_end back_end) {
+matvec_types choose_converted_types(const matvec_types& types, product_back_end back_end) {
   const VELTDataType compute_type = matvec_compute_type(types);
   const bool has_bias = types.bias != 0;
   if (back_end == sme2) {
     const auto matrix_or_compute_type = [&](VELTDataType type) { return type == types.matrix ? type : compute_type; };
     return {types.matrix, types.matrix, matrix_or_compute_type(types.output), matrix_or_compute_type(types.bias)};
   }
-  if (back_end == neon) {                         // a missing bias gets a type, too
+  if (back_end == neon) {                         // the bias gets a type even if there is none
     for (const VELTDataType type : {float32, float16})
       if (compute_type == type || types.output == type) return uniform_types(type);
     return types;
@@ -54,7 +54,7 @@ matvec_operand_config matvec_type_config(const matvec_types& types, product_back
                                : back_end == vxa1 ? alignments{64, 64, 64, 64}
                                : back_end == sme2 ? alignments{256, 256, 256, 256}
                                                   : alignments{64, 256, 64, 256};
-  const matvec_types converted_types = converted_operand_types(types, back_end);
+  const matvec_types converted_types = choose_converted_types(types, back_end);
   return {{converted_types.vector, 0, alignment.vector, 1},
           {converted_types.matrix, 0, alignment.matrix, 1},
           {converted_types.output, 0, alignment.output, 1},
@@ -68,7 +68,7 @@ uint64_t matvec_scratch_size(const matvec_sizes& sizes, const matvec_types& type
       n * get_data_size(types.output) < min_device_row_bytes || weight_bytes > max_device_weight_bytes ||
       (row_major && back_end != sme2))
     back_end = neon;
-  const bool pads_rows = back_end != neon && back_end != sme2;
+  const bool has_padded_rows = back_end != neon && back_end != sme2;
   const matvec_operand_config operand_storage = matvec_type_config(types, back_end);
 
   uint64_t bytes = 0;                          // memory for operands that are converted to another type
@@ -76,7 +76,7 @@ uint64_t matvec_scratch_size(const matvec_sizes& sizes, const matvec_types& type
                                          uint64_t row_count) {
     if (type == storage.data_type) return;
     const uint64_t row_bytes = row_length * get_data_size(storage.data_type);
-    bytes += (pads_rows ? align_up(row_bytes, uint64_t{storage.alignment}) : row_bytes) * row_count;
+    bytes += (has_padded_rows ? align_up(row_bytes, uint64_t{storage.alignment}) : row_bytes) * row_count;
   };
   add_converted_operand(types.matrix, operand_storage.matrix, n, k);
   add_converted_operand(types.vector, operand_storage.vector, k, rows);

@@ -41,7 +41,7 @@ constexpr const char* size_mismatch_message = "matvec: input shape is not compat
 
 // Sets the operands of a layer, without their data, for the current sizes. Returns null on success, or an error message
 // if the operands are invalid. The message is empty if the error has already been logged.
-const char* plan_matvec_layer(const OpCall& call, const matvec_settings& settings, matvec_layer& layer) {
+const char* plan_layer_and_get_error(const OpCall& call, const matvec_settings& settings, matvec_layer& layer) {
   view y, x, w, bias;
   if (!load_shapes(call, {&y, &x, &w, &bias})) return "";
   const size_t n = y.size[y.rank - 1], k = x.size[x.rank - 1], n_dimension = settings.row_major ? 0 : 1,
@@ -80,14 +80,14 @@ int apply_sparse_layer(const matvec_layer& layer, uint64_t weight_bytes, size_t 
 }
 
 template <class Record> int execute_matvec_op(const OpCall& call) {
-  const CachedPlan<matvec_layer> plan(call, [&](matvec_layer& layer) {
-    const char* const message = plan_matvec_layer(call, get_settings(op_params<Record>(call)), layer);
-    if (message && *message) call.fail(error, message);
-    return !message;
+  const CachedPlan<matvec_layer> cached_layer(call, [&](matvec_layer& layer) {
+    const char* const error_text = plan_layer_and_get_error(call, get_settings(op_params<Record>(call)), layer);
+    if (error_text && *error_text) call.fail(error, error_text);
+    return !error_text;
   });
-  if (!plan) return -1;
-  if (element_count(plan->y) == 0) return 0;
-  matvec_layer layer = *plan;
+  if (!cached_layer) return -1;
+  if (element_count(cached_layer->y) == 0) return 0;
+  matvec_layer layer = *cached_layer;
   if (!load_data_pointers(call, {&layer.y, &layer.x, &layer.w, &layer.bias})) return -1;
   const size_t threads = layer.single_thread ? 1 : 0;
   if (!layer.is_sparse)
@@ -100,17 +100,17 @@ template <class Record> int execute_matvec_op(const OpCall& call) {
 }  // namespace
 
 std::optional<matvec_layer> load_matvec_layer(const OpCall& call) {
-  const auto load = [&](const matvec_settings& settings) -> std::optional<matvec_layer> {
+  const auto load_layer = [&](const matvec_settings& settings) -> std::optional<matvec_layer> {
     matvec_layer layer{};
-    if (settings.sparse || plan_matvec_layer(call, settings, layer) || layer.row_nest.rank > 0 ||
+    if (settings.sparse || plan_layer_and_get_error(call, settings, layer) || layer.row_nest.rank > 0 ||
         element_count(layer.y) == 0 || !load_data_pointers(call, {&layer.y, &layer.x, &layer.w, &layer.bias}))
       return {};
     return layer;
   };
   switch (call.op.kernel_id) {
-    case KERNEL_MATVEC_GENERIC: return load(get_settings(op_params<velt_graph_matvec_params>(call)));
-    case KERNEL_MATVEC_NEON: return load(get_settings(op_params<velt_graph_matvec_variant_params>(call)));
-    case KERNEL_MATVEC_NEON_DYNAMIC: return load(get_settings(op_params<matvec_variant_dynamic_params>(call)));
+    case KERNEL_MATVEC_GENERIC: return load_layer(get_settings(op_params<velt_graph_matvec_params>(call)));
+    case KERNEL_MATVEC_NEON: return load_layer(get_settings(op_params<velt_graph_matvec_variant_params>(call)));
+    case KERNEL_MATVEC_NEON_DYNAMIC: return load_layer(get_settings(op_params<matvec_variant_dynamic_params>(call)));
     default: return {};
   }
 }
@@ -120,13 +120,14 @@ namespace {
 // --- Shapes ---
 
 template <class Record> int deduce_matvec_shape(const ShapeCall& call) {
-  QEF::shape shape = input_sizes(call, 0);
+  QEF::shape output_shape = input_sizes(call, 0);
   const matvec_settings settings = get_settings(op_params<Record>(call));
-  if (shape.rank == call.output().rank) {
-    const size_t last_dimension = shape.rank - 1u;   // the shape of sparse weights doesn't contain the output size
-    shape[last_dimension] = settings.sparse ? get_tensor_shape(call.context, call.output()).sizes[last_dimension]
-                                            : input_sizes(call, 1)[settings.row_major ? 0 : 1];
-    return write_output_shape(call, {}, shape);
+  if (output_shape.rank == call.output().rank) {
+    // Sparse weights are encoded, so their shape doesn't contain the output size.
+    const size_t last_dimension = output_shape.rank - 1u;
+    output_shape[last_dimension] = settings.sparse ? get_tensor_shape(call.context, call.output()).sizes[last_dimension]
+                                                   : input_sizes(call, 1)[settings.row_major ? 0 : 1];
+    return write_output_shape(call, {}, output_shape);
   }
   return call.fail(error, "matvec op detected unexpected tensor shapes");
 }
@@ -156,7 +157,7 @@ int deduce_matvec_variant_shape(const ShapeCall& call) {
 
 // --- Records ---
 
-bool are_matvec_operands(const Operands& operands) {
+bool has_matvec_operands(const Operands& operands) {
   return has_float_operands(operands) && operands.output().rank >= 1 && operands.input(0).rank >= 1 &&
          operands.input(1).rank == 2;
 }
@@ -164,11 +165,11 @@ bool are_matvec_operands(const Operands& operands) {
 }  // namespace
 
 bool is_valid_operation(const velt_graph_matvec_params& params, const Operands& operands) {
-  return are_matvec_operands(operands) && is_layer_activation(params.activation) &&
+  return has_matvec_operands(operands) && is_layer_activation(params.activation) &&
          params.sparse == (operands.op.kernel_id == KERNEL_SPARSE_MATVEC_GENERIC);
 }
 bool is_valid_operation(const matvec_variant_dynamic_params& params, const Operands& operands) {
-  return are_matvec_operands(operands) && is_layer_activation(params.activation) &&
+  return has_matvec_operands(operands) && is_layer_activation(params.activation) &&
          (params.has_bias != 0) == (operands.input_count() > 2) &&
          (operands.output_count() < 2 || operands.output(1).rank == 1);
 }
@@ -178,10 +179,10 @@ bool is_valid_operation(const velt_graph_matvec_variant_params& params, const Op
 
 namespace {
 
-constexpr KernelRow static_kernel(KernelName name) {
+constexpr KernelRow static_size_kernel(KernelName name) {
   return kernel<velt_graph_matvec_variant_params>(name, 1, 2, execute_matvec_op<velt_graph_matvec_variant_params>);
 }
-constexpr KernelRow dynamic_kernel(KernelName name) {
+constexpr KernelRow dynamic_size_kernel(KernelName name) {
   return kernel<matvec_variant_dynamic_params>(name, 1, 2, execute_matvec_op<matvec_variant_dynamic_params>,
                                                deduce_matvec_variant_shape);
 }
@@ -189,16 +190,16 @@ constexpr KernelRow dynamic_kernel(KernelName name) {
 constexpr KernelRow matvec_kernel_rows[] = {
     kernel<velt_graph_matvec_params>(named<KERNEL_MATVEC_GENERIC>, 1, 2, execute_matvec_op<velt_graph_matvec_params>,
                                      deduce_matvec_shape<velt_graph_matvec_params>),
-    static_kernel(named<KERNEL_MATVEC_SME2>),
-    dynamic_kernel(named<KERNEL_MATVEC_SME2_DYNAMIC>),
-    static_kernel(named<KERNEL_MATVEC_NEON>),
-    dynamic_kernel(named<KERNEL_MATVEC_NEON_DYNAMIC>),
-    static_kernel(named<KERNEL_MATVEC_VXA3>),
-    dynamic_kernel(named<KERNEL_MATVEC_VXA3_DYNAMIC>),
-    static_kernel(named<KERNEL_MATVEC_VXA2>),
-    dynamic_kernel(named<KERNEL_MATVEC_VXA2_DYNAMIC>),
-    static_kernel(named<KERNEL_MATVEC_VXA1>),
-    dynamic_kernel(named<KERNEL_MATVEC_VXA1_DYNAMIC>),
+    static_size_kernel(named<KERNEL_MATVEC_SME2>),
+    dynamic_size_kernel(named<KERNEL_MATVEC_SME2_DYNAMIC>),
+    static_size_kernel(named<KERNEL_MATVEC_NEON>),
+    dynamic_size_kernel(named<KERNEL_MATVEC_NEON_DYNAMIC>),
+    static_size_kernel(named<KERNEL_MATVEC_VXA3>),
+    dynamic_size_kernel(named<KERNEL_MATVEC_VXA3_DYNAMIC>),
+    static_size_kernel(named<KERNEL_MATVEC_VXA2>),
+    dynamic_size_kernel(named<KERNEL_MATVEC_VXA2_DYNAMIC>),
+    static_size_kernel(named<KERNEL_MATVEC_VXA1>),
+    dynamic_size_kernel(named<KERNEL_MATVEC_VXA1_DYNAMIC>),
     kernel<velt_graph_matvec_params>(named<KERNEL_SPARSE_MATVEC_GENERIC>, 1, 2,
                                      execute_matvec_op<velt_graph_matvec_params>,
                                      deduce_matvec_shape<velt_graph_matvec_params>),

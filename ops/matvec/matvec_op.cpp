@@ -11,7 +11,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-uint64_t byte_count(uint64_t element_count, const Tensor& tensor) {
+uint64_t get_byte_count(uint64_t element_count, const Tensor& tensor) {
   return element_count * get_data_size(tensor.data_type);
 }
 
@@ -32,16 +32,17 @@ int matvec::validate() {
   if (w.rank() != 2) return fail(MessageLevel::error, shape_error);
   if (x.rank() == 0 || out.rank() == 0)
     return fail(MessageLevel::error, "matvec op requires vector and output with ranks >= 1");
-  const auto is_mismatch = [](int64_t a, int64_t b) { return a >= 0 && b >= 0 && a != b; };
-  bool has_valid_shapes = x.rank() == out.rank() && !is_mismatch(x.shape.back(), inner_size()) &&
-                          !is_mismatch(out.shape.back(), outer_size());
+  const auto are_known_and_different = [](int64_t a, int64_t b) { return a >= 0 && b >= 0 && a != b; };
+  bool has_valid_shapes = x.rank() == out.rank() && !are_known_and_different(x.shape.back(), inner_size()) &&
+                          !are_known_and_different(out.shape.back(), outer_size());
   for (size_t i = 0; has_valid_shapes && i + 1 < x.rank(); ++i)
-    has_valid_shapes = !is_mismatch(x.shape[i], out.shape[i]);
+    has_valid_shapes = !are_known_and_different(x.shape[i], out.shape[i]);
   if (!has_valid_shapes) return fail(MessageLevel::error, shape_error);
   if (w.strides[1] != 1 || x.strides.back() != 1)
     return fail(MessageLevel::unsupported, "matvec op requires final dimension to have stride 1");
   if (const Tensor* bias = find_input("bias");
-      bias && (bias->rank() != 1 || is_mismatch(bias->shape[0], outer_size()) || !is_floating(bias->data_type)))
+      bias &&
+      (bias->rank() != 1 || are_known_and_different(bias->shape[0], outer_size()) || !is_floating(bias->data_type)))
     return fail(MessageLevel::error, "matvec op detected incompatible tensor shape for bias");
   // bf16 occurs if a graph is converted to compute in bf16. For bf16 models, the reader creates a matmul instead.
   if (!is_floating(w.data_type) || !is_floating(x.data_type))
@@ -76,7 +77,8 @@ SupportedUnits matvec::supported_target_units() const {
   constexpr uint64_t min_row_bytes = 64, max_weight_bytes = 0xffffff;
   const Tensor &x = *input("vector"), &w = *input("matrix"), &out = *output("output");
   const uint64_t k = static_cast<uint64_t>(inner_size()), n = static_cast<uint64_t>(outer_size());
-  if (byte_count(k, x) < min_row_bytes || byte_count(n, out) < min_row_bytes || byte_count(k * n, w) > max_weight_bytes)
+  if (get_byte_count(k, x) < min_row_bytes || get_byte_count(n, out) < min_row_bytes ||
+      get_byte_count(k * n, w) > max_weight_bytes)
     return {SupportedUnits::Default, true};
   uint32_t units = available_accelerators(*this);
   if (matvec_compute_type(types()) != VELTDataTypeFloat32 || x.data_type != w.data_type) units &= ~SupportedUnits::SME;
@@ -151,15 +153,15 @@ int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
                                              {"vector", "matrix", "bias?"});
   call.scratch_size = get_scratch_size(unit);
   const uint8_t single_thread = has_single_thread_option(*this);
-  const matvec_variant_dynamic_params product{compute_type, 0, 0, 0, single_thread, find_input("bias") != nullptr,
-                                              !transpose, uniform_sums, {}};
+  const matvec_variant_dynamic_params variant_params{
+      compute_type, 0, 0, 0, single_thread, find_input("bias") != nullptr, !transpose, uniform_sums, {}};
   if (kernel_id == KERNEL_MATVEC_GENERIC || sparse_encoding_id)
     call.set_parameters(
         velt_graph_matvec_params{compute_type, 0, 0, 0, single_thread, sparse_encoding_id != 0, !transpose, 0});
   else if (has_dynamic_size())
-    call.set_parameters(product);
+    call.set_parameters(variant_params);
   else
-    call.set_parameters(velt_graph_matvec_variant_params{product, {}});
+    call.set_parameters(velt_graph_matvec_variant_params{variant_params, {}});
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -12,18 +12,18 @@ bool is_single_row(const Tensor& tensor, PatternMatchResult&) {
   return tensor.rank() > 0 && std::all_of(tensor.shape.begin(), tensor.shape.end() - 1, [](auto n) { return n == 1; });
 }
 
-// Whether `sum` adds up each row of the product of "matrix" and "vector", and these have rows of the same length. A
+// Whether `row_sum` adds up each row of the product of "matrix" and "vector", and these have rows of the same length. A
 // vector with a single element would be broadcast instead.
-bool is_row_sum(const Tensor& sum, PatternMatchResult& match) {
-  const auto& op = *producer_of<op::reduce>(&sum);
+bool is_row_sum(const Tensor& row_sum, PatternMatchResult& match) {
+  const auto& op = *producer_of<op::reduce>(&row_sum);
   const Tensor &vector = *match["vector"], &matrix = *match["matrix"];
   const VELTDataType type = matrix.data_type;
   return !op.keep_dims && op.axes == std::vector{static_cast<int64_t>(op.input("input")->rank()) - 1} &&
          vector.shape.back() == matrix.shape.back() && matrix.is_contiguous() && vector.data_type == type &&
-         sum.data_type == type && (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16);
+         row_sum.data_type == type && (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16);
 }
 
-// Matches sum(vector * matrix) with a constant matrix.
+// Matches the row sums of vector * matrix if the matrix is constant.
 PatternPointer make_row_sum_pattern() {
   const auto vector = make_any_pattern("vector", is_single_row);
   const auto matrix = make_constant_rank_k_pattern(2, "matrix");
@@ -33,7 +33,7 @@ PatternPointer make_row_sum_pattern() {
 
 bool replace_row_sum_with_matvec(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
-  Operation& sum = *block.sole_producer_of(match.root);
+  Operation& sum = *block.find_sole_producer(match.root);
   auto product = std::make_unique<op::matvec>();
   product->set_input("vector", op::add_vector_reshape(block, sum, match["vector"], match.root));
   product->set_input("matrix", match["matrix"]);

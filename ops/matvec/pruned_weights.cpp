@@ -43,9 +43,9 @@ std::vector<std::byte> matvec::encode_pruned_weights() const {
   const sparsify_settings settings{.batch_size = rows, .parameters = &parameters, .is_trial = true};
   if (dense_values.empty() || sparsify_weights(&matrix, &encoded_descriptor, settings) != 0) return {};
   const auto* const encoded_begin = static_cast<const std::byte*>(encoded_descriptor.data);
-  std::vector<std::byte> encoded(encoded_begin, encoded_begin + encoded_descriptor.stride[0]);
+  std::vector<std::byte> encoded_weights(encoded_begin, encoded_begin + encoded_descriptor.stride[0]);
   std::free(encoded_descriptor.data);
-  return encoded;
+  return encoded_weights;
 }
 
 void matvec::replace_pruned_weights() {

@@ -14,17 +14,17 @@ namespace {
 
 bool is_fp16(const Tensor* tensor) { return tensor->data_type == VELTDataTypeFloat16; }
 
-Tensor* other_input(const Operation& op, const Tensor* input) {
-  return op.input(op.input("input0") == input ? "input1" : "input0");
+Tensor* get_other_input(const Operation& op, const Tensor* known_input) {
+  return op.input(op.input("input0") == known_input ? "input1" : "input0");
 }
 
 // Returns the kernel id for a combination of fused operations and an encoding of the weights (0: dense). Returns 0 if
 // there is no such kernel.
 uint32_t choose_wavernn_kernel(matvec::recurrent_path path, uint32_t encoding) {
   if (path == matvec::dense_with_bias) return encoding ? 0u : KERNEL_MATVEC_WAVERNN_0;
-  const bool fuses_chain = path != matvec::sparse_with_bias;
-  return encoding == 0x20275BAA   ? KERNEL_SPARSE_MATVEC_WAVERNN_0 + fuses_chain
-         : encoding == 0xBEB79BBA ? KERNEL_SPARSE_MATVEC_WAVERNN_2 + fuses_chain
+  const bool has_fused_chain = path != matvec::sparse_with_bias;
+  return encoding == 0x20275BAA   ? KERNEL_SPARSE_MATVEC_WAVERNN_0 + has_fused_chain
+         : encoding == 0xBEB79BBA ? KERNEL_SPARSE_MATVEC_WAVERNN_2 + has_fused_chain
                                   : 0;
 }
 
@@ -35,14 +35,14 @@ matvec::recurrent_fusion matvec::find_recurrent_fusion() const {
   if (compute_path != product_only ||
       owner->options()->get_predefined_optimizations() != PredefinedOptimization::WaveRNN ||
       get_target_hardware(target_of(*this)).vxa_generation != 1 || !is_fp16(x) || !is_fp16(w) ||
-      // there is more than one row
+      // the input has more than one row
       !is_fp16(out) || (bias && !is_fp16(bias)) || out->num_elements() != outer_size())
     return {};
 
-  const auto match_bias_addition = [&](recurrent_path fused_path) -> recurrent_fusion {
+  const auto add_bias_to_fusion = [&](recurrent_path fused_path) -> recurrent_fusion {
     const Operation* add = bias ? nullptr : find_sole_user(out, "add");
     if (!add) return {fused_path};
-    Tensor* addend = other_input(*add, out);
+    Tensor* addend = get_other_input(*add, out);
     const bool is_bias = addend->rank() == 1 && addend->shape[0] == out->shape.back() && is_fp16(addend) &&
                          is_fp16(add->output("output")) && add->output("output")->shape == out->shape;
     return is_bias ? recurrent_fusion{fused_path, addend, add} : recurrent_fusion{fused_path};
@@ -50,10 +50,10 @@ matvec::recurrent_fusion matvec::find_recurrent_fusion() const {
   const int64_t k = inner_size(), n = outer_size();
   if (!are_marked_as_pruned(*w)) {
     const recurrent_fusion dense_fusion =
-        n % 32 == 0 && k <= 96 ? match_bias_addition(dense_with_bias) : recurrent_fusion{};
+        n % 32 == 0 && k <= 96 ? add_bias_to_fusion(dense_with_bias) : recurrent_fusion{};
     return bias || dense_fusion.bias ? dense_fusion : recurrent_fusion{};
   }
-  if (n % 32 == 0 && k % 16 == 0) return match_bias_addition(sparse_with_bias);
+  if (n % 32 == 0 && k % 16 == 0) return add_bias_to_fusion(sparse_with_bias);
   if (bias || n % 16 != 0 || k % 32 != 0) return {};
 
   recurrent_fusion chain_fusion{sparse_chain};
@@ -61,7 +61,7 @@ matvec::recurrent_fusion matvec::find_recurrent_fusion() const {
   for (const std::string_view kind : {"reshape", "add", "reshape", "relu"}) {
     chain_fusion.last_op = find_sole_user(last_output, kind);
     if (!chain_fusion.last_op || !is_fp16(chain_fusion.last_op->output("output"))) return {};
-    if (kind == "add") chain_fusion.bias = other_input(*chain_fusion.last_op, last_output);
+    if (kind == "add") chain_fusion.bias = get_other_input(*chain_fusion.last_op, last_output);
     last_output = chain_fusion.last_op->output("output");
   }
   // Only some encodings of sparse weights have a kernel for the whole chain.

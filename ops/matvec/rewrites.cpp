@@ -62,7 +62,7 @@ const affine_dequantize* matvec::int8_weights() const {
       options.get_predefined_optimizations() != PredefinedOptimization::Quorlin ||
       input("vector")->data_type != VELTDataTypeFloat16 || out->data_type != VELTDataTypeFloat16)
     return nullptr;
-  const auto* dequantize_op = dynamic_cast<const affine_dequantize*>(owner->sole_producer_of(matrix));
+  const auto* dequantize_op = dynamic_cast<const affine_dequantize*>(owner->find_sole_producer(matrix));
   return dequantize_op && dequantize_op->has_scaled_int8_rows() ? dequantize_op : nullptr;
 }
 
@@ -76,14 +76,14 @@ void matvec::replace_with_int8_matmul(const affine_dequantize& dequantize_op) {
   for (const char* name : {"zero_point", "scale"}) product->set_input(name, dequantize_op.input(name));
   // The matmul needs matrices, so a vector becomes a matrix with one row.
   Subgraph& block = *owner;
-  const auto reshape_to_matrix = [&](Tensor* tensor, bool is_result) {
+  const auto add_row_dimension = [&](Tensor* tensor, bool is_result) {
     return tensor->rank() > 1 ? tensor
                               : add_reshaped_copy(block, *this, tensor, {1, tensor->shape[0]},
                                              "pre_expand(of:" + std::string(tensor->name()), is_result);
   };
-  product->set_input("input0", reshape_to_matrix(vector, false));
+  product->set_input("input0", add_row_dimension(vector, false));
   block.retire_operation(this);
-  product->set_output("output", reshape_to_matrix(out, true));
+  product->set_output("output", add_row_dimension(out, true));
   block.add_operation(std::move(product));
 }
 
@@ -132,7 +132,7 @@ Operation* matvec::find_output_cast() const {
 
 namespace {
 
-bool is_single_matrix(const Tensor& out) {
+bool has_single_batch_item(const Tensor& out) {
   return out.rank() >= 2 && std::all_of(out.shape.begin(), out.shape.end() - 2, [](int64_t n) { return n == 1; });
 }
 
@@ -141,22 +141,22 @@ bool is_single_matrix(const Tensor& out) {
 // Returns another product that can be fused with this one, or null. Both have the same vector, and weights with the
 // same type, layout and row length.
 matvec* matvec::find_fusable_sibling() const {
-  if (!is_single_matrix(*output("output"))) return nullptr;
+  if (!has_single_batch_item(*output("output"))) return nullptr;
   return find_sibling(*this, "vector", [&](const matvec& other) {
     return is_compatible_with(other) && (!runs_on_host() || is_fusion_faster(other));
   });
 }
 
 bool matvec::is_compatible_with(const matvec& other) const {
-  const auto are_fusable_tensors = [](const Tensor* a, const Tensor* b) {
+  const auto can_be_concatenated = [](const Tensor* a, const Tensor* b) {
     return a && b ? a != b && a->data_type == b->data_type : a == b;
   };
   const Tensor *w = input("matrix"), *other_w = other.input("matrix"), *out = output("output"),
                *other_out = other.output("output");
-  return are_fusable_tensors(w, other_w) && are_fusable_tensors(out, other_out) &&
-         are_fusable_tensors(find_input("bias"), other.find_input("bias")) &&
+  return can_be_concatenated(w, other_w) && can_be_concatenated(out, other_out) &&
+         can_be_concatenated(find_input("bias"), other.find_input("bias")) &&
          w->is_constant() == other_w->is_constant() && *w->attribute_strings == *other_w->attribute_strings &&
-         inner_size() == other.inner_size() && out->rank() == other_out->rank() && is_single_matrix(*other_out) &&
+         inner_size() == other.inner_size() && out->rank() == other_out->rank() && has_single_batch_item(*other_out) &&
          transpose == other.transpose && keep_layout == other.keep_layout && compute_type == other.compute_type &&
          !compute_path && !other.compute_path;
 }
@@ -164,12 +164,12 @@ bool matvec::is_compatible_with(const matvec& other) const {
 // Whether a fused product is faster on hosts. All weights and biases must be constant: otherwise they would have to be
 // concatenated at every execution.
 bool matvec::is_fusion_faster(const matvec& other) const {
-  const auto is_constant = [](const Operation& op, const char* name) {
+  const auto is_constant_or_absent = [](const Operation& op, const char* name) {
     const Tensor* tensor = op.find_input(name);
     return !tensor || tensor->is_constant();
   };
   for (const char* name : {"matrix", "bias"})
-    if (!is_constant(*this, name) || !is_constant(other, name)) return false;
+    if (!is_constant_or_absent(*this, name) || !is_constant_or_absent(other, name)) return false;
   return op::is_sibling_fusion_faster(*input("matrix"), *other.input("matrix"));
 }
 

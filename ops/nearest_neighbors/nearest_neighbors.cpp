@@ -12,22 +12,22 @@
 namespace velt {
 namespace {
 
-// Number of samples that are compared with all new samples at a time. They stay in the cache meanwhile.
+// Number of samples in a chunk. While all new samples are compared with a chunk, the chunk stays in the cache.
 constexpr size_t chunk_size = 512;
-// Larger samples use fp32 sums: small squares would be lost when they are added to a large fp16 sum.
+// For samples with more features, squares are added in fp32, since a large fp16 sum would lose small squares.
 constexpr size_t max_fp16_sum_features = 256;
 
 bool is_supported_sample_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16; }
 
-// Computes the offsets of arrays that follow each other in memory, in elements of 4 bytes. If the total size is too
-// large, `total_size` is empty.
+// Computes the offsets of consecutive arrays in a block of memory, in elements of 4 bytes. `total_size` is nullopt if
+// the size overflows.
 struct array_layout {
   std::optional<size_t> total_size = 0;
   size_t add_array(size_t rows, size_t columns) {
-    const size_t start = total_size.value_or(0);
+    const size_t array_offset = total_size.value_or(0);
     const auto size = checked_mul(rows, columns);
-    total_size = total_size && size ? checked_add(start, *size) : std::nullopt;
-    return start;
+    total_size = total_size && size ? checked_add(array_offset, *size) : std::nullopt;
+    return array_offset;
   }
 };
 
@@ -69,12 +69,13 @@ void neighbor_lists::destroy(neighbor_lists* lists) {
 
 int neighbor_lists::add_samples(uint32_t count, const void* data) {
   if (!is_supported_sample_type(type_)) return report_failure_with_errno("VELT KNN load: Data type not supported");
-  if (count > capacity_ - sample_count_) return report_failure_with_errno("VELT KNN load: more samples than the capacity");
+  if (count > capacity_ - sample_count_)
+    return report_failure_with_errno("VELT KNN load: more samples than the capacity");
   if (count != 0 && !data) return report_failure_with_errno("VELT KNN load: data must not be NULL");
-  const auto store_samples = [&]<class T>(const T* in) {
+  const auto store_samples = [&]<class T>(const T* samples) {
     for (size_t i = 0; i < count; ++i)
       for (size_t f = 0; f < features_; ++f)
-        samples_[f * feature_stride_ + sample_count_ + i] = to_float(in[i * features_ + f]);
+        samples_[f * feature_stride_ + sample_count_ + i] = to_float(samples[i * features_ + f]);
   };
   type_ == VELTDataTypeFloat32 ? store_samples(static_cast<const float*>(data))
                                : store_samples(static_cast<const half*>(data));
@@ -98,10 +99,11 @@ void neighbor_lists::insert_neighbor(size_t sample, float distance, size_t neigh
 // Computes the distances between a chunk of samples and up to `queries_per_pass` new samples, the queries, from
 // `first_query` on. Then inserts the queries into the lists of the chunk's samples, and the chunk's samples into the
 // lists of the queries. Samples in the chunk that are new themselves only get neighbors when they are queries.
-void neighbor_lists::compare_chunk(size_t first, size_t count, size_t first_query) {
-  const distance_kernels& kernels = for_this_processor(distance_table);
+void neighbor_lists::compare_chunk(size_t first_sample, size_t count, size_t first_query) {
+  const distance_kernels& kernels = select_fastest_build(distance_table);
   const size_t query_count = std::min(queries_per_pass, sample_count_ - first_query),
-               compared_in_chunk = compared_sample_count_ > first ? std::min(count, compared_sample_count_ - first) : 0,
+               compared_in_chunk =
+                   compared_sample_count_ > first_sample ? std::min(count, compared_sample_count_ - first_sample) : 0,
                padded_count = align_up(count, samples_per_block);
   for (size_t f = 0; f < features_; ++f)
     for (size_t q = 0; q < queries_per_pass; ++q)
@@ -112,32 +114,33 @@ void neighbor_lists::compare_chunk(size_t first, size_t count, size_t first_quer
   const auto compute_distances = type_ == VELTDataTypeFloat32 ? kernels.fp32
                                  : has_fp16_sums                ? kernels.fp16
                                                               : kernels.fp16_fp32_sums;
-  compute_distances(samples_ + first, feature_stride_, features_, queries_, padded_count, distances);
+  compute_distances(samples_ + first_sample, feature_stride_, features_, queries_, padded_count, distances);
   // The fp16 sum of squares overflows at a distance of 256. Distances that are infinite because of this are computed
   // again with fp32 sums. This isn't necessary if all lists are full and only contain distances up to 128.
   constexpr float infinity = std::numeric_limits<float>::infinity();
-  const auto accepts_distant_samples = [&](size_t first_sample, size_t n) {
-    return std::any_of(max_distances_ + first_sample, max_distances_ + first_sample + n,
+  const auto accepts_distant_samples = [&](size_t first_in_range, size_t n) {
+    return std::any_of(max_distances_ + first_in_range, max_distances_ + first_in_range + n,
                        [](float max_distance) { return max_distance > 128; });
   };
   if (has_fp16_sums &&
-      (accepts_distant_samples(first_query, query_count) || accepts_distant_samples(first, compared_in_chunk)) &&
+      (accepts_distant_samples(first_query, query_count) || accepts_distant_samples(first_sample, compared_in_chunk)) &&
       std::count(distances, distances + query_count * padded_count, infinity) != 0) {
     float fp32_sum_distances[queries_per_pass * chunk_size];
-    kernels.fp16_fp32_sums(samples_ + first, feature_stride_, features_, queries_, padded_count, fp32_sum_distances);
+    kernels.fp16_fp32_sums(samples_ + first_sample, feature_stride_, features_, queries_, padded_count,
+                           fp32_sum_distances);
     for (size_t i = 0; i < query_count * padded_count; ++i)
       if (distances[i] == infinity) distances[i] = fp32_sum_distances[i];
   }
   for (size_t q = 0; q < query_count; ++q) {
     const float* const query_distances = distances + q * padded_count;
     const size_t changed_count =
-        kernels.find_below_each(query_distances, max_distances_ + first, compared_in_chunk, found_indices);
+        kernels.find_below_each(query_distances, max_distances_ + first_sample, compared_in_chunk, found_indices);
     for (size_t i = 0; i < changed_count; ++i)
-      insert_neighbor(first + found_indices[i], query_distances[found_indices[i]], first_query + q);
+      insert_neighbor(first_sample + found_indices[i], query_distances[found_indices[i]], first_query + q);
     const size_t candidate_count =
         kernels.find_below(query_distances, max_distances_[first_query + q], count, found_indices);
     for (size_t i = 0; i < candidate_count; ++i)
-      insert_neighbor(first_query + q, query_distances[found_indices[i]], first + found_indices[i]);
+      insert_neighbor(first_query + q, query_distances[found_indices[i]], first_sample + found_indices[i]);
   }
 }
 
@@ -145,25 +148,28 @@ void neighbor_lists::compare_chunk(size_t first, size_t count, size_t first_quer
 // result doesn't depend on the number of updates.
 void neighbor_lists::update_lists() {
   if (compared_sample_count_ == sample_count_) return;
-  for (size_t first = 0; first < sample_count_; first += chunk_size)
+  for (size_t first_in_chunk = 0; first_in_chunk < sample_count_; first_in_chunk += chunk_size)
     for (size_t first_query = compared_sample_count_; first_query < sample_count_; first_query += queries_per_pass)
-      compare_chunk(first, std::min(chunk_size, sample_count_ - first), first_query);
+      compare_chunk(first_in_chunk, std::min(chunk_size, sample_count_ - first_in_chunk), first_query);
   compared_sample_count_ = sample_count_;
 }
 
 int neighbor_lists::get_neighbors(int32_t sample, int32_t* indices, void* distances) {
   if (!indices && !distances) return 0;
-  if (!is_supported_sample_type(type_)) return report_failure_with_errno("VELT KNN get indices: Data type not supported");
+  if (!is_supported_sample_type(type_))
+    return report_failure_with_errno("VELT KNN get indices: Data type not supported");
   if (sample >= 0 && static_cast<size_t>(sample) >= capacity_)
     return report_failure_with_errno("VELT KNN get indices: the sample is beyond the capacity");
   update_lists();
-  const size_t first = sample < 0 ? 0 : static_cast<size_t>(sample) * k_, n = sample < 0 ? sample_count_ * k_ : k_;
-  if (indices) std::copy_n(indices_ + first, n, indices);
+  const size_t first_entry = sample < 0 ? 0 : static_cast<size_t>(sample) * k_,
+               entry_count = sample < 0 ? sample_count_ * k_ : k_;
+  if (indices) std::copy_n(indices_ + first_entry, entry_count, indices);
   if (!distances) return 0;
   if (type_ == VELTDataTypeFloat32)
-    std::copy_n(distances_ + first, n, static_cast<float*>(distances));
+    std::copy_n(distances_ + first_entry, entry_count, static_cast<float*>(distances));
   else
-    std::transform(distances_ + first, distances_ + first + n, static_cast<half*>(distances), to_half);
+    std::transform(distances_ + first_entry, distances_ + first_entry + entry_count, static_cast<half*>(distances),
+                   to_half);
   return 0;
 }
 

@@ -23,7 +23,7 @@ class neighbor_lists {
  private:
   neighbor_lists() = default;
   void update_lists();
-  void compare_chunk(size_t first, size_t count, size_t first_query);
+  void compare_chunk(size_t first_sample, size_t count, size_t first_query);
   void insert_neighbor(size_t sample, float distance, size_t neighbor);
 
   size_t capacity_, features_, k_, feature_stride_;

@@ -18,32 +18,33 @@ constexpr uint32_t channel_axis = 1u << 1;
 constexpr uint32_t axes_from(size_t axis) { return ~uint32_t{0} << axis; }
 
 // Whether the stride of the first dimension is that of a contiguous tensor. The other strides aren't checked.
-bool has_contiguous_batch_items(const view& v) {
-  ptrdiff_t inner = 1;
-  for (size_t k = 1; k < v.rank; ++k) inner *= static_cast<ptrdiff_t>(v.size[k]);
-  return v.rank == 0 || v.stride[0] == inner;
+bool has_contiguous_batch_items(const view& tensor) {
+  ptrdiff_t item_size = 1;
+  for (size_t k = 1; k < tensor.rank; ++k) item_size *= static_cast<ptrdiff_t>(tensor.size[k]);
+  return tensor.rank == 0 || tensor.stride[0] == item_size;
 }
 
 // Converts a parameter to a view with the shape of x. `varying_dimensions` is a mask of the dimensions along which the
-// parameter varies. It must have one element for each position along these dimensions, or a single one. Its own shape
-// doesn't matter, but the distance of its elements must be constant. Returns false if the number of elements is wrong.
+// parameter varies. The parameter must have one element for each position along these dimensions, or a single element.
+// Its own shape doesn't matter, but the distance of its elements must be constant. Returns false if the number of
+// elements is wrong.
 bool broadcast_to_shape_of(view& parameter, const view& x, uint32_t varying_dimensions) {
   loop_nest<1> nest;
   for (size_t k = parameter.rank; k-- > 0;) nest.add(parameter.size[k], {parameter.stride[k]});
-  const size_t count = element_count(parameter);
+  const size_t parameter_size = element_count(parameter);
   remove_unit_dimensions(nest);
   merge_dimensions(nest);
   if (nest.rank > 1) return false;
   ptrdiff_t stride = nest.rank ? nest.stride[0][0] : 0;
-  size_t positions = 1;
+  size_t position_count = 1;
   parameter.rank = x.rank;
   for (size_t k = x.rank; k-- > 0;) {
-    const bool varies = varying_dimensions >> k & 1;
+    const bool is_varying = varying_dimensions >> k & 1;
     parameter.size[k] = x.size[k];
-    parameter.stride[k] = varies && count > 1 ? stride * static_cast<ptrdiff_t>(positions) : 0;
-    if (varies) positions *= x.size[k];
+    parameter.stride[k] = is_varying && parameter_size > 1 ? stride * static_cast<ptrdiff_t>(position_count) : 0;
+    if (is_varying) position_count *= x.size[k];
   }
-  return count == 1 || count == positions;
+  return parameter_size == 1 || parameter_size == position_count;
 }
 
 // Whether the output has the sizes of x, and no broadcast dimensions, in which results would overwrite each other.
@@ -82,10 +83,10 @@ class norm_operand_loader {
   bool load_pointers(normalization_data& data, float& epsilon) const {
     for (size_t i = 0; i < norm_operands; ++i)
       if (has_operand(i) && !(data[i] = call_.data(operand_indices_[i]))) return false;
-    const std::optional<float> value =
+    const std::optional<float> epsilon_value =
         inputs_.epsilon ? get_tensor_scalar_as_float(call_.context, call_.input(inputs_.epsilon)) : epsilon_;
-    epsilon = value.value_or(0);
-    return value.has_value();
+    epsilon = epsilon_value.value_or(0);
+    return epsilon_value.has_value();
   }
 
  private:
@@ -172,31 +173,31 @@ void normalize_transposed(normalization settings, const normalized_groups& norma
   });
 }
 
-// Executes a normalization that computes means over the dimensions in the bit mask `covered`. Gamma and beta vary along
-// `varying_dimensions`. The function set_order(settings, x, out) sets the order of additions and the rounding, which
+// Executes a normalization that computes means over the dimensions in the bit mask `reduced_axes`. Gamma and beta vary
+// along `varying_dimensions`. set_summation_order(settings, x, out) sets the order of additions and the rounding, which
 // depend on the kind of normalization.
 template <class Record, class F>
-int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, uint32_t varying_dimensions,
+int normalize_groups(const OpCall& call, norm_traits traits, uint32_t reduced_axes, uint32_t varying_dimensions,
                      F&& set_summation_order) {
   struct norm_plan {
     normalization settings;
     normalized_groups groups;
   };
   const Record& params = op_params<Record>(call);
-  const norm_operand_loader norm(call, params.epsilon, 1);
+  const norm_operand_loader loader(call, params.epsilon, 1);
   const CachedPlan<norm_plan> plan(call, [&](norm_plan& new_plan) {
     normalization_tensors tensors;
-    if (!norm.load_tensor_shapes(tensors, varying_dimensions)) return false;
+    if (!loader.load_tensor_shapes(tensors, varying_dimensions)) return false;
     new_plan.settings = make_norm_settings(call, traits, params.activation);
     set_summation_order(new_plan.settings, tensors[norm_x], tensors[norm_out]);
-    new_plan.groups = {tensors, covered, new_plan.settings.four_partial_sums};
+    new_plan.groups = {tensors, reduced_axes, new_plan.settings.four_partial_sums};
     return true;
   });
   if (!plan) return -1;
   if (plan->groups.element_count() == 0) return 0;
   normalization settings = plan->settings;
   normalization_data data{};
-  if (!norm.load_pointers(data, settings.epsilon)) return -1;
+  if (!loader.load_pointers(data, settings.epsilon)) return -1;
   if (should_transpose(plan->groups.plan(), data)) normalize_transposed(settings, plan->groups, data);
   else normalize(settings, plan->groups, data);
   return 0;
@@ -205,10 +206,10 @@ int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, u
 }  // namespace
 
 int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
-  const norm_operand_loader norm(call, 0, 3);
+  const norm_operand_loader loader(call, 0, 3);
   const CachedPlan<normalization_plan> plan(call, [&](normalization_plan& new_plan) {
     normalization_tensors tensors;
-    if (!norm.load_tensor_shapes(tensors, channel_axis)) return false;
+    if (!loader.load_tensor_shapes(tensors, channel_axis)) return false;
     new_plan = plan_with_statistics(tensors, traits.single_thread ? 1 : 0);
     return true;
   });
@@ -216,17 +217,17 @@ int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
   if (plan->element_count() == 0) return 0;
   normalization settings = make_norm_settings(call, traits, op_params<velt_graph_batchnorm_params>(call).activation);
   normalization_data data{};
-  if (!norm.load_pointers(data, settings.epsilon)) return -1;
+  if (!loader.load_pointers(data, settings.epsilon)) return -1;
   normalize_with_statistics(settings, *plan, data);
   return 0;
 }
 
 std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call) {
-  const norm_operand_loader norm(call, 0, 3);
+  const norm_operand_loader loader(call, 0, 3);
   normalization settings = make_norm_settings(call, {}, op_params<velt_graph_batchnorm_params>(call).activation);
   normalization_tensors tensors;
   normalization_data data{};
-  if (!norm.load_tensor_shapes(tensors, channel_axis) || !norm.load_pointers(data, settings.epsilon))
+  if (!loader.load_tensor_shapes(tensors, channel_axis) || !loader.load_pointers(data, settings.epsilon))
     return std::nullopt;
   const bool has_addend = data[norm_addend];
   if (!is_packed(tensors[norm_x]) || !is_packed(tensors[norm_out]) ||

@@ -12,7 +12,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-struct epsilon_record final : ComparableRecord<epsilon_record> {
+struct epsilon_record final : ComparableParams<epsilon_record> {
   float value;
   explicit epsilon_record(float epsilon) : value(epsilon) {}
   bool operator==(const epsilon_record&) const = default;
@@ -29,7 +29,7 @@ void write_inverse_deviations(const ConstantDescriptor& output, const ConstantDe
 }
 
 bool generate_inverse_deviations(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                                 const GeneratorRecord* record) {
+                                 const GeneratorParams* record) {
   const double epsilon = static_cast<const epsilon_record*>(record)->value;
   const bool is_fp16 = inputs[0].data_type == VELTDataTypeFloat16;
   const auto write = output.data_type == VELTDataTypeFloat16
@@ -103,8 +103,8 @@ void normalization::cast_parameter_to_output_type(const char* name) {
   if (!parameter || parameter->data_type == out->data_type) return;
   const std::string type(element_name(out->data_type));
   auto cast = make_constant_like(*this, *parameter, "casted(" + parameter->name() + ", " + type + ")");
-  set_copy_generator(*cast,
-                     {{static_cast<const TensorConstant*>(parameter), plan_static_copy(view_of(*cast), view_of(*parameter))}});
+  set_copy_generator(
+      *cast, {{static_cast<const TensorConstant*>(parameter), plan_static_copy(view_of(*cast), view_of(*parameter))}});
   set_input(name, owner->add_tensor(std::move(cast)));
 }
 

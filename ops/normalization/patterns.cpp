@@ -18,10 +18,10 @@ std::optional<float> read_epsilon(const PatternMatchResult& match) {
   return epsilon && *epsilon >= 0 ? epsilon : std::nullopt;
 }
 
-// Returns a pattern for a cast of `pattern` if `narrowed`, otherwise `pattern`. Models that are converted to fp16
+// Returns a pattern for a cast of `pattern` if `has_cast`, otherwise `pattern`. Models that are converted to fp16
 // contain these casts, because the squares, their mean and its root stay fp32.
-PatternPointer cast_if_narrowed(bool narrowed, PatternPointer pattern) {
-  return narrowed ? produced_by("cast", {{"input", std::move(pattern)}}) : pattern;
+PatternPointer cast_if(bool has_cast, PatternPointer pattern) {
+  return has_cast ? produced_by("cast", {{"input", std::move(pattern)}}) : pattern;
 }
 
 // --- Over the channels, dimension 1 ------------------------------------------------------------------
@@ -34,9 +34,9 @@ bool reduces_channels(const Tensor& mean, PatternMatchResult&) {
 // Whether a parameter has a single value, or one value for each channel of x.
 bool has_value_per_channel(const Tensor& parameter, const Tensor& x) {
   if (parameter.rank() > x.rank() || parameter.data_type != x.data_type) return false;
-  const size_t missing = x.rank() - parameter.rank();
+  const size_t missing_axes = x.rank() - parameter.rank();
   for (size_t k = 0; k < parameter.rank(); ++k)
-    if (parameter.shape[k] != 1 && (k + missing != 1 || parameter.shape[k] != x.shape[1])) return false;
+    if (parameter.shape[k] != 1 && (k + missing_axes != 1 || parameter.shape[k] != x.shape[1])) return false;
   return parameter.is_contiguous();
 }
 
@@ -51,22 +51,22 @@ bool is_channel_norm(const Tensor& result, PatternMatchResult& match) {
 
 // Matches (x - mean) / deviation, optionally with gamma and beta. The deviation is sqrt(variance + epsilon), or
 // sqrt(variance) * sqrt(n / (n - 1)) + epsilon with Bessel's correction.
-PatternPointer make_channel_norm_pattern(bool affine, bool epsilon_in_sqrt, bool narrowed) {
+PatternPointer make_channel_norm_pattern(bool has_gamma_and_beta, bool epsilon_in_sqrt, bool is_downconverted) {
   const auto x = make_any_pattern("input"), epsilon = make_constant_pattern("epsilon");
   const auto channel_mean = [](PatternPointer pattern) {
     return produced_by("reduce_mean", {{"input", std::move(pattern)}}, {.predicate = reduces_channels});
   };
-  const auto square_root = [narrowed](PatternPointer pattern) {
-    return cast_if_narrowed(narrowed, produced_by("sqrt", {{"input", std::move(pattern)}}));
+  const auto square_root = [is_downconverted](PatternPointer pattern) {
+    return cast_if(is_downconverted, produced_by("sqrt", {{"input", std::move(pattern)}}));
   };
   const auto centered = produced_by("sub", {{"input0", x}, {"input1", channel_mean(x)}});
-  const auto variance = channel_mean(produced_by("square", {{"input", cast_if_narrowed(narrowed, centered)}}));
+  const auto variance = channel_mean(produced_by("square", {{"input", cast_if(is_downconverted, centered)}}));
   const auto deviation =
       epsilon_in_sqrt
           ? square_root(commutative_op("add", variance, epsilon))
           : commutative_op("add", commutative_op("mul", square_root(variance),
                                          make_constant_pattern("bessel_correction_factor")), epsilon);
-  if (!affine)
+  if (!has_gamma_and_beta)
     return produced_by("real_div", {{"input0", centered}, {"input1", deviation}}, {.predicate = is_channel_norm});
   const auto scaled = commutative_op("mul", centered, make_constant_pattern("gamma"));
   return commutative_op("add", produced_by("real_div", {{"input0", scaled}, {"input1", deviation}}),
@@ -95,16 +95,16 @@ bool is_layer_norm(const Tensor& result, PatternMatchResult& match) {
          match["epsilon"]->is_inline_constant() && result.shape == match["input"]->shape;
 }
 
-PatternPointer make_layer_norm_mixed_type_pattern(bool narrowed) {
+PatternPointer make_layer_norm_mixed_type_pattern(bool is_downconverted) {
   const auto mean = [](PatternPointer pattern, std::string_view name) {
     return produced_by("reduce_mean", {{"input", std::move(pattern)}}, {.name = name});
   };
   const auto square = [](PatternPointer pattern) { return produced_by("square", {{"input", std::move(pattern)}}); };
-  const auto x = cast_if_narrowed(!narrowed, make_any_pattern("input"));
-  const auto centered = cast_if_narrowed(!narrowed, produced_by("sub", {{"input0", x}, {"input1", mean(x, "mean")}}));
-  const auto squares = narrowed ? square(cast_if_narrowed(true, centered)) : cast_if_narrowed(true, square(centered));
+  const auto x = cast_if(!is_downconverted, make_any_pattern("input"));
+  const auto centered = cast_if(!is_downconverted, produced_by("sub", {{"input0", x}, {"input1", mean(x, "mean")}}));
+  const auto squares = is_downconverted ? square(cast_if(true, centered)) : cast_if(true, square(centered));
   const auto sum = commutative_op("add", mean(squares, "variance"), make_constant_pattern("epsilon"));
-  const auto deviation = cast_if_narrowed(narrowed, produced_by("sqrt", {{"input", sum}}));
+  const auto deviation = cast_if(is_downconverted, produced_by("sqrt", {{"input", sum}}));
   return produced_by("real_div", {{"input0", centered}, {"input1", deviation}}, {.predicate = is_layer_norm});
 }
 
@@ -158,13 +158,13 @@ bool is_bit_identical_rms_norm(const Tensor& result, PatternMatchResult& match) 
 }
 
 // Matches x * rsqrt(mean(x * x) + epsilon) * scale, or without epsilon if `adds_epsilon` is false.
-PatternPointer make_rms_norm_pattern(bool adds_epsilon, bool narrowed, PatternPredicate predicate) {
+PatternPointer make_rms_norm_pattern(bool adds_epsilon, bool is_downconverted, PatternPredicate predicate) {
   const auto x = make_any_pattern("input");
   const auto mean =
-      produced_by("reduce_mean", {{"input", produced_by("square", {{"input", cast_if_narrowed(narrowed, x)}})}},
+      produced_by("reduce_mean", {{"input", produced_by("square", {{"input", cast_if(is_downconverted, x)}})}},
                   {.predicate = reduces_last_dimension});
   const auto sum = adds_epsilon ? commutative_op("add", mean, make_constant_pattern("epsilon")) : mean;
-  const auto root = cast_if_narrowed(narrowed, produced_by("rsqrt", {{"input", sum}}, {.name = "rsqrt_root"}));
+  const auto root = cast_if(is_downconverted, produced_by("rsqrt", {{"input", sum}}, {.name = "rsqrt_root"}));
   return commutative_op("mul", commutative_op("mul", x, root), make_constant_pattern("scale"),
                         {.predicate = predicate});
 }
@@ -232,13 +232,13 @@ bool is_always_enabled(const Function&) { return true; }
 
 Fusions normalization_fusions() {
   Fusions fusions;
-  for (const bool narrowed : {false, true}) {
-    const auto condition = narrowed ? converts_to_narrower_type : is_always_enabled;
+  for (const bool is_downconverted : {false, true}) {
+    const auto condition = is_downconverted ? converts_to_narrower_type : is_always_enabled;
     for (const bool epsilon_in_sqrt : {false, true})
-      for (const bool affine : {false, true})
-        fusions.push_back(
-            {make_channel_norm_pattern(affine, epsilon_in_sqrt, narrowed), rewrite_channel_norm, condition});
-    fusions.push_back({make_layer_norm_mixed_type_pattern(narrowed), rewrite_layer_norm_mixed_type, condition});
+      for (const bool has_gamma_and_beta : {false, true})
+        fusions.push_back({make_channel_norm_pattern(has_gamma_and_beta, epsilon_in_sqrt, is_downconverted),
+                           rewrite_channel_norm, condition});
+    fusions.push_back({make_layer_norm_mixed_type_pattern(is_downconverted), rewrite_layer_norm_mixed_type, condition});
   }
   fusions.push_back({make_rms_norm_pattern(true, false, is_rms_norm), rewrite_rms_norm,
                      is_optimized_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});

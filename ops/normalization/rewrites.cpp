@@ -71,7 +71,7 @@ std::vector<uint64_t> axes_before_transpose(const permute& transpose, const std:
 }  // namespace
 
 bool layer_norm::is_between_transposes() const {
-  const permute *first_transpose = as_transpose(owner->sole_producer_of(input("input"))),
+  const permute *first_transpose = as_transpose(owner->find_sole_producer(input("input"))),
                 *second_transpose = as_transpose(find_sole_user(output("output")));
   if (!first_transpose || !second_transpose || !are_inverse(first_transpose->perm, second_transpose->perm) ||
       find_input("addend"))
@@ -84,7 +84,7 @@ bool layer_norm::is_between_transposes() const {
 
 bool layer_norm::apply_fusion() {
   if (normalization::apply_fusion()) return true;
-  const permute& first_transpose = *as_transpose(owner->sole_producer_of(input("input")));
+  const permute& first_transpose = *as_transpose(owner->find_sole_producer(input("input")));
   const Operation* second_transpose = find_sole_user(output("output"));
   axes = axes_before_transpose(first_transpose, axes);
   std::ranges::sort(axes);

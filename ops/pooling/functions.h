@@ -1,5 +1,5 @@
-// The table of pooling functions. Classic layers, the compiler and the kernels of graphs look up functions here. A row
-// without a name, kernel ids or a reduction isn't supported by all of them.
+// The table of pooling functions, for the layers of the C interface (classic layers), the compiler and the kernels of
+// graphs. Functions without a name, kernel ids or a reduction aren't supported by all of them.
 #pragma once
 
 #include "kernels/pooling/pooling.h"
@@ -27,16 +27,16 @@ struct pooling_function {
   VELTPoolingFunction code;              // function code of classic layers
   const char* dump_option;               // name in dumps of parameters
   std::optional<pool_reduction> reduction;  // how `pooling_plan` reduces windows; nullopt: unpooling
-  // What classic layers divide sums by. With `window`, the layer divides them itself, after `pooling_plan` has computed
-  // them.
+  // What classic layers divide sums by. With `window`, the layer divides the sums itself, after `pooling_plan` has
+  // computed them.
   pool_divisor divisor;
   pool_order order;
   pool_index_use index_use;
   pool_gradient_rule gradient_rule;
-  // The operator in models, or an empty name, and its kernel ids for images and for volumes.
+  // The name of the operator in models, or an empty text, and its kernel ids for images and for volumes.
   std::string_view name = {};
   PoolingKernel kernel_ids[2] = {};
-  bool stores_pad_mode = false;          // stores the padding mode in records even if all sizes are static
+  bool stores_pad_mode = false;          // writes the padding mode to the serialized graph even if all sizes are static
   const char* pad_message = "Unsupported pad type '";
 
   constexpr bool includes_padding() const { return divisor == pool_divisor::window; }
@@ -56,10 +56,10 @@ inline constexpr pooling_function pooling_functions[] = {
      pool_gradient_rule::of_norm, "l2_pool", {KERNEL_L2POOL}},
 };
 
-// Returns the table row of a function, or null if classic layers can't compute it.
+// Returns the table entry of a function, or null if classic layers can't compute it.
 constexpr const pooling_function* find_pooling_function(VELTPoolingFunction code) {
-  for (const pooling_function& row : pooling_functions)
-    if (row.code == code && (row.reduction || row.index_use == pool_index_use::reads)) return &row;
+  for (const pooling_function& function : pooling_functions)
+    if (function.code == code && (function.reduction || function.index_use == pool_index_use::reads)) return &function;
   return nullptr;
 }
 

@@ -1,4 +1,4 @@
-// The runtime's table of pooling kernels: executors, shape inference, and verification of records.
+// The runtime's table of pooling kernels: executors, shape inference, and checks of serialized parameters.
 #include "foundation/work_split.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/pooling/functions.h"
@@ -10,9 +10,9 @@ namespace velt {
 namespace {
 
 template <size_t N> bool is_valid_record(const pool_params<N>& record, const Operands& operands) {
-  constexpr uint64_t limit = uint64_t{1} << 31;
-  const auto is_below_limit = [](uint64_t x) { return x < limit; };
-  const auto is_positive = [](uint64_t x) { return x >= 1 && x < limit; };
+  constexpr uint64_t size_limit = uint64_t{1} << 31;
+  const auto is_below_limit = [](uint64_t x) { return x < size_limit; };
+  const auto is_positive = [](uint64_t x) { return x >= 1 && x < size_limit; };
   const VELTDataType type = operands.type_of(operands.output());
   const uint32_t rank = operands.input().rank;
   return std::ranges::all_of(record.window, is_positive) && std::ranges::all_of(record.step, is_positive) &&
@@ -33,15 +33,17 @@ bool is_valid_operation(const velt_graph_pool3d_params& params, const Operands& 
 
 namespace {
 
-// Returns the window parameters of spatial dimension i.
-template <size_t N> window_axis make_axis(const pool_params<N>& record, size_t i, const view& out, const view& in) {
-  window_axis axis{.in_size = static_cast<int64_t>(in.size[i + 2]),
-                   .out_size = static_cast<int64_t>(out.size[i + 2]),
-                   .window_size = static_cast<int64_t>(record.window[i]),
-                   .step = static_cast<int64_t>(record.step[i]),
-                   .padding_before = static_cast<int64_t>(record.pads[2 * i])};
+// Returns the window parameters of a spatial dimension.
+template <size_t N>
+window_axis make_axis(const pool_params<N>& record, size_t dimension, const view& out, const view& in) {
+  window_axis axis{.in_size = static_cast<int64_t>(in.size[dimension + 2]),
+                   .out_size = static_cast<int64_t>(out.size[dimension + 2]),
+                   .window_size = static_cast<int64_t>(record.window[dimension]),
+                   .step = static_cast<int64_t>(record.step[dimension]),
+                   .padding_before = static_cast<int64_t>(record.pads[2 * dimension])};
   if (record.pad_mode == explicit_padding) return axis;
-  // With "same" padding, the model may declare more or fewer outputs than this mode computes.
+  // With "same" padding, the padding depends on the number of outputs that this mode computes, but the model may
+  // declare more or fewer outputs.
   window_axis axis_with_same_outputs = axis;
   axis_with_same_outputs.out_size = same_padding_output_size(axis.in_size, axis.step);
   axis.padding_before = compute_same_padding(axis_with_same_outputs, window_padding{record.pad_mode}).before;
@@ -56,7 +58,7 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
   if (call.output_count() > 1 && get_tensor_sizes(call.context, call.output(1))[0] != 0 && !call.data(1)) return -1;
   if (element_count(out) == 0) return 0;
 
-  // Counted from the end, dimensions are columns, rows and depth. Images may lack depth or rows.
+  // The last spatial dimension has the columns, the one before it the rows, and the first of three the depth.
   const size_t spatial_rank = out.rank - 2;
   pooling pool{.reduction = reduction,
                .divisor = params.include_padding ? pool_divisor::window : pool_divisor::inside,
@@ -72,9 +74,9 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
     pool.rows.step = 1;
     in = transposed(in, 2, 3), out = transposed(out, 2, 3);
   }
-  const auto make_strides = [](const view& v) {
-    return pool_strides{v.rank > 4 ? v.stride[2] : 0, v.rank > 3 ? v.stride[v.rank - 2] : 0, v.stride[v.rank - 1],
-                        v.stride[1]};
+  const auto make_strides = [](const view& tensor) {
+    return pool_strides{tensor.rank > 4 ? tensor.stride[2] : 0, tensor.rank > 3 ? tensor.stride[tensor.rank - 2] : 0,
+                        tensor.stride[tensor.rank - 1], tensor.stride[1]};
   };
   const pooling_plan plan(pool, in.data_type, out.data_type, make_strides(in), make_strides(out));
 
@@ -103,29 +105,30 @@ template <size_t N> int deduce_pool_shape(const ShapeCall& call) {
   const auto& params = op_params<pool_params<N>>(call);
   const QEF::shape in_shape = input_sizes(call);
   const size_t spatial_rank = in_shape.rank - size_t{2};
-  QEF::shape result;
-  const std::string message = QEF::shape_rules::pool(in_shape, {params.window, spatial_rank},
-                                                     {params.step, spatial_rank}, params.pad_mode ? "same" : "custom",
-                                                     {params.pads, 2 * spatial_rank}, params.ceil_mode, result);
-  if (const int status = write_output_shape(call, message, result)) return status;
+  QEF::shape output_shape;
+  const std::string error_text = QEF::shape_rules::pool(
+      in_shape, {params.window, spatial_rank}, {params.step, spatial_rank}, params.pad_mode ? "same" : "custom",
+      {params.pads, 2 * spatial_rank}, params.ceil_mode, output_shape);
+  if (const int status = write_output_shape(call, error_text, output_shape)) return status;
   if constexpr (N == 2) {
     if (call.op.output_count < 2) return 0;
     const VELTDataType type = get_tensor_data_type(call.context, call.output());
-    const int64_t width = in_shape.rank == 4 ? result[3] : 0;
+    const int64_t width = in_shape.rank == 4 ? output_shape[3] : 0;
     return write_output_shape(call, {},
                               {width < 0 ? width : pool_scratch_bytes(type, width, params.window, params.step)}, 1);
   }
   return 0;
 }
 
-template <PoolingKernel id> constexpr KernelRow make_row() {
+template <PoolingKernel id> constexpr KernelRow make_kernel_row() {
   constexpr const pooling_function* function = std::ranges::find_if(
       pooling_functions, [](const auto& candidate) { return std::ranges::count(candidate.kernel_ids, id) > 0; });
   constexpr size_t N = function->kernel_ids[0] == id ? 2 : 3;
   return kernel<pool_params<N>>(named<id>, 1, 1, execute_pool<N, *function->reduction>, deduce_pool_shape<N>);
 }
-constexpr KernelRow kernel_rows[] = {make_row<KERNEL_MAXPOOL>(), make_row<KERNEL_AVGPOOL>(), make_row<KERNEL_L2POOL>(),
-                                     make_row<KERNEL_3D_MAXPOOL>(), make_row<KERNEL_3D_AVGPOOL>()};
+constexpr KernelRow kernel_rows[] = {make_kernel_row<KERNEL_MAXPOOL>(), make_kernel_row<KERNEL_AVGPOOL>(),
+                                     make_kernel_row<KERNEL_L2POOL>(), make_kernel_row<KERNEL_3D_MAXPOOL>(),
+                                     make_kernel_row<KERNEL_3D_AVGPOOL>()};
 
 }  // namespace
 

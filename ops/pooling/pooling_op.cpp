@@ -26,11 +26,11 @@ int pool::validate() {
   const QEF::shape in_shape = shape_of(*in);
   if (in_shape.rank < 3 || in_shape.rank > 5) return reject(*this, error, "pool op needs 3 to 5 dimensions");
   const size_t spatial_rank = in_shape.rank - size_t{2};
-  QEF::shape result = shape_of(*out);
-  const std::string message =
+  QEF::shape inferred_shape = shape_of(*out);
+  const std::string error_text =
       QEF::shape_rules::pool(in_shape, {kernel_sizes, spatial_rank}, {strides, spatial_rank},
-                             pad_mode ? "same" : "custom", {pads, 2 * spatial_rank}, ceil_mode, result);
-  return check_inferred_shape(*this, message, result, *out);
+                             pad_mode ? "same" : "custom", {pads, 2 * spatial_rank}, ceil_mode, inferred_shape);
+  return check_inferred_shape(*this, error_text, inferred_shape, *out);
 }
 
 int pool::finalize_kernel(TargetUnit) {
@@ -52,8 +52,8 @@ template <size_t N> int pool::emit_pool(IR::gen::Builder& builder, const TensorM
   record.ceil_mode = ceil_mode;
   record.include_padding = include_padding;
   const size_list& in_shape = input("input")->shape;
-  // The record needs the padding mode if a size is dynamic, because the padding isn't known yet, or 0, because the
-  // window wouldn't fit with explicit padding.
+  // The padding mode is needed at run time in two cases: a size is dynamic, so that the padding isn't known yet, or a
+  // size is 0, so that the window wouldn't fit with explicit padding.
   const bool needs_pad_mode = std::any_of(in_shape.begin() + 2, in_shape.end(), [](int64_t size) { return size <= 0; });
   record.pad_mode = function.stores_pad_mode || needs_pad_mode ? pad_mode : 0;
   record.single_thread = has_single_thread_option(*this);

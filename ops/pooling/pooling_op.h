@@ -10,7 +10,7 @@ namespace velt::graph_compiler::op {
 class pool : public Operation {
  public:
   const pooling_function& function;
-  // One entry for each spatial dimension.
+  // one value for each spatial dimension
   uint64_t kernel_sizes[3] = {1, 1, 1}, strides[3] = {1, 1, 1};
   uint64_t pads[6] = {};                 // before and after each dimension, as computed for the declared sizes
   uint8_t pad_mode = 0;                  // a `window_padding`

@@ -1,4 +1,4 @@
-// Kernel ids and parameter records of pooling operations in serialized graphs.
+// Kernel ids of pooling operations, and the structs with their parameters in serialized graphs.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -13,8 +13,8 @@ enum PoolingKernel : uint32_t {
   KERNEL_3D_AVGPOOL
 };
 
-// The record of a pool with N spatial dimensions. For tensors with fewer dimensions, the last entries of the arrays are
-// unused.
+// The parameters of a pool with N spatial dimensions. For tensors with fewer spatial dimensions, the last elements of
+// the arrays are unused.
 template <size_t N> struct pool_params {
   static constexpr size_t dimensions = N;
   uint64_t window[N], step[N];

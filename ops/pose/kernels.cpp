@@ -15,19 +15,20 @@ enum operand : size_t { new_y, new_h, new_c, scratch, weights, c, h, x, operand_
 // Returns the sizes of the network. Returns nullopt if an operand has a wrong type, isn't contiguous, or doesn't have
 // the expected number of elements.
 std::optional<pose_sizes> find_valid_sizes(const std::array<view, operand_count>& views) {
-  constexpr size_t max_size = 1 << 20;           // prevents overflows in products of three sizes
+  constexpr size_t max_size = 1 << 20;           // limits each size, so that the product of three sizes can't overflow
   for (const size_t i : {x, h, new_y})
     if (views[i].rank != 3 || views[i].size[2] == 0 || views[i].size[2] > max_size) return std::nullopt;
   const pose_sizes sizes = {views[x].size[2], views[weights].rank ? views[weights].size[0] : 0, views[h].size[2],
                             views[new_y].size[2]};
   if (sizes.hidden == 0 || sizes.hidden % 64 != 0 || sizes.hidden > 4 * sizes.state) return std::nullopt;
-  const size_t states = 2 * sizes.state;
-  const size_t expected_counts[operand_count] = {sizes.output, states, states, 8 * sizes.state, pose_layout(sizes).end,
-                                                 states,  states, sizes.input};
+  const size_t state_vector_length = 2 * sizes.state;
+  const size_t expected_counts[operand_count] = {sizes.output, state_vector_length, state_vector_length,
+                                                 8 * sizes.state, pose_layout(sizes).end, state_vector_length,
+                                                 state_vector_length, sizes.input};
   for (size_t i = 0; i < operand_count; ++i) {
     const size_t count = checked_element_count(views[i]).value_or(0);
     const bool has_expected_count =
-        // vectors have the size of a single time step; scratch memory and weights may be larger
+        // A vector must have exactly the size of a time step. Scratch memory and weights may be larger.
         i == scratch || i == weights ? count >= expected_counts[i] : count == expected_counts[i];
     if (views[i].data_type != VELTDataTypeFloat32 || !is_packed(views[i]) || !has_expected_count) return std::nullopt;
   }
@@ -38,7 +39,8 @@ bool is_valid_operation(const Operands& operands) {
   std::array<view, operand_count> views;
   for (size_t i = 0; i < operand_count; ++i) {
     const IR::SerializedTensor& tensor = operands[i];
-    if (!operands.is_static(tensor)) return true;      // these sizes are checked when the graph is executed
+    if (!operands.is_static(tensor)) return true;      // if a size is dynamic, the sizes are checked when the graph is
+                                                       // executed
     views[i] = make_tensor_shape_view(operands.graph, tensor);
   }
   return find_valid_sizes(views).has_value();

@@ -40,13 +40,13 @@ int initialize_blob(const blob_format& format, void* blob, const float* const (&
         "VELT Pose Init: blob memory is NULL. please allocate buffer of VELTPose_C_allocation_size_bytes and 256B "
         "alignment");
   auto& header = *static_cast<blob_header*>(blob);
-  auto* const floats = static_cast<float*>(blob);
+  auto* const blob_data = static_cast<float*>(blob);
   const pose_layout layout = format.layout();
   header.tag = format.tag;
-  for (size_t i = 0; i < pose_tensor_count; ++i) header.tensors[i] = floats + layout.offset[i];
-  header.scratch[0] = floats + blob_format::first_scratch;
-  header.scratch[1] = floats + format.second_scratch();
-  layout.pack_tensors(tensors, floats);
+  for (size_t i = 0; i < pose_tensor_count; ++i) header.tensors[i] = blob_data + layout.offset[i];
+  header.scratch[0] = blob_data + blob_format::first_scratch;
+  header.scratch[1] = blob_data + format.second_scratch();
+  layout.pack_tensors(tensors, blob_data);
   return 0;
 }
 
@@ -57,14 +57,15 @@ using constant_map = std::map<std::string_view, const QEF::IRTensorValue*>;
 constant_map find_constants(const QEF::IRProgram& program, const QEF::IRFunction& function) {
   const QEF::IROpset* const opset = program.GetContext()->GetOpset(function.GetOpsetName());
   if (!opset) throw std::out_of_range("unordered_map::at: key not found");
-  const auto& names = opset->GetReversedOperatorNamesMap();
-  constant_map found;
+  const auto& canonical_names = opset->GetReversedOperatorNamesMap();
+  constant_map constants_by_name;
   for (const QEF::IROperation* operation : function.GetBlock().GetOperations()) {
-    if (names.at(std::string(operation->GetOperatorName())) != "const") continue;
+    if (canonical_names.at(std::string(operation->GetOperatorName())) != "const") continue;
     const QEF::IRTensorValue& value = operation->GetAttribute("val").AsTensor();
-    if (value.GetDataType() != QEF::IRDataType::String) found[operation->GetOutputs()[0].GetName()] = &value;
+    if (value.GetDataType() != QEF::IRDataType::String)
+      constants_by_name[operation->GetOutputs()[0].GetName()] = &value;
   }
-  return found;
+  return constants_by_name;
 }
 
 }  // namespace
@@ -82,9 +83,9 @@ int PoseInitFromQEF(void* blob, const QEF::IRProgram* program) {
   }
 
   const auto dimensions = values[0]->GetType().AsTensorType().GetDimensions();
-  const int64_t width = dimensions.empty() ? 0 : dimensions.back();
+  const int64_t hidden_size = dimensions.empty() ? 0 : dimensions.back();
   const auto format =
-      std::ranges::find(formats, width, [](const blob_format& format) { return int64_t(format.sizes.hidden); });
+      std::ranges::find(formats, hidden_size, [](const blob_format& format) { return int64_t(format.sizes.hidden); });
   if (format == std::end(formats)) return report_failure("unexpected tensor sizes\n");
   const float* data[pose_tensor_count];
   for (size_t i = 0; i < pose_tensor_count; ++i) {
@@ -129,11 +130,11 @@ int VELTPoseExecute(float* h_out, float* c_out, float* y_out, const float* h_in,
                     void* blob) {
   const default_fp_environment fp_environment;
   if (!is_valid_blob(blob)) return report_failure("VELT Pose Execute: blob memory is NULL");
-  auto* const floats = static_cast<float*>(blob);
+  auto* const blob_data = static_cast<float*>(blob);
   for (const blob_format& format : formats)
     if (static_cast<const blob_header*>(blob)->tag == format.tag)
-      return run_pose(format.layout(), floats,
+      return run_pose(format.layout(), blob_data,
                       {x_in, h_in, c_in, y_out, h_out, c_out,
-                       {floats + blob_format::first_scratch, floats + format.second_scratch()}});
+                       {blob_data + blob_format::first_scratch, blob_data + format.second_scratch()}});
   return -1;
 }

@@ -20,35 +20,37 @@ class pose_network {
   bool compute_step() const {
     const auto [first_scratch, second_scratch] = step_.scratch;
     const size_t state_size = layout_.sizes.state;
-    return run_dense(encoder_0, step_.x, first_scratch, VELTActivationFunctionReLU) &&
-           run_dense(encoder_2, first_scratch, second_scratch, VELTActivationFunctionReLU) &&
-           run_cell(cell_1, second_scratch, 0) && run_cell(cell_2, step_.h_out, state_size) &&
-           run_dense(decoder_1, step_.h_out + state_size, first_scratch, VELTActivationFunctionReLU) &&
-           run_dense(decoder_3, first_scratch, second_scratch, VELTActivationFunctionReLU) &&
-           run_dense(decoder_5, second_scratch, step_.y, VELTActivationFunctionIdentity);
+    return run_dense_layer(encoder_0, step_.x, first_scratch, VELTActivationFunctionReLU) &&
+           run_dense_layer(encoder_2, first_scratch, second_scratch, VELTActivationFunctionReLU) &&
+           run_lstm_cell(cell_1, second_scratch, 0) && run_lstm_cell(cell_2, step_.h_out, state_size) &&
+           run_dense_layer(decoder_1, step_.h_out + state_size, first_scratch, VELTActivationFunctionReLU) &&
+           run_dense_layer(decoder_3, first_scratch, second_scratch, VELTActivationFunctionReLU) &&
+           run_dense_layer(decoder_5, second_scratch, step_.y, VELTActivationFunctionIdentity);
   }
 
  private:
-  bool run_dense(size_t bias_index, const float* in, float* out, VELTActivationFunction function) const {
+  bool run_dense_layer(size_t bias_index, const float* in, float* out, VELTActivationFunction function) const {
     return multiply_matrix(bias_index + 1, tensors_ + layout_.offset[bias_index], in, out, function);
   }
 
   bool multiply_matrix(size_t matrix_index, const float* bias, const float* in, float* out,
                        VELTActivationFunction function) const {
-    const auto vector = [](const float* data, size_t n) { return matrix_view(data, VELTDataTypeFloat32, n, 1, 1, 0); };
+    const auto make_vector_view = [](const float* data, size_t n) {
+      return matrix_view(data, VELTDataTypeFloat32, n, 1, 1, 0);
+    };
     const size_t input_count = layout_.sizes[pose_tensors[matrix_index].inputs],
                  output_count = layout_.sizes[pose_tensors[matrix_index].outputs];
     VELTActivation activation{};
     activation.function = function;
-    const view weights = matrix_view(tensors_ + layout_.offset[matrix_index], VELTDataTypeFloat32, input_count, output_count,
-                                   static_cast<ptrdiff_t>(layout_.row_stride[matrix_index]), 1);
-    return fully_connected(vector(in, input_count), weights, vector(bias, output_count), vector(out, output_count),
-                           activation, 1) == 0;
+    const view weights = matrix_view(tensors_ + layout_.offset[matrix_index], VELTDataTypeFloat32, input_count,
+                                     output_count, static_cast<ptrdiff_t>(layout_.row_stride[matrix_index]), 1);
+    return fully_connected(make_vector_view(in, input_count), weights, make_vector_view(bias, output_count),
+                           make_vector_view(out, output_count), activation, 1) == 0;
   }
 
-  // Executes an LSTM cell, whose units start at `first_unit` in the state vectors. Gates are stored in the order input,
-  // forget, output, candidate.
-  bool run_cell(size_t cell_index, const float* in, size_t first_unit) const {
+  // Executes an LSTM cell. Its units start at index `first_unit` of the state vectors. The gates are stored in the
+  // order input, forget, output, candidate.
+  bool run_lstm_cell(size_t cell_index, const float* in, size_t first_unit) const {
     const auto [input_sums, gates] = step_.scratch;
     const size_t n = layout_.sizes.state;
     if (!multiply_matrix(cell_index + 1, tensors_ + layout_.offset[cell_index], in, input_sums,
@@ -81,7 +83,8 @@ void pose_layout::pack_tensors(const float* const (&tensors)[pose_tensor_count],
 }
 
 int run_pose(const pose_layout& layout, const float* tensors, const pose_step& step) {
-  return pose_network(layout, tensors, step).compute_step() ? 0 : report_failure("VELT Pose Execute: failed to run layer");
+  return pose_network(layout, tensors, step).compute_step() ? 0
+                                                            : report_failure("VELT Pose Execute: failed to run layer");
 }
 
 }  // namespace velt

@@ -54,8 +54,8 @@ inline constexpr pose_tensor pose_tensors[] = {
 };
 inline constexpr size_t pose_tensor_count = std::size(pose_tensors);
 
-// The positions of the tensors in a block of memory, in floats. The tensors follow each other, and matrices have a row
-// for each input.
+// The layout of the tensors in a block of memory. Offsets and strides are in floats. The tensors are stored one after
+// another, and matrices have a row for each input.
 struct pose_layout {
   pose_sizes sizes;
   size_t offset[pose_tensor_count], row_stride[pose_tensor_count], end;

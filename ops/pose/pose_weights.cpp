@@ -6,22 +6,22 @@
 namespace velt::graph_compiler {
 namespace {
 
-struct PosePackingRecord final : ComparableRecord<PosePackingRecord> {
-  PosePackingRecord(const pose_sizes& sizes, bool has_vxa_marker) : sizes(sizes), has_vxa_marker(has_vxa_marker) {}
+struct PosePackingParams final : ComparableParams<PosePackingParams> {
+  PosePackingParams(const pose_sizes& sizes, bool has_vxa_marker) : sizes(sizes), has_vxa_marker(has_vxa_marker) {}
   const pose_sizes sizes;
   const bool has_vxa_marker;
-  bool operator==(const PosePackingRecord&) const = default;
+  bool operator==(const PosePackingParams&) const = default;
 };
 
-// The VXA expects this value after the last tensor.
+// The VXA hardware expects this number after the last tensor.
 constexpr uint32_t vxa_marker = 0xaab87a74;
 
 bool generate_packed_weights(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                             const GeneratorRecord* record) {
+                             const GeneratorParams* params) {
   const float* tensors[pose_tensor_count];
   for (size_t i = 0; i < pose_tensor_count; ++i) tensors[i] = reinterpret_cast<const float*>(inputs[i].data);
   std::fill_n(output.data, tensor_storage_byte_size(output), std::byte{});
-  const auto& [sizes, has_vxa_marker] = *static_cast<const PosePackingRecord*>(record);
+  const auto& [sizes, has_vxa_marker] = *static_cast<const PosePackingParams*>(params);
   const pose_layout layout(sizes);
   layout.pack_tensors(tensors, reinterpret_cast<float*>(output.data));
   if (has_vxa_marker) std::memcpy(output.data + (layout.end - 4) * sizeof(float), &vxa_marker, sizeof vxa_marker);
@@ -34,11 +34,12 @@ std::unique_ptr<TensorConstant> make_pose_weights(const pose_sizes& sizes,
                                                   std::vector<ConstantSource::pointer> tensors, bool has_vxa_marker) {
   Tensor prototype("vio_pose_weights");
   prototype.data_type = VELTDataTypeFloat32;
-  const auto width = static_cast<int64_t>(sizes.hidden), floats = static_cast<int64_t>(pose_layout(sizes).end);
-  prototype.set_shape({width, (floats + width - 1) / width});
+  const auto row_length = static_cast<int64_t>(sizes.hidden),
+             float_count = static_cast<int64_t>(pose_layout(sizes).end);
+  prototype.set_shape({row_length, (float_count + row_length - 1) / row_length});
   auto constant = std::make_unique<TensorConstant>(prototype);
   constant->set_generator(generate_packed_weights, std::move(tensors),
-                          std::make_shared<PosePackingRecord>(sizes, has_vxa_marker));
+                          std::make_shared<PosePackingParams>(sizes, has_vxa_marker));
   return constant;
 }
 

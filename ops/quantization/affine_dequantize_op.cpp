@@ -8,14 +8,14 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
+bool is_8_bit_integer(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
 
 }  // namespace
 
 const char* find_affine_type_error(VELTDataType output, VELTDataType data, VELTDataType zero_point) {
   if (output != VELTDataTypeFloat16 && output != VELTDataTypeFloat32)
     return "Unsupported output data type, only {fp32, fp16} supported";
-  if (!is_byte(data)) return "Unsupported input data type, only {int8, uint8} supported";
+  if (!is_8_bit_integer(data)) return "Unsupported input data type, only {int8, uint8} supported";
   // Zero points are floating-point if the model uses half precision.
   if (zero_point != data && !is_floating(zero_point))
     return "Unsupported zero point data type, only {float, uint8} supported with uint8 input";
@@ -51,10 +51,13 @@ int affine_dequantize::validate() {
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> affine_dequantize::constexpr_replace_op() const {
   auto constant = std::make_unique<TensorConstant>(*output("output"));
-  const auto operand = [&](const char* name) -> const TensorConstant& {
+  const auto get_constant_operand = [&](const char* name) -> const TensorConstant& {
     return static_cast<const TensorConstant&>(*input(name));
   };
-  set_dequantization_generator(*constant, {operand("quantized_data"), operand("scale"), operand("zero_point")}, axis);
+  set_dequantization_generator(
+      *constant,
+      {get_constant_operand("quantized_data"), get_constant_operand("scale"), get_constant_operand("zero_point")},
+      axis);
   return fold_to_constant(*this, std::move(constant));
 }
 
@@ -81,8 +84,8 @@ int affine_dequantize_weights_repack::generate_ir(IR::gen::Builder& builder, con
 }
 
 void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type,
-                                                              GenerateFunction generate,
-                                                              std::shared_ptr<const GeneratorRecord> record) {
+                                                              GenerateDataFunction generate,
+                                                              std::shared_ptr<const GeneratorParams> record) {
   const auto& data = static_cast<const TensorConstant&>(*input("quantized_data"));
   Tensor& out = *output("output");
   convolution_format = format;
@@ -99,9 +102,10 @@ void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, i
 }
 
 bool affine_dequantize::has_scaled_int8_rows() const {
-  const Tensor &data = *input("quantized_data"), &zero = *input("zero_point"), &scale = *input("scale");
-  return axis == 0 && data.rank() == 2 && zero.rank() == 1 && scale.rank() == 1 && data.data_type == VELTDataTypeInt8 &&
-         zero.data_type == VELTDataTypeInt8 && scale.data_type == VELTDataTypeFloat16;
+  const Tensor &data = *input("quantized_data"), &zero_point = *input("zero_point"), &scale = *input("scale");
+  return axis == 0 && data.rank() == 2 && zero_point.rank() == 1 && scale.rank() == 1 &&
+         data.data_type == VELTDataTypeInt8 && zero_point.data_type == VELTDataTypeInt8 &&
+         scale.data_type == VELTDataTypeFloat16;
 }
 
 void affine_dequantize::transpose_quantized_data() {

@@ -38,8 +38,8 @@ class affine_dequantize_weights_repack : public affine_dequantize {
 
   // Replaces "quantized_data" by repacked weights for a convolution, which the generator computes when the graph is
   // written. Output channels are padded to `channels`. "output" becomes a vector with the same number of elements.
-  void repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type, GenerateFunction generate,
-                              std::shared_ptr<const GeneratorRecord> record);
+  void repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type, GenerateDataFunction generate,
+                              std::shared_ptr<const GeneratorParams> record);
   std::unique_ptr<Operation> clone_decompression() const override { return nullptr; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };

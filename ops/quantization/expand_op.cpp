@@ -11,15 +11,15 @@ namespace velt::graph_compiler::op {
 namespace {
 
 bool generate_depalettized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                           const GeneratorRecord*) {
+                           const GeneratorParams*) {
   return depalettize(view_of(output), view_of(inputs[0]), view_of(inputs[1])) == 0;
 }
 bool generate_dense(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                    const GeneratorRecord*) {
+                    const GeneratorParams*) {
   return expand_sparse(view_of(output), view_of(inputs[0]), inputs[1].data, tensor_storage_byte_size(inputs[1])) == 0;
 }
 
-ConstantSource::pointer constant_source(const Operation& op, const char* name) {
+ConstantSource::pointer get_constant_source(const Operation& op, const char* name) {
   return static_cast<const TensorConstant*>(op.input(name))->source;
 }
 
@@ -39,9 +39,9 @@ constexpr uint32_t depalettize_kernels[9] = {0,
 // --- Palettized weights ----------------------------------------------------------------------------------------------
 
 std::unique_ptr<Operation> block_depalettize::clone_decompression() const {
-  // Clones are used to decompress single rows, so each row must begin at a whole byte of the indices.
-  const Tensor& indexed = input("lut")->rank() == 1 ? *output("output") : *input("input");
-  if (indexed.num_elements() / indexed.shape[0] * int64_t(index_bits()) % 8 != 0) return nullptr;
+  // Clones are used to decompress single rows, so the indices of each row must begin at a byte boundary.
+  const Tensor& row_tensor = input("lut")->rank() == 1 ? *output("output") : *input("input");
+  if (row_tensor.num_elements() / row_tensor.shape[0] * int64_t(index_bits()) % 8 != 0) return nullptr;
   auto copy = make_internal_op<block_depalettize>(kind, location);
   copy->block_sizes = block_sizes, copy->vector_axis = vector_axis;
   return copy;
@@ -54,9 +54,9 @@ std::string block_depalettize::to_string() const {
 }
 
 uint64_t block_depalettize::index_bits() const {
-  const Tensor& table = *input("lut");
-  return table.rank() == 1 ? uint64_t(std::countr_zero(uint64_t(table.shape[0])))
-                           : element_bits(input("input")->data_type);
+  const Tensor& lookup_table = *input("lut");
+  return lookup_table.rank() == 1 ? uint64_t(std::countr_zero(uint64_t(lookup_table.shape[0])))
+                                  : element_bits(input("input")->data_type);
 }
 
 int block_depalettize::validate() {
@@ -82,11 +82,12 @@ int block_depalettize::check_single_table() {
   if (out.has_dynamic_shape())
     return reject(*this, error, "constexpr_lut_to_dense should output a const Tensor with known shape");
   if (!std::has_single_bit(entry_count)) return reject(*this, error, "LUT size must be power of 2");
-  const uint64_t bits = index_bits(), count = uint64_t(out.num_elements());
-  if (bits > 8 || bits == 3 || depalettize_kernels[bits] == 0)
+  const uint64_t index_bit_count = index_bits(), output_count = uint64_t(out.num_elements());
+  if (index_bit_count > 8 || index_bit_count == 3 || depalettize_kernels[index_bit_count] == 0)
     return reject(*this, error, "Received unsupported palettization bits. Only { 1, 2, 4, 6, 8 } - bit palettization "
                                "supported.");
-  if (indices.rank() != 1 || uint64_t(indices.data_size_in_bytes()) != count / 8 * bits + (count % 8 * bits + 7) / 8)
+  if (indices.rank() != 1 || uint64_t(indices.data_size_in_bytes()) !=
+                                 output_count / 8 * index_bit_count + (output_count % 8 * index_bit_count + 7) / 8)
     return reject(*this, error, "Shape mismatch in indices. Indices must be one-dimensional and satisfy "
                                "input_size_in_bytes == ceil(output_count * nbits / 8).");
   return 0;
@@ -106,9 +107,9 @@ int block_depalettize::check_block_tables() {
   if (vector_axis == -1 && vector_length != 1)
     return reject(*this, unsupported, "vector_axis must be supplied if lut.shape[-1] != 1");
   for (size_t k = 0; k < rank; ++k) {
-    const int64_t size_factor = int64_t(k) == vector_axis ? vector_length : 1;
-    if (indices.shape[k] < 0 || size_factor < 0) continue;         // dynamic sizes are checked at run time
-    if (const int64_t expected_size = indices.shape[k] * size_factor; out.shape[k] != expected_size)
+    const int64_t elements_per_index = int64_t(k) == vector_axis ? vector_length : 1;
+    if (indices.shape[k] < 0 || elements_per_index < 0) continue;  // dynamic sizes are checked at run time
+    if (const int64_t expected_size = indices.shape[k] * elements_per_index; out.shape[k] != expected_size)
       return reject(*this, unsupported, "output->size[" + std::to_string(k) + "]=" + std::to_string(out.shape[k]) +
                                             " != expected_output_size=" + std::to_string(expected_size));
   }
@@ -135,19 +136,20 @@ std::string sparse_to_dense::to_string() const {
 }
 
 int sparse_to_dense::validate() {
-  constexpr VELTDataType types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeInt4,
-                                    VELTDataTypeUInt4,   VELTDataTypeInt8,    VELTDataTypeUInt8};
+  constexpr VELTDataType supported_types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16,
+                                              VELTDataTypeInt4,    VELTDataTypeUInt4,   VELTDataTypeInt8,
+                                              VELTDataTypeUInt8};
   const Tensor& out = *output("output");
   if (out.has_dynamic_shape())
     return reject(*this, error, "constexpr_sparse_to_dense should output a const Tensor with known shape");
-  if (std::ranges::find(types, out.data_type) == std::end(types))
+  if (std::ranges::find(supported_types, out.data_type) == std::end(supported_types))
     return reject(*this, error, "Unsupported output data type, only {fp32, fp16, bf16, int4, uint4, int8, uint8} "
                                "supported");
   if (input("nonzero_data")->data_type != out.data_type)
     return reject(*this, error, "nonzero_data type does not match output type");
   // Check the mask now. When the constant is written, an error message couldn't name the operation.
   if (input("mask")->is_constant()) {
-    const std::vector<std::byte> mask = constant_source(*this, "mask")->materialize();
+    const std::vector<std::byte> mask = get_constant_source(*this, "mask")->materialize();
     const size_t nonzero_count = element_count(view_of(*input("nonzero_data"))),
                  mask_bit_count = std::min(static_cast<size_t>(out.num_elements()), 8 * mask.size()),
                  set_bits = count_set_bits(reinterpret_cast<const uint8_t*>(mask.data()), mask_bit_count);
@@ -166,7 +168,8 @@ bool sparse_to_dense::must_constexpr_replace() const {
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> sparse_to_dense::constexpr_replace_op() const {
   auto constant = std::make_unique<TensorConstant>(*output("output"));
   constant->attribute_strings = output("output")->attribute_strings;
-  constant->set_generator(generate_dense, {constant_source(*this, "nonzero_data"), constant_source(*this, "mask")});
+  constant->set_generator(generate_dense,
+                          {get_constant_source(*this, "nonzero_data"), get_constant_source(*this, "mask")});
   return fold_to_constant(*this, std::move(constant));
 }
 

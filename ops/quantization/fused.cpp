@@ -56,25 +56,26 @@ bool has_row_layout(const view& weights, size_t columns, size_t row_length, size
   return weights.size[0] == columns && weights.size[1] == row_length && row_stride == row_length;
 }
 
-bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
+bool is_8_bit_integer(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
 
 // Converts the scales or zero points of some rows to fp32, with `blocks_per_row` values for each row. Supports a single
 // value for all weights, or contiguous values for each row. Returns false for other layouts.
-bool read_scales(const dequantizer& quantized, const view& scales, range rows, size_t blocks_per_row, float* out) {
-  const auto strides = strides_over_blocks(scales, quantized.out, quantized.blocks);
-  const element_conversion to_fp32(scales.data_type, VELTDataTypeFloat32);
+bool read_row_scales(const dequantizer& weights, const view& scale_view, range rows, size_t blocks_per_row,
+                     float* fp32_scales) {
+  const auto strides = strides_over_blocks(scale_view, weights.out, weights.blocks);
+  const element_conversion to_fp32(scale_view.data_type, VELTDataTypeFloat32);
   const size_t scale_count = (rows.end - rows.begin) * blocks_per_row;
   if (!strides || !to_fp32) return false;
-  if (element_count(scales) == 1) {
-    to_fp32.convert(1, scales.data, out);
-    std::fill_n(out, scale_count, *out);
+  if (element_count(scale_view) == 1) {
+    to_fp32.convert(1, scale_view.data, fp32_scales);
+    std::fill_n(fp32_scales, scale_count, *fp32_scales);
     return true;
   }
   const auto [row_stride, block_stride] = std::pair((*strides)[0], (*strides)[1]);
-  if (quantized.blocks[0] != 1 || row_stride != static_cast<ptrdiff_t>(blocks_per_row) ||
+  if (weights.blocks[0] != 1 || row_stride != static_cast<ptrdiff_t>(blocks_per_row) ||
       (blocks_per_row > 1 && block_stride != 1))
     return false;
-  to_fp32.convert(scale_count, element_ptr(scales, static_cast<ptrdiff_t>(rows.begin) * row_stride), out);
+  to_fp32.convert(scale_count, element_ptr(scale_view, static_cast<ptrdiff_t>(rows.begin) * row_stride), fp32_scales);
   return true;
 }
 
@@ -84,30 +85,32 @@ bool read_scales(const dequantizer& quantized, const view& scales, range rows, s
 struct quantized_rows { view codes; weight_scales scales; };
 std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weights, range rows, void* buffer) {
   if (!weights.byte_dequantizer || rows.begin == rows.end) return {};
-  const dequantizer& quantized = *weights.byte_dequantizer;
-  const VELTDataType type = quantized.out.data_type;
-  const size_t row_length = quantized.out.size[1],
-               block_length = quantized.blocks[1] == 0 ? row_length : std::min<size_t>(quantized.blocks[1], row_length),
+  const dequantizer& dequantization = *weights.byte_dequantizer;
+  const VELTDataType type = dequantization.out.data_type;
+  const size_t row_length = dequantization.out.size[1],
+               block_length =
+                   dequantization.blocks[1] == 0 ? row_length : std::min<size_t>(dequantization.blocks[1], row_length),
                row_count = rows.end - rows.begin;
-  const bool has_integer_zeros = !quantized.zero_point.data || is_byte(quantized.zero_point.data_type);
+  const bool has_integer_zero_points =
+      !dequantization.zero_point.data || is_8_bit_integer(dequantization.zero_point.data_type);
   // Callers may pass unaligned memory.
   const bool is_aligned = reinterpret_cast<uintptr_t>(buffer) % alignof(float) == 0;
   if (!is_aligned || block_length < 8 || row_length % block_length != 0 ||
-      !have_same_sizes(quantized.codes, quantized.out) ||
-      (is_fp16_or_bf16(type) && (quantized.scale.data_type != type || !has_integer_zeros)))
+      !have_same_sizes(dequantization.codes, dequantization.out) ||
+      (is_fp16_or_bf16(type) && (dequantization.scale.data_type != type || !has_integer_zero_points)))
     return {};
   const size_t blocks_per_row = row_length / block_length;
   auto *const scales = static_cast<float*>(buffer),
-       *const zeros = quantized.zero_point.data
-                                                                       ? scales + row_count * blocks_per_row
-                                                                       : nullptr;
-  if (!read_scales(quantized, quantized.scale, rows, blocks_per_row, scales) ||
-      (zeros && !read_scales(quantized, quantized.zero_point, rows, blocks_per_row, zeros)))
+       *const zero_points = dequantization.zero_point.data
+                                                                             ? scales + row_count * blocks_per_row
+                                                                             : nullptr;
+  if (!read_row_scales(dequantization, dequantization.scale, rows, blocks_per_row, scales) ||
+      (zero_points && !read_row_scales(dequantization, dequantization.zero_point, rows, blocks_per_row, zero_points)))
     return {};
-  view codes = quantized.codes;
+  view codes = dequantization.codes;
   codes.size[0] = row_count;
   codes.data = element_ptr(codes, static_cast<ptrdiff_t>(rows.begin) * codes.stride[0]);
-  return quantized_rows{codes, {scales, zeros, block_length, type}};
+  return quantized_rows{codes, {scales, zero_points, block_length, type}};
 }
 
 // Computes all columns of the result on several threads, by calling multiply(columns, buffer, quantized_rows). Each
@@ -118,7 +121,7 @@ std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weig
 // the weights to `buffer` and passes null for `quantized_rows`. Returns false if this fails, too. In this case, some
 // columns may already be written.
 template <class F>
-bool multiply_in_chunks(const compressed_weights& compressed, size_t threads, size_t quantized_column_multiple,
+bool multiply_in_chunks(const compressed_weights& compressed, size_t max_threads, size_t quantized_column_multiple,
                         F&& multiply) {
   // If chunks begin at multiples of 16 columns, terms are added in the same order as without chunks.
   constexpr size_t column_alignment = 16;
@@ -126,16 +129,16 @@ bool multiply_in_chunks(const compressed_weights& compressed, size_t threads, si
   // Create about eight chunks for each thread, so that all threads finish at about the same time.
   const size_t columns = weights.size[0], row_bytes = weights.size[1] * element_bytes(weights.data_type),
                chunk_multiple = std::lcm(column_alignment, compressed.rows_per_block),
-               target_columns = columns / (8 * resolve_thread_count(threads)),
+               target_columns = columns / (8 * resolve_thread_count(max_threads)),
                chunk_columns =
                    std::max(std::clamp(target_columns, min_chunk_bytes / row_bytes, max_chunk_bytes / row_bytes) /
                                 chunk_multiple,
                             size_t{1}) *
                    chunk_multiple;
-  threads = std::min(resolve_thread_count(threads), columns / chunk_columns);
-  if (threads == 0) return false;
+  max_threads = std::min(resolve_thread_count(max_threads), columns / chunk_columns);
+  if (max_threads == 0) return false;
   std::atomic<bool> has_succeeded = true;
-  parallel_apply((columns - 1) / chunk_columns + 1, threads, [&](size_t i, size_t thread) {
+  parallel_apply((columns - 1) / chunk_columns + 1, max_threads, [&](size_t i, size_t thread) {
     range remaining_columns{i * chunk_columns, std::min(columns, (i + 1) * chunk_columns)};
     void* const buffer = static_cast<std::byte*>(weights.data) + thread * chunk_columns * row_bytes;
     const range quantized_columns{
@@ -231,7 +234,7 @@ bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
   } collector;
   collector.out = operands.gathered, collector.row_length = static_cast<ptrdiff_t>(row_length);
   collector.destinations.reserve(element_count(operands.indices));
-  if (for_each_index(*operands.access, operands.indices, operands.rule, collector) != 0) return false;
+  if (visit_selected_slices(*operands.access, operands.indices, operands.rule, collector) != 0) return false;
   const auto& params = op_params<velt_graph_gather_params>(gather);
   const size_t threads = available_threads(resolve_thread_count(params.single_thread)),
                task_count = threads == 1 || element_count(operands.gathered) < min_parallel_elements
@@ -246,12 +249,12 @@ bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
   return has_succeeded;
 }
 
-// Returns a view of some rows of a tensor. Rows must consist of whole bytes.
-view slice_rows(view tensor, range rows) {
-  const size_t bits = element_bits(tensor.data_type);
-  tensor.data = static_cast<std::byte*>(tensor.data) + rows.begin * static_cast<size_t>(tensor.stride[0]) * bits / 8;
-  tensor.size[0] = rows.end - rows.begin;
-  return tensor;
+// Returns a view of some rows of a tensor. Rows must begin at byte boundaries.
+view slice_rows(view weights, range rows) {
+  const size_t bits = element_bits(weights.data_type);
+  weights.data = static_cast<std::byte*>(weights.data) + rows.begin * static_cast<size_t>(weights.stride[0]) * bits / 8;
+  weights.size[0] = rows.end - rows.begin;
+  return weights;
 }
 
 // Returns palettized weights, or nullopt if their layout isn't supported. All palettes must apply to the same number of
@@ -276,10 +279,10 @@ std::optional<compressed_weights> make_palettized_weights(const view& out, const
   return compressed_weights{out, table.size[0] == 1 ? 1 : rows_per_block, decompress};
 }
 
-// Whether the results overlap none of the operands. They may overlap because the memory planner assumes that the
+// Whether the output overlaps none of the operands. Memory may overlap because the memory planner assumes that the
 // operands aren't read any more after the decompression.
-bool are_disjoint(const view& results, std::initializer_list<view> operands) {
-  return std::ranges::none_of(operands, [&](const view& operand) { return may_overlap(results, operand); });
+bool are_disjoint(const view& output, std::initializer_list<view> operands) {
+  return std::ranges::none_of(operands, [&](const view& operand) { return may_overlap(output, operand); });
 }
 
 }  // namespace
@@ -317,7 +320,7 @@ size_t run_fused_dequantization(const OpCall& call, std::span<const IR::Serializ
   const size_t rows_per_block = quantized.blocks[0];
   return run_fused({quantized.out, rows_per_block < quantized.out.size[0] ? std::max(rows_per_block, size_t{1}) : 1,
                     [&](auto... rows) { return dequantize_rows(quantized, rows...); },
-                    is_byte(quantized.codes.data_type) ? &quantized : nullptr});
+                    is_8_bit_integer(quantized.codes.data_type) ? &quantized : nullptr});
 }
 
 }  // namespace velt

@@ -13,12 +13,12 @@
 namespace velt {
 namespace {
 
-view optional_input_view(const OpCall& call, size_t input) {
-  return input < call.input_count() ? make_tensor_view(call.context, call.input(input)) : view{};
+view optional_input_view(const OpCall& call, size_t input_index) {
+  return input_index < call.input_count() ? make_tensor_view(call.context, call.input(input_index)) : view{};
 }
-// Whether any of the first `inputs` operands has no data. Optional operands may be missing.
-bool has_input_without_data(const OpCall& call, size_t inputs) {
-  for (size_t i = 0; i < std::min(inputs, call.input_count()); ++i)
+// Whether any of the first `max_input_count` operands has no data. Optional operands may be missing.
+bool has_input_without_data(const OpCall& call, size_t max_input_count) {
+  for (size_t i = 0; i < std::min(max_input_count, call.input_count()); ++i)
     if (!make_tensor_view(call.context, call.input(i)).data) return true;
   return false;
 }
@@ -60,22 +60,22 @@ constexpr dequantization_rule find_dequantization_rule(uint32_t kernel) {
 }
 
 template <class Record> dequantizer make_dequantizer(const OpCall& call) {
-  const dequantization_rule dequantization = find_dequantization_rule(call.op.kernel_id);
+  const dequantization_rule rule = find_dequantization_rule(call.op.kernel_id);
   const view codes = optional_input_view(call, 0);
-  dequantizer args{.out = make_tensor_view(call.context, call.output()),
-                   .codes = dequantization.has_nibbles ? view_as_nibbles(codes) : codes,
-                   .scale = optional_input_view(call, 1),
-                   .zero_point = optional_input_view(call, 2),
-                   .table = {},
-                   .blocks = read_block_sizes(op_params<Record>(call)),
-                   .adds_zero_point = dequantization.zero_point_use == dequantization_rule::add};
-  if (dequantization.zero_point_use == dequantization_rule::look_up)
-    args.table = optional_input_view(call, call.input_count() - 1), args.zero_point = {};
+  dequantizer dequantization{.out = make_tensor_view(call.context, call.output()),
+                             .codes = rule.has_nibbles ? view_as_nibbles(codes) : codes,
+                             .scale = optional_input_view(call, 1),
+                             .zero_point = optional_input_view(call, 2),
+                             .table = {},
+                             .blocks = read_block_sizes(op_params<Record>(call)),
+                             .adds_zero_point = rule.zero_point_use == dequantization_rule::add};
+  if (rule.zero_point_use == dequantization_rule::look_up)
+    dequantization.table = optional_input_view(call, call.input_count() - 1), dequantization.zero_point = {};
   // Values that index a table, or to which the zero point is added, are unsigned, even if the operand has a signed
   // type.
-  if (dequantization.zero_point_use != dequantization_rule::subtract && args.codes.data_type == VELTDataTypeInt4)
-    args.codes.data_type = VELTDataTypeUInt4;
-  return args;
+  if (rule.zero_point_use != dequantization_rule::subtract && dequantization.codes.data_type == VELTDataTypeInt4)
+    dequantization.codes.data_type = VELTDataTypeUInt4;
+  return dequantization;
 }
 
 template <class Record> int execute_dequantize(const OpCall& call) {
@@ -90,11 +90,13 @@ template <class Record> int execute_dequantize(const OpCall& call) {
 
 // Deduces the output shape from packed values: if a byte contains two values, the last dimension is twice as long.
 int deduce_unpacked_shape(const ShapeCall& call) {
-  QEF::shape sizes = input_sizes(call);
-  const bool is_packed = element_bits(get_tensor_shape(call.context, call.input()).data_type) == 8;
-  if (is_packed && sizes.rank > 0 && sizes[sizes.rank - size_t{1}] > 0) sizes[sizes.rank - size_t{1}] *= 2;
-  SizeWriter result = call.output_sizes();
-  for (size_t k = 0; k < std::min<size_t>(result.rank(), sizes.rank); ++k) result.set_if_dynamic(k, sizes[k]);
+  QEF::shape unpacked_sizes = input_sizes(call);
+  const bool has_packed_nibbles = element_bits(get_tensor_shape(call.context, call.input()).data_type) == 8;
+  if (has_packed_nibbles && unpacked_sizes.rank > 0 && unpacked_sizes[unpacked_sizes.rank - size_t{1}] > 0)
+    unpacked_sizes[unpacked_sizes.rank - size_t{1}] *= 2;
+  SizeWriter output_sizes = call.output_sizes();
+  for (size_t k = 0; k < std::min<size_t>(output_sizes.rank(), unpacked_sizes.rank); ++k)
+    output_sizes.set_if_dynamic(k, unpacked_sizes[k]);
   return 0;
 }
 
@@ -130,10 +132,10 @@ template <bool has_table> int execute_quantize_blocks(const OpCall& call) {
 int deduce_block_shapes(const ShapeCall& call) {
   const auto& params = op_params<kbit_quantize_params>(call);
   const uint32_t block_size = params.block_size == no_blocks ? 0 : params.block_size;
-  QEF::shape results[3];
-  const auto error_text = QEF::shape_rules::kbit_quantize(input_sizes(call), 4, block_size, params.axis, results);
+  QEF::shape output_shapes[3];
+  const auto error_text = QEF::shape_rules::kbit_quantize(input_sizes(call), 4, block_size, params.axis, output_shapes);
   for (size_t i = 0; i < call.op.output_count && i < 3; ++i)
-    if (write_output_shape(call, error_text, results[i], i) != 0) return -1;
+    if (write_output_shape(call, error_text, output_shapes[i], i) != 0) return -1;
   return 0;
 }
 
@@ -158,13 +160,13 @@ template <class Record> int execute_affine_dequantize(const OpCall& call) {
 }
 
 // Returns how many output channels are interleaved in weights that were repacked for a convolution.
-constexpr size_t channels_per_group(uint32_t format, size_t channels) {
+constexpr size_t channels_per_group(uint32_t format, size_t channel_count) {
   switch (format) {
-    case 1: case 2: case 257: case 258: return channels == 1 ? 1 : 32;
-    case 7: case 11: case 263: case 267: return channels == 1 ? 1 : 64;
+    case 1: case 2: case 257: case 258: return channel_count == 1 ? 1 : 32;
+    case 7: case 11: case 263: case 267: return channel_count == 1 ? 1 : 64;
     case 8: return 32;
     case 9: case 12: return 64;
-    case 10: return channels == 1 ? 1 : 16;
+    case 10: return channel_count == 1 ? 1 : 16;
     default: return 1;
   }
 }
@@ -174,30 +176,32 @@ constexpr size_t channels_per_group(uint32_t format, size_t channels) {
 // channels, and its padding isn't written.
 int execute_affine_dequantize_conv(const OpCall& call) {
   if (has_input_without_data(call, 3)) return -1;
-  const dequantizer args = make_affine_dequantizer(call, 0);
-  const size_t channel_count = args.codes.rank > 0 ? args.codes.size[0] : 0, scale_count = element_count(args.scale);
-  const bool has_single_scale = args.scale.rank == 0;
+  const dequantizer dequantization = make_affine_dequantizer(call, 0);
+  const size_t channel_count = dequantization.codes.rank > 0 ? dequantization.codes.size[0] : 0,
+               scale_count = element_count(dequantization.scale);
+  const bool has_single_scale = dequantization.scale.rank == 0;
   const size_t group_size =
       channels_per_group(op_params<affine_dequantize_repack_params>(call).repack_format, channel_count);
   const size_t dequantized_channel_count = has_single_scale ? channel_count : std::min(channel_count, scale_count),
-               weight_count = element_count(args.codes);
+               weight_count = element_count(dequantization.codes);
   if (dequantized_channel_count == 0 || weight_count == 0) return 0;
   const size_t weights_per_channel = weight_count / channel_count,
                full_group_count = dequantized_channel_count / group_size,
                remaining_channels = dequantized_channel_count % group_size;
   const size_t required_count = full_group_count * weights_per_channel * group_size +
                                 (remaining_channels ? (weights_per_channel - 1) * group_size + remaining_channels : 0);
-  for (const view* operand : {&args.out, &args.codes, &args.scale, &args.zero_point})
+  for (const view* operand :
+       {&dequantization.out, &dequantization.codes, &dequantization.scale, &dequantization.zero_point})
     if (!operand->data || !is_packed(*operand)) return -1;
-  if (weight_count < required_count || element_count(args.out) < required_count ||
-      (args.zero_point.rank != 0 && element_count(args.zero_point) < dequantized_channel_count))
+  if (weight_count < required_count || element_count(dequantization.out) < required_count ||
+      (dequantization.zero_point.rank != 0 && element_count(dequantization.zero_point) < dequantized_channel_count))
     return -1;
   // Dequantizes consecutive groups with `channels_in_group` channels each, as a tensor of shape [group_count,
   // weights_per_channel, channels_in_group]. Each channel has its own scale and zero point.
   const auto dequantize_groups = [&](size_t first_group, size_t group_count, size_t channels_in_group) {
-    dequantizer group_args = args;
-    group_args.blocks = {1, 0, 1};
-    for (view* weights : {&group_args.out, &group_args.codes}) {
+    dequantizer group_dequantization = dequantization;
+    group_dequantization.blocks = {1, 0, 1};
+    for (view* weights : {&group_dequantization.out, &group_dequantization.codes}) {
       weights->rank = 3;
       weights->size[0] = group_count, weights->size[1] = weights_per_channel, weights->size[2] = channels_in_group;
       weights->stride[0] = static_cast<ptrdiff_t>(weights_per_channel * group_size),
@@ -205,12 +209,12 @@ int execute_affine_dequantize_conv(const OpCall& call) {
       weights->stride[2] = 1;
       weights->data = element_ptr(*weights, first_group * weights_per_channel * group_size);
     }
-    for (view* scales : {&group_args.scale, &group_args.zero_point}) {
+    for (view* scales : {&group_dequantization.scale, &group_dequantization.zero_point}) {
       if (scales->rank == 0) continue;
       scales->rank = 1, scales->size[0] = group_count * channels_in_group, scales->stride[0] = 1;
       scales->data = element_ptr(*scales, first_group * group_size);
     }
-    return dequantize(group_args);
+    return dequantize(group_dequantization);
   };
   if (full_group_count && dequantize_groups(0, full_group_count, group_size) != 0) return -1;
   return remaining_channels ? dequantize_groups(full_group_count, 1, remaining_channels) : 0;
@@ -222,14 +226,14 @@ int execute_depalettize(const OpCall& call) {
 }
 
 int deduce_dense_shape(const ShapeCall& call) {
-  const QEF::shape table = input_sizes(call, 1);
-  if (table.rank < 2) return 0;                  // with a single table, the output shape is static
-  const bool has_vectors = table[table.rank - size_t{1}] > 1;
+  const QEF::shape table_sizes = input_sizes(call, 1);
+  if (table_sizes.rank < 2) return 0;            // with a single table, the output shape is static
+  const bool has_vectors = table_sizes[table_sizes.rank - size_t{1}] > 1;
   const int64_t axis = op_params<block_depalettize_params>(call).vector_axis;
-  QEF::shape result;
+  QEF::shape dense_shape;
   const auto error_text = QEF::shape_rules::constexpr_lut_to_dense(
-      input_sizes(call), table, has_vectors ? std::optional(axis) : std::nullopt, result);
-  return write_output_shape(call, error_text, result);
+      input_sizes(call), table_sizes, has_vectors ? std::optional(axis) : std::nullopt, dense_shape);
+  return write_output_shape(call, error_text, dense_shape);
 }
 
 }  // namespace
@@ -260,43 +264,44 @@ template <class Record> constexpr KernelRow affine_dequantize_kernel(KernelName 
   return kernel<Record>(name, 1, 3, execute);
 }
 
-using kbit = kbit_quantize_params;
-using nd = dequantize_nd_params;
-using affine = affine_dequantize_params;
-using repacked = affine_dequantize_repack_params;
+using kbit_params = kbit_quantize_params;
+using nd_params = dequantize_nd_params;
+using affine_params = affine_dequantize_params;
+using repack_params = affine_dequantize_repack_params;
 
-constexpr KernelRow rows[] = {
-    fused(run_fused_dequantization,
-          affine_dequantize_kernel<affine>(named<KERNEL_AFFINE_DEQUANTIZE>, execute_affine_dequantize<affine>)),
-    affine_dequantize_kernel<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK>,
-                                       execute_affine_dequantize<repacked>),
-    affine_dequantize_kernel<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK>, execute_affine_dequantize_conv),
+constexpr KernelRow quantization_kernel_rows[] = {
+    fused(run_fused_dequantization, affine_dequantize_kernel<affine_params>(named<KERNEL_AFFINE_DEQUANTIZE>,
+                                                                            execute_affine_dequantize<affine_params>)),
+    affine_dequantize_kernel<repack_params>(named<KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK>,
+                                            execute_affine_dequantize<repack_params>),
+    affine_dequantize_kernel<repack_params>(named<KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK>,
+                                            execute_affine_dequantize_conv),
     quantize_blocks_kernel<false>(named<KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT>),
     quantize_blocks_kernel<true>(named<KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_LUT_4BIT>),
     {named<KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_PZ_4BIT>},
     {named<KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_FULL_4BIT>},
     {named<KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_RESTRICT_4BIT>},
-    dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT>, 3),
-    dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT>, 2),
-    dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT>, 3),
-    dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, 3),
-    kernel<kbit>(named<KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8>, 1, 2, execute_quantize, deduce_same_shape),
-    kernel<kbit>(named<KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8>, 1, 3, execute_quantize, deduce_same_shape),
-    dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8>, 2),
-    dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8>, 3),
+    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT>, 3),
+    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT>, 2),
+    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT>, 3),
+    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, 3),
+    kernel<kbit_params>(named<KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8>, 1, 2, execute_quantize, deduce_same_shape),
+    kernel<kbit_params>(named<KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8>, 1, 3, execute_quantize, deduce_same_shape),
+    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8>, 2),
+    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8>, 3),
     depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC>),
     depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC>),
     depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC>),
     depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC>),
     depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT6_GENERIC>),
     depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC>),
-    dequantize_kernel<nd>(named<KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT>, 2),
-    dequantize_kernel<nd>(named<KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, 3),
-    dequantize_kernel<nd>(named<KERNEL_DEQUANTIZE_GENERIC>, 2),
+    dequantize_kernel<nd_params>(named<KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT>, 2),
+    dequantize_kernel<nd_params>(named<KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, 3),
+    dequantize_kernel<nd_params>(named<KERNEL_DEQUANTIZE_GENERIC>, 2),
 };
 
 }  // namespace
 
-extern const std::span<const KernelRow> quantization_kernels = rows;
+extern const std::span<const KernelRow> quantization_kernels = quantization_kernel_rows;
 
 }  // namespace velt

@@ -20,7 +20,7 @@ constexpr const char* scheme_names[] = {"",
 }  // namespace
 
 bool generate_dequantized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                          const GeneratorRecord* record) {
+                          const GeneratorParams* record) {
   const auto& parameters = *static_cast<const dequantization_parameters*>(record);
   const view codes = view_of(inputs[0]);
   return dequantize({.out = view_of(output), .codes = parameters.has_packed_nibbles ? view_as_nibbles(codes) : codes,
@@ -44,20 +44,20 @@ bool quantize::has_zero_point() const {
 }
 
 Tensor* quantize::find_operand(std::string_view name) const {
-  Tensor* const result = find_output(name);
-  return result ? result : find_input(name);
+  Tensor* const output_operand = find_output(name);
+  return output_operand ? output_operand : find_input(name);
 }
 
 std::optional<quantize::axis_blocks> quantize::blocked_axis() const {
   const Tensor& tensor = float_operand();
-  std::optional<axis_blocks> result;
+  std::optional<axis_blocks> result_axis;
   for (size_t k = 0; k < block_sizes.size(); ++k) {
     const int64_t size = tensor.shape[k], block_size = block_sizes[k] == 0 ? size : block_sizes[k];
     if (block_size == (kbit_style ? 1 : size)) continue;
-    if (result) return {};
-    result = {k, block_size < 0 ? 0 : static_cast<uint32_t>(block_size)};
+    if (result_axis) return {};
+    result_axis = {k, block_size < 0 ? 0 : static_cast<uint32_t>(block_size)};
   }
-  return result;
+  return result_axis;
 }
 
 bool quantize::is_blocked() const {
@@ -66,27 +66,27 @@ bool quantize::is_blocked() const {
   return false;
 }
 
-VELTDataType quantize::code_type() const {
-  const VELTDataType type = code_operand().data_type;
+VELTDataType quantize::quantized_type() const {
+  const VELTDataType type = quantized_operand().data_type;
   return packed_bits && packed_bits != element_bits(type) ? 0x40000 | packed_bits : type;
 }
 
 uint32_t quantize::select_kernel() const {
-  const Tensor *const zero = find_operand("zero_point"), *const table = find_input("custom_lut");
+  const Tensor *const zero_point = find_operand("zero_point"), *const table = find_input("custom_lut");
   const auto axis = blocked_axis();
   const VELTDataType float_type = float_operand().data_type;
   // If each block covers its whole dimension, there is a single scale.
-  const bool has_one_scale = block_sizes.empty() || (!is_dequantize && !is_blocked());
+  const bool has_single_scale = block_sizes.empty() || (!is_dequantize && !is_blocked());
   return select_quantization_kernel({.is_dequantize = is_dequantize,
                                      .kbit_style = kbit_style,
                                      .scheme = scheme,
-                                     .input_type = is_dequantize ? code_type() : float_type,
-                                     .output_type = is_dequantize ? float_type : code_type(),
-                                     .zero_point_type = zero ? zero->data_type : VELTDataType{0},
+                                     .input_type = is_dequantize ? quantized_type() : float_type,
+                                     .output_type = is_dequantize ? float_type : quantized_type(),
+                                     .zero_point_type = zero_point ? zero_point->data_type : VELTDataType{0},
                                      .has_table = table && table->num_elements() == 16 && is_floating(table->data_type),
-                                     .blocks = axis            ? quantization_case::along_one_axis
-                                               : has_one_scale ? quantization_case::not_blocked
-                                                               : quantization_case::along_several_axes,
+                                     .blocks = axis            ? quantization_kernel_query::along_one_axis
+                                               : has_single_scale ? quantization_kernel_query::not_blocked
+                                                                  : quantization_kernel_query::along_several_axes,
                                      .has_long_blocks = axis && axis->block_size != 1 && is_blocked()});
 }
 
@@ -95,18 +95,21 @@ std::string quantize::describe_blocks() const {
 }
 
 std::string quantize::to_string() const {
-  const auto format_operand = [&](const char* label, const char* name) {
+  const auto describe_operand = [&](const char* label, const char* name) {
     const Tensor* const tensor = find_operand(name);
     return tensor ? label + std::string(tensor->name()) : std::string();
   };
-  const std::string out(output("output")->name()), in = "x=" + std::string(input("input")->name());
+  const std::string output_name(output("output")->name()), input_text = "x=" + std::string(input("input")->name());
   if (!is_dequantize && kbit_style)
-    return "[ " + out + format_operand(", ", "scale") + format_operand(", ", "zero_point") + "] = kbit_quantize(" + in +
-           describe_blocks() + format_operand(", custom_lut=", "custom_lut") +
+    return "[ " + output_name + describe_operand(", ", "scale") + describe_operand(", ", "zero_point") +
+           "] = kbit_quantize(" + input_text + describe_blocks() + describe_operand(", custom_lut=", "custom_lut") +
            ", scheme=" + scheme_names[static_cast<size_t>(scheme)] + ")";
-  return out + (kbit_style ? " = kbit_dequantize(" : is_dequantize ? " = dequantize(" : " = quantize(") + in +
-         format_operand(", scale=", "scale") + format_operand(", zero_point=", "zero_point") + describe_blocks() +
-         format_operand(", custom_lut=", "custom_lut") + ")";
+  return output_name +
+         (kbit_style      ? " = kbit_dequantize("
+          : is_dequantize ? " = dequantize("
+                          : " = quantize(") +
+         input_text + describe_operand(", scale=", "scale") + describe_operand(", zero_point=", "zero_point") +
+         describe_blocks() + describe_operand(", custom_lut=", "custom_lut") + ")";
 }
 
 int quantize::validate() {

@@ -31,7 +31,7 @@ class quantize : public Operation {
   // Returns nullopt if there is no such axis, or more than one.
   std::optional<axis_blocks> blocked_axis() const;
   bool is_blocked() const;                       // whether there are several blocks, and so several scales
-  VELTDataType code_type() const;
+  VELTDataType quantized_type() const;
   uint32_t select_kernel() const;                // returns a kernel id, or 0 if no kernel supports the operands
 
   std::string to_string() const override;
@@ -47,7 +47,7 @@ class quantize : public Operation {
 
  private:
   const Tensor& float_operand() const { return *(is_dequantize ? output("output") : input("input")); }
-  const Tensor& code_operand() const { return *(is_dequantize ? input("input") : output("output")); }
+  const Tensor& quantized_operand() const { return *(is_dequantize ? input("input") : output("output")); }
   Tensor* find_operand(std::string_view name) const;     // finds an output or input; null if neither exists
   std::string describe_blocks() const;
   const char* find_block_error() const;                  // returns why no kernel supports the blocks, or null
@@ -55,13 +55,13 @@ class quantize : public Operation {
 
 // Parameters of a generator that dequantizes constants when the graph is written. The generator's inputs are quantized
 // values, scales, and optional zero points.
-struct dequantization_parameters final : ComparableRecord<dequantization_parameters> {
+struct dequantization_parameters final : ComparableParams<dequantization_parameters> {
   block_sizes blocks{};
   bool has_packed_nibbles = false;
 
   bool operator==(const dequantization_parameters&) const = default;
 };
 bool generate_dequantized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                          const GeneratorRecord* record);
+                          const GeneratorParams* record);
 
 }  // namespace velt::graph_compiler::op

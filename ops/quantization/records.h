@@ -18,7 +18,8 @@ enum : uint32_t {
   KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT = 0x1ea4,
   KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT = 0x1ec4,
   KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT = 0x1ee4,
-  KERNEL_KBIT_QUANTIZE_8BIT = 0x1f08,              // first id for 8 bits, which has no kernel
+  KERNEL_KBIT_QUANTIZE_8BIT = 0x1f08,              // the ids of kernels for 8-bit values follow; no kernel has this id
+                                                   // itself
   KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8 = 0x1f28,
   KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8 = 0x1f58,
   KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8 = 0x1fa8,

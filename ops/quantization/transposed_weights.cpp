@@ -12,16 +12,16 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-struct code_transposition final : ComparableRecord<code_transposition> {
+struct code_transposition final : ComparableParams<code_transposition> {
   code_matrix codes;
-  size_t result_row_stride = 0;                      // distance of the rows of the result, in quantized values
+  size_t transposed_row_stride = 0;                  // distance of the rows of the result, in quantized values
   bool operator==(const code_transposition&) const = default;
 };
 
 bool generate_transposed_codes(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                               const GeneratorRecord* record) {
+                               const GeneratorParams* record) {
   const auto& parameters = *static_cast<const code_transposition*>(record);
-  transpose_codes(parameters.codes, inputs[0].data, parameters.result_row_stride, output.data);
+  transpose_codes(parameters.codes, inputs[0].data, parameters.transposed_row_stride, output.data);
   return true;
 }
 
@@ -30,54 +30,57 @@ size_list swap_first_dimensions(size_list shape) {
   return shape;
 }
 
-const TensorConstant& constant_input(const Operation& op, const char* input) {
-  return static_cast<const TensorConstant&>(*op.input(input));
+const TensorConstant& get_constant_input(const Operation& op, const char* input_name) {
+  return static_cast<const TensorConstant&>(*op.input(input_name));
 }
 
 std::unique_ptr<TensorConstant> make_transposed_constant(const Tensor& original, size_list shape) {
-  auto result = std::make_unique<TensorConstant>(original);
-  result->set_name("internal_transposed(" + std::string(original.name()) + ")");
-  result->set_shape(std::move(shape));
-  return result;
+  auto transposed_constant = std::make_unique<TensorConstant>(original);
+  transposed_constant->set_name("internal_transposed(" + std::string(original.name()) + ")");
+  transposed_constant->set_shape(std::move(shape));
+  return transposed_constant;
 }
 
 // Replaces a constant input by a transposed matrix of quantized values. A value may have fewer bits than an element of
 // the tensor, which then contains several values.
-void transpose_code_input(Operation& op, const char* input, const code_matrix& codes, size_t result_row_stride,
+void transpose_code_input(Operation& op, const char* input_name, const code_matrix& codes, size_t transposed_row_stride,
                           size_list shape) {
-  auto transposed_constant = make_transposed_constant(constant_input(op, input), std::move(shape));
+  auto transposed_constant = make_transposed_constant(get_constant_input(op, input_name), std::move(shape));
   auto parameters = std::make_shared<code_transposition>();
-  parameters->codes = codes, parameters->result_row_stride = result_row_stride;
-  transposed_constant->set_generator(generate_transposed_codes, {constant_input(op, input).source},
+  parameters->codes = codes, parameters->transposed_row_stride = transposed_row_stride;
+  transposed_constant->set_generator(generate_transposed_codes, {get_constant_input(op, input_name).source},
                                      std::move(parameters));
-  op.set_input(input, op.owner->add_tensor(std::move(transposed_constant)));
+  op.set_input(input_name, op.owner->add_tensor(std::move(transposed_constant)));
 }
 
 // Replaces a constant input by one with its first two dimensions exchanged.
-void transpose_constant_input(Operation& op, const char* input) {
-  const TensorConstant& operand = constant_input(op, input);
+void transpose_constant_input(Operation& op, const char* input_name) {
+  const TensorConstant& operand = get_constant_input(op, input_name);
   if (const uint32_t bits = element_bits(operand.data_type); bits < 8) {
     const auto rows = static_cast<size_t>(operand.shape[0]), columns = static_cast<size_t>(operand.shape[1]);
-    return transpose_code_input(op, input, {bits, rows, columns, columns}, rows, swap_first_dimensions(operand.shape));
+    return transpose_code_input(op, input_name, {bits, rows, columns, columns}, rows,
+                                swap_first_dimensions(operand.shape));
   }
   auto transposed_constant = make_transposed_constant(operand, swap_first_dimensions(operand.shape));
   set_copy_generator(*transposed_constant,
                      {{&operand, plan_static_copy(view_of(*transposed_constant), transposed(view_of(operand)))}});
-  op.set_input(input, op.owner->add_tensor(std::move(transposed_constant)));
+  op.set_input(input_name, op.owner->add_tensor(std::move(transposed_constant)));
 }
 
 void transpose_inputs(quantize& op) {
   const Tensor& out = *op.output("output");
   const auto rows = static_cast<size_t>(out.shape[0]), columns = static_cast<size_t>(out.shape[1]);
-  if (op.packed_bits == 4)                           // each byte contains two values, and each row begins at a new byte
+  if (op.packed_bits == 4)                           // each byte contains two values, and each row begins at a byte
+                                                     // boundary
     transpose_code_input(op, "input", {4, rows, columns, columns + columns % 2}, rows + rows % 2,
                          {out.shape[1], (out.shape[0] + 1) / 2});
   else transpose_constant_input(op, "input");
-  const auto has_blocks_along = [&](size_t k) {
-    return k < op.block_sizes.size() && op.block_sizes[k] != 0 && op.block_sizes[k] != out.shape[k];
+  const auto has_several_blocks_along = [&](size_t axis) {
+    return axis < op.block_sizes.size() && op.block_sizes[axis] != 0 && op.block_sizes[axis] != out.shape[axis];
   };
   for (const char* name : {"scale", "zero_point"})
-    if (has_blocks_along(0) && has_blocks_along(1) && op.find_input(name)) transpose_constant_input(op, name);
+    if (has_several_blocks_along(0) && has_several_blocks_along(1) && op.find_input(name))
+      transpose_constant_input(op, name);
   if (!op.block_sizes.empty()) std::swap(op.block_sizes[0], op.block_sizes[1]);
 }
 
@@ -94,23 +97,25 @@ void transpose_inputs(block_depalettize& op) {
 }
 
 // Returns the number of adjacent elements along an axis that share a palette or scale.
-uint64_t shared_block_length(const Operation& decompression, size_t axis) {
-  const auto size = uint64_t(decompression.output("output")->shape[axis]);
+uint64_t find_scale_block_length(const Operation& decompression, size_t axis) {
+  const auto axis_length = uint64_t(decompression.output("output")->shape[axis]);
   if (const auto* depalettization = dynamic_cast<const block_depalettize*>(&decompression)) {
     const Tensor& table = *depalettization->input("lut");
-    return table.rank() == 1 || table.shape[axis] == 1 ? size : depalettization->block_sizes[axis];
+    return table.rank() == 1 || table.shape[axis] == 1 ? axis_length : depalettization->block_sizes[axis];
   }
   if (const auto* affine = dynamic_cast<const affine_dequantize*>(&decompression))
-    return affine->axis != axis || affine->input("scale")->rank() + affine->input("zero_point")->rank() == 0 ? size : 1;
+    return affine->axis != axis || affine->input("scale")->rank() + affine->input("zero_point")->rank() == 0
+               ? axis_length
+               : 1;
   const std::vector<uint32_t>& blocks = dynamic_cast<const quantize&>(decompression).block_sizes;
-  return blocks.empty() || blocks[axis] == 0 ? size : blocks[axis];
+  return blocks.empty() || blocks[axis] == 0 ? axis_length : blocks[axis];
 }
 
 }  // namespace
 
 bool has_long_blocks(const Operation& decompression, size_t axis) {
   constexpr uint64_t min_palette_block = 512, min_scale_block = 32;
-  const uint64_t block_length = shared_block_length(decompression, axis);
+  const uint64_t block_length = find_scale_block_length(decompression, axis);
   return block_length == uint64_t(decompression.output("output")->shape[axis]) ||
          block_length >= (dynamic_cast<const block_depalettize*>(&decompression) ? min_palette_block : min_scale_block);
 }
@@ -124,9 +129,9 @@ bool can_transpose_weights(const Operation& decompression) {
     const Tensor& table = *depalettization->input("lut");
     return (table.rank() == 1 || table.shape.back() == 1) && has_long_blocks(decompression, 0);
   }
-  const bool has_row_scales = shared_block_length(decompression, 1) == uint64_t(out.shape[1]);
+  const bool has_row_scales = find_scale_block_length(decompression, 1) == uint64_t(out.shape[1]);
   return has_long_blocks(decompression, 0) ||
-         (shared_block_length(decompression, 0) == 1 && (has_row_scales || out.shape[0] >= min_row_length));
+         (find_scale_block_length(decompression, 0) == 1 && (has_row_scales || out.shape[0] >= min_row_length));
 }
 
 void transpose_weights(Operation& decompression) {

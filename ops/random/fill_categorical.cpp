@@ -18,7 +18,7 @@ bool is_vector_or_tensor_layout(VELTDataLayout layout) {
   return layout == VELTDataLayoutVector || (layout & 0xfffe) == 0x8000;
 }
 
-// Converts a descriptor to a view. Dimension 0 has the classes or the samples.
+// Converts a descriptor to a view whose dimension 0 has the classes of probabilities, or the samples of a result.
 bool load_view(const VELTNDArrayDescriptor& descriptor, view& tensor) {
   return (is_vector_or_tensor_layout(descriptor.layout) && ndarray_to_last_major(descriptor, tensor) == 0) ||
          log_error("VELT Random: Invalid descriptor");
@@ -41,7 +41,7 @@ class categorical_sampler {
 
   categorical_sampler(const float* weights, size_t count, double* block_sums)
       : weights_(weights), count_(count), block_sums_(block_sums) {
-    for_this_processor(random_table).sum_weight_blocks(weights, count, block_sums);
+    select_fastest_build(random_table).sum_weight_blocks(weights, count, block_sums);
     for (size_t i = 1; i < count_blocks(count); ++i) block_sums[i] += block_sums[i - 1];
   }
 
@@ -103,7 +103,7 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
       const size_t n = std::min<size_t>(16, sample_count - begin);
       uint32_t words[16] = {};
       float sampled_classes[16];
-      stream.draw(words, n);
+      stream.draw_words(words, n);
       for (size_t i = 0; i < n; ++i) sampled_classes[i] = sampler.sample(words[i]);
       from_fp32.convert(n, sampled_classes, result);
     }

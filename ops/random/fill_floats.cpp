@@ -12,8 +12,9 @@ namespace {
 
 struct float_filler {
   random_distribution kind;
-  // Depends on `kind`: low and (high - low) / 2^32, or mean and standard deviation, or the probability.
-  float first, second;
+  // Parameters of the distribution: low and (high - low) / 2^32 of a uniform one, mean and standard deviation of a
+  // normal one, or the probability of a Bernoulli distribution.
+  float first_parameter, second_parameter;
   // If high - low overflows, values are drawn from half of the range, and doubled.
   bool doubles_values;
   VELTDataType type;
@@ -30,18 +31,18 @@ struct float_filler {
       chunk_size = std::min(max_chunk_size, n - begin);
       void* const chunk_out = element_ptr(out, type, begin);
       float* const result = type == VELTDataTypeFloat32 ? static_cast<float*>(chunk_out) : values;
-      stream.draw(words, count_words(chunk_size));
+      stream.draw_words(words, count_words(chunk_size));
       fill_from_words(words, chunk_size, result);
       if (result == values) from_fp32.convert(chunk_size, values, chunk_out);
     }
   }
 
   void fill_from_words(const uint32_t* words, size_t n, float* out) const {
-    const random_kernels& kernels = for_this_processor(random_table);
+    const random_kernels& kernels = select_fastest_build(random_table);
     switch (kind) {
-      case random_distribution::normal: return kernels.fill_normal(words, n, first, second, out);
-      case random_distribution::bernoulli: return kernels.fill_bernoulli(words, n, first, out);
-      default: kernels.fill_uniform(words, n, first, second, out);
+      case random_distribution::normal: return kernels.fill_normal(words, n, first_parameter, second_parameter, out);
+      case random_distribution::bernoulli: return kernels.fill_bernoulli(words, n, first_parameter, out);
+      default: kernels.fill_uniform(words, n, first_parameter, second_parameter, out);
     }
     if (doubles_values)
       for (size_t i = 0; i < n; ++i) out[i] *= 2;
@@ -69,39 +70,43 @@ distribution_names get_distribution_names(random_distribution kind) {
 bool check_distribution(const float_distribution& distribution, VELTDataType type) {
   const auto [name, parameters] = get_distribution_names(distribution.kind);
   const bool has_second = distribution.kind != random_distribution::bernoulli;
-  if (type != VELTDataTypeFloat32 && (round_to_type(type, distribution.first) != distribution.first ||
-                                      (has_second && round_to_type(type, distribution.second) != distribution.second)))
+  if (type != VELTDataTypeFloat32 &&
+      (round_to_type(type, distribution.first_parameter) != distribution.first_parameter ||
+       (has_second && round_to_type(type, distribution.second_parameter) != distribution.second_parameter)))
     return log_error("VELT Random Fill %s Float: %s not exactly representable as %s\n", name, parameters,
                     type == VELTDataTypeFloat16 ? "fp16" : "bf16");
   switch (distribution.kind) {
     case random_distribution::normal:
-      return !(distribution.second < 0 || (distribution.second == 0 && !distribution.allows_constant)) ||
+      return !(distribution.second_parameter < 0 ||
+               (distribution.second_parameter == 0 && !distribution.allows_constant)) ||
              log_error("VELT Random Fill Normal Float: Standard deviation (%g) is not greater than zero\n",
-                      static_cast<double>(distribution.second));
+                       static_cast<double>(distribution.second_parameter));
     case random_distribution::bernoulli:
-      return !(distribution.first < 0 || distribution.first > 1) ||
+      return !(distribution.first_parameter < 0 || distribution.first_parameter > 1) ||
              log_error("VELT Random Fill Bernoulli Float: probability (%g) is not within zero and one\n",
-                      static_cast<double>(distribution.first));
+                      static_cast<double>(distribution.first_parameter));
     default:
-      return !(distribution.first > distribution.second ||
-               (distribution.first == distribution.second && !distribution.allows_constant)) ||
+      return !(distribution.first_parameter > distribution.second_parameter ||
+               (distribution.first_parameter == distribution.second_parameter && !distribution.allows_constant)) ||
              log_error("VELT Random Fill Uniform Float: Range (%g, %g) is empty\n",
-                       static_cast<double>(distribution.first), static_cast<double>(distribution.second));
+                       static_cast<double>(distribution.first_parameter),
+                       static_cast<double>(distribution.second_parameter));
   }
 }
 
 float_filler make_float_filler(const float_distribution& distribution, VELTDataType type) {
-  float_filler filler = {distribution.kind, distribution.first, distribution.second, false, type};
+  float_filler filler = {distribution.kind, distribution.first_parameter, distribution.second_parameter, false, type};
   if (distribution.kind != random_distribution::uniform) return filler;
-  const float range_size = distribution.second - distribution.first,
+  const float range_size = distribution.second_parameter - distribution.first_parameter,
               rounded_range_size = type == VELTDataTypeFloat16 ? to_float(to_half(range_size)) : range_size;
-  filler.doubles_values =
-      std::isinf(range_size) && std::isfinite(distribution.first) && std::isfinite(distribution.second);
-  if (filler.doubles_values) filler.first /= 2;
-  filler.second = (filler.doubles_values            ? distribution.second / 2 - distribution.first / 2
-                   : std::isinf(rounded_range_size) ? range_size
-                                                    : rounded_range_size) *
-                  0x1p-32f;
+  filler.doubles_values = std::isinf(range_size) && std::isfinite(distribution.first_parameter) &&
+                          std::isfinite(distribution.second_parameter);
+  if (filler.doubles_values) filler.first_parameter /= 2;
+  filler.second_parameter =
+      (filler.doubles_values            ? distribution.second_parameter / 2 - distribution.first_parameter / 2
+       : std::isinf(rounded_range_size) ? range_size
+                                        : rounded_range_size) *
+      0x1p-32f;
   return filler;
 }
 

@@ -13,7 +13,8 @@ namespace {
 struct integer_filler {
   uint64_t low, value_count;                   // the range begins at `low` and has `value_count` values, modulo 2^64
   size_t element_size;                         // size of an element in bytes
-  // Rejected values make the number of random words unpredictable, so chunks can't skip words.
+  // Whether a single thread has to draw all values. This is so if some values are rejected, since the number of random
+  // words that a chunk uses is then unpredictable.
   bool must_run_in_order;
 
   uint64_t count_words(uint64_t n) const {
@@ -21,7 +22,7 @@ struct integer_filler {
   }
 
   void fill(random_stream& stream, size_t n, void* out) const {
-    for_this_processor(random_table).fill_integers[std::countr_zero(element_size)](stream, n, low, value_count, out);
+    select_fastest_build(random_table).fill_integers[std::countr_zero(element_size)](stream, n, low, value_count, out);
   }
 };
 

@@ -35,7 +35,7 @@ template <class Filler> void fill_rows(random_stream& stream, const view& out, s
   random_stream final_stream = stream;
   for_each_chunk(split, row_length, threads, [&](range chunk_rows, size_t first, size_t count) {
     random_stream chunk_stream = stream;
-    chunk_stream.skip(chunk_rows.begin * filler.count_words(row_length) + filler.count_words(first));
+    chunk_stream.skip_words(chunk_rows.begin * filler.count_words(row_length) + filler.count_words(first));
     for_each_run(nest, chunk_rows, [&](const auto& row, size_t) {
       filler.fill(chunk_stream, count, element_ptr(out, row[0] + static_cast<ptrdiff_t>(first)));
     });

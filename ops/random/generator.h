@@ -31,7 +31,7 @@ enum class random_distribution : uint8_t { uniform, normal, categorical, bernoul
 // an error and return -1, without writing values or advancing the stream.
 struct float_distribution {
   random_distribution kind;
-  float first = 0, second = 0;                 // low and high, or mean and standard deviation, or the probability
+  float first_parameter = 0, second_parameter = 0;  // low and high, or mean and standard deviation, or the probability
   // Allows low == high and a standard deviation of 0, which make all values equal.
   bool allows_constant = false;
 };

@@ -46,7 +46,7 @@ int execute_random_op(const OpCall& call) {
       const std::optional<float> value =
           get_tensor_scalar_as_float(call.context, call.input(input_count - 1 - parameter_count + i));
       if (!value) return -1;
-      (i == 0 ? distribution.first : distribution.second) = *value;
+      (i == 0 ? distribution.first_parameter : distribution.second_parameter) = *value;
     }
   }
   return fill_floats(stream, out, params.single_thread ? 1 : resolve_thread_count(0), distribution);
@@ -66,7 +66,7 @@ int deduce_random_shape(const ShapeCall& call) {
   const size_t parameter_count = params.has_seed_input ? count_distribution_parameters(kind) + 1 : 0;
   if (call.op.input_count == parameter_count) return 0;
   if (params.is_shaped_like) return write_output_shape(call, {}, input_sizes(call));
-  if (!call.has_input_values(0)) return mark_sizes_unknown(call);
+  if (!call.are_input_values_known(0)) return mark_sizes_unknown(call);
   int64_t sizes[max_rank];
   const auto count = static_cast<size_t>(call.output().rank);
   if (!call.read_input_ints(0, std::span(sizes).first(count))) return -1;

@@ -61,7 +61,7 @@ PatternPointer make_separate_operations_pattern(bool has_cast) {
 // Replaces the matched operations by `gumbelmax`, which only supports fp32. Adds casts if necessary.
 bool rewrite_gumbelmax(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
-  Operation& sampling_op = *block.sole_producer_of(match.root);
+  Operation& sampling_op = *block.find_sole_producer(match.root);
   const copy_description copy = {"copy", "internal.copy", std::string(sampling_op.location)};
   const auto get_fp32_tensor = [&](Tensor* tensor) {
     return tensor->data_type == VELTDataTypeFloat32

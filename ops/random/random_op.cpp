@@ -79,7 +79,7 @@ bool random::is_constant() const {
 
 Operation* random::shape_from_shape_op() const {
   Tensor* sizes = find_input("shape");
-  return sizes ? dynamic_cast<shape*>(owner->sole_producer_of(sizes)) : nullptr;
+  return sizes ? dynamic_cast<shape*>(owner->find_sole_producer(sizes)) : nullptr;
 }
 
 void random::replace_with_fill() {

@@ -29,9 +29,9 @@ class gate_matrices {
   void read_in_place(const view& rows) {
     has_merged_matrix_ = units_ % 16 == 0;
     for (size_t g = 0; g < gates_ && rows.size[1] > 0; ++g) {
-      view gate = rows_of_gate(g, rows);
-      if (g == 0 && has_merged_matrix_) gate.size[0] = rows.size[0];
-      matrices_[g] = packed_matrix(gate);
+      view gate_rows = rows_of_gate(g, rows);
+      if (g == 0 && has_merged_matrix_) gate_rows.size[0] = rows.size[0];
+      matrices_[g] = packed_matrix(gate_rows);
     }
   }
   view rows_of_gate(size_t gate, view rows) const {

@@ -14,7 +14,7 @@ namespace {
 // the output is large enough for a fourth gate, the candidate's biases aren't added: the recurrent one is stored at the
 // end, because the reset gate multiplies it.
 template <class T> void sum_biases(const ConstantDescriptor& output, std::span<const ConstantDescriptor> biases) {
-  const auto load = [&](size_t bias_index, size_t i) {
+  const auto load_bias_value = [&](size_t bias_index, size_t i) {
     const ConstantDescriptor& bias = biases[bias_index];
     return to_float(reinterpret_cast<const T*>(bias.data)[static_cast<ptrdiff_t>(i) * bias.strides[0]]);
   };
@@ -22,12 +22,14 @@ template <class T> void sum_biases(const ConstantDescriptor& output, std::span<c
   const bool has_separate_bias = static_cast<size_t>(output.shape[0]) > bias_size;
   T* const sums = reinterpret_cast<T*>(output.data);
   for (size_t i = 0; i < bias_size; ++i)
-    sums[i] = from_float<T>(has_separate_bias && i / units == 1 ? load(1, i) : load(1, i) + load(0, i));
-  for (size_t i = 0; has_separate_bias && i < units; ++i) sums[bias_size + i] = from_float<T>(load(0, units + i));
+    sums[i] = from_float<T>(has_separate_bias && i / units == 1 ? load_bias_value(1, i)
+                                                                : load_bias_value(1, i) + load_bias_value(0, i));
+  for (size_t i = 0; has_separate_bias && i < units; ++i)
+    sums[bias_size + i] = from_float<T>(load_bias_value(0, units + i));
 }
 
 bool generate_biases(const ConstantDescriptor& output, std::span<const ConstantDescriptor> biases,
-                     const GeneratorRecord*) {
+                     const GeneratorParams*) {
   (output.data_type == VELTDataTypeFloat16 ? sum_biases<half> : sum_biases<float>)(output, biases);
   return true;
 }

@@ -85,13 +85,14 @@ class lstm_loop_builder {
     block.add_operation(std::move(op));
   }
 
-  // Adds a matrix product with int8 weights, which are stored with a row for each column of the result.
-  Tensor* add_int8_matmul(Subgraph& block, Tensor* x, const char* weights, const char* role, size_list shape) {
-    const affine_dequantize& dequantize_op = *find_weight_dequantization(layer_, weights);
+  // Adds a matrix product with int8 weights [N, K]: they have a row for each column of the result.
+  Tensor* add_int8_matmul(Subgraph& block, Tensor* x, const char* weights_name, const char* result_role,
+                          size_list shape) {
+    const affine_dequantize& dequantize_op = *find_weight_dequantization(layer_, weights_name);
     auto product = make_operation<matmul>("matmul");
     product->transpose_y = product->int8_weights = true;
     product->preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
-    Tensor* const result = add_tensor(block, role, shape, x->data_type);
+    Tensor* const result = add_tensor(block, result_role, shape, x->data_type);
     add_operation(block, std::move(product),
                   {{"input0", x},
                    {"input1", dequantize_op.input("quantized_data")},

@@ -35,7 +35,7 @@ template <gru_pass pass> bool replace_with_gru_fused(const PatternMatchResult& m
   Subgraph& block = *match.root->owner;
   for (const std::string_view name : inputs) fused->set_input(name, match[name]);
   for (const std::string_view name : outputs) {
-    if (name != "output") block.retire_operation(block.sole_producer_of(match[name]));
+    if (name != "output") block.retire_operation(block.find_sole_producer(match[name]));
     fused->set_output(name, name == "output" ? match.root : match[name]);
   }
   replace_root_producer(match, std::move(fused), kinds[static_cast<size_t>(pass)]);

@@ -57,15 +57,15 @@ class operand_reader {
   explicit operand_reader(const OpCall& call)
       : call_(call), type_(get_tensor_data_type(call.context, call.input())) {}
   bool has_supported_type() const { return type_ == VELTDataTypeFloat32 || type_ == VELTDataTypeFloat16; }
-  view next_output() { return check_type(make_tensor_view(call_.context, call_.output(output_index_++))); }
-  view next_input() { return check_type(next_input_of_any_type()); }
+  view read_output() { return check_type(make_tensor_view(call_.context, call_.output(output_index_++))); }
+  view read_input() { return check_type(read_input_of_any_type()); }
 
   // Reads the weights for the inputs and for the states. They have a row of `gates_width` values for each input or
   // state. Merged weights are one matrix, where the rows for the inputs come first.
   bool read_weights(direction_weights& weights, bool are_merged, size_t inputs, size_t units, size_t gates_width) {
-    weights.input_weights = next_weights();
+    weights.input_weights = read_weight_matrix();
     if (!are_merged) {
-      weights.state_weights = next_weights();
+      weights.state_weights = read_weight_matrix();
       return has_sizes_and_contiguous_rows(weights.input_weights, {inputs, gates_width}) &&
              has_sizes_and_contiguous_rows(weights.state_weights, {units, gates_width});
     }
@@ -77,7 +77,7 @@ class operand_reader {
     return true;
   }
   bool read_bias(const void*& bias, size_t gates_width, bool* is_merged = nullptr) {
-    const view tensor = next_input();
+    const view tensor = read_input();
     bias = tensor.data;
     if (is_merged) *is_merged = element_count(tensor) == gates_width / 3 * 4;
     return bias && (element_count(tensor) == gates_width || (is_merged && *is_merged)) && is_packed(tensor);
@@ -86,13 +86,13 @@ class operand_reader {
   bool has_constant_weights = true;
 
  private:
-  view next_weights() {
+  view read_weight_matrix() {
     has_constant_weights = has_constant_weights && input_index_ < call_.input_count() &&
                            call_.input(input_index_).id.storage() == IR::Storage::constant;
-    const view weights = next_input_of_any_type();
+    const view weights = read_input_of_any_type();
     return is_floating(weights.data_type) ? weights : view{};
   }
-  view next_input_of_any_type() {
+  view read_input_of_any_type() {
     return input_index_ < call_.input_count() ? make_tensor_view(call_.context, call_.input(input_index_++)) : view{};
   }
   view check_type(const view& tensor) const { return tensor.data_type == type_ ? tensor : view{}; }
@@ -128,12 +128,12 @@ template <class Cell> struct graph_layer : without_cache {
   bool has_h = true, has_c = true;
 
   size_t rows(size_t) const { return sizes.batch; }
-  void load_input(size_t step, size_t b, size_t k, size_t n, float* out) const {
-    to_fp32.convert(n, unit_ptr(tensors.input, b, k, step), out);
+  void load_input(size_t step, size_t sequence, size_t first_input, size_t count, float* out) const {
+    to_fp32.convert(count, unit_ptr(tensors.input, sequence, first_input, step), out);
   }
-  void load_states(size_t, size_t b, float* h, float* c) const {
-    to_fp32.convert(sizes.units, unit_ptr(tensors.initial_h, b, first_unit), h);
-    if (tensors.initial_c.data) to_fp32.convert(sizes.units, unit_ptr(tensors.initial_c, b, first_unit), c);
+  void load_states(size_t, size_t sequence, float* h, float* c) const {
+    to_fp32.convert(sizes.units, unit_ptr(tensors.initial_h, sequence, first_unit), h);
+    if (tensors.initial_c.data) to_fp32.convert(sizes.units, unit_ptr(tensors.initial_c, sequence, first_unit), c);
   }
   // If only the reverse direction is computed, the output has the states in the order of their computation.
   void process_state(const cell_row& row) const {
@@ -145,15 +145,15 @@ template <class Cell> struct graph_layer : without_cache {
                         unit_ptr(tensors.output, row.sequence, first_unit + row.first_unit, step));
   }
   void finish_step(size_t, range) const {}
-  void finish_sequence(size_t b, const float* h, const float* c) const {
-    if (!params.output_sequence) from_fp32.convert(sizes.units, h, unit_ptr(tensors.output, b, first_unit));
-    from_fp32.convert(sizes.units, h, unit_ptr(tensors.last_h, b, first_unit));
-    if (tensors.last_c.data) from_fp32.convert(sizes.units, c, unit_ptr(tensors.last_c, b, first_unit));
+  void finish_sequence(size_t sequence, const float* h, const float* c) const {
+    if (!params.output_sequence) from_fp32.convert(sizes.units, h, unit_ptr(tensors.output, sequence, first_unit));
+    from_fp32.convert(sizes.units, h, unit_ptr(tensors.last_h, sequence, first_unit));
+    if (tensors.last_c.data) from_fp32.convert(sizes.units, c, unit_ptr(tensors.last_c, sequence, first_unit));
   }
 
   // Rounds states to fp16 if they are stored in this type, since the next step must read them as they are stored.
-  void round_states(float* states, size_t n) const {
-    for (size_t i = 0; i < n && element_size != 4; ++i) states[i] = to_float(to_half(states[i]));
+  void round_states(float* states, size_t count) const {
+    for (size_t i = 0; i < count && element_size != 4; ++i) states[i] = to_float(to_half(states[i]));
   }
 };
 
@@ -161,17 +161,18 @@ template <class Cell> struct graph_layer : without_cache {
 // added.
 template <class Cell>
 void load_biases(const direction_weights& weights, VELTDataType type, bool reset_after, const layer_sizes& sizes,
-                 float* out) {
-  std::fill_n(out, (Cell::gates + 1) * sizes.row_stride, 0.0f);
+                 float* bias_sums) {
+  std::fill_n(bias_sums, (Cell::gates + 1) * sizes.row_stride, 0.0f);
   std::vector<float> biases;
-  const auto add_to_sums = [&](const void* source, size_t gates, bool is_recurrent) {
-    if (!source) return;
+  const auto add_to_sums = [&](const void* bias, size_t gates, bool is_recurrent) {
+    if (!bias) return;
     biases.resize(gates * sizes.units);
-    element_conversion(type, VELTDataTypeFloat32).convert(biases.size(), source, biases.data());
-    for (size_t g = 0; g < gates; ++g) {
+    element_conversion(type, VELTDataTypeFloat32).convert(biases.size(), bias, biases.data());
+    for (size_t gate = 0; gate < gates; ++gate) {
       float* const sums =
-          out + (is_recurrent && reset_after && g == Cell::separate_sum_gate ? Cell::gates : g) * sizes.row_stride;
-      for (size_t i = 0; i < sizes.units; ++i) sums[i] += biases[g * sizes.units + i];
+          bias_sums +
+          (is_recurrent && reset_after && gate == Cell::separate_sum_gate ? Cell::gates : gate) * sizes.row_stride;
+      for (size_t i = 0; i < sizes.units; ++i) sums[i] += biases[gate * sizes.units + i];
     }
   };
   if (!weights.has_merged_bias) add_to_sums(weights.input_bias, Cell::gates, false);
@@ -221,7 +222,7 @@ struct weight_loader {
   }
 
   void load_weights(const view& weights, const layer_sizes& sizes, size_t gates, gate_matrices& matrices) const {
-    const view rows = transposed(weights);           // [gates * units, inputs]
+    const view rows = transposed(weights);           // shape: [gates * units, inputs]
     if (reads_in_place) return matrices.read_in_place(rows);
     for (size_t g = 0; g < gates; ++g)
       matrices.pack(g, matrices.rows_of_gate(g, rows), sizes.threads, cache_state && *cache_state == packed);
@@ -242,10 +243,10 @@ bool read_layer_operands(const OpCall& call, const rnn_params& params, const gru
   constexpr bool has_cell_state = Cell::gates == 4;
   operand_reader reader(call);
   layer_tensors& tensors = operands.tensors;
-  tensors.output = reader.next_output(), tensors.last_h = reader.next_output();
-  if (has_cell_state) tensors.last_c = reader.next_output();
-  tensors.input = reader.next_input(), tensors.initial_h = reader.next_input();
-  if (has_cell_state) tensors.initial_c = reader.next_input();
+  tensors.output = reader.read_output(), tensors.last_h = reader.read_output();
+  if (has_cell_state) tensors.last_c = reader.read_output();
+  tensors.input = reader.read_input(), tensors.initial_h = reader.read_input();
+  if (has_cell_state) tensors.initial_c = reader.read_input();
 
   const size_t directions = params.direction == 2 ? 2 : 1, total_units = tensors.initial_h.size[1];
   if (!reader.has_supported_type() || total_units % directions) return false;
@@ -366,9 +367,9 @@ int execute_lstm_op(const OpCall& call) {
 int execute_lstm_elementwise_op(const OpCall& call) {
   const auto& params = op_params<lstm_params>(call);
   operand_reader operands(call);
-  const view last_h = operands.next_output(), last_c = operands.next_output(), input_sums = operands.next_input(),
-             state_sums = operands.next_input(), initial_c = operands.next_input(),
-             bias = params.layer.has_bias == 1 ? operands.next_input() : view{};
+  const view last_h = operands.read_output(), last_c = operands.read_output(), input_sums = operands.read_input(),
+             state_sums = operands.read_input(), initial_c = operands.read_input(),
+             bias = params.layer.has_bias == 1 ? operands.read_input() : view{};
   if (!operands.has_supported_type()) return -1;
   const size_t batch = initial_c.size[0], units = initial_c.size[1];
   for (const view* state : {&last_h, &last_c, &initial_c})
@@ -381,23 +382,24 @@ int execute_lstm_elementwise_op(const OpCall& call) {
   const lstm_cell cell = make_lstm_cell(params);
   const element_conversion to_fp32(initial_c.data_type, VELTDataTypeFloat32),
       from_fp32(VELTDataTypeFloat32, initial_c.data_type);
-  for (size_t b = 0; b < batch; ++b)
-    for (size_t u = 0, n; u < units; u += n) {
+  for (size_t sequence = 0; sequence < batch; ++sequence)
+    for (size_t first_unit = 0, unit_count; first_unit < units; first_unit += unit_count) {
       float sums[4 * chunk_size], addend[chunk_size], h[chunk_size], c[chunk_size];
-      n = std::min(chunk_size, units - u);
-      for (size_t g = 0; g < 4; ++g) {
-        to_fp32.convert(n, unit_ptr(input_sums, b, g * units + u), sums + g * chunk_size);
-        for (const view* other : {&state_sums, &bias}) {
-          if (!other->data) continue;
-          to_fp32.convert(n, unit_ptr(*other, b, g * units + u), addend);
-          for (size_t i = 0; i < n; ++i) sums[g * chunk_size + i] += addend[i];
+      unit_count = std::min(chunk_size, units - first_unit);
+      for (size_t gate = 0; gate < 4; ++gate) {
+        to_fp32.convert(unit_count, unit_ptr(input_sums, sequence, gate * units + first_unit),
+                        sums + gate * chunk_size);
+        for (const view* addend_view : {&state_sums, &bias}) {
+          if (!addend_view->data) continue;
+          to_fp32.convert(unit_count, unit_ptr(*addend_view, sequence, gate * units + first_unit), addend);
+          for (size_t i = 0; i < unit_count; ++i) sums[gate * chunk_size + i] += addend[i];
         }
       }
-      to_fp32.convert(n, unit_ptr(initial_c, b, u), c);
-      const cell_row row = {n, chunk_size, sums, nullptr, h, c};
+      to_fp32.convert(unit_count, unit_ptr(initial_c, sequence, first_unit), c);
+      const cell_row row = {unit_count, chunk_size, sums, nullptr, h, c};
       cell.update_cell_state(row, without_cache()), cell.update_hidden_state(row, without_cache());
-      from_fp32.convert(n, h, unit_ptr(last_h, b, u));
-      from_fp32.convert(n, c, unit_ptr(last_c, b, u));
+      from_fp32.convert(unit_count, h, unit_ptr(last_h, sequence, first_unit));
+      from_fp32.convert(unit_count, c, unit_ptr(last_c, sequence, first_unit));
     }
   return 0;
 }

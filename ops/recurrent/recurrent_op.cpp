@@ -75,7 +75,7 @@ void recurrent::transpose_weights(const char* name) {
   Subgraph& block = weights->is_constant() ? *owner : find_block_outside_loops(*owner, *weights);
   std::string transposed_name = "repacked(" + std::string(weights->name()) + ", for=" + output("output")->name() + ")";
   Tensor* transposed;
-  if (const auto* dequantize_op = dynamic_cast<affine_dequantize*>(block.sole_producer_of(weights))) {
+  if (const auto* dequantize_op = dynamic_cast<affine_dequantize*>(block.find_sole_producer(weights))) {
     transposed = add_tensor_like(block, *weights, std::move(transposed_name));
     auto dequantize = std::make_unique<affine_dequantize>();   // the original dequantization may have other consumers
     dequantize->kind = dequantize_op->kind, dequantize->type = dequantize_op->type,

@@ -1,6 +1,6 @@
-// The loop over the time steps of a recurrent layer, for graphs and classic layers. Inputs are multiplied by their
-// weights for many steps at once. Only the products with the previous states and the cells are computed step by step.
-// All computations are in fp32, whatever the types of the tensors.
+// The loop over the time steps of a recurrent layer, for graphs and for layers of the C interface. Inputs are
+// multiplied by their weights for many steps at once. Only the products with the previous states and the cells are
+// computed step by step. All computations are in fp32, whatever the types of the tensors.
 #pragma once
 
 #include "ops/recurrent/cells.h"
@@ -28,7 +28,7 @@ struct packed_layer_weights {
 inline constexpr size_t max_steps_at_once = 256;
 struct time_loop_memory {
   size_t max_steps, max_rows;
-  size_t gate_stride, sum_stride;                // in floats: between gates, and between sequences
+  size_t gate_stride, sum_stride;                // floats between the sums of two gates, and of two sequences
   packed_columns inputs, hidden[2], cells[2];
   float *sums, *recurrent_sums, *h, *c;          // the last three have a row for each sequence
 
@@ -91,26 +91,29 @@ template <class Layer> class time_loop {
   }
 
   void compute() {
-    for (size_t i = 0; i < sizes_.steps; i += memory_.max_steps) {
-      const size_t end = std::min(sizes_.steps, i + memory_.max_steps);
-      multiply_inputs(i, end);
-      for (size_t k = i; k < end; ++k) {
-        const size_t t = step_at(k);
-        if (active_row_count(t) > 0) compute_step(k, t, active_row_count(t), first_rows_[k - i]);
-        layer_.finish_step(t, {rows_.begin, rows_.begin + active_row_count(t)});
+    for (size_t first_position = 0; first_position < sizes_.steps; first_position += memory_.max_steps) {
+      const size_t end_position = std::min(sizes_.steps, first_position + memory_.max_steps);
+      multiply_inputs(first_position, end_position);
+      for (size_t position = first_position; position < end_position; ++position) {
+        const size_t step = step_at(position);
+        if (active_row_count(step) > 0)
+          compute_step(position, step, active_row_count(step), first_rows_[position - first_position]);
+        layer_.finish_step(step, {rows_.begin, rows_.begin + active_row_count(step)});
       }
     }
     if (sizes_.steps == 0) load_initial_states(0, 0, rows_.end - rows_.begin);
-    for (size_t b = rows_.begin, offset = 0; b < rows_.end; ++b, offset += sizes_.row_stride)
-      layer_.finish_sequence(b, memory_.h + offset, memory_.c + offset);
+    for (size_t sequence = rows_.begin, offset = 0; sequence < rows_.end; ++sequence, offset += sizes_.row_stride)
+      layer_.finish_sequence(sequence, memory_.h + offset, memory_.c + offset);
   }
 
  private:
   using Cell = std::remove_cvref_t<decltype(std::declval<Layer>().cell)>;
 
   size_t step_at(size_t position) const { return is_reversed_ ? sizes_.steps - 1 - position : position; }
-  // Returns the number of sequences of this loop that step t has.
-  size_t active_row_count(size_t t) const { return std::clamp(layer_.rows(t), rows_.begin, rows_.end) - rows_.begin; }
+  // Returns how many sequences of this loop have an input at this step.
+  size_t active_row_count(size_t step) const {
+    return std::clamp(layer_.rows(step), rows_.begin, rows_.end) - rows_.begin;
+  }
 
   // Returns the sums for a chunk of units, which starts with `units`. They are contiguous, with a row for each sequence
   // of each step.
@@ -119,14 +122,16 @@ template <class Layer> class time_loop {
   }
 
   void multiply_inputs(size_t first_position, size_t end_position) {
-    for (size_t i = first_position; i < end_position; ++i)
-      first_rows_[i - first_position + 1] = first_rows_[i - first_position] + active_row_count(step_at(i));
+    for (size_t position = first_position; position < end_position; ++position)
+      first_rows_[position - first_position + 1] =
+          first_rows_[position - first_position] + active_row_count(step_at(position));
     const size_t threads = rows_.end - rows_.begin < 16 ? 1 : partition_.unit_threads;
     parallel_apply(end_position - first_position, threads, [&](size_t i, size_t) {
       for (size_t row = first_rows_[i]; row < first_rows_[i + 1]; ++row)
-        for (size_t k = 0; k < layer_.inputs; k += k_block_size)
-          layer_.load_input(step_at(first_position + i), rows_.begin + row - first_rows_[i], k,
-                            std::min(k_block_size, layer_.inputs - k), memory_.inputs.element_ptr(k, row));
+        for (size_t first_input = 0; first_input < layer_.inputs; first_input += k_block_size)
+          layer_.load_input(step_at(first_position + i), rows_.begin + row - first_rows_[i], first_input,
+                            std::min(k_block_size, layer_.inputs - first_input),
+                            memory_.inputs.element_ptr(first_input, row));
     });
     partition_.for_each_unit_chunk([&](range units) {
       weights_.input_weights.accumulate_all_gates(units, memory_.inputs, first_rows_[end_position - first_position],
@@ -135,48 +140,48 @@ template <class Layer> class time_loop {
     });
   }
 
-  // Loads the initial states of the sequences that begin at step t.
-  void load_initial_states(size_t loaded_rows, size_t t, size_t row_count) const {
-    for (size_t j = loaded_rows; j < row_count; ++j) {
-      float *const h = memory_.h + j * sizes_.row_stride, *const c = memory_.c + j * sizes_.row_stride;
-      layer_.load_states(t, rows_.begin + j, h, c);
-      memory_.hidden[0].write_column(0, sizes_.units, j, h);
-      if (memory_.cells[0].data) memory_.cells[0].write_column(0, sizes_.units, j, c);
+  // Loads the initial states of the sequences that begin at this step.
+  void load_initial_states(size_t loaded_rows, size_t step, size_t row_count) const {
+    for (size_t row = loaded_rows; row < row_count; ++row) {
+      float *const h = memory_.h + row * sizes_.row_stride, *const c = memory_.c + row * sizes_.row_stride;
+      layer_.load_states(step, rows_.begin + row, h, c);
+      memory_.hidden[0].write_column(0, sizes_.units, row, h);
+      if (memory_.cells[0].data) memory_.cells[0].write_column(0, sizes_.units, row, c);
     }
   }
 
-  void compute_step(size_t position, size_t t, size_t row_count, size_t first_sum_row) {
-    load_initial_states(position == 0 ? 0 : active_row_count(step_at(position - 1)), t, row_count);
+  void compute_step(size_t position, size_t step, size_t row_count, size_t first_sum_row) {
+    load_initial_states(position == 0 ? 0 : active_row_count(step_at(position - 1)), step, row_count);
     const bool has_h = position > 0 || layer_.has_h, has_c = position > 0 || layer_.has_c;
-    const auto make_cell_row = [&](range units, size_t j) -> cell_row {
-      const size_t offset = j * sizes_.row_stride + units.begin;
+    const auto make_cell_row = [&](range units, size_t row_index) -> cell_row {
+      const size_t offset = row_index * sizes_.row_stride + units.begin;
       return {.unit_count = units.end - units.begin,
               .gate_stride = memory_.gate_stride,
-              .sums = sums_ptr(units, first_sum_row + j),
+              .sums = sums_ptr(units, first_sum_row + row_index),
               .recurrent_sums = memory_.recurrent_sums + offset,
               .h = memory_.h + offset,
               .c = memory_.c + offset,
-              .step = t,
-              .sequence = rows_.begin + j,
+              .step = step,
+              .sequence = rows_.begin + row_index,
               .first_unit = units.begin};
     };
-    const auto finish_row = [&](const cell_row& row, size_t j) {
+    const auto finish_row = [&](const cell_row& row, size_t row_index) {
       layer_.cell.update_hidden_state(row, layer_);
       layer_.process_state(row);
-      memory_.hidden[1].write_column(row.first_unit, row.unit_count, j, row.h);
+      memory_.hidden[1].write_column(row.first_unit, row.unit_count, row_index, row.h);
     };
     constexpr size_t last_gate = Cell::gates - 1;  // peephole weights of this gate multiply the new cell state
     partition_.for_each_unit_chunk([&](range units) {
       float* const sums = sums_ptr(units, first_sum_row);
       if (has_h) multiply_states(units, row_count, sums);
-      for (size_t g = 0; g < last_gate && has_c; ++g)
-        weights_.cell_weights.accumulate_gate(g, units, memory_.cells[0], row_count, sums + g * memory_.gate_stride,
-                                              memory_.sum_stride);
-      for (size_t j = 0; j < row_count; ++j) {
-        const cell_row row = make_cell_row(units, j);
+      for (size_t gate = 0; gate < last_gate && has_c; ++gate)
+        weights_.cell_weights.accumulate_gate(gate, units, memory_.cells[0], row_count,
+                                              sums + gate * memory_.gate_stride, memory_.sum_stride);
+      for (size_t row_index = 0; row_index < row_count; ++row_index) {
+        const cell_row row = make_cell_row(units, row_index);
         layer_.cell.update_cell_state(row, layer_);
-        if (memory_.cells[1].data) memory_.cells[1].write_column(row.first_unit, row.unit_count, j, row.c);
-        if (!weights_.cell_weights.has_gate(last_gate)) finish_row(row, j);
+        if (memory_.cells[1].data) memory_.cells[1].write_column(row.first_unit, row.unit_count, row_index, row.c);
+        if (!weights_.cell_weights.has_gate(last_gate)) finish_row(row, row_index);
       }
     });
     if (weights_.cell_weights.has_gate(last_gate))
@@ -184,7 +189,8 @@ template <class Layer> class time_loop {
         weights_.cell_weights.accumulate_gate(last_gate, units, memory_.cells[1], row_count,
                                               sums_ptr(units, first_sum_row) + last_gate * memory_.gate_stride,
                                               memory_.sum_stride);
-        for (size_t j = 0; j < row_count; ++j) finish_row(make_cell_row(units, j), j);
+        for (size_t row_index = 0; row_index < row_count; ++row_index)
+          finish_row(make_cell_row(units, row_index), row_index);
       });
     std::swap(memory_.hidden[0], memory_.hidden[1]);
     std::swap(memory_.cells[0], memory_.cells[1]);
@@ -195,12 +201,12 @@ template <class Layer> class time_loop {
     if constexpr (Cell::separate_sum_gate == Cell::gates)
       return weights.accumulate_all_gates(units, memory_.hidden[0], row_count, sums, memory_.gate_stride,
                                           memory_.sum_stride);
-    for (size_t g = 0; g < Cell::gates; ++g)
-      if (g != Cell::separate_sum_gate)
-        weights.accumulate_gate(g, units, memory_.hidden[0], row_count, sums + g * memory_.gate_stride,
+    for (size_t gate = 0; gate < Cell::gates; ++gate)
+      if (gate != Cell::separate_sum_gate)
+        weights.accumulate_gate(gate, units, memory_.hidden[0], row_count, sums + gate * memory_.gate_stride,
                                 memory_.sum_stride);
       else
-        weights.accumulate_gate(g, units, memory_.hidden[0], row_count, memory_.recurrent_sums + units.begin,
+        weights.accumulate_gate(gate, units, memory_.hidden[0], row_count, memory_.recurrent_sums + units.begin,
                                 sizes_.row_stride, weights_.bias + Cell::gates * sizes_.row_stride + units.begin);
   }
 

@@ -13,19 +13,19 @@ namespace {
 // Returns a view of the output that has the rank of the input, with size 1 for reduced axes. Returns nullopt if the
 // sizes of the output don't match the input.
 std::optional<view> restore_reduced_axes(const graph_reduction& reduction, const view& output, const view& input) {
-  view result = output;
-  result.rank = input.rank;
+  view output_view = output;
+  output_view.rank = input.rank;
   size_t output_axis = 0;
   for (size_t k = 0; k < input.rank; ++k) {
     const bool is_reduced = reduction.axes >> k & 1;
-    result.size[k] = 1;
-    result.stride[k] = 0;
+    output_view.size[k] = 1;
+    output_view.stride[k] = 0;
     if (is_reduced && !reduction.keep_dims) continue;
     if (output.size[output_axis] != (is_reduced ? 1 : input.size[k])) return std::nullopt;
-    result.size[k] = output.size[output_axis];
-    result.stride[k] = output.stride[output_axis++];
+    output_view.size[k] = output.size[output_axis];
+    output_view.stride[k] = output.stride[output_axis++];
   }
-  return result;
+  return output_view;
 }
 
 }  // namespace

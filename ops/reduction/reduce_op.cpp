@@ -21,7 +21,7 @@ VELTReductionFunction find_operator_function(std::string_view name) {
   return no_code;
 }
 
-struct reduction_generator final : ComparableRecord<reduction_generator> {
+struct reduction_generator final : ComparableParams<reduction_generator> {
   graph_reduction reduction;
 
   explicit reduction_generator(const graph_reduction& reduction) : reduction(reduction) {}
@@ -30,23 +30,23 @@ struct reduction_generator final : ComparableRecord<reduction_generator> {
 };
 
 bool generate_reduced(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                      const GeneratorRecord* record) {
+                      const GeneratorParams* record) {
   const graph_reduction& reduction = static_cast<const reduction_generator*>(record)->reduction;
   plan_graph_reduction(reduction, view_of(output), view_of(inputs[0])).value().execute();
   return true;
 }
 
 reduce_kernelpool_operand to_kernelpool_operand(const Tensor& tensor) {
-  reduce_kernelpool_operand result{};
+  reduce_kernelpool_operand operand{};
   const size_t rank = tensor.rank();
-  result.layout = first_major_layout(static_cast<uint32_t>(rank));
-  result.data_type = tensor.data_type;
-  result.size[0] = result.stride[0] = 1;
+  operand.layout = first_major_layout(static_cast<uint32_t>(rank));
+  operand.data_type = tensor.data_type;
+  operand.size[0] = operand.stride[0] = 1;
   for (size_t k = 0; k < rank; ++k) {
-    result.size[k] = static_cast<size_t>(tensor.shape[k]);
-    result.stride[rank - 1 - k] = static_cast<size_t>(tensor.strides[k]);
+    operand.size[k] = static_cast<size_t>(tensor.shape[k]);
+    operand.stride[rank - 1 - k] = static_cast<size_t>(tensor.strides[k]);
   }
-  return result;
+  return operand;
 }
 
 // Returns the number of elements in the axes from `first` to `last` - 1, or `size_overflow`.
@@ -105,8 +105,9 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reduce::constexpr
   return fold_to_constant(*this, std::move(constant));
 }
 
-// Whether the matrix extension isn't worthwhile: if the innermost axes that are all reduced, or all kept, have few
-// elements, or if there are few such groups of elements.
+// Whether a reduction is too small for the matrix extension to be faster. The innermost axes that are all reduced or
+// all kept need at least 256 elements. If they are reduced, all other axes have to be kept, and need at least 16
+// elements.
 bool reduce::is_too_small_for_matrix_extension() const {
   const Tensor& in = *input("input");
   const auto is_reduced = [&, axes = axis_mask()](size_t k) { return (axes >> k & 1) != 0; };

@@ -23,7 +23,7 @@ const permute* as_permute(const Operation* op, const image_axes& perm) {
 // Returns the transpose after the reduction if it reverts the one before the reduction, which converts images to
 // channels-last. Both can be removed then, by reducing other axes. Returns null otherwise.
 Operation* reduce::find_inverse_transpose() const {
-  const permute* transpose_before = as_permute(owner->sole_producer_of(input("input")), channels_last);
+  const permute* transpose_before = as_permute(owner->find_sole_producer(input("input")), channels_last);
   Operation* consumer = transpose_before ? find_sole_user(output("output")) : nullptr;
   const bool is_reshaped = dynamic_cast<const reshape*>(consumer);
   if (is_reshaped) consumer = find_sole_user(consumer->output("output"));
@@ -41,7 +41,7 @@ bool reduce::apply_fusion() {
   for (int64_t& axis : axes) axis = channels_last[static_cast<size_t>(axis)];
   std::ranges::sort(axes);
   keep_dims = true;
-  set_input("input", owner->sole_producer_of(input("input"))->input("input"));
+  set_input("input", owner->find_sole_producer(input("input"))->input("input"));
   owner->take_over_output(transpose_after->output("output"), this, "output");
   return true;
 }

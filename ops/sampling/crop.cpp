@@ -19,9 +19,9 @@ namespace {
 crop_box make_crop_box(const crop_resize_parameters& crop, const float (&box_values)[4], int64_t height,
                        int64_t width) {
   const bool has_centres = crop.box_coordinate_mode >= 2, is_x_first = crop.box_coordinate_mode % 2;
-  const auto set_start_and_end = [&](size_t i, int64_t axis_size, float& start, float& end) {
-    start = has_centres ? box_values[i] - box_values[i + 2] * 0.5f : box_values[i];
-    end = has_centres ? box_values[i] + box_values[i + 2] * 0.5f : box_values[i + 2];
+  const auto set_start_and_end = [&](size_t value_index, int64_t axis_size, float& start, float& end) {
+    start = has_centres ? box_values[value_index] - box_values[value_index + 2] * 0.5f : box_values[value_index];
+    end = has_centres ? box_values[value_index] + box_values[value_index + 2] * 0.5f : box_values[value_index + 2];
     const float scale =
         crop.normalized_coordinates & 1 ? crop.spatial_scale * static_cast<float>(axis_size - 1) : crop.spatial_scale;
     start *= scale, end *= scale;
@@ -32,11 +32,11 @@ crop_box make_crop_box(const crop_resize_parameters& crop, const float (&box_val
   return box;
 }
 
-// Computes the positions in the image of all rows or columns of a crop. The image has `image_size` rows or columns.
+// Computes the positions in the image of all rows or all columns of a crop. The image has `image_size` rows or columns.
 // Returns false if the sampling mode is unknown.
 using crop_positions = std::vector<float>;
-bool crop_sample_positions(uint32_t sampling_mode, float start, float end, int64_t image_size,
-                           crop_positions& positions) {
+bool compute_sample_positions(uint32_t sampling_mode, float start, float end, int64_t image_size,
+                              crop_positions& positions) {
   const double s = start, e = end, image_length = static_cast<double>(image_size),
                crop_length = static_cast<double>(positions.size());
   const auto fill_positions = [&](auto&& position_of) {
@@ -73,29 +73,30 @@ float round_to_type(VELTDataType type, float x) {
   return type == VELTDataTypeFloat16 ? to_float(to_half(x)) : to_float(to_bf16(x));
 }
 
-// The rows or columns of a crop. Positions are in ascending or descending order, so those inside the image are
-// contiguous.
+// The positions in the image of the rows or columns of a crop. They are in ascending or descending order, so those
+// inside the image are contiguous.
 class crop_axis {
  public:
   explicit crop_axis(size_t output_count) : positions_(output_count) {}
 
   size_t first_inside = 0;               // index of the first row or column that is inside the image
-  std::vector<tap_pair> taps;            // taps of the rows or columns inside the image
+  std::vector<tap_pair> taps;            // interpolation of the rows or columns inside the image
   bool are_all_inside() const { return taps.size() == positions_.size(); }
 
-  // Computes the taps for a box from `start` to `end`, in an image whose axis has `axis_size` elements with this
-  // stride. Returns false if the sampling mode is unknown.
+  // Computes how to interpolate the rows or columns of a crop from `start` to `end`. The image's axis has `axis_size`
+  // elements with this stride. Returns false if the sampling mode is unknown.
   bool find_taps(uint32_t sampling_mode, float start, float end, size_t axis_size, ptrdiff_t stride,
                  VELTDataType type) {
-    const auto n = static_cast<int64_t>(axis_size);
-    if (!crop_sample_positions(sampling_mode, start, end, n, positions_)) return false;
+    const auto signed_axis_size = static_cast<int64_t>(axis_size);
+    if (!compute_sample_positions(sampling_mode, start, end, signed_axis_size, positions_)) return false;
     taps.clear();
     for (size_t i = 0; i < positions_.size(); ++i) {
-      if (!is_inside_axis(positions_[i], n)) continue;
+      if (!is_inside_axis(positions_[i], signed_axis_size)) continue;
       if (taps.empty()) first_inside = i;
       const float floored = std::floor(positions_[i]), fraction = round_to_type(type, positions_[i] - floored);
       // Positions from 2^24 on may have been rounded up to the end of the image.
-      const int64_t index = std::min(static_cast<int64_t>(floored), n - 1), next_index = std::min(index + 1, n - 1);
+      const int64_t index = std::min(static_cast<int64_t>(floored), signed_axis_size - 1),
+                    next_index = std::min(index + 1, signed_axis_size - 1);
       taps.push_back({index * stride, next_index * stride, round_to_type(type, 1 - fraction), fraction});
     }
     return true;
@@ -108,7 +109,7 @@ struct crop_grid {
   crop_axis rows, columns;
 };
 
-// Returns a view of one image: the last three dimensions (channels, rows, columns) at an offset.
+// Returns a view of the image at an offset. Its dimensions are the last three of the tensor: channels, rows, columns.
 view make_image_view(view tensor, ptrdiff_t offset) {
   tensor.data = element_ptr(tensor, offset);
   std::copy_n(tensor.size + tensor.rank - 3, 3, tensor.size),
@@ -117,13 +118,14 @@ view make_image_view(view tensor, ptrdiff_t offset) {
   return tensor;
 }
 
-// Calls process_crop(image, crop, grid) for each box and each image that it crops. `image` and `crop` are views of the
-// image in
-// `in` and of its crop in `out`. `grid` has the taps.
+// Calls process_crop(image, crop, grid) for each box and each image from which it is cropped:
+// - image: view of the image in `in`
+// - crop: view of the result in `out`
+// - grid: how to interpolate the rows and columns of the crop
 template <class F>
 int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, range box_range,
                   bool has_batch_items, const view& in, const view& out, F&& process_crop) {
-  // The number of images from which each box is cropped.
+  // number of images from which each box is cropped
   const size_t images_per_box = has_batch_items ? 1 : in.size[0];
   if (in.rank != 4 || !(out.rank == 4 ? has_batch_items : out.rank == 5 && out.size[1] == images_per_box) ||
       out.size[0] != boxes.size() || out.size[out.rank - 3] != in.size[1])
@@ -150,9 +152,9 @@ int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box
 
 std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height,
                                       int64_t width) {
-  std::vector<crop_box> result(boxes.size[0]);
+  std::vector<crop_box> crop_boxes(boxes.size[0]);
   const size_t value_count = boxes.size[1];
-  for (size_t k = 0; k < result.size(); ++k) {
+  for (size_t k = 0; k < crop_boxes.size(); ++k) {
     float values[5] = {};
     for (size_t i = 0; i < value_count; ++i) {
       const ptrdiff_t offset =
@@ -160,27 +162,27 @@ std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const 
       convert_elements(1, boxes.data_type, element_ptr(boxes, offset), VELTDataTypeFloat32,
                        values + 5 - value_count + i);
     }
-    result[k] = make_crop_box(crop, {values[1], values[2], values[3], values[4]}, height, width);
-    // An index that is NaN or at most -1 becomes the index of an image that doesn't exist.
-    result[k].batch_item =
+    crop_boxes[k] = make_crop_box(crop, {values[1], values[2], values[3], values[4]}, height, width);
+    // If the index is NaN or at most -1, it is replaced by that of an image that doesn't exist.
+    crop_boxes[k].batch_item =
         values[0] > -1 && values[0] < 0x1p62f ? static_cast<uint64_t>(std::max(values[0], 0.0f)) : ~uint64_t{0};
   }
-  return result;
+  return crop_boxes;
 }
 
 namespace {
 
-void sample_crop(const view& out, const view& image, const crop_grid& grid, float padding) {
+void sample_crop(const view& out, const view& image, const crop_grid& grid, float padding_value) {
   if (!grid.rows.are_all_inside() || !grid.columns.are_all_inside()) {
     std::byte padding_element[sizeof(float)];
-    convert_elements(1, VELTDataTypeFloat32, &padding, out.data_type, padding_element);
+    convert_elements(1, VELTDataTypeFloat32, &padding_value, out.data_type, padding_element);
     fill_view(out, padding_element);
   }
   const std::vector<tap_pair>&rows = grid.rows.taps, &columns = grid.columns.taps;
-  const std::vector<grid_columns> blocks = make_column_blocks(columns);
+  const std::vector<grid_columns> column_blocks = make_column_blocks(columns);
   const ptrdiff_t first_offset = static_cast<ptrdiff_t>(grid.rows.first_inside) * out.stride[1] +
                                  static_cast<ptrdiff_t>(grid.columns.first_inside) * out.stride[2];
-  // Elements of the next channel are only prefetched for crops with fewer pixels than this. They then stay in L1 until
+  // The next channel is only prefetched for crops with fewer pixels than this, so that its elements stay in L1 until
   // they are used.
   constexpr size_t max_prefetched_pixels = 1024;
   const ptrdiff_t prefetch_offset =
@@ -189,8 +191,8 @@ void sample_crop(const view& out, const view& image, const crop_grid& grid, floa
   for (size_t i = 0; i < out.size[0]; ++i) {
     const auto channel = static_cast<ptrdiff_t>(i);
     sample_grid({element_ptr(image, channel * image.stride[0]), prefetch_offset, rows.data(), rows.size(),
-                 blocks.data(), columns.size(), element_ptr(out, channel * out.stride[0] + first_offset), out.stride[1],
-                 out.stride[2]});
+                 column_blocks.data(), columns.size(), element_ptr(out, channel * out.stride[0] + first_offset),
+                 out.stride[1], out.stride[2]});
   }
 }
 
@@ -198,7 +200,7 @@ void sample_crop(const view& out, const view& image, const crop_grid& grid, floa
 
 int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_batch_items,
                 const view& in, const view& out, bool single_thread) {
-  std::atomic<int> result = 0;
+  std::atomic<int> status = 0;
   const size_t box_count = boxes.size(), elements_per_box = box_count ? element_count(out) / box_count : 0;
   if (elements_per_box == 0) return 0;
   const auto sample_box = [&](const view& image, const view& crop_out, const crop_grid& grid) {
@@ -207,14 +209,14 @@ int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>&
   for_each_chunk(split_groups(box_count, 1, elements_per_box, single_thread), 1, 0,
                  [&](range box_range, size_t, size_t) {
                    if (const int failure = for_each_crop(crop, boxes, box_range, has_batch_items, in, out, sample_box))
-                     result = failure;
+                     status = failure;
                  });
-  return result;
+  return status;
 }
 
 namespace {
 
-// Adds the gradient of a crop to some channels of an image's fp32 gradient.
+// Adds the gradient of a crop to the fp32 gradient of an image, for some channels.
 template <class T>
 void add_crop_gradient(const view& in_delta, const view& out_delta, const crop_grid& grid, range channels) {
   const T* out_row = static_cast<const T*>(out_delta.data) +
@@ -222,26 +224,26 @@ void add_crop_gradient(const view& in_delta, const view& out_delta, const crop_g
                      static_cast<ptrdiff_t>(grid.columns.first_inside) * out_delta.stride[2];
   // Copies the taps: stores could alias them, so the compiler would reload them.
   for (const tap_pair row : grid.rows.taps) {
-    const T* element = out_row;
+    const T* out_element = out_row;
     for (const tap_pair column : grid.columns.taps) {
       for (size_t i = channels.begin; i < channels.end; ++i) {
         const auto channel = static_cast<ptrdiff_t>(i);
-        const float delta = to_float(element[channel * out_delta.stride[0]]);
+        const float delta = to_float(out_element[channel * out_delta.stride[0]]);
         float* const plane = static_cast<float*>(in_delta.data) + channel * in_delta.stride[0];
         plane[row.first_offset + column.first_offset] += delta * row.first_weight * column.first_weight;
         plane[row.first_offset + column.second_offset] += delta * row.first_weight * column.second_weight;
         plane[row.second_offset + column.first_offset] += delta * row.second_weight * column.first_weight;
         plane[row.second_offset + column.second_offset] += delta * row.second_weight * column.second_weight;
       }
-      element += out_delta.stride[2];
+      out_element += out_delta.stride[2];
     }
     out_row += out_delta.stride[1];
   }
 }
 
-// Adds the gradient of a crop to all channels of an image's gradient. If the stride of channels is a multiple of 4 KB,
-// all elements of a pixel map to the same cache set. Therefore, only as many channels are processed at a time as stay
-// in L1.
+// Adds the gradient of a crop to the gradient of an image, for all channels. If the stride of channels is a multiple of
+// 4 KB, all channels of a pixel map to the same cache set. Therefore, only as many channels are processed at a time as
+// stay in L1.
 template <class T> void add_crop_gradient(const view& in_delta, const view& out_delta, const crop_grid& grid) {
   const int alignment_bits = std::min(std::countr_zero(static_cast<size_t>(in_delta.stride[0])), 10);
   const size_t channel_count = in_delta.size[0], max_channels = size_t{8} << (10 - alignment_bits);
@@ -250,7 +252,7 @@ template <class T> void add_crop_gradient(const view& in_delta, const view& out_
                          {first_channel, std::min(channel_count, first_channel + max_channels)});
 }
 
-// Returns the smallest range of rows or columns that contains the elements of all boxes.
+// Returns the smallest range of rows or columns of the image that contains all boxes.
 range find_covered_range(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, size_t image_size,
                          size_t crop_size, float crop_box::* start, float crop_box::* end) {
   range covered{image_size, 0};

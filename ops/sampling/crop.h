@@ -1,4 +1,4 @@
-// Crops boxes from images and resizes them, for the operator crop_resize and the classic functions.
+// Crops boxes from images and resizes them, for the operator crop_resize and the C interface.
 #pragma once
 
 #include "foundation/view.h"
@@ -9,16 +9,16 @@
 
 namespace velt {
 
-// The first and last row and column of a box, in pixels, and the index of the image that it is cropped from, if boxes
-// specify one.
+// The first and last row and column of a box, in pixels. `batch_item` is the index of the image that the box is cropped
+// from, if boxes specify one.
 struct crop_box {
   float y_start, y_end, x_start, x_end;
   uint64_t batch_item;
 };
 
 // Converts boxes [N, 4] or [N, 5] to fp32. With five values, the first one is the index of the image, and is truncated
-// to an integer. The type of `boxes` is a floating-point type or uint16. Callers have to reject an unknown
-// `box_coordinate_mode`.
+// to an integer. The type of `boxes` is a floating-point type or uint16. The caller has to reject an unknown
+// `box_coordinate_mode` first.
 std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height,
                                       int64_t width);
 
@@ -31,8 +31,8 @@ std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const 
 int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_batch_items,
                 const view& in, const view& out, bool single_thread);
 
-// Adds the gradient of the crops, `out_delta`, to the gradient of the images, `in_delta`. Arguments and result are as
-// for `crop_images`.
+// Adds the gradient of the crops, `out_delta`, to the gradient of the images, `in_delta`. The other parameters and the
+// return value are those of `crop_images`.
 int crop_images_backward(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_batch_items,
                          const view& in_delta, const view& out_delta);
 

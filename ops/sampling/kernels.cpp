@@ -1,4 +1,5 @@
-// The runtime's table of kernels that resize and sample images: verification of records, executors and shape inference.
+// The runtime's table of kernels that resize and sample images: checks of serialized parameters, executors and shape
+// inference.
 #include "foundation/loop_nest.h"
 #include "foundation/work_split.h"
 #include "graph/runtime/shape_routines.h"
@@ -120,7 +121,7 @@ int deduce_shape_from_input(const ShapeCall& call, const velt_graph_resize_param
   if (!is_one_of(get_tensor_data_type(call.context, call.input(1)),
                  {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt16, VELTDataTypeUInt32}))
     return call.fail(error, "VELT resize: input shape data type not supported");
-  if (!call.has_input_values(1) || has_unknown_size(call.context, call.input(1))) return mark_sizes_unknown(call);
+  if (!call.are_input_values_known(1) || has_unknown_size(call.context, call.input(1))) return mark_sizes_unknown(call);
   const auto count = static_cast<size_t>(get_tensor_sizes(call.context, call.input(1))[0]);
   std::array<int64_t, 8> target_sizes{};
   if (count < 2 || count > target_sizes.size() || !call.read_input_ints(1, std::span(target_sizes).first(count)))
@@ -141,8 +142,7 @@ int deduce_resize_shape(const ShapeCall& call) {
 
 // --- Images sampled at given coordinates -----------------------------------------------------------------------------
 
-// Maps coordinates to positions in an image of `kernel_rows` x `columns`: position = (coordinate + offset) * scale +
-// shift.
+// Maps coordinates to positions in an image of `rows` x `columns`: position = (coordinate + offset) * scale + shift.
 struct grid_transform {
   float y_scale = 1, x_scale = 1, offset = 0, shift = 0;
   grid_transform(const sampling_rules& rules, int64_t rows, int64_t columns) : shift(rules.align_corners ? 0 : -0.5f) {
@@ -152,12 +152,12 @@ struct grid_transform {
     y_scale = static_cast<float>(rows - rules.align_corners) * range_scale;
     x_scale = static_cast<float>(columns - rules.align_corners) * range_scale;
   }
-  coordinate_transform for_x() const { return {offset, x_scale, shift}; }
-  coordinate_transform for_y() const { return {offset, y_scale, shift}; }
+  coordinate_transform make_x_transform() const { return {offset, x_scale, shift}; }
+  coordinate_transform make_y_transform() const { return {offset, y_scale, shift}; }
 };
 
-// Computes `out` by sampling `in`. read_coordinates(image, row, xs, ys) stores the coordinates of an output row in xs
-// and ys.
+// Computes `out` by sampling `in`. read_coordinates(image, row, xs, ys) has to store the coordinates of an output row
+// in xs and ys.
 template <class Read>
 void sample_images(const view& out, const view& in, const sampling_rules& rules, bool single_thread,
                    Read&& read_coordinates) {
@@ -170,12 +170,13 @@ void sample_images(const view& out, const view& in, const sampling_rules& rules,
                  [&](range row_range, size_t, size_t) {
     pixel_positions pixels;
     std::vector<float> xs(columns), ys(columns);
-    for (size_t i = row_range.begin; i < row_range.end; ++i) {
-      const size_t image = i / rows, row = i % rows;
+    for (size_t output_row_index = row_range.begin; output_row_index < row_range.end; ++output_row_index) {
+      const size_t image = output_row_index / rows, row = output_row_index % rows;
       const sampled_image in_image(in, 1, static_cast<ptrdiff_t>(image) * in.stride[0]),
           out_image(out, 1, static_cast<ptrdiff_t>(image) * out.stride[0]);
       read_coordinates(image, row, xs.data(), ys.data());
-      pixels.locate(in_image.make_sampled_plane(padding, is_nearest), xs, ys, transform.for_x(), transform.for_y());
+      pixels.locate(in_image.make_sampled_plane(padding, is_nearest), xs, ys, transform.make_x_transform(),
+                    transform.make_y_transform());
       sample_pixels(out_image, static_cast<ptrdiff_t>(row) * out_image.row_stride, columns, in_image, pixels.data(),
                     {pixel_blend::weighted_sums, is_nearest, rules.padding_value});
     }
@@ -196,7 +197,7 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
       grid.size[1] != out.size[2] || grid.size[2] != out.size[3] || grid.size[3] != 2)
     return -1;
   const size_t columns = out.size[3];
-  // Converts n coordinates with this offset and stride to fp32.
+  // Converts n coordinates of the grid, beginning at `offset`, to fp32.
   const auto read_coordinates = [&](ptrdiff_t offset, ptrdiff_t stride, size_t n, float* values) {
     const size_t run_length = stride == 1 ? n : 1;
     for (size_t k = 0; k < n; k += run_length, offset += stride)
@@ -315,8 +316,8 @@ int deduce_crop_resize_shape(const ShapeCall& call) {
   const QEF::shape boxes = input_sizes(call, 1);
   const bool has_regions = boxes.rank == 5, has_indices = call.op.input_count > 2;
   const QEF::shape indices = has_indices ? input_sizes(call, 2) : QEF::shape{};
-  constexpr uint64_t limit = uint64_t{1} << 31;
-  if (params.target_height >= limit || params.target_width >= limit) return -1;
+  constexpr uint64_t size_limit = uint64_t{1} << 31;
+  if (params.target_height >= size_limit || params.target_width >= size_limit) return -1;
   return infer_output_shape(call, rules::crop_resize, input_sizes(call), has_regions ? &boxes : nullptr,
                             has_regions ? nullptr : &boxes, has_indices ? &indices : nullptr,
                             static_cast<int64_t>(params.target_height), static_cast<int64_t>(params.target_width));

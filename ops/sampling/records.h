@@ -1,4 +1,4 @@
-// Kernel ids and parameter records of operations that resize and sample images, in serialized graphs.
+// Kernel ids of operations that resize and sample images, and the structs with their parameters in serialized graphs.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -46,8 +46,8 @@ struct velt_graph_affine_params {
 };
 static_assert(sizeof(velt_graph_affine_params) == 28);
 
-// The record of crops. `one`, `zeros` and `sampling_mode_again` are written, so that equal operations have equal
-// records, but never read.
+// The parameters of crops. `one`, `zeros` and `sampling_mode_again` are never read. They are written so that equal
+// operations have equal bytes in serialized graphs.
 struct velt_graph_crop_resize_params {
   uint8_t normalized_coordinates, reserved0[3];
   float spatial_scale, pad_value;

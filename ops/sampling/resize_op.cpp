@@ -26,8 +26,8 @@ bool has_floating_type(const Tensor& tensor) { return is_floating(tensor.data_ty
 
 bool targets_host(const Operation& op) { return get_target_hardware(target_of(op)).is_host; }
 
-// Return scratch sizes in bytes for targets other than the host: for the positions of one image's pixels, and for a
-// padded copy of all images.
+// Both functions return scratch sizes in bytes for targets other than the host: for the positions of one image's
+// pixels, and for a padded copy of all images.
 constexpr int64_t sampling_scratch_bytes(int32_t mode, int64_t height, int64_t width) {
   if (height < 0 || width < 0) return IR::dynamic_size;
   const auto pixel_count = checked_mul(height, width),

@@ -41,8 +41,8 @@ class resample : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Samples the images "input" on a grid, which each row of "transform_matrix" transforms. An output size of 0 stands for
-// that of the input.
+// Samples the images "input" on a regular grid of positions, transformed by the affine matrix in each row of
+// "transform_matrix". An output size of 0 stands for the size of the input.
 class affine : public Operation {
  public:
   velt_graph_affine_params params{};

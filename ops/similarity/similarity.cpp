@@ -22,39 +22,40 @@ struct vector_sets {
 
 int compute_dot_products(const vector_sets& sets, VELTDataType product_type, void* products, uint64_t* workspace_size,
                          void* workspace) {
-  const uint64_t bytes = element_bytes(sets.type);
-  const gemm_operand vectors = {sets.type, sets.length * bytes, static_cast<uint32_t>(bytes), 1};
+  const uint64_t bytes_per_element = element_bytes(sets.type);
+  const gemm_operand vector_operand = {sets.type, sets.length * bytes_per_element,
+                                       static_cast<uint32_t>(bytes_per_element), 1};
   gemm_arguments args;
   args.transpose_a = true;
   args.m = sets.y_count, args.n = sets.x_count, args.k = sets.length;
-  args.a = args.b = vectors;
-  args.a_data = {const_cast<void*>(sets.y), sets.y_count * vectors.row_bytes};
-  args.b_data = {const_cast<void*>(sets.x), sets.x_count * vectors.row_bytes};
+  args.a = args.b = vector_operand;
+  args.a_data = {const_cast<void*>(sets.y), sets.y_count * vector_operand.row_bytes};
+  args.b_data = {const_cast<void*>(sets.x), sets.x_count * vector_operand.row_bytes};
   args.c_type = product_type;
   args.c_data = {products, sets.x_count * sets.y_count * element_bytes(product_type)};
   args.ldc = sets.y_count;
   args.workspace_size = workspace_size;
-  // The workspace has at least the size that an earlier call returned.
+  // The size of the workspace isn't passed: callers allocate the size that an earlier call has returned.
   args.workspace = {workspace, workspace ? ~uint64_t{0} : 0};
   return internal_gemm(args);
 }
 
-// Converts dot products to cosines: divides them by the lengths of both vectors. Overwrites `lengths`, the squared
-// lengths, with the inverse lengths. `out` may alias `products`.
-void compute_cosines(const vector_sets& sets, const float* products, float* lengths, float* out) {
-  for (uint64_t i = 0; i < sets.x_count + sets.y_count; ++i) lengths[i] = 1 / std::sqrt(lengths[i]);
-  const float* const y_inverse_lengths = lengths + sets.x_count;
+// Converts dot products to cosines: divides each by the lengths of both vectors. `inverse_lengths` initially contains
+// the squared lengths, which are replaced by the inverse lengths. `out` may alias `products`.
+void compute_cosines(const vector_sets& sets, const float* products, float* inverse_lengths, float* out) {
+  for (uint64_t i = 0; i < sets.x_count + sets.y_count; ++i) inverse_lengths[i] = 1 / std::sqrt(inverse_lengths[i]);
+  const float* const y_inverse_lengths = inverse_lengths + sets.x_count;
   for (uint64_t i = 0; i < sets.x_count; ++i, products += sets.y_count, out += sets.y_count)
-    for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y_inverse_lengths[j] * lengths[i];
+    for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y_inverse_lengths[j] * inverse_lengths[i];
 }
 
-void compute_distances(const vector_sets& sets, const float* products, const float* squares, float* out) {
-  const auto distances_from_products = for_this_processor(distance_table).compute_from_products;
+void compute_distances(const vector_sets& sets, const float* products, const float* squared_lengths, float* out) {
+  const auto distances_from_products = select_fastest_build(distance_table).compute_from_products;
   const auto *const x = static_cast<const float*>(sets.x), *const y = static_cast<const float*>(sets.y);
   for (uint64_t i = 0; i < sets.x_count; ++i)
     distances_from_products({.x = x + i * sets.length, .y = y, .length = sets.length, .count = sets.y_count,
-                           .products = products + i * sets.y_count, .x_square = squares[i],
-                           .y_squares = squares + sets.x_count}, out + i * sets.y_count);
+                           .products = products + i * sets.y_count, .x_square = squared_lengths[i],
+                           .y_squares = squared_lengths + sets.x_count}, out + i * sets.y_count);
 }
 
 }  // namespace
@@ -86,7 +87,7 @@ int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_
   auto* const products = static_cast<float*>(workspace);
   float* const scratch = products + x_count * y_count;
   if (const int status = compute_dot_products(sets, VELTDataTypeFloat32, products, nullptr, scratch)) return status;
-  const auto sum_squares = for_this_processor(optimizer_table).sum_squares;
+  const auto sum_squares = select_fastest_build(optimizer_table).sum_squares;
   const auto stride = static_cast<ptrdiff_t>(vector_length);
   sum_squares(scratch, static_cast<const float*>(x_data), vector_length, x_count, stride);
   sum_squares(scratch + x_count, static_cast<const float*>(y_data), vector_length, y_count, stride);

@@ -15,8 +15,8 @@ namespace {
 template <class T> struct strided_table {
   T* data;
   ptrdiff_t row_stride, column_stride;
-  T& element(size_t i, size_t j) const {
-    return data[static_cast<ptrdiff_t>(i) * row_stride + static_cast<ptrdiff_t>(j) * column_stride];
+  T& element(size_t row, size_t column) const {
+    return data[static_cast<ptrdiff_t>(row) * row_stride + static_cast<ptrdiff_t>(column) * column_stride];
   }
 };
 
@@ -36,7 +36,7 @@ float intersection_over_union(const box& a, const box& b) {
 }
 
 struct nms_parameters {
-  const velt_graph_nms_params& params;
+  const velt_graph_nms_params& record;
   size_t box_count, class_count, max_selected;
   VELTDataType index_type;
 };
@@ -64,10 +64,10 @@ template <class T> void find_best_scores(const nms_parameters& params, const bat
 }
 
 // Returns the first class for which the box has its best score. Returns -1 if all scores are NaN or negative infinity.
-template <class T> int32_t find_best_class(const nms_parameters& params, const batch_item<T>& item, size_t box) {
-  const float best = to_float(item.best_scores[box]);
-  for (size_t c = 0; best > -std::numeric_limits<float>::infinity() && c < params.class_count; ++c)
-    if (to_float(item.scores.element(box, c)) == best) return static_cast<int32_t>(c);
+template <class T> int32_t find_best_class(const nms_parameters& params, const batch_item<T>& item, size_t box_index) {
+  const float best_score = to_float(item.best_scores[box_index]);
+  for (size_t c = 0; best_score > -std::numeric_limits<float>::infinity() && c < params.class_count; ++c)
+    if (to_float(item.scores.element(box_index, c)) == best_score) return static_cast<int32_t>(c);
   return -1;
 }
 
@@ -77,8 +77,8 @@ bool select_boxes(const nms_parameters& params, const batch_item<T>& item, std::
   find_best_scores(params, item);
   if (!sort_indices(data_type_of<T>, params.box_count, item.best_scores, 1, item.sorted_boxes, 1, false)) return false;
   const auto round_to_type = [](float x) { return to_float(from_float<T>(x)); };
-  const float min_score = round_to_type(params.params.score_threshold),
-              max_iou = round_to_type(params.params.iou_threshold);
+  const float min_score = round_to_type(params.record.score_threshold),
+              max_iou = round_to_type(params.record.iou_threshold);
   const auto load_box = [&](size_t i) {
     const auto coordinate = [&](size_t k) { return to_float(item.boxes.element(i, k)); };
     return box{coordinate(0), coordinate(1), coordinate(2), coordinate(3)};
@@ -87,9 +87,9 @@ bool select_boxes(const nms_parameters& params, const batch_item<T>& item, std::
   std::vector<selected_box> selected_boxes;
   for (size_t k = 0; k < params.box_count && selected.size() < params.max_selected; ++k) {
     const auto i = static_cast<size_t>(item.sorted_boxes[k]);
-    if (params.params.has_score_threshold && min_score > to_float(item.best_scores[i])) continue;
+    if (params.record.has_score_threshold && min_score > to_float(item.best_scores[i])) continue;
     const selected_box candidate{load_box(i),
-                                 params.params.per_class_suppression ? find_best_class(params, item, i) : 0};
+                                 params.record.per_class_suppression ? find_best_class(params, item, i) : 0};
     const bool is_suppressed = std::ranges::any_of(selected_boxes, [&](const selected_box& better) {
       return candidate.class_index == better.class_index &&
              round_to_type(intersection_over_union(candidate.bounds, better.bounds)) >= max_iou;

@@ -62,7 +62,7 @@ int argsort::validate() {
     return reject(*this, unsupported, "argsort only supports fp16, fp32, bf16, int8, int16, and int32 operands");
   if (out->data_type != VELTDataTypeInt32) return reject(*this, unsupported, "argsort output type has to be int32");
   if (const int status =
-          infer_and_check_shape(*this, *out, QEF::shape_rules::same_shape_with_axis, shape_of(*in), axis))
+          infer_and_check_shape(*this, *out, QEF::shape_rules::check_axis_and_copy_shape, shape_of(*in), axis))
     return status;
   return can_hold_indices(out->data_type, in->shape[axis < 0 ? in->rank() - 1 : axis])
              ? 0

@@ -20,35 +20,36 @@ constexpr const char* no_memory_message = "VELT Convolution Sparse: failed to al
 constexpr const char* too_dense_message = "VELT Convolution Sparsify: weights aren't sparse, most values are non zero";
 
 std::optional<size_t> count_weights(const VELTNDArrayDescriptor& weights) {
-  std::optional<size_t> count = 1;
-  for (size_t k = 0; k < 4; ++k) count = checked_mul(count, weights.size[k]);
-  return count;
+  std::optional<size_t> weight_count = 1;
+  for (size_t k = 0; k < 4; ++k) weight_count = checked_mul(weight_count, weights.size[k]);
+  return weight_count;
 }
 
-// Returns whether the weights have a type whose values can all be encoded.
+// Whether the weights have one of the types that can be encoded.
 bool is_fp32_or_fp16(const VELTNDArrayDescriptor& weights) {
   return weights.data_type == VELTDataTypeFloat32 || weights.data_type == VELTDataTypeFloat16;
 }
 
-// Lists all nonzero weights, by output channel. Returns false if more than half of the weights are nonzero.
-bool list_nonzero_weights(const VELTNDArrayDescriptor& weights, weight_lists& lists) {
+// Appends all nonzero weights to the list, in the order of the output channels. Returns false if more than half of the
+// weights are nonzero.
+bool append_nonzero_weights(const VELTNDArrayDescriptor& weights, weight_lists& nonzero_weights) {
   const VELTNDArrayDescriptor strided_weights = ndarray_with_strides(weights);
   const element_conversion to_fp32(strided_weights.data_type, VELTDataTypeFloat32);
-  const size_t width = strided_weights.size[0], max_count = *count_weights(strided_weights) / 2;
-  std::vector<float> row(width);
+  const size_t width = strided_weights.size[0], max_nonzero_count = *count_weights(strided_weights) / 2;
+  std::vector<float> fp32_row(width);
   for (uint32_t o = 0; o < strided_weights.size[3]; ++o) {
     for (uint32_t i = 0; i < strided_weights.size[2]; ++i)
       for (uint32_t y = 0; y < strided_weights.size[1]; ++y) {
         const size_t row_offset =
             o * strided_weights.stride[3] + i * strided_weights.stride[2] + y * strided_weights.stride[1];
         const std::byte* const row_data = element_ptr(strided_weights, row_offset);
-        if (strided_weights.stride[0] == 1) to_fp32.convert(width, row_data, row.data());
-        else to_fp32.convert_transposed(1, width, row_data, strided_weights.stride[0], row.data(), width);
+        if (strided_weights.stride[0] == 1) to_fp32.convert(width, row_data, fp32_row.data());
+        else to_fp32.convert_transposed(1, width, row_data, strided_weights.stride[0], fp32_row.data(), width);
         for (uint32_t x = 0; x < width; ++x)
-          if (!(row[x] == 0)) lists.weights.push_back({i, y, x, row[x]});
+          if (!(fp32_row[x] == 0)) nonzero_weights.weights.push_back({i, y, x, fp32_row[x]});
       }
-    if (lists.weights.size() > max_count) return false;
-    lists.output_ends.push_back(lists.weights.size());
+    if (nonzero_weights.weights.size() > max_nonzero_count) return false;
+    nonzero_weights.output_ends.push_back(nonzero_weights.weights.size());
   }
   return true;
 }
@@ -61,31 +62,31 @@ void describe_encoded_weights(const VELTNDArrayDescriptor& weights, VELTNDArrayD
 
 int encode_nonzero_weights(const conv_layer_parameters& layer, const VELTNDArrayDescriptor& dense,
                            const convolution_encode_request& request) {
-  weight_lists lists;
-  if (!list_nonzero_weights(dense, lists)) return request.is_trial ? -1 : report_failure(too_dense_message);
-  request.out->stride[1] = lists.weights.size();
+  weight_lists nonzero_weights;
+  if (!append_nonzero_weights(dense, nonzero_weights)) return request.is_trial ? -1 : report_failure(too_dense_message);
+  request.out->stride[1] = nonzero_weights.weights.size();
   sparse_convolution_traits traits = sparse_convolution_traits_of(layer);
-  // the size of the weights without gaps between them
+  // The size of the weights in bytes if they are contiguous.
   traits.dense_bytes = *count_weights(layer.w_desc) * element_bytes(layer.w_desc.data_type);
   if (layer.o_desc.size[2] != traits.output_channels) return -1;
   const bool fp16_sums = request.parameters && accumulates_in_16_bits(*request.parameters),
              has_dynamic_size = request.options && *static_cast<const uint8_t*>(request.options) & 1;
-  return encode_convolution(traits, lists, fp16_sums, has_dynamic_size, request) ? 0 : -1;
+  return encode_convolution(traits, nonzero_weights, fp16_sums, has_dynamic_size, request) ? 0 : -1;
 }
 
-// Writes the values to dense weights, at the positions given by `indices`. Returns false if a position is outside the
-// weights.
-bool scatter_values(const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& values,
-                    const VELTNDArrayDescriptor& dense) {
-  // descriptors of contiguous positions may have a stride of 1, but each position has four indices
+// Writes the values to dense weights. `indices` contains the position of each value. Returns false if a position is
+// outside the weights.
+bool write_dense_weights(const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& values,
+                         const VELTNDArrayDescriptor& dense) {
+  // Each position consists of four indices, but callers may set a stride of 1 for contiguous positions.
   const size_t index_stride = std::max<size_t>(indices.stride[0], 4),
                value_stride = std::max<size_t>(values.stride[0], 1);
   for (size_t k = 0; k < values.size[0]; ++k) {
     size_t offset = 0;
-    for (size_t i = 0; i < 4; ++i) {
-      const auto index = static_cast<uint64_t>(ndarray_get_int(indices, k * index_stride + i));
-      if (index >= dense.size[3 - i]) return false;
-      offset = offset * dense.size[3 - i] + index;
+    for (size_t dimension = 0; dimension < 4; ++dimension) {
+      const auto index = static_cast<uint64_t>(ndarray_get_int(indices, k * index_stride + dimension));
+      if (index >= dense.size[3 - dimension]) return false;
+      offset = offset * dense.size[3 - dimension] + index;
     }
     ndarray_set_float(dense, offset, ndarray_get_float(values, k * value_stride));
   }
@@ -102,8 +103,8 @@ sparse_convolution_traits sparse_convolution_traits_of(const conv_layer_paramete
           .bias_type = layer.bias.data ? layer.bias.data_type : 0,
           .input_channels = layer.w_desc.size[2],
           .output_channels = layer.w_desc.size[3],
-          .rows = rows_of(layer),
-          .columns = columns_of(layer),
+          .rows = row_axis_of(layer),
+          .columns = column_axis_of(layer),
           .padded_height = layer.i_desc.size[1] + top + bottom,
           .padded_width = layer.i_desc.size[0] + left + right};
 }
@@ -123,25 +124,27 @@ int convolution_sparsify(const conv_layer_parameters* layer, const convolution_e
 int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
                                     const VELTNDArrayDescriptor* values, const convolution_encode_request& request) {
   if (!request.out) return report_failure("VELT Convolution Sparsify: out descriptor can't be NULL");
-  const auto is_readable = [](const VELTNDArrayDescriptor* d) { return d && d->data && can_read_elements(*d); };
+  const auto is_readable = [](const VELTNDArrayDescriptor* descriptor) {
+    return descriptor && descriptor->data && can_read_elements(*descriptor);
+  };
   if (!layer || !is_readable(indices) || !is_readable(values))
     return report_failure("VELT Convolution Sparsify: layer has no weights");
   describe_encoded_weights(layer->w_desc, *request.out);
-  const auto count = count_weights(layer->w_desc);
+  const auto weight_count = count_weights(layer->w_desc);
   if (values->size[0] == 0) return report_failure("VELT Convolution Sparse: Number of nonzeros is 0");
-  if (!count || !is_fp32_or_fp16(layer->w_desc)) return -1;
-  if (values->size[0] > *count / 2) return report_failure(too_dense_message);
+  if (!weight_count || !is_fp32_or_fp16(layer->w_desc)) return -1;
+  if (values->size[0] > *weight_count / 2) return report_failure(too_dense_message);
   if (indices->stride[0] == 1 && get_global_config().parameter_dumps)
     report_failure("VELT Fully Convolution Sparse COO: probably wrong stride size %zu", indices->stride[0]);
   try {
-    std::vector<float> dense_values(*count);                 // large enough for fp32 and fp16 weights
+    std::vector<float> dense_values(*weight_count);          // large enough for fp32 and fp16 weights
     VELTNDArrayDescriptor dense = layer->w_desc;
     dense.layout = VELTDataLayoutConvolutionWeightsOIHW;
     std::fill_n(dense.stride, 4, 0);
     dense.data = dense_values.data();
     dense.data_scale = 1;
     dense.data_bias = 0;
-    return scatter_values(*indices, *values, dense) ? encode_nonzero_weights(*layer, dense, request) : -1;
+    return write_dense_weights(*indices, *values, dense) ? encode_nonzero_weights(*layer, dense, request) : -1;
   } catch (const std::bad_alloc&) {
     return report_failure(no_memory_message);
   }

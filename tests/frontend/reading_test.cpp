@@ -37,26 +37,36 @@ struct ParsedModel {
 };
 
 TEST(Reading, RefusesWithAPlaceAndAReason) {
-  const struct { const char *text, *message; } cases[] = {
+  const struct { const char *text, *message;
+  } cases[] = {
       {"function f(x: fp32) opset tza18 { return x }",
-       "8 m.qef:2:1: Function f has tensor x as both an input and output. Inputs and outputs must be distict, please an explicit "
+       "8 m.qef:2:1: Function f has tensor x as both an input and output. Inputs and outputs must be distict, please "
+       "an explicit "
        "identity op.\n"},
       {"function f(x: fp32) opset tza18 { y = identity(x: x) return y, y }",
        "8 func f: Repeated output tensors are not supported\n"},
-      {"function f(x: fp16[4, 4]) opset tza18 { y: fp16[4, 4] = veltlinalg.linalg_lstsq(x: x, y: x) loc \"solver\" return y }",
-       "2 solver: VELT Graph Compile: Attempted to parse unsupported op 'veltlinalg.linalg_lstsq' (reversed name 'linalg_lstsq')\n\n"},
+      {"function f(x: fp16[4, 4]) opset tza18 { y: fp16[4, 4] = veltlinalg.linalg_lstsq(x: x, y: x) loc \"solver\" "
+       "return y }",
+       "2 solver: VELT Graph Compile: Attempted to parse unsupported op 'veltlinalg.linalg_lstsq' (reversed name "
+       "'linalg_lstsq')\n\n"},
       {"function f(x: fp32[...]) opset tza18 { y = identity(x: x) return y }",
        "8 m.qef:2:1: 'x': variadic tensors are not supported by VELTGraph\n"},
       {"function f(i: int32) opset tza18 { const l = list([1, 2], [3, 4]) y = list_read(ls: l, index: i) return y }",
        "8 m.qef:2:36: a constant can't be a list: make_list makes those that operations take\n"},
-      {"function f(x: buffer(fp32[4], row_alignment: 48)) opset tza18 { y: fp32[4] = tensor_buffer_to_tensor(input: x) return y }",
+      {"function f(x: buffer(fp32[4], row_alignment: 48)) opset tza18 { y: fp32[4] = tensor_buffer_to_tensor(input: x) "
+       "return y }",
        "8 m.qef:2:1: 'x': non power of two row_alignment_in_bytes values are not supported by VELTGraph\n"},
-      {"function f(x: fp32) opset tza18 with (VELTOptions: dict(\"SingleThread\": \"TRUE\")) { y = identity(x: x) return y }",
-       "8 m.qef:2:1: VELT: Failed to parse VELTOptions.SingleThread, unsupported value 'TRUE'. Must be 'true' or 'false'\n"},
-      {"function f(x: fp32) opset tza18 with (VELTOptions: dict(\"StateMode\": \"On\")) { y = identity(x: x) return y }",
-       "8 m.qef:2:1: VELT: Failed to parse VELTOptions.StateMode, unsupported value 'On'. Must be one of [ Disabled, Enabled, "
+      {"function f(x: fp32) opset tza18 with (VELTOptions: dict(\"SingleThread\": \"TRUE\")) { y = identity(x: x) "
+       "return y }",
+       "8 m.qef:2:1: VELT: Failed to parse VELTOptions.SingleThread, unsupported value 'TRUE'. Must be 'true' or "
+       "'false'\n"},
+      {"function f(x: fp32) opset tza18 with (VELTOptions: dict(\"StateMode\": \"On\")) { y = identity(x: x) return y "
+       "}",
+       "8 m.qef:2:1: VELT: Failed to parse VELTOptions.StateMode, unsupported value 'On'. Must be one of [ Disabled, "
+       "Enabled, "
        "Streaming ]\n"},
-      {"function f(x: fp32[?]) opset tza18 with (FlexibleShapeInformation: tuple(tuple(\"DefaultShapes\", dict(\"x\": [1, 2])))) "
+      {"function f(x: fp32[?]) opset tza18 with (FlexibleShapeInformation: tuple(tuple(\"DefaultShapes\", dict(\"x\": "
+       "[1, 2])))) "
        "{ y = identity(x: x) return y }",
        "8 m.qef:2:1: Input tensor 'x' and its FlexibleShapeInformation default size have different ranks\n"},
       {"function f(x: fp32[1, 1, 10]) opset tza18 { y: fp32[1, 1, 9] = max_pool(x: x, kernel_sizes: [3], strides: [2], "
@@ -97,7 +107,7 @@ function main(x: fp32[2, 4]) opset tza18 {
   ASSERT_TRUE(reading.program) << reading.messages;
   const Function& function = *reading.program->functions[0];
   std::vector<std::string> kinds;
-  for (const Tensor* tensor = function.output_list[0]; const Operation* op = function.sole_producer_of(tensor);) {
+  for (const Tensor* tensor = function.output_list[0]; const Operation* op = function.find_sole_producer(tensor);) {
     const std::string text = op->to_string();       // "result = kind(operands)"
     const size_t begin = text.find("= ") + 2;
     kinds.push_back(text.substr(begin, text.find('(', begin) - begin));
@@ -114,7 +124,7 @@ TEST(Reading, SlicesSayWhatTheyTake) {
       "end: [0, 2, 4], end_mask: [true, false, false], squeeze_mask: [false, true, false]) return y }");
   ASSERT_TRUE(reading.program) << reading.messages;
   const Function& function = *reading.program->functions[0];
-  EXPECT_EQ(function.sole_producer_of(function.output_list[0])->to_string(),
+  EXPECT_EQ(function.find_sole_producer(function.output_list[0])->to_string(),
             "y = slice_by_index(x=x, begin=[0,-,2], end=[-,-,4], end_mask=[1,0,0], squeeze_mask=[0,1,0])");
 }
 
@@ -124,8 +134,8 @@ TEST(Reading, SizesOfListsAreNamedAfterThem) {
                         "make_list(init_length: 2, elem_shape: n) y = list_read(ls: new_list, index: 0) return y }");
   ASSERT_TRUE(reading.program) << reading.messages;
   const Function& function = *reading.program->functions[0];
-  const Operation* read = function.sole_producer_of(function.output_list[0]);
-  EXPECT_EQ(function.sole_producer_of(read->inputs().begin()->second)->to_string(),
+  const Operation* read = function.find_sole_producer(function.output_list[0]);
+  EXPECT_EQ(function.find_sole_producer(read->inputs().begin()->second)->to_string(),
             "new_list = make_list( init_length=2, elem_shape=elem_shape(of:new_list), dtype=fp32)");
 }
 
@@ -137,12 +147,14 @@ TEST(Reading, FollowsCallsOfTheNamedFunction) {
     ASSERT_TRUE(reading.program) << reading.messages;
     EXPECT_EQ(reading.program->function_names, test.read);
   }
-  const struct { const char *function, *message; } bad[] = {
-      {"twice",
-       "8 : QEF program calls function leaf multiple times. This is not yet supported\n8 : Failed to parse function: twice\n"},
-      {"itself",
-       "8 : QEF program calls function itself multiple times. This is not yet supported\n8 : Failed to parse function: itself\n"},
-      {"absent", "8 : QEF program does not have function: absent\n8 : Failed to parse function: absent\n"}};
+  const struct { const char *function, *message;
+  } bad[] = {{"twice",
+              "8 : QEF program calls function leaf multiple times. This is not yet supported\n8 : Failed to parse "
+              "function: twice\n"},
+             {"itself",
+              "8 : QEF program calls function itself multiple times. This is not yet supported\n8 : Failed to parse "
+              "function: itself\n"},
+             {"absent", "8 : QEF program does not have function: absent\n8 : Failed to parse function: absent\n"}};
   for (const auto& test : bad) {
     const ParsedModel reading(calls, test.function);
     EXPECT_FALSE(reading.program);
@@ -160,9 +172,9 @@ function f(x: fp32[?, 4], s: buffer(fp16[3, 5], interleave: [2], row_alignment: 
   return y
 })");
   ASSERT_TRUE(reading.program) << reading.messages;
-  EXPECT_EQ(
-      reading.messages,
-      "4 m.qef:3:1: FlexibleShapeInformation provides DefaultShapes for 'z' but failed to find an input with that name\n");
+  EXPECT_EQ(reading.messages,
+            "4 m.qef:3:1: FlexibleShapeInformation provides DefaultShapes for 'z' but failed to find an input with "
+            "that name\n");
   const Function& function = *reading.program->functions[0];
   EXPECT_TRUE(function.options()->get_single_thread());
   EXPECT_EQ(function.options()->get_predefined_optimizations(), uint32_t{PredefinedOptimization::WaveRNN});
@@ -172,7 +184,7 @@ function f(x: fp32[?, 4], s: buffer(fp16[3, 5], interleave: [2], row_alignment: 
   EXPECT_EQ(function.default_shapes.at(x), (std::vector<int64_t>{1, 4}));
   EXPECT_EQ(function.range_dims.at(x), (std::vector<std::pair<int64_t, int64_t>>{{1, 64}, {4, 4}}));
   EXPECT_EQ(buffer->strides, (std::vector<int64_t>{32, 2}));
-  const Operation& op = *function.sole_producer_of(function.output_list[0]);
+  const Operation& op = *function.find_sole_producer(function.output_list[0]);
   EXPECT_EQ(op.compute_type, VELTDataTypeBFloat16);
   EXPECT_EQ(op.attributes, (std::set<std::string>{"a", "b"}));
   EXPECT_EQ(op.qef_op_id, 7u);

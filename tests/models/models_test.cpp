@@ -104,7 +104,7 @@ template <class T> double decode(T x) {
 std::vector<std::byte> encode_all(VELTDataType type, const std::vector<double>& numbers) {
   // never null: empty tensors have a data pointer, too
   std::vector<std::byte> bytes(numbers.size() * element_bytes(type) + 1);
-  with_type(type, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(type, [&]<class T>(std::type_identity<T>) {
     for (size_t i = 0; i < numbers.size(); ++i) reinterpret_cast<T*>(bytes.data())[i] = encode<T>(numbers[i]);
   });
   return bytes;
@@ -112,7 +112,7 @@ std::vector<std::byte> encode_all(VELTDataType type, const std::vector<double>& 
 
 std::vector<double> decode_all(const VELTTensor& tensor, size_t count) {
   std::vector<double> numbers(count);
-  with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
     std::vector<ptrdiff_t> index(tensor.rank);
     for (size_t i = 0; i < count; ++i) {
       size_t remaining_index = i;

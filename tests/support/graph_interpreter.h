@@ -18,7 +18,7 @@ class graph_interpreter {
   // their base.
   std::span<double> data(const Tensor* tensor) {
     size_t offset = 0;
-    for (; tensor->is_view(); tensor = tensor->base())
+    for (; tensor->is_view(); tensor = tensor->view_target_or_self())
       offset += static_cast<const TensorView*>(tensor)->byte_offset / sizeof(float);
     if (const MutableTensor* state = tensor->as_mutable()) tensor = state->first_version();
     memory& values = memory_[tensor];

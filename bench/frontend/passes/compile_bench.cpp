@@ -18,7 +18,7 @@ class foldable_op : public plain_op {
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override {
     auto folded = std::make_unique<TensorConstant>(*output("output"));
     folded->set_generator([](const ConstantDescriptor& output, std::span<const ConstantDescriptor>,
-                             const GeneratorRecord*) { return std::fill_n(output.data, 16, std::byte{1}), true; },
+                             const GeneratorParams*) { return std::fill_n(output.data, 16, std::byte{1}), true; },
                           {static_cast<const TensorConstant*>(input("input0"))->source,
                            static_cast<const TensorConstant*>(input("input1"))->source});
     std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> result;

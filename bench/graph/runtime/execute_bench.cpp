@@ -71,7 +71,7 @@ void addition_kernel(benchmark::State& state) {
   std::vector<float> x(elements, 1), y(elements, 2);
   const void* inputs[] = {x.data(), y.data()};
   for (auto _ : state) {
-    add->run_broadcasting[0](x.data(), inputs, elements);
+    add->compute_elements[0](x.data(), inputs, elements);
     benchmark::ClobberMemory();
   }
   report_time_per_operation(state, 1);

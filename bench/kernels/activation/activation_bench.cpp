@@ -43,7 +43,7 @@ void exponential(benchmark::State& state) {
   const void* in[] = {x.data.get()};
   for (auto _ : state) {
     for (const auto& row : kernels::unary_kernels[fp32_kernels])
-      if (row.code == VELTArithmeticExp) row.kernel.run_broadcasting[0](y.data.get(), in, 1000);
+      if (row.code == VELTArithmeticExp) row.kernel.compute_elements[0](y.data.get(), in, 1000);
     benchmark::ClobberMemory();
   }
   report_throughput(state, 1000, 2 * sizeof(float));
@@ -108,7 +108,7 @@ template <class T, class F> void run_eigen(benchmark::State& state, F f) {
 
 template <class F>
 void add_benchmarks(const std::string& name, int function, [[maybe_unused]] F f, size_t n = in_cache) {
-  const activation_kernels* const builds[] = {for_this_processor(activation_tables), kernels::activation_tables};
+  const activation_kernels* const builds[] = {select_fastest_build(activation_tables), kernels::activation_tables};
   for (const auto kernels : builds) {
     const std::string library = kernels == builds[0] ? "velt" : "velt_avx";
     const auto size = static_cast<int64_t>(n);

@@ -15,7 +15,7 @@ template <class T> void run_binary(benchmark::State& state, uint32_t code, bool 
   const void* in[] = {a.data.get(), b.data.get()};
   const arithmetic_backward_kernel* kernel = get_binary_arithmetic_backward_kernel(data_type_of<T>, code);
   for (auto _ : state) {
-    kernel->run(gradients, in, y_delta.data.get(), in_cache);
+    kernel->compute_gradients(gradients, in, y_delta.data.get(), in_cache);
     benchmark::ClobberMemory();
   }
   report_throughput(state, in_cache, 5 * sizeof(T));
@@ -27,7 +27,7 @@ template <class T> void run_unary(benchmark::State& state, uint32_t code) {
   const void* in[] = {x.data.get()};
   const arithmetic_backward_kernel* kernel = get_unary_arithmetic_backward_kernel(data_type_of<T>, code, false);
   for (auto _ : state) {
-    kernel->run(&x_gradient, in, y_delta.data.get(), in_cache);
+    kernel->compute_gradients(&x_gradient, in, y_delta.data.get(), in_cache);
     benchmark::ClobberMemory();
   }
   report_throughput(state, in_cache, 3 * sizeof(T));

@@ -36,7 +36,7 @@ void run_unary(benchmark::State& state, const arithmetic_kernels* table, uint32_
   const void* in[] = {x.data.get()};
   const auto& kernel = find_kernel(*table, type_index<T>, code);
   for (auto _ : state) {
-    kernel.run_broadcasting[0](y.data.get(), in, x.n);
+    kernel.compute_elements[0](y.data.get(), in, x.n);
     benchmark::ClobberMemory();
   }
   report_throughput(state, x.n, 2 * sizeof(T));
@@ -47,7 +47,7 @@ template <class T> void run_binary(benchmark::State& state, uint32_t code, float
   const void* in[] = {a.data.get(), b.data.get()};
   const auto& kernel = find_kernel(kernels::binary_kernels, type_index<T>, code);
   for (auto _ : state) {
-    kernel.run_broadcasting[0](y.data.get(), in, a.n);
+    kernel.compute_elements[0](y.data.get(), in, a.n);
     benchmark::ClobberMemory();
   }
   report_throughput(state, a.n, 3 * sizeof(T));
@@ -59,7 +59,7 @@ void run_less(benchmark::State& state) {
   const void* in[] = {a.data.get(), b.data.get()};
   const auto& kernel = find_kernel(kernels::comparison_kernels, fp32_kernels, VELTComparisonLess);
   for (auto _ : state) {
-    kernel.run_broadcasting[0](y.get(), in, a.n);
+    kernel.compute_elements[0](y.get(), in, a.n);
     benchmark::ClobberMemory();
   }
   report_throughput(state, a.n, 9);
@@ -71,7 +71,7 @@ void run_select(benchmark::State& state) {
   for (size_t i = 0; i < a.n; ++i) condition[i].value = a.data[i] > 0;
   const void* in[] = {condition.get(), a.data.get(), b.data.get()};
   for (auto _ : state) {
-    kernels::select_kernels[2].run_broadcasting[0](y.data.get(), in, a.n);
+    kernels::select_kernels[2].compute_elements[0](y.data.get(), in, a.n);
     benchmark::ClobberMemory();
   }
   report_throughput(state, a.n, 13);
@@ -114,7 +114,7 @@ template <class T, class F> void run_eigen_binary(benchmark::State& state, F f, 
 template <class T, class F>
 void add_unary(const std::string& name, uint32_t code, float min, float max, [[maybe_unused]] F f) {
   const std::string type = std::is_same_v<T, float> ? "/fp32/" : std::is_same_v<T, half> ? "/fp16/" : "/bf16/";
-  const arithmetic_kernels *const fastest_build = &for_this_processor(unary_kernels),
+  const arithmetic_kernels *const fastest_build = &select_fastest_build(unary_kernels),
                            *const compared_build = &kernels::unary_kernels;
   benchmark::RegisterBenchmark((name + type + "velt").c_str(), run_unary<T>, fastest_build, code, min, max)
       ->Arg(in_cache);

@@ -50,8 +50,9 @@ void run_velt(benchmark::State& state, const shape& s, size_t threads) {
 void run_dnnl_gradient(benchmark::State& state, const shape& s, size_t threads) {
   using namespace dnnl;
   omp_set_num_threads(static_cast<int>(threads));
-  const auto plan = dnnl_convolution{s.images, s.inputs, s.outputs, s.output_size * s.step, s.output_size, s.window, s.step}
-                        .make_gradient_descriptor<convolution_backward_weights>();
+  const auto plan =
+      dnnl_convolution{s.images, s.inputs, s.outputs, s.output_size * s.step, s.output_size, s.window, s.step}
+          .make_gradient_descriptor<convolution_backward_weights>();
   memory x(plan.src_desc(), dnnl_engine()), y(plan.diff_dst_desc(), dnnl_engine()),
       w(plan.diff_weights_desc(), dnnl_engine());
   for (memory* m : {&x, &y})

@@ -20,8 +20,8 @@ using namespace bench;
 // only one channel.
 struct layer {
   size_t rows, channels, positions;
-  initialized_buffer x{element_count() * 4}, y{element_count() * 4}, gamma{2 * parameter_count() * 4}, beta{parameter_count() * 4},
-      mean{parameter_count() * 4}, inverse{parameter_count() * 4};
+  initialized_buffer x{element_count() * 4}, y{element_count() * 4}, gamma{2 * parameter_count() * 4},
+      beta{parameter_count() * 4}, mean{parameter_count() * 4}, inverse{parameter_count() * 4};
 
   explicit layer(const benchmark::State& state)
       : rows(static_cast<size_t>(state.range(0))), channels(static_cast<size_t>(state.range(1))),

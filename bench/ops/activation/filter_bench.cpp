@@ -60,7 +60,7 @@ void exponential(benchmark::State& state) {
   for (auto _ : state) {
     for (size_t i = 0; i < x.n; i += row_length) {
       const void* in[] = {x.data.get() + i};
-      kernel->run_broadcasting[0](y.data.get() + i, in, row_length);
+      kernel->compute_elements[0](y.data.get() + i, in, row_length);
     }
     benchmark::ClobberMemory();
   }

@@ -9,7 +9,8 @@
 namespace velt {
 namespace {
 
-constexpr size_t max_run_pixels = 256;                 // pixels that are transposed at a time, so that they stay in L1
+constexpr size_t max_run_pixels = 256;                 // maximum pixels that are transposed at a time, so that they
+                                                       // stay in L1
 
 bool are_equal(range a, range b) { return a.begin == b.begin && a.end == b.end; }
 
@@ -34,28 +35,31 @@ range area_packer::panel_channels(size_t panel) const {
 }
 
 void area_packer::pack_area(const pixel_area& area) {
-  const bool extends_previous_area = are_equal(area.images, area_.images) && are_equal(area.columns, area_.columns) &&
-                                     area.rows.begin >= area_.rows.begin && area.rows.begin < area_.rows.end;
-  const size_t packed_end = extends_previous_area ? std::min(area_.rows.end, area.rows.end) : area.rows.begin;
+  const bool extends_previous_area =
+      are_equal(area.images, packed_area_.images) && are_equal(area.columns, packed_area_.columns) &&
+      area.rows.begin >= packed_area_.rows.begin && area.rows.begin < packed_area_.rows.end;
+  const size_t packed_rows_end =
+      extends_previous_area ? std::min(packed_area_.rows.end, area.rows.end) : area.rows.begin;
   for (size_t i = 0; i < panel_count_; ++i) {
-    float* const data = buffer_ + i * panel_floats_;
-    if (const size_t dropped_rows = area.rows.begin - area_.rows.begin; extends_previous_area && dropped_rows > 0)
-      std::memmove(data, data + dropped_rows * area.row_stride() * channels_per_panel_,
-                   (packed_end - area.rows.begin) * area.row_stride() * channels_per_panel_ * sizeof(float));
-    if (packed_end < area.rows.end && length(area.columns) > 0) pack_rows(i, area, packed_end);
+    float* const panel_pixels = buffer_ + i * panel_floats_;
+    if (const size_t dropped_rows = area.rows.begin - packed_area_.rows.begin;
+        extends_previous_area && dropped_rows > 0)
+      std::memmove(panel_pixels, panel_pixels + dropped_rows * area.row_stride() * channels_per_panel_,
+                   (packed_rows_end - area.rows.begin) * area.row_stride() * channels_per_panel_ * sizeof(float));
+    if (packed_rows_end < area.rows.end && length(area.columns) > 0) pack_rows(i, area, packed_rows_end);
   }
-  area_ = area;
+  packed_area_ = area;
 }
 
 void area_packer::pack_rows(size_t panel, const pixel_area& area, size_t first_row) {
   // Copies all rows of an area as one if they are contiguous in the planes and in the area.
   const bool are_rows_contiguous = planes_.column_stride == 1 && planes_.row_stride == length(area.columns) &&
                                    area.row_stride() == length(area.columns);
-  const size_t rows = are_rows_contiguous ? area.rows.end - first_row : 1,
-               end = area.columns.begin + rows * length(area.columns);
+  const size_t rows_per_run = are_rows_contiguous ? area.rows.end - first_row : 1,
+               end = area.columns.begin + rows_per_run * length(area.columns);
   float* const out = buffer_ + panel * panel_floats_;
   for (size_t image = area.images.begin; image < area.images.end; ++image)
-    for (size_t row = first_row; row < area.rows.end; row += rows)
+    for (size_t row = first_row; row < area.rows.end; row += rows_per_run)
       for (size_t column = area.columns.begin; column < end; column += max_run_pixels)
         pack_run(panel, {image, row, column, std::min(max_run_pixels, end - column)},
                  out + area.pixel_index(image, row, column) * channels_per_panel_);

@@ -57,7 +57,7 @@ class area_packer {
   const range channels_;
   const size_t channels_per_panel_, panel_count_, panel_floats_;
   float* buffer_ = nullptr;
-  pixel_area area_ = {};
+  pixel_area packed_area_ = {};
 };
 
 }  // namespace velt

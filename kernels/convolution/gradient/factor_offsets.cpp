@@ -27,16 +27,17 @@ template <class F> void for_each_index(const strided_range& indices, F&& visit_i
 
 }  // namespace
 
-mac_offsets factor_offsets::make_mac_offsets(size_t output, size_t input) const {
-  if (!strides_.are_outputs_in_lanes) std::swap(output, input);
-  return {static_cast<int32_t>(output * strides_.vector_stride), static_cast<int32_t>(input * strides_.scalar_stride)};
+mac_offsets factor_offsets::make_mac_offsets(size_t output_pixel, size_t input_pixel) const {
+  if (!strides_.are_outputs_in_lanes) std::swap(output_pixel, input_pixel);
+  return {static_cast<int32_t>(output_pixel * strides_.vector_stride),
+          static_cast<int32_t>(input_pixel * strides_.scalar_stride)};
 }
 
 void factor_offsets::build_mac_lists(const weight_subset& subset, range taps, const pixel_strip& strip) {
   const pixel_area &outputs = strip.output_area, &inputs = strip.input_area;
-  // Keeps the lists of the previous strip if this strip has the same offsets. In large images, this is so for most
-  // strips, since rows are distributed to eight partial sums in turn. In small images, it is so for all images but the
-  // first.
+  // Keeps the lists of the previous strip if this strip has the same offsets. In large images, most strips have the
+  // same offsets, since rows are distributed to eight partial sums in turn. In small images, all images but the first
+  // have the same offsets.
   const window_axis& axis = shape_.rows;
   const auto covered_rows = (length(outputs.rows) - 1) * static_cast<size_t>(axis.step) +
                             static_cast<size_t>(window_span(axis));

@@ -1,5 +1,5 @@
-// Lists the MACs of weight gradients for the kernels in pixel_kernels.h: for each pixel, the offsets of the input
-// element and of the gradient of the result.
+// Lists the multiply-accumulates (MACs) of weight gradients for the kernels in pixel_kernels.h: for each pixel, the
+// offsets of the input element and of the gradient of the result.
 #pragma once
 
 #include "kernels/convolution/pixel_kernels.h"
@@ -37,7 +37,7 @@ class factor_offsets {
   void build_tap_mac_list(const std::vector<partial_sum>& partial_sums, const weight_subset& subset, size_t tap,
                           const pixel_strip& strip);
   const mac_pattern& find_or_add_pattern(gradient_order order, pixel_grids grids, const pixel_strip& strip);
-  mac_offsets make_mac_offsets(size_t output, size_t input) const;
+  mac_offsets make_mac_offsets(size_t output_pixel, size_t input_pixel) const;
 
   const convolution_shape& shape_;
   const pixel_strides strides_;

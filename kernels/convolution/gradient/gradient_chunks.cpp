@@ -12,10 +12,12 @@ namespace velt {
 namespace {
 
 constexpr size_t max_scalar_channels = 12;             // maximum scalar channels of a kernel call
-constexpr size_t cached_panel_pixels = 2048;           // pixels of a panel with 32 channels that stay in L2
+constexpr size_t cached_panel_pixels = 2048;           // pixels of a panel of 32 channels, up to which the panel stays
+                                                       // in L2
 // Maximum size of the packed pixels, in floats, if an order of summation needs more of them together than stay in L2.
 constexpr size_t max_packed_floats = size_t{1} << 21;
-constexpr size_t max_carried_sums = size_t{1} << 20;   // partial sums that a thread carries from one strip to the next
+constexpr size_t max_carried_sums = size_t{1} << 20;   // maximum partial sums that a thread carries from one strip to
+                                                       // the next
 
 struct chunk_size { size_t panels, scalar_channels, taps, images; };
 
@@ -66,7 +68,7 @@ class gradient_splitter {
       chunk_count += ceil_div(length(vector_channels_of(subset)), size.panels * panel_width) *
                      ceil_div(length(scalar_channels_of(subset)), size.scalar_channels);
     const size_t threads = resolve_thread_count(shape_.threads), image_splits = shape_.images / size.images,
-                 time_units = time_of_chunks(
+                 time_units = estimate_time_of_chunks(
                      chunk_count * shape_.groups * ceil_div(shape_.taps(), size.taps) * image_splits, threads);
     return static_cast<double>(time_units) * estimate_chunk_time(size) / static_cast<double>(image_splits);
   }

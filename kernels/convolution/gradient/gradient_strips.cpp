@@ -12,7 +12,8 @@ namespace velt {
 range outputs_with_tap_inside(const window_axis& axis, size_t tap) {
   const int64_t tap_offset = static_cast<int64_t>(tap) * axis.dilation - axis.padding_before;
   const auto count_outputs_before = [&](int64_t element) {
-    return static_cast<size_t>(std::clamp<int64_t>((element - tap_offset + axis.step - 1) / axis.step, 0, axis.out_size));
+    return static_cast<size_t>(
+        std::clamp<int64_t>((element - tap_offset + axis.step - 1) / axis.step, 0, axis.out_size));
   };
   return {count_outputs_before(0), std::max(count_outputs_before(0), count_outputs_before(axis.in_size))};
 }
@@ -27,12 +28,12 @@ range inputs_in_windows(const window_axis& axis, range outputs) {
 }
 
 range outputs_after_multiple_of_8(const window_axis& axis) {
-  range result{static_cast<size_t>(axis.out_size), 0};
+  range remaining_outputs{static_cast<size_t>(axis.out_size), 0};
   for (size_t tap = 0; tap < static_cast<size_t>(axis.window_size); ++tap)
     if (const range valid_outputs = outputs_with_tap_inside(axis, tap); length(valid_outputs) > 0)
-      result = {std::min(result.begin, valid_outputs.begin + length(valid_outputs) / 8 * 8),
-                std::max(result.end, valid_outputs.begin + length(valid_outputs) / 4 * 4)};
-  return {result.begin, std::max(result.begin, result.end)};
+      remaining_outputs = {std::min(remaining_outputs.begin, valid_outputs.begin + length(valid_outputs) / 8 * 8),
+                           std::max(remaining_outputs.end, valid_outputs.begin + length(valid_outputs) / 4 * 4)};
+  return {remaining_outputs.begin, std::max(remaining_outputs.begin, remaining_outputs.end)};
 }
 
 std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range images, gradient_order order,
@@ -90,10 +91,11 @@ std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range
   return strips;
 }
 
-size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::*side, size_t channels) {
+size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::* area_member,
+                        size_t channels_per_pixel) {
   size_t max_count = 0;
-  for (const pixel_strip& strip : strips) max_count = std::max(max_count, (strip.*side).pixel_count());
-  if (max_count * channels > static_cast<size_t>(std::numeric_limits<int32_t>::max())) throw std::bad_alloc();
+  for (const pixel_strip& strip : strips) max_count = std::max(max_count, (strip.*area_member).pixel_count());
+  if (max_count * channels_per_pixel > static_cast<size_t>(std::numeric_limits<int32_t>::max())) throw std::bad_alloc();
   return max_count;
 }
 

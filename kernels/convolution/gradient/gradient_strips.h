@@ -43,14 +43,15 @@ struct pixel_strip {
 std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range images, gradient_order order,
                                            size_t max_pixels);
 
-constexpr size_t cached_pixels = 1 << 12;              // pixels of a strip, if an image exceeds L2
+constexpr size_t cached_pixels = 1 << 12;              // maximum pixels of a strip if an image exceeds L2
 inline bool splits_images(const convolution_shape& shape, gradient_order order) {
   return order == gradient_order::interleaved_8x8 && shape.output_plane_size() > 2 * cached_pixels;
 }
 
-// Returns the maximum number of pixels in the output area or the input area of a strip, as selected by `side`. Throws
-// std::bad_alloc if these pixels, with `channels` floats each, exceed the 32-bit offsets of MACs.
-size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::*side, size_t channels);
+// Returns the maximum number of pixels in the output area or the input area of a strip, as selected by `area_member`.
+// Throws std::bad_alloc if these pixels, with `channels_per_pixel` floats each, exceed the 32-bit offsets of MACs.
+size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::* area_member,
+                        size_t channels_per_pixel);
 
 // The shape and the operands of a layer, in the form in which an order of summation reads them.
 struct layer_planes {

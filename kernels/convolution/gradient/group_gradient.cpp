@@ -20,15 +20,15 @@ namespace {
 // on.
 constexpr size_t row_sum_count = 9, column_sum_count = 11, first_remainder_sum = 8;
 
-// Returns the planes as one panel for each channel of a group, from channel `first` on. A panel has the planes of this
-// channel in adjacent groups.
-channel_planes group_planes_as_panels(channel_planes planes, size_t first, size_t channels) {
-  planes.data += first * planes.channel_stride, planes.panel_stride = planes.channel_stride,
-                                                planes.channel_stride *= channels;
+// Returns the planes as one panel for each channel of a group, from channel `first_channel` on. A panel has the planes
+// of this channel in adjacent groups.
+channel_planes group_planes_as_panels(channel_planes planes, size_t first_channel, size_t channels_per_group) {
+  planes.data += first_channel * planes.channel_stride, planes.panel_stride = planes.channel_stride,
+                                                        planes.channel_stride *= channels_per_group;
   return planes;
 }
 
-// The sums of four adjacent groups.
+// The sums of the same weight in four adjacent groups.
 using group_lanes = float __attribute__((vector_size(16)));
 group_lanes load_groups(const float* in) { return group_lanes{in[0], in[1], in[2], in[3]}; }
 
@@ -100,27 +100,31 @@ class group_summation {
   }
 
  private:
-  static constexpr size_t max_cached_pixels = 4096;    // pixels of 32 groups that stay in L2
+  static constexpr size_t max_cached_pixels = 4096;    // maximum pixels of 32 groups that stay in L2
 
-  // Return the sums of an output channel, as tiles: output_sums returns the partial sums, and output_totals the merged
-  // sums.
-  float* output_sums(size_t output) const { return buffer_.get() + output * sum_floats_; }
-  float* output_totals(size_t output) const {
-    return output_sums(length(output_channels_)) + output * column_count_ * tile_floats_;
+  // output_sums and output_totals return the sums of an output channel, as tiles: the partial sums and the merged sums.
+  float* output_sums(size_t output_channel) const { return buffer_.get() + output_channel * sum_floats_; }
+  float* output_totals(size_t output_channel) const {
+    return output_sums(length(output_channels_)) + output_channel * column_count_ * tile_floats_;
   }
 
-  size_t input_channel(size_t column) const { return (first_column_ + column) / window_width_; }
-  size_t window_column(size_t column) const { return (first_column_ + column) % window_width_; }
+  size_t input_channel(size_t window_column_index) const {
+    return (first_column_ + window_column_index) / window_width_;
+  }
+  size_t window_column(size_t window_column_index) const {
+    return (first_column_ + window_column_index) % window_width_;
+  }
   // Returns the index of the tile with a partial sum. A tile has the sums of a window column, for each row of the
   // window.
-  size_t tile_index(size_t column, size_t column_sum_index, size_t row_sum_index) const {
-    return (column * column_sum_count + column_sum_index) * row_sum_count_ + row_sum_index;
+  size_t tile_index(size_t window_column_index, size_t column_sum_index, size_t row_sum_index) const {
+    return (window_column_index * column_sum_count + column_sum_index) * row_sum_count_ + row_sum_index;
   }
   // Returns the offset, in a packed input row, of the element under a window column in the window of an output.
-  size_t find_input_offset(const pixel_strip& strip, size_t output_column, size_t column) const {
-    return (input_index(planes_.shape.columns, output_column, window_column(column)) - strip.input_area.columns.begin) *
+  size_t find_input_offset(const pixel_strip& strip, size_t output_column, size_t window_column_index) const {
+    return (input_index(planes_.shape.columns, output_column, window_column(window_column_index)) -
+            strip.input_area.columns.begin) *
                panel_width +
-           static_cast<size_t>(input_packer_.panel_data(input_channel(column) - input_channels_.begin) -
+           static_cast<size_t>(input_packer_.panel_data(input_channel(window_column_index) - input_channels_.begin) -
                                input_packer_.panel_data(0));
   }
 
@@ -177,8 +181,8 @@ class group_summation {
                : row_sum_count_ - 1;
   }
 
-  const float* deltas_ptr(const pixel_strip& strip, size_t output, size_t y) const {
-    return delta_packer_.panel_data(output) +
+  const float* deltas_ptr(const pixel_strip& strip, size_t output_channel, size_t y) const {
+    return delta_packer_.panel_data(output_channel) +
            (y - strip.output_area.rows.begin) * strip.output_area.row_stride() * panel_width;
   }
   const float* images_ptr(const pixel_strip& strip, size_t y, size_t window_row) const {
@@ -199,7 +203,7 @@ class group_summation {
     return end;
   }
 
-  void sum_rows(const pixel_strip& strip, size_t output, range rows) const {
+  void sum_rows(const pixel_strip& strip, size_t output_channel, range rows) const {
     const size_t y = rows.begin;
     for (size_t window_row = 0, end; window_row < window_height_; window_row = end) {
       const size_t row_sum_index = find_row_sum_index(y, window_row);
@@ -207,9 +211,9 @@ class group_summation {
       if (row_sum_index == row_sum_count) continue;
       const auto accumulate_outputs = [&](range outputs, size_t image_count, size_t delta_stride, size_t image_stride) {
         kernels_.accumulate_windows(
-            {.deltas = deltas_ptr(strip, output, y) + outputs.begin * panel_width,
+            {.deltas = deltas_ptr(strip, output_channel, y) + outputs.begin * panel_width,
              .images = images_ptr(strip, y, window_row),
-             .sums = output_sums(output) + row_sum_index * tile_floats_ + window_row * panel_width,
+             .sums = output_sums(output_channel) + row_sum_index * tile_floats_ + window_row * panel_width,
              .taps = taps_.data() + outputs.begin * column_count_,
              .output_count = length(outputs),
              .window_rows = end - window_row,
@@ -242,9 +246,9 @@ class group_summation {
   }
 
   // Merges the partial sums of each weight, and adds the total of the previous images.
-  void merge_sums(const pixel_strip& strip, size_t output) const {
-    const float* const all_sums = output_sums(output);
-    float* const all_totals = output_totals(output);
+  void merge_sums(const pixel_strip& strip, size_t output_channel) const {
+    const float* const all_sums = output_sums(output_channel);
+    float* const all_totals = output_totals(output_channel);
     const size_t column_sum_stride = row_sum_count_ * tile_floats_,
                  last_row_sum_offset = column_sum_stride - tile_floats_;
     for (size_t column = 0; column < column_count_; ++column)
@@ -256,8 +260,8 @@ class group_summation {
           const range valid_outputs = outputs_with_tap_inside(planes_.shape.columns, window_column(column));
           for (size_t y = rows.begin + length(rows) / 8 * 8; y < rows.end; ++y)
             for (size_t x = valid_outputs.begin + length(valid_outputs) / 8 * 8; x < valid_outputs.end; ++x)
-              sum += load_groups(deltas_ptr(strip, output, y) + (x - strip.output_area.columns.begin) * panel_width +
-                                 lane) *
+              sum += load_groups(deltas_ptr(strip, output_channel, y) +
+                                 (x - strip.output_area.columns.begin) * panel_width + lane) *
                      load_groups(images_ptr(strip, y, window_row) + find_input_offset(strip, x, column) + lane);
           return sum;
         };
@@ -276,12 +280,13 @@ class group_summation {
       }
   }
 
-  const pixel_kernels& kernels_ = for_this_processor(pixel_table);
+  const pixel_kernels& kernels_ = select_fastest_build(pixel_table);
   const layer_planes& planes_;
   const weight_subset& subset_;
   const range output_channels_, groups_;
   const size_t column_count_, first_column_;
-  const size_t window_width_, window_height_, tile_floats_;  // tile_floats_: sums of a window column
+  const size_t window_width_, window_height_, tile_floats_;  // tile_floats_: size of a tile, which has the sums of a
+                                                             // window column
   const range input_channels_;
   const std::vector<pixel_strip> strips_;
   // row_sum_count_: partial sums that rows are distributed to; sum_floats_: size of all partial sums
@@ -312,12 +317,12 @@ void compute_group_gradient(const convolution_shape& shape, const float* images,
   const size_t group_panel_count = ceil_div(planes.shape.groups, panel_width),
                height = static_cast<size_t>(planes.shape.rows.window_size), outputs = planes.shape.output_channels,
                columns = planes.shape.input_channels * static_cast<size_t>(planes.shape.columns.window_size);
-  // Multiply-accumulates that are worth another thread. Packing an element takes as long as four of them.
+  // Minimum multiply-accumulates that are worth another thread. Packing an element takes as long as four of them.
   constexpr size_t min_thread_macs = size_t{1} << 17;
   const size_t macs = planes.shape.groups * planes.shape.images * planes.shape.output_plane_size() *
                       (outputs * columns * height + 4 * (planes.shape.input_channels + outputs)),
                threads = std::min(resolve_thread_count(planes.shape.threads), ceil_div(macs, min_thread_macs));
-  // ^packing_cost: time for packing an input or output channel, relative to the time for the products of a weight.
+  // packing_cost: time for packing an input or output channel, relative to the time for the products of a weight.
   // max_sums: maximum weights of a task.
   constexpr size_t packing_cost = 3, max_sums = 128;
   size_t output_splits = outputs, column_splits = columns, min_time = SIZE_MAX;
@@ -327,7 +332,7 @@ void compute_group_gradient(const convolution_shape& shape, const float* images,
                    columns_at_once = ceil_div(columns, columns_split),
                    inputs = ceil_div(columns_at_once * planes.shape.input_channels, columns),
                    sums = outputs_at_once * columns_at_once * height,
-                   time = time_of_chunks(group_panel_count * outputs_split * columns_split, threads) *
+                   time = estimate_time_of_chunks(group_panel_count * outputs_split * columns_split, threads) *
                           (packing_cost * (outputs_at_once + inputs) + sums);
       if (time < min_time && (sums <= max_sums || (outputs_at_once == 1 && columns_at_once == 1)))
         min_time = time, output_splits = outputs_split, column_splits = columns_split;

@@ -7,20 +7,20 @@
 namespace velt {
 namespace {
 
-// For each partial sum of gradient_order::interleaved_8, which of eight adjacent columns it has. The columns after the
-// last group of eight are distributed in groups of 4, 2 and 1, to fewer partial sums.
+// The column of each partial sum of gradient_order::interleaved_8, in groups of eight adjacent columns. The columns
+// after the last group of eight are distributed in groups of 4, 2 and 1, to fewer partial sums.
 constexpr size_t interleaved_columns_order[] = {0, 4, 1, 5, 2, 6, 3, 7};
 
-// Returns which columns an interleaved partial sum has: those whose index has this remainder modulo the number of
-// partial sums.
-size_t find_column_remainder(gradient_order order, size_t index) {
-  if (order == gradient_order::interleaved_2) return index;
-  return order == gradient_order::interleaved_4 ? (4 - index) % 4 : interleaved_columns_order[index];
+// Returns the remainder that selects the columns of an interleaved partial sum: those whose index has this remainder
+// modulo the number of partial sums.
+size_t find_column_remainder(gradient_order order, size_t sum_index) {
+  if (order == gradient_order::interleaved_2) return sum_index;
+  return order == gradient_order::interleaved_4 ? (4 - sum_index) % 4 : interleaved_columns_order[sum_index];
 }
 
 }  // namespace
 
-pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t index, size_t row_count, range rows,
+pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t sum_index, size_t row_count, range rows,
                                   size_t column_count, size_t pass) {
   const size_t columns_rounded_to_8 = column_count / 8 * 8, columns_in_blocks = subset.columns_in_blocks(column_count),
                rows_rounded_to_8 = row_count / 8 * 8;
@@ -36,25 +36,26 @@ pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t index, siz
     // The first 64 partial sums have the full groups of eight rows and columns. The next ones have the last columns,
     // the corner, and the last rows.
     case gradient_order::interleaved_8x8:
-      if (index < 64)
-        add_grid(every_nth(8, index % 8, top), every_nth(8, pairwise_columns[index / 8], {0, columns_rounded_to_8}));
-      else if (index < corner_sum) add_grid(every_nth(8, index - 64, top), last_columns);
+      if (sum_index < 64)
+        add_grid(every_nth(8, sum_index % 8, top),
+                 every_nth(8, pairwise_columns[sum_index / 8], {0, columns_rounded_to_8}));
+      else if (sum_index < corner_sum) add_grid(every_nth(8, sum_index - 64, top), last_columns);
       else
-        add_grid(every_nth(1, 0, bottom), index == corner_sum
-                                              ? last_columns
-                                              : every_nth(8, pairwise_columns[index - 73], {0, columns_rounded_to_8}));
+        add_grid(every_nth(1, 0, bottom),
+                 sum_index == corner_sum ? last_columns
+                                         : every_nth(8, pairwise_columns[sum_index - 73], {0, columns_rounded_to_8}));
       break;
     case gradient_order::sequential: add_grid(all_rows, every_nth(1, 0, {0, column_count})); break;
     case gradient_order::blocks:
       if (pass != 1)
-        add_grid(all_rows, index < 8 ? every_nth(8, pairwise_columns[index], {0, columns_rounded_to_8})
-                                     : every_nth(4, index - 8, {columns_in_blocks, column_count}));
-      if (pass != 0 && index < 8)
-        add_grid(all_rows, every_nth(8, pairwise_columns[index], {columns_rounded_to_8, columns_in_blocks}));
+        add_grid(all_rows, sum_index < 8 ? every_nth(8, pairwise_columns[sum_index], {0, columns_rounded_to_8})
+                                         : every_nth(4, sum_index - 8, {columns_in_blocks, column_count}));
+      if (pass != 0 && sum_index < 8)
+        add_grid(all_rows, every_nth(8, pairwise_columns[sum_index], {columns_rounded_to_8, columns_in_blocks}));
       break;
     case gradient_order::blocks_by_row:
-      add_grid(all_rows, index < 8 ? every_nth(8, pairwise_columns[index], {0, columns_in_blocks})
-                                   : every_nth(1, 0, {columns_in_blocks, column_count}));
+      add_grid(all_rows, sum_index < 8 ? every_nth(8, pairwise_columns[sum_index], {0, columns_in_blocks})
+                                       : every_nth(1, 0, {columns_in_blocks, column_count}));
       break;
     // Columns are distributed in groups of 8, 4, 2 and 1. The first groups have as many columns as there are partial
     // sums.
@@ -62,7 +63,7 @@ pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t index, siz
       for (size_t stride = partial_sum_count(subset.order), first_column = 0, end_column = 0; stride > 0;
            stride /= 2, first_column = end_column) {
         end_column = stride == 1 ? column_count : std::min(column_count / stride * stride, columns_in_blocks);
-        if (const size_t remainder = find_column_remainder(subset.order, index); remainder < stride)
+        if (const size_t remainder = find_column_remainder(subset.order, sum_index); remainder < stride)
           add_grid(all_rows, every_nth(stride, remainder, {first_column, end_column}));
       }
   }

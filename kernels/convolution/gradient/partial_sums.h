@@ -76,21 +76,22 @@ inline constexpr size_t max_unmerged_sums = 8;
 
 // Partial sums are merged in the order of their indices. Returns how many of the preceding sums are added to a partial
 // sum when it is finished, starting with the nearest one.
-constexpr size_t merged_sum_count(gradient_order order, size_t index) {
+constexpr size_t merged_sum_count(gradient_order order, size_t sum_index) {
   const auto pairwise_merges = [](size_t i) { return static_cast<size_t>(std::countr_one(i)); };
   switch (order) {
-    case gradient_order::interleaved_4: return index == 3 ? 3 : 0;
-    case gradient_order::blocks: return index < 8 ? pairwise_merges(index) : index == 10 ? 3 : 0;
-    case gradient_order::blocks_by_row: return index < 8 ? pairwise_merges(index) : 1;
+    case gradient_order::interleaved_4: return sum_index == 3 ? 3 : 0;
+    case gradient_order::blocks: return sum_index < 8 ? pairwise_merges(sum_index) : sum_index == 10 ? 3 : 0;
+    case gradient_order::blocks_by_row: return sum_index < 8 ? pairwise_merges(sum_index) : 1;
     case gradient_order::interleaved_8x8:
-      if (index == corner_sum) return 0;
-      return index < 64 ? pairwise_merges(index) : pairwise_merges((index - 64) % 9) + (index == 71 || index == 80);
-    default: return pairwise_merges(index);
+      if (sum_index == corner_sum) return 0;
+      return sum_index < 64 ? pairwise_merges(sum_index)
+                            : pairwise_merges((sum_index - 64) % 9) + (sum_index == 71 || sum_index == 80);
+    default: return pairwise_merges(sum_index);
   }
 }
 
-// For each partial sum, which of eight adjacent columns it has. So the first merges add columns that are 4 apart, and
-// the next ones add columns that are 2 apart.
+// The column of each partial sum, in groups of eight adjacent columns. In this order, the first merges add columns that
+// are 4 apart, and the next merges add columns that are 2 apart.
 inline constexpr size_t pairwise_columns[] = {0, 4, 2, 6, 1, 5, 3, 7};
 
 // Returns load_value(0) + ... + load_value(7), added in pairs.
@@ -107,7 +108,9 @@ template <class F> auto pairwise_sum(F&& load_value) {
 // - add_corner(sum) adds the pixels of `corner_sum` to `sum`.
 template <class F, class G, class H>
 auto merge_partial_sums(gradient_order order, F&& column_sum, G&& interleaved_rows_sum, H&& add_corner) {
-  const auto sum_columns = [](auto&& f) { return pairwise_sum([&](size_t i) { return f(pairwise_columns[i]); }); };
+  const auto sum_columns = [](auto&& load_column_sum) {
+    return pairwise_sum([&](size_t i) { return load_column_sum(pairwise_columns[i]); });
+  };
   if (order == gradient_order::sequential) return column_sum(8);
   const auto sum = sum_columns(column_sum);
   if (order == gradient_order::interleaved_8x8)
@@ -135,7 +138,7 @@ std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape);
 // Returns the pixels of a partial sum in each image, as grids in the order of summation. `row_count` and `column_count`
 // are the numbers of rows and columns at which the weight was used. Only includes pixels in `rows`.
 using pixel_grids = small_vector<pixel_grid, 4>;
-pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t index, size_t row_count, range rows,
+pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t sum_index, size_t row_count, range rows,
                                   size_t column_count, size_t pass);
 
 // is_pointwise: whether the kernel is 1 x 1 and each input pixel has an output. with_flattened_rows returns the shape

@@ -13,7 +13,7 @@
 namespace velt {
 namespace {
 
-// output positions that stay in the caches while they are used for all weights
+// maximum output positions that stay in the caches while they are used for all weights
 constexpr size_t cached_positions = 16384;
 
 // The sums of a weight are in blocks of eight, for eight interleaved columns.
@@ -26,7 +26,7 @@ constexpr size_t interleaved_rows = 8, last_rows_block = 8, last_columns_block =
 // whose distance is a multiple of 1024 bytes map to the same cache sets. Batches of 32 x 32 pixels took up to eight
 // times as long.
 bool do_planes_share_cache_sets(const convolution_shape& shape) {
-  constexpr size_t max_planes = 20;                    // planes of a group of which L1 can hold a column
+  constexpr size_t max_planes = 20;                    // maximum number of planes of which L1 can hold a column
   return !is_pointwise(shape) && shape.images * (shape.input_channels + shape.output_channels) > max_planes &&
          (shape.input_plane_size() % 256 == 0 || shape.output_plane_size() % 256 == 0);
 }
@@ -69,26 +69,26 @@ class prepared_planes {
   size_t phased_index(size_t index) const { return index % column_step * phase_stride + index / column_step; }
 
  private:
-  // Transposes the first `columns` columns of each plane.
-  void transpose_columns(const float* in, size_t planes, size_t plane_stride, size_t row_stride, size_t columns,
-                         size_t rows, float* out, size_t out_plane_stride) const {
-    parallel_apply(planes, shape.threads, [&](size_t i, size_t) {
-      transpose_2d(sizeof(float), columns, rows, in + i * plane_stride, row_stride, out + i * out_plane_stride,
-                   out_plane_stride / columns);
+  // Transposes the first `column_count` columns of each plane.
+  void transpose_columns(const float* in, size_t plane_count, size_t plane_stride, size_t row_stride,
+                         size_t column_count, size_t row_count, float* out, size_t out_plane_stride) const {
+    parallel_apply(plane_count, shape.threads, [&](size_t i, size_t) {
+      transpose_2d(sizeof(float), column_count, row_count, in + i * plane_stride, row_stride,
+                   out + i * out_plane_stride, out_plane_stride / column_count);
     });
   }
 
   // Copies the planes. Splits images into `column_step` phases: every `column_step`-th element becomes contiguous,
   // since adjacent outputs read them.
   void copy_planes() {
-    const size_t size = shape.input_plane_size(), full_steps = size / column_step;
+    const size_t plane_size = shape.input_plane_size(), full_steps = plane_size / column_step;
     buffer_ =
         platform::allocate_floats(shape.images * (image_strides.image + (plane_padding ? image_strides.deltas : 0)));
-    transpose_columns(images, input_plane_count_, size, column_step, column_step, full_steps, buffer_.get(),
+    transpose_columns(images, input_plane_count_, plane_size, column_step, column_step, full_steps, buffer_.get(),
                       plane_strides.image);
     for (size_t i = 0; i < input_plane_count_; ++i)
-      for (size_t index = full_steps * column_step; index < size; ++index)
-        buffer_[i * plane_strides.image + phased_index(index)] = images[i * size + index];
+      for (size_t index = full_steps * column_step; index < plane_size; ++index)
+        buffer_[i * plane_strides.image + phased_index(index)] = images[i * plane_size + index];
     images = buffer_.get();
     if (!plane_padding) return;
     float* const copied_deltas = buffer_.get() + shape.images * image_strides.image;
@@ -101,7 +101,8 @@ class prepared_planes {
   // interleaved rows, so rows have to be contiguous.
   void copy_last_columns() {
     const auto output_width = static_cast<size_t>(shape.columns.out_size),
-               input_width = static_cast<size_t>(shape.columns.in_size), output_height = static_cast<size_t>(shape.rows.out_size),
+               input_width = static_cast<size_t>(shape.columns.in_size),
+               output_height = static_cast<size_t>(shape.rows.out_size),
                input_height = static_cast<size_t>(shape.rows.in_size);
     const range last_outputs{outputs_after_multiple_of_8(shape.columns).begin, output_width},
         last_inputs = inputs_in_windows(shape.columns, last_outputs);
@@ -119,7 +120,8 @@ class prepared_planes {
     last_column_deltas = buffer_.get(), last_column_images = copied_images;
   }
 
-  const size_t input_plane_count_ = shape.images * shape.groups * shape.input_channels,  // numbers of planes
+  // numbers of planes in all images
+  const size_t input_plane_count_ = shape.images * shape.groups * shape.input_channels,
                output_plane_count_ = shape.images * shape.groups * shape.output_channels;
   platform::float_buffer buffer_;
 };
@@ -155,11 +157,12 @@ class tap_summation {
       const size_t input_row = length(tap.rows) ? input_index(shape.rows, tap.rows.begin, window_row) : 0,
                    input_column = length(tap.rows) ? input_index(shape.columns, tap.columns.begin, window_column) : 0;
       float* const tap_sums = sums + tap_index * layer.block_count() * block_floats_;
-      tap.first_position = {layer.deltas + first_delta_plane * layer.plane_strides.deltas +
-                                tap.rows.begin * layer.row_strides.deltas + tap.columns.begin,
-                            layer.images + input_plane * layer.plane_strides.image +
-                                layer.phased_index(input_row * static_cast<size_t>(shape.columns.in_size) + input_column),
-                            tap_sums};
+      tap.first_position = {
+          layer.deltas + first_delta_plane * layer.plane_strides.deltas + tap.rows.begin * layer.row_strides.deltas +
+              tap.columns.begin,
+          layer.images + input_plane * layer.plane_strides.image +
+              layer.phased_index(input_row * static_cast<size_t>(shape.columns.in_size) + input_column),
+          tap_sums};
       if (layer.is_interleaved_8x8 && tap.columns_rounded_to_8() < length(tap.columns))
         tap.last_columns = {layer.last_column_deltas + first_delta_plane * layer.last_columns_strides.deltas +
                                 tap.rows.begin +
@@ -266,15 +269,15 @@ class tap_summation {
     size_t rows, columns, images;
   };
 
-  void clear_sums(size_t block, size_t count) const {
+  void clear_sums(size_t first_block, size_t block_count) const {
     for (const tap_data& tap : taps_)
-      std::fill_n(tap.first_position.sums + block * block_floats_, count * block_floats_, 0.0f);
+      std::fill_n(tap.first_position.sums + first_block * block_floats_, block_count * block_floats_, 0.0f);
   }
 
-  plane_pair pair_at_position(const tap_data& tap, size_t row, size_t column, size_t block) const {
+  plane_pair pair_at_position(const tap_data& tap, size_t row, size_t column, size_t sum_block) const {
     return {tap.first_position.deltas + row * layer_.row_strides.deltas + column,
             tap.first_position.image + row * layer_.row_strides.image + column,
-            tap.first_position.sums + block * block_floats_};
+            tap.first_position.sums + sum_block * block_floats_};
   }
 
   // Adds the rows `remainder`, remainder + row_step, ... of each tap's region to a block of its sums. find_region(tap)
@@ -321,8 +324,8 @@ class tap_summation {
     for (const tap_data& tap : taps_) {
       const tap_positions positions = find_positions(tap);
       if (!positions.rows || !positions.columns || !positions.images) continue;
-      // Starts a new kernel call if these numbers change. Also starts one if the deltas change, once the current call
-      // has several sums, since calls are fastest if all pairs have the same deltas.
+      // Starts a new kernel call if the number of rows, columns or images changes. Also starts one if the deltas
+      // change, once the current call has several sums, since calls are fastest if all pairs have the same deltas.
       if (positions.rows != args.rows || positions.columns != args.columns || positions.images != args.images ||
           (pairs.size() * output_channel_count_ >= 3 && positions.pair.deltas != pairs.back().deltas)) {
         flush_pairs();
@@ -333,7 +336,7 @@ class tap_summation {
     flush_pairs();
   }
 
-  const pixel_kernels& kernels_ = for_this_processor(pixel_table);
+  const pixel_kernels& kernels_ = select_fastest_build(pixel_table);
   const prepared_planes& layer_;
   const weight_subset& subset_;
   const size_t output_channel_count_, block_floats_;
@@ -366,7 +369,8 @@ bool is_plane_gradient_fast(const convolution_shape& shape) {
 
 void compute_plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
   constexpr size_t min_thread_macs = size_t{1} << 17;
-  constexpr size_t max_sums = size_t{1} << 20;          // sums in memory at a time, unless a single image has more
+  constexpr size_t max_sums = size_t{1} << 20;          // maximum sums in memory at a time, unless a single image has
+                                                        // more
   const prepared_planes layer(shape, images, deltas, result);
   const size_t subset_count = shape.groups * layer.subsets.size(), taps = shape.input_channels * shape.taps(),
                subset_floats = taps * layer.block_count() * layer.block_size(),

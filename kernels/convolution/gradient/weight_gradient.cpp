@@ -93,29 +93,29 @@ class weight_summation {
             max_strip_pixels(strips_, is_output ? &pixel_strip::output_area : &pixel_strip::input_area, width)};
   }
 
-  // Calls f(vector panel, scalar panel, tap, sums) for each tile of sums.
-  template <class F> void for_each_tile(F&& f) const {
+  // Calls visit_tile(vector panel, scalar panel, tap, sums) for each tile of sums.
+  template <class F> void for_each_tile(F&& visit_tile) const {
     float* sums = sums_;
     for (size_t vector_panel = 0; vector_panel < vector_packer_.panel_count(); ++vector_panel)
       for (size_t scalar_panel = 0; scalar_panel < scalar_packer_.panel_count(); ++scalar_panel)
         for (size_t tap = 0; tap < length(chunk_.taps); ++tap, sums += tile_floats_)
-          f(vector_panel, scalar_panel, tap, sums);
+          visit_tile(vector_panel, scalar_panel, tap, sums);
   }
 
   void sum_strip(const factor_offsets& factors, bool is_first) const {
     for_each_tile([&](size_t vector_panel, size_t scalar_panel, size_t tap, float* sums) {
       pixel_product_args args = factors.args_for_tap(tap);
       args.vectors = vector_packer_.panel_data(vector_panel), args.scalars = scalar_packer_.panel_data(scalar_panel),
-      args.columns = length(scalar_packer_.panel_channels(scalar_panel));
+      args.column_count = length(scalar_packer_.panel_channels(scalar_panel));
       args.sums = are_strips_merged_ ? strip_sums_ : sums,
-      args.lanes = length(vector_packer_.panel_channels(vector_panel));
-      if (are_strips_merged_ && !is_first) std::copy_n(sums, args.columns * panel_width, strip_sums_);
+      args.active_lanes = length(vector_packer_.panel_channels(vector_panel));
+      if (are_strips_merged_ && !is_first) std::copy_n(sums, args.column_count * panel_width, strip_sums_);
       kernels_.add_outer_products(args);
-      if (are_strips_merged_) std::copy_n(strip_sums_, args.columns * panel_width, sums);
+      if (are_strips_merged_) std::copy_n(strip_sums_, args.column_count * panel_width, sums);
     });
   }
 
-  const pixel_kernels& kernels_ = for_this_processor(pixel_table);
+  const pixel_kernels& kernels_ = select_fastest_build(pixel_table);
   const gradient_task& task_;
   const gradient_chunk& chunk_;
   const layer_planes planes_;
@@ -125,9 +125,10 @@ class weight_summation {
   // Channels of a packed pixel in the lanes: a power of two from 8 to panel_width. Fewer channels need less cache.
   const size_t vector_width_;
   area_packer vector_packer_, scalar_packer_;
-  const size_t tile_floats_;                           // sums of a tap; the result is in the first ones
+  const size_t tile_floats_;                           // floats of the sums of a tap; its gradients are the first ones
   platform::float_buffer buffer_;
-  float *sums_ = nullptr, *strip_sums_ = nullptr;      // strip_sums_: partial sums of a strip, until they are merged
+  float *sums_ = nullptr, *strip_sums_ = nullptr;      // strip_sums_: buffer for the partial sums of a strip, until
+                                                       // they are merged
 };
 
 void compute_channel_gradient(const gradient_task& task, float* result) {
@@ -177,10 +178,10 @@ int compute_weight_gradient(const convolution_shape& shape, const float* images,
     std::vector<double> totals(weight_count);
     precise_sums(result, weight_count, totals.data())
         .sum_in_parts({0, shape.images}, images_at_once, [&](range image_range) {
-          convolution_shape part = shape;
-          part.images = length(image_range);
+          convolution_shape part_shape = shape;
+          part_shape.images = length(image_range);
           compute_batch_gradient(
-              part, images + image_range.begin * shape.groups * shape.input_channels * shape.input_plane_size(),
+              part_shape, images + image_range.begin * shape.groups * shape.input_channels * shape.input_plane_size(),
               deltas + image_range.begin * shape.groups * shape.output_channels * shape.output_plane_size(), result);
         });
     return 0;
@@ -195,11 +196,14 @@ void compute_bias_gradient(size_t images, size_t channels, size_t positions, con
   sum.function = VELTReductionSum;
   sum.reduced_axes = 0b101;
   sum.threads = threads;
-  const auto plane = static_cast<ptrdiff_t>(positions), image = static_cast<ptrdiff_t>(channels) * plane;
+  const auto plane_stride = static_cast<ptrdiff_t>(positions),
+             image_stride = static_cast<ptrdiff_t>(channels) * plane_stride;
   constexpr VELTDataType type = VELTDataTypeFloat32;
-  sum.input = {
-      .rank = 3, .size = {images, channels, positions}, .stride = {image, plane, 1}, .data = const_cast<float*>(deltas),
-      .data_type = type};
+  sum.input = {.rank = 3,
+               .size = {images, channels, positions},
+               .stride = {image_stride, plane_stride, 1},
+               .data = const_cast<float*>(deltas),
+               .data_type = type};
   sum.output = {.rank = 3, .size = {1, channels, 1}, .stride = {0, 1, 0}, .data = result, .data_type = type};
   reduce(sum);
 }

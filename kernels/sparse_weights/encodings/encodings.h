@@ -44,8 +44,8 @@ struct encode_request : sparsify_settings {
 // unchanged if the buffer can't be written. Logs an error if the buffer isn't smaller than `dense_bytes`.
 bool write_encoded_weights(buffer_writer& buffer, uint32_t id, const dense_weights& weights,
                            const encode_request& request, uint64_t dense_bytes = ~uint64_t{0});
-// Logs how many weights the buffer contains, and how many vector operations a product takes. Only if the user has
-// enabled dumps.
+// If the user has enabled dumps, logs how many weights the buffer contains, and how many vector operations a product
+// takes.
 void log_encoding_statistics(const char* format_name, size_t nonzero_count, size_t operation_count,
                              const dense_weights& dense, const encode_request& request);
 

@@ -47,21 +47,21 @@ constexpr shared_row_format select_row_format(const convolution_encoding& encodi
 }
 
 // Returns the number of kernel positions: rows x columns x input channels.
-size_t count_positions(const sparse_convolution_traits& layer) {
+size_t count_kernel_positions(const sparse_convolution_traits& layer) {
   return layer.input_channels * static_cast<size_t>(layer.rows.window_size * layer.columns.window_size);
 }
 
 // Returns the workspace size in bytes that callers must provide, or nullopt if the size overflows.
 std::optional<uint64_t> required_workspace(const shared_row_format& format, const sparse_convolution_traits& layer,
                                            size_t group_count, size_t value_size) {
-  const uint64_t positions = count_positions(layer), max_rows_per_position = format.has_full_rows ? 4 : 2;
+  const uint64_t position_count = count_kernel_positions(layer), max_rows_per_position = format.has_full_rows ? 4 : 2;
   const auto count_blocks = [](auto n) { return static_cast<uint64_t>(n) / 16 + 1; };
   const auto values_size =
-      checked_mul(group_count * format.channels_per_group * max_rows_per_position * value_size, positions);
-  const auto masks_size = checked_mul(
-      count_blocks(layer.columns.window_size) * count_blocks(layer.rows.window_size) * count_blocks(layer.input_channels),
-      group_count * 32768 * format.masks_per_position());
-  const uint64_t advances_size = align_up(group_count * positions, uint64_t{format.alignment});
+      checked_mul(group_count * format.channels_per_group * max_rows_per_position * value_size, position_count);
+  const auto masks_size = checked_mul(count_blocks(layer.columns.window_size) * count_blocks(layer.rows.window_size) *
+                                          count_blocks(layer.input_channels),
+                                      group_count * 32768 * format.masks_per_position());
+  const uint64_t advances_size = align_up(group_count * position_count, uint64_t{format.alignment});
   const auto values_and_masks_size = values_size && masks_size
                                          ? checked_add(align_up(*values_size, uint64_t{format.alignment}), *masks_size)
                                          : std::nullopt;
@@ -103,17 +103,18 @@ template <class T> struct row_stream {
 template <class T> class row_encoder {
  public:
   row_encoder(const shared_row_format& format, const sparse_convolution_traits& layer, const weight_lists& weights)
-      : format_(format), layer_(layer), weights_(weights), dense_(count_positions(layer) * format.channels_per_group) {}
+      : format_(format), layer_(layer), weights_(weights),
+        dense_(count_kernel_positions(layer) * format.channels_per_group) {}
 
   // Encodes a group of output channels. Returns false if more channels have a weight at one position than fit into a
   // row.
   bool add_group(size_t first_channel) {
     unpack_group(first_channel);
     for (row_stream<T>& stream : streams_) stream.start_group();
-    const size_t positions = count_positions(layer_), old_mask_count = masks_.size();
-    for (size_t position = 0; position < positions; ++position)
+    const size_t position_count = count_kernel_positions(layer_), old_mask_count = masks_.size();
+    for (size_t position = 0; position < position_count; ++position)
       if (!add_position(&dense_[position * format_.channels_per_group], streams_[position % 2])) return false;
-    masks_.resize(old_mask_count + (positions * format_.masks_per_position() / 16 + 1) * 16);
+    masks_.resize(old_mask_count + (position_count * format_.masks_per_position() / 16 + 1) * 16);
     const uint32_t sizes[] = {streams_[0].group_size(), streams_[1].group_size(),
                               static_cast<uint32_t>(masks_.size() - old_mask_count),
                               static_cast<uint32_t>(advances_.size())};
@@ -152,12 +153,14 @@ template <class T> class row_encoder {
   }
 
   bool add_position(const float* weights, row_stream<T>& stream) {
-    size_t count = 0;
-    for (size_t channel = 0; channel < format_.channels_per_group; ++channel) count += is_nonzero(weights[channel]);
-    const bool is_full = format_.has_full_rows && count == row_size;
-    if (count > unused_index && !is_full) return false;
+    size_t weight_count = 0;
+    for (size_t channel = 0; channel < format_.channels_per_group; ++channel)
+      weight_count += is_nonzero(weights[channel]);
+    const bool is_full = format_.has_full_rows && weight_count == row_size;
+    if (weight_count > unused_index && !is_full) return false;
     const size_t free_values = unused_index - stream.value_count;
-    if (is_full || count > free_values || (format_.starts_row_early && count == free_values)) stream.start_row();
+    if (is_full || weight_count > free_values || (format_.starts_row_early && weight_count == free_values))
+      stream.start_row();
     advances_.push_back(stream.consume_row_advance());
     for (size_t channel = 0; channel < format_.channels_per_group; ++channel) {
       if (channel % row_size == 0) masks_.push_back(unused_mask);
@@ -204,16 +207,16 @@ class row_decoder {
       : format_(format), layer_(layer), buffer_(buffer), type_(type) {}
 
   bool add_group(size_t group, weight_lists& lists) {
-    const size_t positions = count_positions(layer_);
+    const size_t position_count = count_kernel_positions(layer_);
     const std::byte* const masks = buffer_.section_ptr(buffer_.read_uint64(masks_offset) + mask_offset_ * 8,
-                                                       positions * format_.masks_per_position() * 8);
+                                                       position_count * format_.masks_per_position() * 8);
     const std::byte* const advances =
-        buffer_.section_ptr(buffer_.read_uint64(advances_offset) + advance_offset_, positions);
-    if (!masks || !advances || !locate_rows(advances, positions)) return false;
+        buffer_.section_ptr(buffer_.read_uint64(advances_offset) + advance_offset_, position_count);
+    if (!masks || !advances || !locate_rows(advances, position_count)) return false;
     const size_t first_channel = group * format_.channels_per_group,
                  last_channel = std::min(first_channel + format_.channels_per_group, layer_.output_channels);
     for (size_t channel = 0; channel < last_channel - first_channel; ++channel) {
-      add_channel(masks + channel / row_size * 8, channel % row_size * 4, positions, lists.weights);
+      add_channel(masks + channel / row_size * 8, channel % row_size * 4, position_count, lists.weights);
       lists.output_ends.push_back(lists.weights.size());
     }
     for (size_t stream = 0; stream < 2; ++stream) value_offsets_[stream] += read_group_table(stream, group);
@@ -221,7 +224,7 @@ class row_decoder {
     advance_offset_ = read_group_table(3, group);
     // The table must not claim fewer masks than the group has. Otherwise, groups could share masks, and a small buffer
     // could decode to any number of weights.
-    return read_group_table(2, group) >= positions * format_.masks_per_position();
+    return read_group_table(2, group) >= position_count * format_.masks_per_position();
   }
 
  private:
@@ -229,24 +232,24 @@ class row_decoder {
     return buffer_.read_uint32(buffer_.read_uint64(tables_offset + 8 * table) + 4 * group);
   }
 
-  bool locate_rows(const std::byte* advances, size_t positions) {
-    rows_.resize(positions);
-    uint64_t offsets[] = {value_offsets_[0], value_offsets_[1]};
-    for (size_t position = 0; position < positions; ++position) {
-      const size_t stream = position % 2, size = element_bytes(type_);
-      offsets[stream] += static_cast<uint8_t>(advances[position]);
-      rows_[position] = buffer_.section_ptr(buffer_.read_uint64(values_offset + 8 * stream) + offsets[stream] * size,
-                                            row_size * size);
+  bool locate_rows(const std::byte* advances, size_t position_count) {
+    rows_.resize(position_count);
+    uint64_t row_offsets[] = {value_offsets_[0], value_offsets_[1]};
+    for (size_t position = 0; position < position_count; ++position) {
+      const size_t stream = position % 2, value_size = element_bytes(type_);
+      row_offsets[stream] += static_cast<uint8_t>(advances[position]);
+      rows_[position] = buffer_.section_ptr(
+          buffer_.read_uint64(values_offset + 8 * stream) + row_offsets[stream] * value_size, row_size * value_size);
       if (!rows_[position]) return false;
     }
     return true;
   }
 
-  void add_channel(const std::byte* masks, size_t index_shift, size_t positions,
+  void add_channel(const std::byte* masks, size_t index_shift, size_t position_count,
                    std::vector<sparse_weight>& weights) const {
     const auto width = static_cast<size_t>(layer_.columns.window_size),
                height = static_cast<size_t>(layer_.rows.window_size);
-    for (size_t position = 0; position < positions; ++position) {
+    for (size_t position = 0; position < position_count; ++position) {
       const size_t index = load_unaligned<uint64_t>(masks, position * format_.masks_per_position()) >> index_shift & 15;
       const float value = load_weight(rows_[position], index, element_bytes(type_));
       if (index == unused_index && value == 0) continue;

@@ -51,7 +51,7 @@ template <size_t InputsPerSlot> struct slot_area {
       const size_t begin = std::max({current_slot + 1 > max_distance ? current_slot + 1 - max_distance : 0, size_t{1},
                                      slot_count > 128 ? slot_count - 128 : 0});
       const size_t end = std::min(current_slot + max_distance + 1, slot_count);
-      std::optional<size_t> best;
+      std::optional<size_t> best_slot;
       for (size_t slot = begin; slot < end; ++slot) {
         bool is_full = false, becomes_full = true, fits = true;
         for (size_t input = 0; input < InputsPerSlot; ++input) {
@@ -62,11 +62,12 @@ template <size_t InputsPerSlot> struct slot_area {
           fits &= fills_slot || new_size < shared_slot_size;
         }
         if (is_full) continue;
-        if (becomes_full) return best;
-        if (fits && (!best || total_size(used_sizes[slot_count - slot]) < total_size(used_sizes[slot_count - *best])))
-          best = slot;
+        if (becomes_full) return best_slot;
+        if (fits &&
+            (!best_slot || total_size(used_sizes[slot_count - slot]) < total_size(used_sizes[slot_count - *best_slot])))
+          best_slot = slot;
       }
-      if (best) return best;
+      if (best_slot) return best_slot;
     }
     return std::nullopt;
   }
@@ -209,8 +210,8 @@ template <class T, const slice_format& format> class encoder {
   }
 
   // Stores values in a slot area, from element `offset` on.
-  void store_values(size_t area, size_t offset, std::span<const T> values) {
-    std::vector<T>& slots = slots_[area];
+  void store_values(size_t area_index, size_t offset, std::span<const T> values) {
+    std::vector<T>& slots = slots_[area_index];
     slots.resize(std::max(slots.size(), offset + values.size()));
     std::ranges::copy(values, &slots[offset]);
   }
@@ -339,14 +340,14 @@ template <class T, const slice_format& format> class encoder {
 
     // Stores the nonzero weights of a slice, and appends the maps of the slice. A map has a 4-bit index into the slot
     // for each output. Outputs without a weight get the index of the last weight in the slot, which is 0.
-    void store_shared_slice(size_t input, size_t area, size_t slot_begin, uint8_t& used_size) {
+    void store_shared_slice(size_t input, size_t area_index, size_t slot_begin, uint8_t& used_size) {
       std::array<uint64_t, format.outputs_per_group / 16> maps;
       maps.fill(none);
       for (size_t output = 0; input != none && output < encoder_.output_count_; ++output) {
         const T weight = encoder_.weight(output, input);
         if (!is_nonzero(weight)) continue;
         maps[output / 16] ^= uint64_t{used_size ^ 15u} << output % 16 * 4;
-        encoder_.store_values(area, slot_begin + used_size++, {&weight, 1});
+        encoder_.store_values(area_index, slot_begin + used_size++, {&weight, 1});
       }
       encoder_.maps_.insert(encoder_.maps_.end(), maps.begin(), maps.end());
     }
@@ -400,8 +401,8 @@ bool encode(const dense_weights& weights, const encode_request& request) {
   return encoder.write_buffer(id, request);
 }
 template <uint32_t id, class T, const slice_format& format, bool has_singles>
-constexpr sparse_encoding make_encoding(accumulation_mode order) {
-  return {id, order, 2, encode<id, T, format, has_singles>, read_slices<format>};
+constexpr sparse_encoding make_encoding(accumulation_mode accumulation) {
+  return {id, accumulation, 2, encode<id, T, format, has_singles>, read_slices<format>};
 }
 
 }  // namespace

@@ -75,9 +75,10 @@ class reader : public weights_reader {
 
   // Returns a pointer to `count` contiguous slices of `slice_size` bytes each, or null if they aren't inside the slot
   // area.
-  const std::byte* slot_data(size_t area, uint64_t slot, uint64_t count, uint64_t slice_size) const {
-    const bool begins_there = slot <= slot_areas_[area].size() / format_.slot_size;
-    return begins_there ? checked_ptr(slot_areas_[area], slot * format_.slot_size, count * slice_size) : nullptr;
+  const std::byte* slot_data(size_t area_index, uint64_t slot, uint64_t count, uint64_t slice_size) const {
+    const bool is_slot_in_area = slot <= slot_areas_[area_index].size() / format_.slot_size;
+    return is_slot_in_area ? checked_ptr(slot_areas_[area_index], slot * format_.slot_size, count * slice_size)
+                           : nullptr;
   }
 
   // Whether `count` more fields of `width` bits are inside the section.
@@ -98,17 +99,17 @@ class reader : public weights_reader {
 
   template <class F>
   bool for_each_dense_slice(const slice_group_header& header, panel_position& position, bit_reader& fields,
-                            F visit_slice) const {
+                            F process_slice) const {
     const std::byte* const values =
         read_slots(position, fields, header.dense_count, header.dense_bits, dense_slice_size);
     size_t input = 0;
     for (uint32_t i = 0; values && i < header.dense_count; ++i)
-      if (!visit_slice(input += fields.read_bits(header.dense_bits), values + i * dense_slice_size)) return false;
+      if (!process_slice(input += fields.read_bits(header.dense_bits), values + i * dense_slice_size)) return false;
     return values;
   }
   template <class F>
   bool for_each_single_weight(const slice_group_header& header, panel_position& position, bit_reader& fields,
-                              F visit_slice) const {
+                              F process_slice) const {
     const std::byte* const values =
         read_slots(position, fields, header.single_count, header.single_bits, format_.weight_size);
     const uint64_t lanes_per_word = 64 / format_.lane_index_bits,
@@ -120,14 +121,14 @@ class reader : public weights_reader {
     for (uint32_t i = 0; i < header.single_count; ++i) {
       const auto byte = static_cast<size_t>(lanes[i * format_.lane_index_bits / 8]);
       const size_t lane = byte >> i * format_.lane_index_bits % 8 & (format_.outputs_per_group - 1);
-      if (!visit_slice(input += fields.read_bits(header.single_bits), lane, values + i * format_.weight_size))
+      if (!process_slice(input += fields.read_bits(header.single_bits), lane, values + i * format_.weight_size))
         return false;
     }
     return true;
   }
   template <class F>
   bool for_each_shared_slice(const slice_group_header& header, panel_position& position, bit_reader& fields,
-                             F visit_slice) const {
+                             F process_slice) const {
     const unsigned width = header.shared_bits;
     const std::byte* maps = checked_ptr(maps_, position.end[map_offset], header.shared_count * uint64_t{16});
     if (!maps || !can_read_fields(position, header.shared_count * (format_.inputs_per_slot() + 1), width)) return false;
@@ -143,27 +144,28 @@ class reader : public weights_reader {
       uint64_t map[2];
       std::memcpy(map, maps, sizeof map);
       if (format_.inputs_per_slot() == 1) {
-        if (!visit_slice(slice_inputs[0], values, map, 2)) return false;
+        if (!process_slice(slice_inputs[0], values, map, 2)) return false;
         continue;
       }
       for (size_t k = 0; k < 2; ++k)
-        if (map[k] != unused_map && !visit_slice(slice_inputs[k], values + k * format_.slot_size / 2, map + k, 1))
+        if (map[k] != unused_map && !process_slice(slice_inputs[k], values + k * format_.slot_size / 2, map + k, 1))
           return false;
     }
     position.end[map_offset] += align_up<uint64_t>(header.shared_count * uint64_t{16}, map_alignment);
     return true;
   }
 
-  // Iterates over all slices of a group. Calls dense_slice(input, values), single_weight(input, lane, value) or
-  // shared_slice(input, values, maps, map_count), until one of these functions returns false. Moves position.end to the
-  // end of the group.
+  // Iterates over all slices of a group. Calls process_dense_slice(input, values), process_single_weight(input, lane,
+  // value) or process_shared_slice(input, values, maps, map_count), until one of these functions returns false. Moves
+  // position.end to the end of the group.
   template <class Dense, class Single, class Shared>
-  bool for_each_slice(panel_position& position, Dense dense_slice, Single single_weight, Shared shared_slice) const {
+  bool for_each_slice(panel_position& position, Dense process_dense_slice, Single process_single_weight,
+                      Shared process_shared_slice) const {
     const slice_group_header header = header_of(position);
     bit_reader fields(fields_, position.end[field_bit]);
-    if ((header.dense_count > 0 && !for_each_dense_slice(header, position, fields, dense_slice)) ||
-        (header.single_count > 0 && !for_each_single_weight(header, position, fields, single_weight)) ||
-        (header.shared_count > 0 && !for_each_shared_slice(header, position, fields, shared_slice)))
+    if ((header.dense_count > 0 && !for_each_dense_slice(header, position, fields, process_dense_slice)) ||
+        (header.single_count > 0 && !for_each_single_weight(header, position, fields, process_single_weight)) ||
+        (header.shared_count > 0 && !for_each_shared_slice(header, position, fields, process_shared_slice)))
       return false;
     position.end[field_bit] = fields.position();
     return true;

@@ -225,40 +225,40 @@ class reader : public weights_reader {
   bool find_next_panel(panel_position& position) const override {
     const size_t output = position.outputs.end;
     position.begin = position.end;
-    uint64_t &block_begin = position.end[block_first_output], &lanes = position.end[block_width];
-    if (output == block_begin + lanes) {             // the previous block is complete
+    uint64_t &block_begin = position.end[block_first_output], &lane_count = position.end[block_width];
+    if (output == block_begin + lane_count) {        // the previous block is complete
       block_begin = output;
-      lanes = next_block_width(format_, output, output_count_, lanes == 0 ? first_tile_width_ : lanes);
+      lane_count = next_block_width(format_, output, output_count_, lane_count == 0 ? first_tile_width_ : lane_count);
     }
-    position.outputs = {output, std::min(output + std::min<size_t>(lanes, 32), output_count_)};
+    position.outputs = {output, std::min(output + std::min<size_t>(lane_count, 32), output_count_)};
     return true;
   }
 
   bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const override {
-    const size_t block_begin = position.end[block_first_output], lanes = position.end[block_width];
+    const size_t block_begin = position.end[block_first_output], lane_count = position.end[block_width];
     const std::byte* const codes = codes_ + block_begin * format_.slots_per_group / 2 * groups_.slot_group_count;
     const std::byte* const weights =
         weights_ +
         block_begin * sizeof(half) * (format_.slots_per_group * groups_.slot_group_count + groups_.dense_column_count);
     if (!supports_few_rows) {
-      write_taps({position.outputs.begin - block_begin, position.outputs.end - block_begin}, lanes, codes, weights,
+      write_taps({position.outputs.begin - block_begin, position.outputs.end - block_begin}, lane_count, codes, weights,
                  panel, offset_scale);
       return true;
     }
     // In blocks of 8 outputs, a single step processes both slots of a group.
-    const size_t lists_per_output = lanes < 32 ? format_.slots_per_group : 1;
-    const std::vector<uint32_t>& window_starts = lanes < 32 ? group_starts_ : slot_starts_;
+    const size_t lists_per_output = lane_count < 32 ? format_.slots_per_group : 1;
+    const std::vector<uint32_t>& window_starts = lane_count < 32 ? group_starts_ : slot_starts_;
     panel.format = weight_panel::as_lanes;
     panel.lists_per_output = lists_per_output;
     panel.interleaved = {.codes_format = format_.group_size == 8 ? interleaved_weights::fp16_nibbles_8
                                                                  : interleaved_weights::fp16_nibbles_16,
-                         .lane_count = lanes * lists_per_output,
+                         .lane_count = lane_count * lists_per_output,
                          .step_count = window_starts.size(),
                          .window_starts = window_starts.data(),
                          .codes = codes,
                          .weights = weights,
-                         .code_stride = lanes * lists_per_output / 2,
-                         .weight_stride = lanes * lists_per_output * sizeof(half)};
+                         .code_stride = lane_count * lists_per_output / 2,
+                         .weight_stride = lane_count * lists_per_output * sizeof(half)};
     return true;
   }
 
@@ -280,8 +280,9 @@ class reader : public weights_reader {
     for (size_t group = 0; group < groups_.slot_group_count; ++group) {
       for (size_t slot = 0; slot < format_.slots_per_group; ++slot)
         for (size_t lane = lane_range.begin; lane < lane_range.end; ++lane) {
-          const code_position code_at = locate_code(format_, block_width, slot, lane);
-          add_tap(lane, slot, group_starts_[group] + (static_cast<size_t>(codes[code_at.byte]) >> code_at.shift & 15));
+          const code_position code_location = locate_code(format_, block_width, slot, lane);
+          add_tap(lane, slot,
+                  group_starts_[group] + (static_cast<size_t>(codes[code_location.byte]) >> code_location.shift & 15));
         }
       codes += block_width * format_.slots_per_group / 2;
       weights += block_width * format_.slots_per_group * sizeof(half);
@@ -337,8 +338,8 @@ constexpr slot_format tiles_14_16_vxa3 = {0x66DFF2E5, 16, 2, lane_order::tiles, 
                                           " structured 12_16 vxa2", "vxa2"};
 
 template <const slot_format& format>
-constexpr sparse_encoding make_encoding(accumulation_mode order, uint8_t vxa_generation = 0) {
-  return {format.id, order, vxa_generation, encode<format>, make_slot_reader<format>};
+constexpr sparse_encoding make_encoding(accumulation_mode accumulation, uint8_t vxa_generation = 0) {
+  return {format.id, accumulation, vxa_generation, encode<format>, make_slot_reader<format>};
 }
 
 }  // namespace

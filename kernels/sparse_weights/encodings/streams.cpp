@@ -88,34 +88,35 @@ class encoder {
   // Adds a row with the next weight of each output. If the current group has no weights left, moves the stream to
   // another group, and sets `advance` to the distance in groups. If `from_first_input` is true, the distance is counted
   // from the first group, although the stream began with the second one.
-  bool add_row(stream& current, uint8_t& advance, bool from_first_input) {
-    const size_t old_start = current.group_start, width = current.next_inputs.size(),
+  bool add_row(stream& current_stream, uint8_t& advance, bool from_first_input) {
+    const size_t old_start = current_stream.group_start, width = current_stream.next_inputs.size(),
                  weights_size = weights_.size(), codes_size = codes_.size();
     weights_.resize(weights_size + width);
     codes_.resize(codes_size + width / 2);
-    while (current.group_start < dense_.input_count &&
-           !store_next_weights(current, &weights_[weights_size], &codes_[codes_size]) && advance != max_advance) {
+    while (current_stream.group_start < dense_.input_count &&
+           !store_next_weights(current_stream, &weights_[weights_size], &codes_[codes_size]) &&
+           advance != max_advance) {
       const size_t group_distance = (next_free_group_ - old_start) / group_size + from_first_input;
       if (group_distance > max_advance) return false;
       advance = static_cast<uint8_t>(group_distance);
-      current.group_start = next_free_group_;
+      current_stream.group_start = next_free_group_;
       next_free_group_ += group_size;
-      std::ranges::fill(current.next_inputs, 0);
+      std::ranges::fill(current_stream.next_inputs, 0);
     }
-    if (current.group_start < dense_.input_count) return true;
+    if (current_stream.group_start < dense_.input_count) return true;
     weights_.resize(weights_size);                   // All groups are finished, so the new row is removed again.
     codes_.resize(codes_size);
     return true;
   }
 
-  bool store_next_weights(stream& current, uint16_t* weights, uint8_t* codes) const {
+  bool store_next_weights(stream& current_stream, uint16_t* weights, uint8_t* codes) const {
     bool has_weights = false;
-    const size_t count = std::min(group_size, dense_.input_count - current.group_start);
-    for (size_t output = 0; output < current.next_inputs.size(); ++output) {
-      const uint16_t* const row = &rows_[output * dense_.input_count + current.group_start];
-      size_t input = current.next_inputs[output];
+    const size_t count = std::min(group_size, dense_.input_count - current_stream.group_start);
+    for (size_t output = 0; output < current_stream.next_inputs.size(); ++output) {
+      const uint16_t* const row = &rows_[output * dense_.input_count + current_stream.group_start];
+      size_t input = current_stream.next_inputs[output];
       while (input < count && !is_nonzero(row[input])) ++input;
-      current.next_inputs[output] = static_cast<uint8_t>(input < count ? input + 1 : group_size);
+      current_stream.next_inputs[output] = static_cast<uint8_t>(input < count ? input + 1 : group_size);
       if (input >= count) continue;
       has_weights = true;
       weights[output] = row[input];
@@ -194,9 +195,9 @@ class reader : public weights_reader {
   // The current span, and the positions in the sections at which the span begins.
   enum cursor_field { span_begin, span_width, weight_offset, code_offset, advance_index };
 
-  // Calls visit_row(group_start) for each row of a span, where `group_start` is the first input of the group. Moves
+  // Calls process_row(group_start) for each row of a span, where `group_start` is the first input of the group. Moves
   // `cursor` to the end of the span.
-  template <class F> bool for_each_row(std::array<uint64_t, 5>& cursor, F visit_row) const {
+  template <class F> bool for_each_row(std::array<uint64_t, 5>& cursor, F process_row) const {
     size_t group_starts[2];
     const auto read_advance = [&](size_t& group_start) {
       if (cursor[advance_index] >= advances_.size()) return false;
@@ -211,7 +212,7 @@ class reader : public weights_reader {
         cursor[weight_offset] += cursor[span_width] * sizeof(half);
         cursor[code_offset] += cursor[span_width] / 2;
         if (cursor[weight_offset] > weights_.size() || cursor[code_offset] > codes_.size()) return false;
-        visit_row(group_starts[stream_index]);
+        process_row(group_starts[stream_index]);
         if (!read_advance(group_starts[stream_index])) return false;
       }
     return true;

@@ -113,14 +113,14 @@ template <class T> class encoder {
   // Returns the first input of the next window. This is the first input with a weight that isn't encoded yet. If the
   // window would extend past the last input, it begins earlier.
   size_t find_next_window(size_t output_count) const {
-    const size_t first = *std::min_element(next_inputs_, next_inputs_ + output_count);
-    return first < dense_.input_count && dense_.input_count >= window_traits<T>::window_size
-               ? std::min(first, dense_.input_count - window_traits<T>::window_size)
-               : first;
+    const size_t first_input = *std::min_element(next_inputs_, next_inputs_ + output_count);
+    return first_input < dense_.input_count && dense_.input_count >= window_traits<T>::window_size
+               ? std::min(first_input, dense_.input_count - window_traits<T>::window_size)
+               : first_input;
   }
 
   bool add_panel(range panel) {
-    const size_t output_count = panel.end - panel.begin, lanes = lanes_in_panel<T>(panel);
+    const size_t output_count = panel.end - panel.begin, lane_count = lanes_in_panel<T>(panel);
     rows_.resize(output_count * dense_.input_count);
     dense_.copy_weights(panel, rows_.data());
     for (size_t output = 0; output < output_count; ++output) next_inputs_[output] = find_next_weight(output, 0);
@@ -129,7 +129,7 @@ template <class T> class encoder {
     size_t previous_start = 0;
     for (size_t window_start; (window_start = find_next_window(output_count)) < dense_.input_count;
          previous_start = window_start) {
-      if (codes_.size() + lanes > max_entries_) return false;
+      if (codes_.size() + lane_count > max_entries_) return false;
       panel_deltas_.push_back(static_cast<uint32_t>(window_start - previous_start));
       for (size_t output = 0; output < output_count; ++output) {
         const size_t input = next_inputs_[output];
@@ -138,7 +138,7 @@ template <class T> class encoder {
         weights_.push_back(is_in_window ? weights_of(output)[input] : T{});
         if (is_in_window) next_inputs_[output] = find_next_weight(output, input + 1);
       }
-      codes_.resize(codes_.size() + lanes - output_count);
+      codes_.resize(codes_.size() + lane_count - output_count);
       weights_.resize(codes_.size());
       ++window_count_;
     }
@@ -186,22 +186,23 @@ template <class T> class reader : public weights_reader {
   bool find_next_panel(panel_position& position) const override {
     position.outputs = next_panel<T>(position.outputs.end, output_count_);
     position.begin = position.end;
-    const size_t lanes = lanes_in_panel<T>(position.outputs);
+    const size_t lane_count = lanes_in_panel<T>(position.outputs);
     bit_reader deltas(deltas_, position.end[delta_bit]);
     const unsigned width = delta_width(position.outputs);
     const auto delta_count =
-        width <= 32 ? deltas.skip_until_sum(input_count_, width, (entry_count_ - position.end[first_entry]) / lanes + 1)
-                    : std::nullopt;
+        width <= 32
+            ? deltas.skip_until_sum(input_count_, width, (entry_count_ - position.end[first_entry]) / lane_count + 1)
+            : std::nullopt;
     if (!delta_count) return false;                  // the buffer is invalid, or has weights for another number of
                                                      // inputs
     position.end[delta_bit] = deltas.position();
-    position.end[first_entry] += (std::max<size_t>(*delta_count, 1) - 1) * lanes;
+    position.end[first_entry] += (std::max<size_t>(*delta_count, 1) - 1) * lane_count;
     return true;
   }
 
   bool read_panel(const panel_position& position, weight_panel& panel, size_t) const override {
-    const size_t lanes = lanes_in_panel<T>(position.outputs),
-                 window_count = (position.end[first_entry] - position.begin[first_entry]) / lanes;
+    const size_t lane_count = lanes_in_panel<T>(position.outputs),
+                 window_count = (position.end[first_entry] - position.begin[first_entry]) / lane_count;
     const unsigned width = delta_width(position.outputs);
     bit_reader deltas(deltas_, position.begin[delta_bit]);
     panel.format = weight_panel::as_lanes;
@@ -209,13 +210,13 @@ template <class T> class reader : public weights_reader {
     if (panel.window_starts.size() < window_count) panel.window_starts.resize(window_count);
     deltas.read_prefix_sums({panel.window_starts.data(), window_count}, width);
     panel.interleaved = {.codes_format = window_traits<T>::format,
-                         .lane_count = lanes,
+                         .lane_count = lane_count,
                          .step_count = window_count,
                          .window_starts = panel.window_starts.data(),
                          .codes = codes_.data() + position.begin[first_entry],
                          .weights = weights_.data() + position.begin[first_entry] * sizeof(T),
-                         .code_stride = lanes,
-                         .weight_stride = lanes * sizeof(T)};
+                         .code_stride = lane_count,
+                         .weight_stride = lane_count * sizeof(T)};
     return true;
   }
 
@@ -229,8 +230,8 @@ template <class T> class reader : public weights_reader {
   const uint64_t entry_count_;
 };
 
-template <class T, uint32_t id> constexpr sparse_encoding make_encoding(accumulation_mode order) {
-  return {id, order, 0, encode<T, id>, make_reader<reader<T>>};
+template <class T, uint32_t id> constexpr sparse_encoding make_encoding(accumulation_mode accumulation) {
+  return {id, accumulation, 0, encode<T, id>, make_reader<reader<T>>};
 }
 
 }  // namespace

@@ -47,13 +47,13 @@ bool make_operand_view(VELTNDArrayDescriptor descriptor, const void* data, size_
 
 // Returns the dimensions of the view that a softmax covers, as a mask. If the layer's mask has no valid dimension,
 // returns all dimensions.
-uint32_t softmax_axes(const activation_layer_parameters& layer, size_t rank) {
+uint32_t find_softmax_axes(const activation_layer_parameters& layer, size_t rank) {
   const VELTNDArrayDescriptor& in = layer.input_desc;
-  uint32_t axes = static_cast<uint32_t>(layer.axis_mask);
-  if (axes == 0) axes = in.layout == VELTDataLayoutImageCHW ? default_softmax_axes_of_image(in.size) : 1;
-  const uint32_t all_axes = (1u << rank) - 1;
-  axes = swap_matrix_axis_bits(in.layout, axes) & all_axes;
-  return axes ? axes : all_axes;
+  uint32_t axis_mask = static_cast<uint32_t>(layer.axis_mask);
+  if (axis_mask == 0) axis_mask = in.layout == VELTDataLayoutImageCHW ? default_softmax_axes_of_image(in.size) : 1;
+  const uint32_t all_axes_mask = (1u << rank) - 1;
+  axis_mask = swap_matrix_axis_bits(in.layout, axis_mask) & all_axes_mask;
+  return axis_mask ? axis_mask : all_axes_mask;
 }
 
 bool has_channel_slopes(const activation_layer_parameters& layer) {
@@ -70,14 +70,16 @@ view make_slope_index_view(const activation_layer_parameters& layer, const view&
 // longer than the computation. Returns the number of pixels per channel, or 0 if nothing was merged.
 size_t merge_channels_into_runs(nest_plan<4>& plan) {
   loop_nest<4>& nest = plan.nest;
-  const size_t pixels = nest.run_length;
-  for (size_t k = 0; k < nest.rank && pixels < 256; ++k) {
-    const auto is_contiguous = [&](size_t i) { return nest.stride[i][k] == static_cast<ptrdiff_t>(pixels); };
+  const size_t pixels_per_channel = nest.run_length;
+  for (size_t k = 0; k < nest.rank && pixels_per_channel < 256; ++k) {
+    const auto is_contiguous = [&](size_t i) {
+      return nest.stride[i][k] == static_cast<ptrdiff_t>(pixels_per_channel);
+    };
     if (nest.stride[3][k] == 0 || !is_contiguous(0) || !is_contiguous(1) || !is_contiguous(2)) continue;
     nest.run_length *= nest.size[k];
     nest.remove_dimension(k);
     plan.broadcast = {};
-    return pixels;
+    return pixels_per_channel;
   }
   return 0;
 }
@@ -85,18 +87,18 @@ size_t merge_channels_into_runs(nest_plan<4>& plan) {
 // Splits the work so that one thread processes all elements of a channel, in order.
 template <size_t N> void split_by_channels(nest_plan<N>& plan, bool transcendental, size_t threads) {
   loop_nest<N>& nest = plan.nest;
-  size_t channels = 1;
+  size_t channel_count = 1;
   for (size_t k = 0; k < nest.rank; ++k) {
     if (nest.stride[N - 1][k] == 0) continue;
-    channels = nest.size[k];
+    channel_count = nest.size[k];
     std::array<ptrdiff_t, N> strides;
     for (size_t i = 0; i < N; ++i) strides[i] = nest.stride[i][k];
     nest.remove_dimension(k);
-    nest.add(channels, strides);
+    nest.add(channel_count, strides);
     break;
   }
   const bool run_has_channels = !plan.broadcast[N - 1];
-  plan.split = split_classic_layer({channels, nest.run_count() / channels, nest.run_length, run_has_channels},
+  plan.split = split_classic_layer({channel_count, nest.run_count() / channel_count, nest.run_length, run_has_channels},
                                    transcendental, threads);
 }
 
@@ -120,7 +122,7 @@ int apply_softmax_layer(const activation_filter& filter, std::array<view, 2> ope
     if (!input_copy->data) return report_failure("VELT Activation Apply: failed to allocate memory");
     in.data = std::memcpy(input_copy->data, in.data, *spanned_elements(in) * size);
   }
-  return apply_softmax(filter.layer.activation, softmax_axes(filter.layer, in.rank), operands, filter.parameters,
+  return apply_softmax(filter.layer.activation, find_softmax_axes(filter.layer, in.rank), operands, filter.parameters,
                        filter.thread_count());
 }
 
@@ -172,11 +174,11 @@ static int apply_gumbel(const activation_layer_parameters& layer, const filter_c
     return 0;
   }
   for (size_t b = 0; b < call.batch_size; ++b) {
-    float* const result = results + b * call.out_stride;
+    float* const item_result = results + b * call.out_stride;
     if (activation.function == VELTActivationFunctionGumbel)
-      fill_gumbel_noise(result, n, activation.alpha, activation.beta);
+      fill_gumbel_noise(item_result, n, activation.alpha, activation.beta);
     else
-      gumbel_max_rows(result, n, static_cast<const float*>(call.in) + b * call.in_stride, in.size[0], {},
+      gumbel_max_rows(item_result, n, static_cast<const float*>(call.in) + b * call.in_stride, in.size[0], {},
                       activation.alpha, activation.beta);
   }
   return 0;
@@ -233,9 +235,10 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
   if (has_channel_slopes(layer) && !converts_elements) {
     apply_channel_slopes(filter, operands);
   } else if (has_channel_slopes(layer)) {
-    const std::array<view, 3> counted_operands{operands[0], operands[1], make_slope_index_view(layer, operands[0])};
+    const std::array<view, 3> operands_with_slope_index{operands[0], operands[1],
+                                                        make_slope_index_view(layer, operands[0])};
     parallel_elementwise(
-        plan_classic_activation(counted_operands, function, threads),
+        plan_classic_activation(operands_with_slope_index, function, threads),
         [&](const auto& offset, size_t n) {
           apply_activation(with_channel_slope(layer.activation, filter.channel_slopes, channel_of_offset(offset[2])),
                            out.offset_by(offset[0]), in.offset_by(offset[1]), n);
@@ -251,13 +254,13 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
 
 namespace {
 
-// Indices of the operands of a gradient; `forward` is the input or output of the forward call.
-enum { in_delta, out_delta, forward };
+// Indices of the operands of a gradient; `forward_value` is the input or output of the forward call.
+enum { in_delta, out_delta, forward_value };
 
 struct layer_gradient {
   std::array<view, 3> operands;
   VELTNDArrayDescriptor descriptors[3];  // data type, scale, bias and palette of each operand
-  bool forward_is_input;   // whether operand `forward` is the input of the forward call, not its output
+  bool forward_is_input;   // whether operand `forward_value` is the input of the forward call, not its output
   bool accumulate;
   double* slope_deltas;    // gradients of the slopes, or null
   const float* slopes;     // one slope for each channel, or null
@@ -272,17 +275,18 @@ void compute_run_gradient(const VELTActivation& activation, const layer_gradient
                           const std::array<ptrdiff_t, 4>& offset, size_t n) {
   const auto type_of = [&](size_t i) { return gradient.operands[i].data_type; };
   const bool has_in_delta = gradient.operands[in_delta].data;
-  const bool uses_operands_in_place = type_of(out_delta) == type_of(forward) && is_floating(type_of(forward)) &&
-                                      (!has_in_delta || type_of(in_delta) == type_of(forward));
-  const VELTDataType compute_type = uses_operands_in_place ? type_of(forward) : VELTDataType{VELTDataTypeFloat32};
+  const bool uses_operands_in_place = type_of(out_delta) == type_of(forward_value) &&
+                                      is_floating(type_of(forward_value)) &&
+                                      (!has_in_delta || type_of(in_delta) == type_of(forward_value));
+  const VELTDataType compute_type = uses_operands_in_place ? type_of(forward_value) : VELTDataType{VELTDataTypeFloat32};
   const VELTNDArrayDescriptor fp32 = type_descriptor(VELTDataTypeFloat32);
   alignas(64) float converted[3][gradient_block_size];
-  const size_t max_block = gradient.pixels_per_channel != 0
-                               ? gradient_block_size / gradient.pixels_per_channel * gradient.pixels_per_channel
-                               : gradient_block_size;
-  const size_t block = uses_operands_in_place && !gradient.slope_deltas ? n : max_block;
-  for (size_t i = 0; i < n; i += block) {
-    const size_t count = std::min(block, n - i);
+  const size_t max_block_length = gradient.pixels_per_channel != 0
+                                      ? gradient_block_size / gradient.pixels_per_channel * gradient.pixels_per_channel
+                                      : gradient_block_size;
+  const size_t block_length = uses_operands_in_place && !gradient.slope_deltas ? n : max_block_length;
+  for (size_t i = 0; i < n; i += block_length) {
+    const size_t count = std::min(block_length, n - i);
     void *data[3] = {}, *kernel_data[3] = {};
     for (size_t k = has_in_delta ? in_delta : out_delta; k < 3; ++k) {
       data[k] = element_ptr(gradient.operands[k], offset[k] + static_cast<ptrdiff_t>(i));
@@ -293,16 +297,17 @@ void compute_run_gradient(const VELTActivation& activation, const layer_gradient
     const size_t channel = gradient.pixels_per_channel != 0
                                ? (static_cast<size_t>(offset[3]) + i) / gradient.pixels_per_channel
                                : channel_of_offset(offset[3]);
-    activation_backward_operands call{.data_type = compute_type,
-                                      .out_delta = kernel_data[out_delta],
-                                      .in_delta_type = compute_type,
-                                      .in_delta = kernel_data[in_delta],
-                                      .accumulate = gradient.accumulate,
-                                      .alpha_delta = gradient.slope_deltas ? gradient.slope_deltas + channel : nullptr,
-                                      .slopes = gradient.pixels_per_channel != 0 ? gradient.slopes + channel : nullptr,
-                                      .elements_per_slope = gradient.pixels_per_channel};
-    (gradient.forward_is_input ? call.in : call.out) = kernel_data[forward];
-    apply_activation_backward(with_channel_slope(activation, gradient.slopes, channel), call, count);
+    activation_backward_operands backward_operands{
+        .data_type = compute_type,
+        .out_delta = kernel_data[out_delta],
+        .in_delta_type = compute_type,
+        .in_delta = kernel_data[in_delta],
+        .accumulates_in_delta = gradient.accumulate,
+        .alpha_delta = gradient.slope_deltas ? gradient.slope_deltas + channel : nullptr,
+        .slopes = gradient.pixels_per_channel != 0 ? gradient.slopes + channel : nullptr,
+        .elements_per_slope = gradient.pixels_per_channel};
+    (gradient.forward_is_input ? backward_operands.in : backward_operands.out) = kernel_data[forward_value];
+    apply_activation_backward(with_channel_slope(activation, gradient.slopes, channel), backward_operands, count);
     if (!uses_operands_in_place && has_in_delta)
       convert_descriptor_elements(data[in_delta], gradient.descriptors[in_delta], converted[in_delta], fp32, count);
   }
@@ -331,7 +336,7 @@ void compute_gradient_of_strided_runs(const VELTActivation& activation, const la
       if (copies_back) copy_segments(run_bytes, count, packed[k], packed_stride, strided, byte_stride);
       else copy_segments(run_bytes, count, strided, byte_stride, packed[k], packed_stride);
     };
-    for (const size_t k : {size_t{out_delta}, size_t{forward}}) copy_runs(k, false);
+    for (const size_t k : {size_t{out_delta}, size_t{forward_value}}) copy_runs(k, false);
     if (gradient.accumulate) copy_runs(in_delta, false);
     compute_run_gradient(activation, packed_gradient, {0, 0, 0, offset[3]}, count * run_length);
     copy_runs(in_delta, true);
@@ -373,7 +378,7 @@ int compute_layer_gradient(const activation_filter& filter, layer_gradient& grad
                                         ? filter.layer.activation
                                         : with_rounded_bounds(filter.layer.activation, filter.layer.output_desc);
   if (is_softmax(activation.function))
-    return apply_softmax_backward(activation, softmax_axes(filter.layer, gradient.operands[0].rank),
+    return apply_softmax_backward(activation, find_softmax_axes(filter.layer, gradient.operands[0].rank),
                                   {gradient.operands, gradient.forward_is_input, gradient.accumulate},
                                   filter.parameters, filter.thread_count());
   for (size_t i = 0; i < 3; ++i) gradient.descriptors[i] = element_descriptor_of(gradient.operands[i]);
@@ -383,8 +388,8 @@ int compute_layer_gradient(const activation_filter& filter, layer_gradient& grad
   nest_plan<4> plan = plan_classic_activation(operands, activation.function, threads);
   // Kernels don't support operands whose elements several batch items share. In this case, each element becomes a run
   // of its own.
-  if (plan.nest.run_length > 1 && (plan.broadcast[out_delta] || plan.broadcast[forward])) {
-    plan.nest.add(plan.nest.run_length, {1, !plan.broadcast[out_delta], !plan.broadcast[forward], 0});
+  if (plan.nest.run_length > 1 && (plan.broadcast[out_delta] || plan.broadcast[forward_value])) {
+    plan.nest.add(plan.nest.run_length, {1, !plan.broadcast[out_delta], !plan.broadcast[forward_value], 0});
     plan.nest.run_length = 1;
     plan.split = make_single_chunk(plan.nest.run_count(), 1);
   }
@@ -470,7 +475,8 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
       is_softmax(layer.activation.function) || (layer.input_desc.data_type != VELTDataTypeFloat32 &&
                                                 layer.output_desc.data_type == VELTDataTypeFloat32);
   const bool uses_input = call.in && (needs_input || !call.out || !prefers_output);
-  layer_gradient gradient{{}, {}, uses_input, is_accumulated_gradient(deltas.in_delta), nullptr, filter.channel_slopes, 0};
+  layer_gradient gradient{{}, {}, uses_input, is_accumulated_gradient(deltas.in_delta), nullptr, filter.channel_slopes,
+                          0};
   const auto set_operand = [&](size_t i, const VELTNDArrayDescriptor& descriptor, const void* data, size_t stride) {
     return make_operand_view(descriptor, data, call.batch_size, stride, gradient.operands[i]);
   };
@@ -479,7 +485,7 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
       !make_operand_view(layer.output_desc, call.out, call.batch_size, call.out_stride, out) ||
       !have_same_sizes(in, out))
     return report_failure("VELT Activation Apply Backward: Input and output tensor doesn't match\n");
-  gradient.operands[forward] = uses_input ? in : out;
+  gradient.operands[forward_value] = uses_input ? in : out;
   if (has_in_delta && (is_indexed(deltas.in_delta->data_type) ||
                        !set_operand(in_delta, *deltas.in_delta, deltas.in_delta->data, deltas.in_delta_stride) ||
                        !have_same_sizes(gradient.operands[in_delta], in)))

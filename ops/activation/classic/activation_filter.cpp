@@ -69,18 +69,18 @@ bool init_activation_filter(activation_filter& filter, const activation_layer_pa
 
 VELTNDArrayDescriptor get_parameter_pointer(filter_record& record, VELTPointerTarget target) {
   auto& filter = static_cast<activation_filter&>(record);
-  VELTNDArrayDescriptor pointer{};
+  VELTNDArrayDescriptor parameter{};
   if (target != VELTPointerTargetAlpha && target != VELTPointerTargetBeta)
-    return report_failure("Unsupported target %d", static_cast<int>(target)), pointer;
+    return report_failure("Unsupported target %d", static_cast<int>(target)), parameter;
   VELTActivation& activation = filter.layer.activation;
   const bool has_channel_slopes = target == VELTPointerTargetAlpha && filter.channel_slopes;
-  pointer.layout = VELTDataLayoutVector;
-  pointer.data_type = VELTDataTypeFloat32;
-  pointer.size[0] = has_channel_slopes ? filter.channel_count() : 1;
-  pointer.data = has_channel_slopes                             ? filter.channel_slopes
-                 : target == VELTPointerTargetAlpha ? &activation.alpha
-                                                    : &activation.beta;
-  return pointer;
+  parameter.layout = VELTDataLayoutVector;
+  parameter.data_type = VELTDataTypeFloat32;
+  parameter.size[0] = has_channel_slopes ? filter.channel_count() : 1;
+  parameter.data = has_channel_slopes                             ? filter.channel_slopes
+                   : target == VELTPointerTargetAlpha ? &activation.alpha
+                                                      : &activation.beta;
+  return parameter;
 }
 
 // --- Traces --------------------------------------------------------------------------------------------------
@@ -143,14 +143,14 @@ bool check_activation_layer(const activation_layer_parameters& layer) {
 
 activation_filter* create_activation_filter(const activation_layer_parameters& layer,
                                             const filter_parameters* parameters) {
-  const stored_filter_parameters kept_parameters = copy_filter_parameters(parameters);
-  const bool is_preallocated = kept_parameters.flags & VELTFlagsPreallocatedMemory;
+  const stored_filter_parameters stored_parameters = copy_filter_parameters(parameters);
+  const bool is_preallocated = stored_parameters.flags & VELTFlagsPreallocatedMemory;
   void* memory;
   if (is_preallocated) {
-    if (kept_parameters.memory_count < 2)
+    if (stored_parameters.memory_count < 2)
       return report_failure<nullptr>("VELT Activation: number of memory descriptor is lower than expected\n");
-    memory = prealloc_claim_persistent(sizeof(activation_filter), kept_parameters.memory[0]);
-    if (kept_parameters.memory[0].measure_only) return nullptr;
+    memory = prealloc_claim_persistent(sizeof(activation_filter), stored_parameters.memory[0]);
+    if (stored_parameters.memory[0].measure_only) return nullptr;
     if (!memory) return report_failure<nullptr>("VELT Activation: claiming pre allocated memory failed");
   } else {
     memory = filter_alloc(parameters, sizeof(activation_filter));

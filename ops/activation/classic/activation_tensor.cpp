@@ -52,9 +52,9 @@ int apply_fused_activation(const VELTActivation& fused, VELTDataLayout layout, c
   const size_t threads = layer_thread_count(parameters);
   if (is_softmax(activation.function))
     return apply_softmax(activation, default_softmax_axes(layout, output), {output, output}, parameters, threads);
-  const activation_operand elements{output.data, output.data_type};
+  const activation_operand output_operand{output.data, output.data_type};
   run_planned_activation(activation, plan_classic_activation<2>({output, output}, activation.function, threads),
-                         elements, elements, threads);
+                         output_operand, output_operand, threads);
   return 0;
 }
 
@@ -83,12 +83,17 @@ int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLa
                                   {{with_data(output, in_delta), with_data(output, out_delta), output}}, parameters,
                                   threads);
   const VELTDataType type = output.data_type;
-  const VELTActivation rounded = with_rounded_bounds(activation, type_descriptor(type));
+  const VELTActivation rounded_activation = with_rounded_bounds(activation, type_descriptor(type));
   parallel_elementwise(plan_classic_activation<1>({output}, activation.function, threads),
                        [&](const auto& first, size_t n) {
     const auto element = [&](auto* data) { return element_ptr(data, type, first[0]); };
-    apply_activation_backward(rounded, {.data_type = type, .out = element(output.data), .out_delta = element(out_delta),
-                                        .in_delta_type = type, .in_delta = element(in_delta)}, n);
+    apply_activation_backward(rounded_activation,
+                              {.data_type = type,
+                               .out = element(output.data),
+                               .out_delta = element(out_delta),
+                               .in_delta_type = type,
+                               .in_delta = element(in_delta)},
+                              n);
   }, threads);
   return 0;
 }

@@ -10,8 +10,9 @@
 namespace velt {
 namespace {
 
-// Calls softmax kernels for sets of elements (see softmax.h). Kernels need fp32 elements and certain strides. Operands
-// that have others are copied to buffers, several adjacent sets at a time, and the results are copied back.
+// Calls softmax kernels for groups of elements (see softmax.h). Kernels need fp32 elements and certain strides.
+// Operands with other types or strides are copied to buffers, several adjacent groups at a time, and the results are
+// copied back.
 template <size_t N> class softmax_groups {
  public:
   // `needs_rows`: the elements of each group must be contiguous.
@@ -28,10 +29,10 @@ template <size_t N> class softmax_groups {
                                 std::clamp<size_t>(max_elements / plan_.group_length() / 16 * 16, 16, max_groups));
   }
 
-  // Calls compute(groups, n, length) for all groups, n at a time. `groups` has the buffers of all operands, and the
-  // first one receives the results. The old elements of the output are only in the buffer if `reads_result` is set.
+  // Calls compute_groups(groups, n, length) for all groups, n at a time. `groups` has the buffers of all operands, and
+  // the first one receives the results. The old elements of the output are only in the buffer if `reads_result` is set.
   template <class F>
-  int execute(const filter_parameters& parameters, size_t threads, bool reads_result, F&& compute_sets) {
+  int execute(const filter_parameters& parameters, size_t threads, bool reads_result, F&& compute_groups) {
     const size_t group_length = plan_.group_length();
     plan_.split_for_threads(
         split_classic_layer({plan_.group_count(), 1, group_length, false}, true, threads).runs_per_chunk);
@@ -41,25 +42,25 @@ template <size_t N> class softmax_groups {
         for (size_t i = 0; i < N; ++i)
           groups[i] = {static_cast<float*>(operands_[i].data) + first[i], static_cast<size_t>(plan_.group_stride[i]),
                        plan_.group.rank ? static_cast<size_t>(plan_.group.stride[i][0]) : 1};
-        compute_sets(groups, n, group_length);
+        compute_groups(groups, n, group_length);
       });
       return 0;
     }
     const work_split& split = plan_.split;
     const size_t chunk_count =
         ((split.run_count - 1) / split.runs_per_chunk + 1) * ((plan_.adjacent_groups - 1) / split.run_chunk_length + 1);
-    const size_t elements = groups_per_pass_ * group_length;
-    const call_scratch memory(parameters, chunk_count, N * elements * sizeof(float));
+    const size_t elements_per_operand = groups_per_pass_ * group_length;
+    const call_scratch memory(parameters, chunk_count, N * elements_per_operand * sizeof(float));
     if (!memory.data) return report_failure("VELT Activation Apply: failed to allocate memory");
     parallel_softmax(plan_, threads, [&](std::array<ptrdiff_t, N> first, size_t n, size_t chunk) {
       std::array<strided_rows<float>, N> groups;
       for (size_t i = 0; i < N; ++i)
-        groups[i] = {static_cast<float*>(memory.data) + (chunk * N + i) * elements, processes_columns_ ? 1 : group_length,
-                       processes_columns_ ? groups_per_pass_ : 1};
+        groups[i] = {static_cast<float*>(memory.data) + (chunk * N + i) * elements_per_operand,
+                     processes_columns_ ? 1 : group_length, processes_columns_ ? groups_per_pass_ : 1};
       for (size_t done_count = 0; done_count < n; done_count += groups_per_pass_) {
         const size_t count = std::min(groups_per_pass_, n - done_count);
         for (size_t i = reads_result ? 0 : 1; i < N; ++i) copy_groups<false>(i, first[i], groups[i], count);
-        compute_sets(groups, count, group_length);
+        compute_groups(groups, count, group_length);
         copy_groups<true>(0, first[0], groups[0], count);
         for (size_t i = 0; i < N; ++i) first[i] += static_cast<ptrdiff_t>(groups_per_pass_) * plan_.group_stride[i];
       }
@@ -68,14 +69,14 @@ template <size_t N> class softmax_groups {
   }
 
  private:
-  // Maximum numbers of sets and elements in the buffer of an operand, so that all buffers stay in the cache.
+  // Maximum numbers of groups and elements in the buffer of an operand, so that all buffers stay in the cache.
   static constexpr size_t max_groups = 64, max_elements = 16384;
 
-  // Converts n adjacent sets of operand i to fp32 buffers or, with `copies_back`, from there. The first set begins at
-  // offset `first`. Contiguous elements are converted in one call.
+  // Converts n adjacent groups of an operand to fp32 buffers or, with `copies_back`, from there. The first group begins
+  // at offset `first`. Contiguous elements are converted in one call.
   template <bool copies_back>
-  void copy_groups(size_t i, ptrdiff_t first, const strided_rows<float>& groups, size_t n) const {
-    const view& tensor = operands_[i];
+  void copy_groups(size_t operand_index, ptrdiff_t first, const strided_rows<float>& groups, size_t n) const {
+    const view& tensor = operands_[operand_index];
     const VELTNDArrayDescriptor descriptor = element_descriptor_of(tensor),
                                 fp32 = type_descriptor(VELTDataTypeFloat32);
     const auto convert = [&](ptrdiff_t offset, float* converted, size_t count) {
@@ -85,22 +86,23 @@ template <size_t N> class softmax_groups {
     };
     loop_nest<N> group_nest = plan_.group;
     size_t element = 0;
-    if (plan_.group_stride[i] != 1) {
+    if (plan_.group_stride[operand_index] != 1) {
       size_t run_length = 1;
-      if (group_nest.rank != 0 && group_nest.stride[i][0] == 1) run_length = group_nest.size[0], group_nest.remove_dimension(0);
+      if (group_nest.rank != 0 && group_nest.stride[operand_index][0] == 1)
+        run_length = group_nest.size[0], group_nest.remove_dimension(0);
       const bool are_groups_adjacent =
-          run_length == plan_.group_length() && plan_.group_stride[i] == static_cast<ptrdiff_t>(run_length);
+          run_length == plan_.group_length() && plan_.group_stride[operand_index] == static_cast<ptrdiff_t>(run_length);
       if (are_groups_adjacent) run_length *= std::exchange(n, 1);
       return for_each_run(group_nest, all_runs(group_nest), [&](const auto& offset, size_t) {
         for (size_t r = 0; r < n; ++r)
-          convert(first + offset[i] + static_cast<ptrdiff_t>(r) * plan_.group_stride[i],
+          convert(first + offset[operand_index] + static_cast<ptrdiff_t>(r) * plan_.group_stride[operand_index],
                   groups.data + r * groups.row_stride + element, run_length);
         element += run_length;
       });
     }
     if (!processes_columns_ && group_nest.rank == 1 && tensor.data_type == VELTDataTypeFloat32) {
       float* const columns = static_cast<float*>(tensor.data) + first;
-      const auto stride = static_cast<size_t>(group_nest.stride[i][0]);
+      const auto stride = static_cast<size_t>(group_nest.stride[operand_index][0]);
       if (copies_back)
         return transpose_2d(sizeof(float), plan_.group_length(), n, groups.data, groups.row_stride, columns, stride);
       return transpose_2d(sizeof(float), n, plan_.group_length(), columns, stride, groups.data, groups.row_stride);
@@ -113,7 +115,8 @@ template <size_t N> class softmax_groups {
       float* const out_rows = groups.data + (element - k);
       if (copies_back && !processes_columns_ && k == 0)
         transpose_2d(sizeof(float), rows, n, out_rows, groups.row_stride, transposed, max_groups);
-      convert(first + offset[i], processes_columns_ ? groups.data + element * groups.stride : transposed[k], n);
+      convert(first + offset[operand_index], processes_columns_ ? groups.data + element * groups.stride : transposed[k],
+              n);
       if (!copies_back && !processes_columns_ && k + 1 == rows)
         transpose_2d(sizeof(float), n, rows, transposed, max_groups, out_rows, groups.row_stride);
       ++element;
@@ -148,12 +151,12 @@ int apply_softmax_backward(const VELTActivation& activation, uint32_t axes, cons
                            const filter_parameters& parameters, size_t threads) {
   const auto compute = [&](const auto& groups, size_t n, size_t group_length) {
     const auto stride = [&](size_t i) { return static_cast<ptrdiff_t>(groups[i].row_stride); };
-    activation_backward_operands first;
-    first.in_delta = groups[0].data;
-    first.out_delta = groups[1].data;
-    (gradient.forward_is_input ? first.in : first.out) = groups[2].data;
-    first.accumulate = gradient.accumulate;
-    softmax_rows_backward(softmax_kind_of(activation), first, {n, stride(2), stride(1), stride(0)}, group_length);
+    activation_backward_operands first_group;
+    first_group.in_delta = groups[0].data;
+    first_group.out_delta = groups[1].data;
+    (gradient.forward_is_input ? first_group.in : first_group.out) = groups[2].data;
+    first_group.accumulates_in_delta = gradient.accumulate;
+    softmax_rows_backward(softmax_kind_of(activation), first_group, {n, stride(2), stride(1), stride(0)}, group_length);
   };
   return softmax_groups<3>(axes, gradient.operands, true).execute(parameters, threads, gradient.accumulate, compute);
 }

@@ -28,43 +28,44 @@ using operand_views = std::array<view, 4>;  // views of the output, then of the 
 // Checks that tensors with the same address have the same descriptor and type. Logs an error and returns false
 // otherwise.
 bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_call& call, const operand_views& views) {
-  const auto type_of = [&](size_t i) { return filter.operands[i].type; };
-  const size_t n = filter.input_count();
-  for (size_t i = 0; i < n; ++i)
-    for (size_t j = i + 1; j < n; ++j) {
+  const auto descriptor_type_of = [&](size_t i) { return filter.operands[i].type; };
+  const size_t input_count = filter.input_count();
+  for (size_t i = 0; i < input_count; ++i)
+    for (size_t j = i + 1; j < input_count; ++j) {
       if (call.in[i] != call.in[j]) continue;
       if (!views_equal(views[i + 1], views[j + 1]))
         return log_error(
             "VELT Arithmetic Filter: input%zu and input%zu have the same data pointer, but descriptors are "
             "different",
             i, j);
-      if (type_of(i) != type_of(j))
+      if (descriptor_type_of(i) != descriptor_type_of(j))
         return log_error(
             "VELT Arithmetic Filter: input%zu and input%zu have the same data pointer, but different "
             "VELTDescriptorType",
             i, j);
     }
   const bool has_batch = call.batch_size > 1;
-  for (size_t i = 0; i < n; ++i) {
+  for (size_t i = 0; i < input_count; ++i) {
     if (call.in[i] != call.out) continue;
     if (!views_equal(views[i + 1], views[0]))
       return log_error(
           "VELT Arithmetic Filter: descriptors for input that is being processed in-place and output must "
           "exactly match");
-    if (has_batch && type_of(i) != type_of(n))
+    if (has_batch && descriptor_type_of(i) != descriptor_type_of(input_count))
       return log_error(
           "VELT Arithmetic Filter: input is being processed in-place but input and output descriptor types do "
           "not match");
   }
-  for (size_t i = 0; i < n && has_batch; ++i)
-    if (type_of(i) == VELTSample && type_of(n) != VELTSample)
+  for (size_t i = 0; i < input_count && has_batch; ++i)
+    if (descriptor_type_of(i) == VELTSample && descriptor_type_of(input_count) != VELTSample)
       return log_error(
           "VELT Arithmetic Filter: output dimension smaller than input is not supported. batch size>1, input "
           "type is VELTSample but out_type is not VELTSample");
   return true;
 }
 
-// Computes the output. Returns whether the activation was applied as well, or there is none.
+// Computes the output and, if possible, applies the activation in the same loop. Returns false if the caller must still
+// apply the activation.
 template <size_t N>
 bool compute_outputs(const arithmetic_filter& filter, const operand_views& views, const arithmetic_kernel& kernel) {
   const std::span<const view, N> tensors(views.data(), N);
@@ -96,9 +97,10 @@ int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithme
   const arithmetic_operand& output = filter.output();
   const size_t rank = clamped_layout_rank(output.descriptor.layout);
   operand_views views;
-  const auto make_view = [&](const arithmetic_operand& operand, const void* data, size_t stride, view& result) {
-    if (!make_arithmetic_view(operand.descriptor, operand.type, rank, call.batch_size, stride, result)) return false;
-    result.data = const_cast<void*>(data);
+  const auto make_view = [&](const arithmetic_operand& operand, const void* data, size_t stride, view& operand_view) {
+    if (!make_arithmetic_view(operand.descriptor, operand.type, rank, call.batch_size, stride, operand_view))
+      return false;
+    operand_view.data = const_cast<void*>(data);
     return true;
   };
   for (size_t i = 0; i < filter.input_count(); ++i)

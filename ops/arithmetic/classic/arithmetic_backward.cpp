@@ -50,7 +50,7 @@ struct backward_operands {
 // Whether the gradients depend on the inputs of the forward call.
 bool needs_forward_inputs(const arithmetic_filter& filter, bool has_output) {
   const arithmetic_function& function = *filter.function;
-  const bool reads_no_input = std::ranges::all_of(function.reads, [](uint8_t mask) { return mask == 0; });
+  const bool reads_no_input = std::ranges::all_of(function.gradient_inputs, [](uint8_t mask) { return mask == 0; });
   if (reads_no_input && function.has_gradient) return false;
   return !(function.can_use_output && has_output && filter.activation.function == 0);
 }
@@ -79,9 +79,9 @@ bool make_views(const arithmetic_filter& filter, const arithmetic_call& call, co
   const arithmetic_operand& output = filter.output();
   const size_t rank = clamped_layout_rank(output.descriptor.layout);
   const auto make_view = [&](const VELTNDArrayDescriptor& descriptor, VELTDescriptorType type, size_t stride,
-                             const void* data, view& result) {
-    if (!make_arithmetic_view(descriptor, type, rank, call.batch_size, stride, result)) return false;
-    result.data = const_cast<void*>(data);
+                             const void* data, view& operand_view) {
+    if (!make_arithmetic_view(descriptor, type, rank, call.batch_size, stride, operand_view)) return false;
+    operand_view.data = const_cast<void*>(data);
     return true;
   };
   for (size_t i = 0; i < args.input_count; ++i) {
@@ -125,28 +125,31 @@ bool have_distinct_offsets(view tensor) {
 // Messages number the inputs from the first one that can have a gradient.
 bool check_gradient_tensors(const backward_operands& args, const VELTNDArrayDescriptor* const* descriptors) {
   const bool has_batch = args.batch_size > 1;
-  for (size_t i = args.first_gradient, n = 0; i < args.input_count; ++i, ++n) {
+  for (size_t i = args.first_gradient, reported_index = 0; i < args.input_count; ++i, ++reported_index) {
     if (args.types[i] == VELTConstant) {
       if (args.has_gradient(i))
         return log_error(
             "VELT Arithmetic Filter: input%zu delta data pointer is not NULL. cannot compute gradient for "
             "VELTConstant",
-            n);
+            reported_index);
       continue;
     }
     if (!descriptors[i])
-      return log_error("VELT Arithmetic Filter: in_delta%zu is NULL but in%zu type is not VELTConstant", n, n);
+      return log_error("VELT Arithmetic Filter: in_delta%zu is NULL but in%zu type is not VELTConstant", reported_index,
+                       reported_index);
     if (!descriptors[i]->data)
-      return log_error("VELT Arithmetic Filter: in_delta%zu->data is NULL but in%zu type is not VELTConstant", n, n);
+      return log_error("VELT Arithmetic Filter: in_delta%zu->data is NULL but in%zu type is not VELTConstant",
+                       reported_index, reported_index);
     if (has_batch && args.types[i] == VELTSample && args.in_delta_stride[i] == 0)
-      return log_error("VELT Arithmetic Filter: in%zu type is VELTSample but in_delta_stride[%zu] is 0", n, n);
+      return log_error("VELT Arithmetic Filter: in%zu type is VELTSample but in_delta_stride[%zu] is 0", reported_index,
+                       reported_index);
     if (args.in_delta[i].data_type != args.data_type ||
         (args.in[i].data && !views_equal(args.in[i], args.in_delta[i])))
       return log_error(
           "VELT Arithmetic Filter: arithmetic input_delta and input descriptors must have the same sizes, "
           "strides and data types");
     if (!have_distinct_offsets(args.in_delta[i]))
-      return log_error("VELT Arithmetic Filter: elements of in_delta%zu share their memory", n);
+      return log_error("VELT Arithmetic Filter: elements of in_delta%zu share their memory", reported_index);
   }
   return (args.out_delta.data_type == args.data_type &&
           (!args.out.data || views_equal(args.out, args.out_delta))) ||
@@ -156,8 +159,8 @@ bool check_gradient_tensors(const backward_operands& args, const VELTNDArrayDesc
 }
 
 bool check_shared_gradients(const backward_operands& args, size_t i) {
-  const size_t n = i - args.first_gradient;
-  for (size_t j = i + 1, m = n + 1; j < args.input_count; ++j, ++m) {
+  const size_t reported_index = i - args.first_gradient;
+  for (size_t j = i + 1, other_reported_index = reported_index + 1; j < args.input_count; ++j, ++other_reported_index) {
     if (!args.shares_buffer(i, j)) continue;
     const char* const difference = !views_equal(args.in_delta[i], args.in_delta[j]) ? "descriptors are different"
                                    : args.types[i] != args.types[j]                 ? "different data types"
@@ -165,8 +168,8 @@ bool check_shared_gradients(const backward_operands& args, size_t i) {
                                        ? "different in_delta_stride"
                                                                                         : nullptr;
     if (difference)
-      return log_error("VELT Arithmetic Filter: input%zu delta and input%zu delta has the same data pointer, but %s", n,
-                      m, difference);
+      return log_error("VELT Arithmetic Filter: input%zu delta and input%zu delta has the same data pointer, but %s",
+                       reported_index, other_reported_index, difference);
   }
   for (size_t j = i + 1; j < args.input_count; ++j)
     if (args.has_gradient(i) && args.in[i].data && args.in[i].data == args.in[j].data &&
@@ -215,13 +218,14 @@ bool check_backward_aliasing(const backward_operands& args) {
 // Whether gradients may overwrite the gradient of the output. The gradient of an input may do so if it doesn't depend
 // on that input. If it is the sum for two inputs, both must be computed in one step, which kernels only do if a tensor
 // is added to itself. Logs an error and returns false otherwise.
-bool check_in_place_gradients(const backward_operands& args, const arithmetic_function& function, bool from_output) {
+bool check_in_place_gradients(const backward_operands& args, const arithmetic_function& function,
+                              bool uses_forward_output) {
   for (size_t i = args.first_gradient; i < args.input_count; ++i) {
     if (!args.is_in_place(i)) continue;
-    bool is_allowed = from_output || !(function.reads[i] >> i & 1);
+    bool is_allowed = uses_forward_output || !(function.gradient_inputs[i] >> i & 1);
     for (size_t j = args.first_gradient; j < args.input_count; ++j)
       if (j != i && args.shares_gradient(i, j))
-        is_allowed &= args.input_count == 2 && !(function.reads[i] >> j & 1);
+        is_allowed &= args.input_count == 2 && !(function.gradient_inputs[i] >> j & 1);
     if (!is_allowed)
       return log_error(
           "VELT Arithmetic Filter: backward compute for chosen arithmetic function does not allow inplace "
@@ -239,9 +243,9 @@ constexpr size_t max_terms_per_sum = 4 * max_fp32_terms;
 // The buffers in which the gradients of the inputs are computed, and how kernels write to them. Gradients without data
 // aren't computed.
 struct gradient_buffers {
-  view values[3];
-  gradient_mode mode[3] = {};
-  std::optional<summed_gradient> summed[3];
+  view gradient_views[3];
+  gradient_mode write_modes[3] = {};
+  std::optional<summed_gradient> gradient_sums[3];
   bool has_long_sums = false;
 
   // Allocates buffers for gradients that are sums. Returns false if memory is exhausted. Doesn't write to the gradients
@@ -249,16 +253,16 @@ struct gradient_buffers {
   bool allocate(const backward_operands& args, const filter_parameters& parameters) {
     for (size_t i = args.first_gradient; i < args.input_count; ++i) {
       if (!args.has_gradient(i)) continue;
-      values[i] = args.in_delta[i];
-      const size_t owner = find_first_sharing_input(args, i);
-      if (owner != i) {
-        values[i] = values[owner];
-      } else if (is_sum(args, i) && !args.is_in_place(i)) {
-        const bool is_long = element_count(args.out_delta) > max_terms_per_sum * element_count(args.in_delta[i]);
-        if (!is_long && values[i].data_type == VELTDataTypeFloat32) continue;
-        values[i] = summed[i].emplace(args.in_delta[i], parameters, is_long).sums();
-        if (!values[i].data) return false;
-        has_long_sums |= is_long;
+      gradient_views[i] = args.in_delta[i];
+      const size_t first_sharing_input = find_first_sharing_input(args, i);
+      if (first_sharing_input != i) {
+        gradient_views[i] = gradient_views[first_sharing_input];
+      } else if (has_summed_gradient(args, i) && !args.is_in_place(i)) {
+        const bool has_many_terms = element_count(args.out_delta) > max_terms_per_sum * element_count(args.in_delta[i]);
+        if (!has_many_terms && gradient_views[i].data_type == VELTDataTypeFloat32) continue;
+        gradient_views[i] = gradient_sums[i].emplace(args.in_delta[i], parameters, has_many_terms).sums();
+        if (!gradient_views[i].data) return false;
+        has_long_sums |= has_many_terms;
       }
     }
     return true;
@@ -268,45 +272,46 @@ struct gradient_buffers {
     for (size_t i = args.first_gradient; i < args.input_count; ++i) {
       if (!args.has_gradient(i)) continue;
       const bool accumulate = is_accumulated_gradient(args.descriptors[i]);
-      mode[i] = args.is_in_place(i) ? gradient_mode::store : gradient_mode::add;
+      write_modes[i] = args.is_in_place(i) ? gradient_mode::store : gradient_mode::add;
       if (find_first_sharing_input(args, i) != i || args.is_in_place(i)) continue;
-      if (summed[i])
-        summed[i]->initialize_sums(accumulate);
+      if (gradient_sums[i])
+        gradient_sums[i]->initialize_sums(accumulate);
       else if (accumulate)
         continue;
       else if (args.is_reduced(i))
-        canonical_zero_fill(values[i], values[i].data);
+        canonical_zero_fill(gradient_views[i], gradient_views[i].data);
       else
-        mode[i] = args.input_count == 1 || is_sum(args, i) ? gradient_mode::add_to_zero : gradient_mode::store;
+        write_modes[i] =
+            args.input_count == 1 || has_summed_gradient(args, i) ? gradient_mode::add_to_zero : gradient_mode::store;
     }
   }
 
   void flush_sums() const {
-    for (const auto& gradient : summed)
+    for (const auto& gradient : gradient_sums)
       if (gradient) gradient->flush_sums();
   }
   void write_gradients() const {
-    for (const auto& gradient : summed)
+    for (const auto& gradient : gradient_sums)
       if (gradient) gradient->write_gradient();
   }
 
  private:
   static size_t find_first_sharing_input(const backward_operands& args, size_t i) {
-    size_t owner = args.first_gradient;
-    while (owner != i && !args.shares_gradient(owner, i)) ++owner;
-    return owner;
+    size_t first_sharing_input = args.first_gradient;
+    while (first_sharing_input != i && !args.shares_gradient(first_sharing_input, i)) ++first_sharing_input;
+    return first_sharing_input;
   }
-  static bool is_sum(const backward_operands& args, size_t i) {
+  static bool has_summed_gradient(const backward_operands& args, size_t i) {
     for (size_t j = args.first_gradient; j < args.input_count; ++j)
       if (j != i && args.shares_gradient(i, j)) return true;
     return args.is_reduced(i);
   }
 };
 
-const arithmetic_backward_kernel* find_backward_kernel(const arithmetic_filter& filter, bool from_output) {
+const arithmetic_backward_kernel* find_backward_kernel(const arithmetic_filter& filter, bool uses_forward_output) {
   const VELTDataType type = filter.output().descriptor.data_type;
   const VELTArithmeticFunctionCode code = filter.function->code;
-  return filter.input_count() == 1   ? get_unary_arithmetic_backward_kernel(type, code, from_output)
+  return filter.input_count() == 1   ? get_unary_arithmetic_backward_kernel(type, code, uses_forward_output)
          : filter.input_count() == 2 ? get_binary_arithmetic_backward_kernel(type, code)
                                      : get_ternary_arithmetic_backward_kernel(type, code);
 }
@@ -322,7 +327,7 @@ bool check_inputs_not_overwritten(const arithmetic_filter& filter, const backwar
       (filter.function->code == VELTArithmeticMin || filter.function->code == VELTArithmeticMax) &&
       std::ranges::count(clamping_functions, filter.activation.function) != 0;
   for (size_t i = output_can_replace_input ? 1 : 0; i < args.input_count; ++i)
-    if (filter.read_input_mask() >> i & 1 && args.in[i].data == args.out.data)
+    if (filter.get_read_input_mask() >> i & 1 && args.in[i].data == args.out.data)
       return log_error("VELT Arithmetic Filter: the gradient needs in[%zu], which the output has replaced", i);
   return true;
 }
@@ -350,16 +355,16 @@ class gradient_computation {
                        const backward_operands& args, const gradient_buffers& buffers)
       : filter_(filter), kernel_(kernel), args_(args), buffers_(buffers) {}
 
-  void compute_all(const nest_operands& operands) const {
+  void compute_all_gradients(const nest_operands& operands) const {
     const backward_plan plan =
         plan_backward(operands, args_.input_count, filter_.function->is_transcendental, filter_.thread_count());
     if (buffers_.has_long_sums)
       if (const std::optional<size_t> axis = find_axis_to_split(plan, operands))
-        return compute_halves(operands, *axis);
+        return compute_gradients_of_halves(operands, *axis);
     gradient gradients[3];
     for (size_t i = 0; i < args_.input_count; ++i)
-      gradients[i] = {nullptr, buffers_.mode[i], plan.broadcast[first_delta + i],
-                      buffers_.values[i].data_type != args_.in_delta[i].data_type};
+      gradients[i] = {nullptr, buffers_.write_modes[i], plan.broadcast[first_delta + i],
+                      buffers_.gradient_views[i].data_type != args_.in_delta[i].data_type};
     run_backward(kernel_, plan, operands, gradients, args_.input_count, filter_.thread_count());
     buffers_.flush_sums();
   }
@@ -367,18 +372,18 @@ class gradient_computation {
  private:
   // Computes the gradients for both halves of dimension `axis`, which splits long sums. Not inlined, because calls with
   // small tensors take 20 % longer with these views on their stack.
-  [[gnu::noinline]] void compute_halves(const nest_operands& operands, size_t axis) const {
-    const size_t size = operands[0].tensor->size[axis];
-    for (const range half : {range{0, size / 2}, range{size / 2, size}}) {
+  [[gnu::noinline]] void compute_gradients_of_halves(const nest_operands& operands, size_t axis) const {
+    const size_t axis_length = operands[0].tensor->size[axis];
+    for (const range half : {range{0, axis_length / 2}, range{axis_length / 2, axis_length}}) {
       nest_operands half_operands = operands;
-      view tensors[operand_count];
+      view half_tensors[operand_count];
       for (size_t i = 0; i < operand_count; ++i) {
         if (!half_operands[i].tensor) continue;
-        tensors[i] = *std::exchange(half_operands[i].tensor, &tensors[i]);
-        if (tensors[i].size[axis] == size)
-          advance_data(tensors[i], slice_axis(tensors[i], axis, half.begin, half.end - half.begin));
+        half_tensors[i] = *std::exchange(half_operands[i].tensor, &half_tensors[i]);
+        if (half_tensors[i].size[axis] == axis_length)
+          advance_data(half_tensors[i], slice_axis(half_tensors[i], axis, half.begin, half.end - half.begin));
       }
-      compute_all(half_operands);
+      compute_all_gradients(half_operands);
     }
   }
 
@@ -389,20 +394,20 @@ class gradient_computation {
 };
 
 void compute_gradients(const arithmetic_filter& filter, const backward_operands& args,
-                       const arithmetic_backward_kernel& kernel, bool from_output, gradient_buffers& buffers) {
+                       const arithmetic_backward_kernel& kernel, bool uses_forward_output, gradient_buffers& buffers) {
   const size_t input_count = args.input_count;
-  const unsigned read_mask = input_count == 3 ? 7 : filter.read_input_mask();
+  const unsigned read_mask = input_count == 3 ? 7 : filter.get_read_input_mask();
   nest_operands operands;
   operands[0] = {&args.out_delta, true};
   for (size_t i = 0; i < input_count; ++i) {
-    const view& forward_tensor = from_output ? args.out : args.in[i];
-    const bool is_read = read_mask >> i & 1, has_gradient = buffers.values[i].data;
-    if (has_gradient) operands[first_delta + i] = {&buffers.values[i], true};
+    const view& forward_tensor = uses_forward_output ? args.out : args.in[i];
+    const bool is_read = read_mask >> i & 1, has_gradient = buffers.gradient_views[i].data;
+    if (has_gradient) operands[first_delta + i] = {&buffers.gradient_views[i], true};
     // Skip an input that is neither read nor has a gradient. Its size may be smaller than a run.
     if (forward_tensor.data && (is_read || has_gradient)) operands[first_input + i] = {&forward_tensor, is_read};
   }
   buffers.initialize_sums(args);
-  gradient_computation(filter, kernel, args, buffers).compute_all(operands);
+  gradient_computation(filter, kernel, args, buffers).compute_all_gradients(operands);
   buffers.write_gradients();
 }
 
@@ -446,11 +451,11 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
     if (!function_delta->data) return report_failure(out_of_memory);
     args.out_delta.data = function_delta->data;
   }
-  const bool from_output = !has_activation && call.out && filter.function->can_use_output;
+  const bool uses_forward_output = !has_activation && call.out && filter.function->can_use_output;
   if (!check_gradient_tensors(args, deltas.in) || !check_backward_aliasing(args)) return -1;
-  const arithmetic_backward_kernel* const kernel = find_backward_kernel(filter, from_output);
-  if (!kernel || !check_in_place_gradients(args, *filter.function, from_output)) return -1;
-  if (!from_output && !check_inputs_not_overwritten(filter, args)) return -1;
+  const arithmetic_backward_kernel* const kernel = find_backward_kernel(filter, uses_forward_output);
+  if (!kernel || !check_in_place_gradients(args, *filter.function, uses_forward_output)) return -1;
+  if (!uses_forward_output && !check_inputs_not_overwritten(filter, args)) return -1;
   if (std::ranges::none_of(args.in_delta, [](const view& v) { return v.data != nullptr; })) return 0;
   gradient_buffers buffers;
   if (!buffers.allocate(args, filter.parameters)) return report_failure_with_errno(out_of_memory);
@@ -458,7 +463,7 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
       apply_fused_activation_backward(filter.activation, filter.output().descriptor.layout, args.out,
                                       activation_delta, args.out_delta.data, filter.parameters) != 0)
     return report_failure("VELT Arithmetic Filter Backward: failed to apply activation backward");
-  compute_gradients(filter, args, *kernel, from_output, buffers);
+  compute_gradients(filter, args, *kernel, uses_forward_output, buffers);
   return 0;
 }
 

@@ -43,8 +43,8 @@ bool check_overlap(const std::array<view, 3>& tensors) {
 
 }  // namespace
 
-int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescriptor* in1, VELTComparisonOperator op,
-                    const VELTNDArrayDescriptor* out) {
+int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescriptor* in1,
+                    VELTComparisonOperator comparison, const VELTNDArrayDescriptor* out) {
   if (!in0) return report_failure_with_errno("VELT Compare: in0 is NULL");
   if (!in1) return report_failure_with_errno("VELT Compare: in1 is NULL");
   if (!out) return report_failure_with_errno("VELT Compare: out is NULL");
@@ -56,7 +56,7 @@ int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescripto
   if (!is_comparable(type) || !is_comparable(in1->data_type) || out->data_type != VELTDataTypeBoolean)
     return report_failure_with_errno("VELT Compare: Unsupported I/O tensor data types.");
   if (type != in1->data_type) return report_failure_with_errno("VELT Compare: Mismatch in input tensor data types.");
-  const arithmetic_kernel* const kernel = get_comparison_kernel(type, op);
+  const arithmetic_kernel* const kernel = get_comparison_kernel(type, comparison);
   if (!kernel) return -1;
   if (!check_sizes(tensors[1], tensors[0]) || !check_sizes(tensors[2], tensors[0]))
     return report_failure_with_errno("VELT Compare: Broadcast failed.");

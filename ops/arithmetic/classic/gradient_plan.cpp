@@ -23,10 +23,10 @@ template <size_t width> void add_to_shared_sums(float* sums, const float* terms,
 void add_runs_to_sums(float* sums, ptrdiff_t stride, const float* terms, size_t run_length, size_t count) {
   if (stride == 0) {
     for (size_t k = 0, width; k < run_length; k += width) {
-      constexpr decltype(&add_to_shared_sums<1>) by_width[] = {add_to_shared_sums<1>, add_to_shared_sums<2>,
-                                                               add_to_shared_sums<3>, add_to_shared_sums<4>};
+      constexpr decltype(&add_to_shared_sums<1>) functions_by_width[] = {add_to_shared_sums<1>, add_to_shared_sums<2>,
+                                                                         add_to_shared_sums<3>, add_to_shared_sums<4>};
       width = run_length - k >= 16 ? 16 : std::min<size_t>(run_length - k, 4);
-      (width == 16 ? add_to_shared_sums<16> : by_width[width - 1])(sums + k, terms + k, run_length, count);
+      (width == 16 ? add_to_shared_sums<16> : functions_by_width[width - 1])(sums + k, terms + k, run_length, count);
     }
     return;
   }
@@ -61,14 +61,14 @@ class packed_backward {
                   size_t input_count)
       : plan_(plan), operands_(operands), gradients_(gradients), input_count_(input_count) {}
 
-  // Whether this is possible for all gradients: each must have the strides of the output's gradient, or consist of fp32
-  // sums in a buffer of its own.
+  // Whether runs are short, and all gradients support packed runs: each gradient must have the strides of the output's
+  // gradient, or consist of fp32 sums in a buffer of its own.
   bool is_possible() const {
     constexpr size_t max_short_run_length = 64;
     if (!has_short_runs(plan_.nest, max_short_run_length)) return false;
     for (size_t i = 0; i < input_count_; ++i) {
       const view* const tensor = operands_[first_delta + i].tensor;
-      if (!tensor || has_output_strides(i)) continue;
+      if (!tensor || has_strides_of_output_gradient(i)) continue;
       if (tensor->data_type != VELTDataTypeFloat32 || gradients_[i].mode != gradient_mode::add) return false;
       for (size_t j = 0; j < input_count_; ++j)
         if (const view* const other = operands_[first_delta + j].tensor; j != i && other && other->data == tensor->data)
@@ -77,16 +77,16 @@ class packed_backward {
     return true;
   }
 
-  void run(const arithmetic_backward_kernel& kernel, range rows) const {
-    const size_t run_length = plan_.nest.run_length, max_rows = input_packer::max_elements / run_length;
+  void run(const arithmetic_backward_kernel& kernel, range runs) const {
+    const size_t run_length = plan_.nest.run_length, max_runs = input_packer::max_elements / run_length;
     input_packer inputs[3];
     alignas(64) float terms[3][input_packer::max_elements];
     for (size_t i = 0; i < input_count_; ++i)
       if (const view* const input = operands_[first_input + i].tensor)
         inputs[i].set_input(plan_.nest, first_input + i, plan_.broadcast[first_input + i], input->data,
                             element_bytes(input->data_type));
-    for (range chunk = rows; chunk.begin < rows.end; chunk.begin = chunk.end) {
-      chunk.end = std::min(rows.end, chunk.begin + max_rows);
+    for (range chunk = runs; chunk.begin < runs.end; chunk.begin = chunk.end) {
+      chunk.end = std::min(runs.end, chunk.begin + max_runs);
       const size_t first = chunk.begin * run_length, n = (chunk.end - chunk.begin) * run_length;
       gradient chunk_gradients[3];
       const void* in[3] = {};
@@ -94,25 +94,25 @@ class packed_backward {
         if (operands_[first_input + i].tensor) in[i] = inputs[i].packed_elements(first, n);
         if (!operands_[first_delta + i].tensor) continue;
         chunk_gradients[i] = gradients_[i];
-        if (has_output_strides(i)) chunk_gradients[i].data = element_at(first_delta + i, first);
+        if (has_strides_of_output_gradient(i)) chunk_gradients[i].data = get_element_address(first_delta + i, first);
         else chunk_gradients[i] = {terms[i], gradient_mode::store, false, true};
       }
-      kernel.run(chunk_gradients, in, element_at(0, first), n);
+      kernel.compute_gradients(chunk_gradients, in, get_element_address(0, first), n);
       for (size_t i = 0; i < input_count_; ++i)
-        if (operands_[first_delta + i].tensor && !has_output_strides(i))
+        if (operands_[first_delta + i].tensor && !has_strides_of_output_gradient(i))
           add_terms_to_gradient(first_delta + i, chunk, terms[i]);
     }
   }
 
  private:
   // Whether the gradient of input i has the strides of the output's gradient.
-  bool has_output_strides(size_t i) const {
+  bool has_strides_of_output_gradient(size_t i) const {
     return !plan_.broadcast[first_delta + i] && plan_.nest.stride[first_delta + i] == plan_.nest.stride[0];
   }
-  void* element_at(size_t i, size_t element) const { return element_ptr(*operands_[i].tensor, element); }
-  void add_terms_to_gradient(size_t operand, range rows, const float* terms) const {
+  void* get_element_address(size_t i, size_t element) const { return element_ptr(*operands_[i].tensor, element); }
+  void add_terms_to_gradient(size_t operand, range runs, const float* terms) const {
     const loop_nest<1> sums = operand_nest(plan_.nest, operand);
-    for_each_inner_loop(sums, rows, [&](const auto& offset, size_t count) {
+    for_each_inner_loop(sums, runs, [&](const auto& offset, size_t count) {
       (plan_.broadcast[operand] ? add_run_totals : add_runs_to_sums)(
           static_cast<float*>(operands_[operand].tensor->data) + offset[0], sums.stride[0][0], terms, sums.run_length,
           count);
@@ -142,15 +142,16 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
     plan.broadcast[first_delta + i] = plan.broadcast[first_input + i] =
         operands[operand].tensor && stride_of(operand, 0) == 0;
   }
-  size_t k = 0;
+  size_t run_dimension_count = 0;
   const auto extends_run = [&] {
     for (size_t i = 0; i < operand_count; ++i)
       if (operands[i].limits_runs &&
-          stride_of(i, k) != (plan.broadcast[i] ? 0 : static_cast<ptrdiff_t>(nest.run_length)))
+          stride_of(i, run_dimension_count) != (plan.broadcast[i] ? 0 : static_cast<ptrdiff_t>(nest.run_length)))
         return false;
     return true;
   };
-  for (; k < delta.rank && extends_run(); ++k) nest.run_length *= delta.size[k];
+  for (; run_dimension_count < delta.rank && extends_run(); ++run_dimension_count)
+    nest.run_length *= delta.size[run_dimension_count];
 
   const auto is_summed = [&](size_t d) {
     for (size_t i = 0; i < input_count; ++i)
@@ -158,9 +159,10 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
     return false;
   };
   size_t group_count = 1, rows_per_group = 1;
-  for (size_t d = k; d < delta.rank; ++d) (is_summed(d) ? rows_per_group : group_count) *= delta.size[d];
+  for (size_t d = run_dimension_count; d < delta.rank; ++d)
+    (is_summed(d) ? rows_per_group : group_count) *= delta.size[d];
   const auto add_dimensions = [&](auto&& is_included) {
-    for (size_t d = k; d < delta.rank; ++d) {
+    for (size_t d = run_dimension_count; d < delta.rank; ++d) {
       if (delta.size[d] == 1 || !is_included(d)) continue;
       std::array<ptrdiff_t, operand_count> strides;
       for (size_t i = 0; i < operand_count; ++i) strides[i] = stride_of(i, d);
@@ -184,10 +186,11 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
     nest.remove_dimension(inner_axis);
     (rows_per_group > 1 ? rows_per_group : group_count) /= plan.inner_length;
   }
-  const bool sums_runs = std::any_of(&plan.broadcast[first_delta], &plan.broadcast[first_input],
-                                     [](bool is_broadcast) { return is_broadcast; });
-  const bool can_split_runs = plan.inner_length ? !has_sums : !sums_runs;
-  plan.split = split_classic_layer({group_count, rows_per_group, plan.length(), can_split_runs}, transcendental, threads);
+  const bool sums_within_runs = std::any_of(&plan.broadcast[first_delta], &plan.broadcast[first_input],
+                                            [](bool is_broadcast) { return is_broadcast; });
+  const bool can_split_runs = plan.inner_length ? !has_sums : !sums_within_runs;
+  plan.split =
+      split_classic_layer({group_count, rows_per_group, plan.length(), can_split_runs}, transcendental, threads);
   return plan;
 }
 
@@ -225,9 +228,9 @@ void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan&
         in[i] = element_pointer(first_input + i);
       }
       if (plan.inner_length)
-        kernel.run_strided(run_gradients, in, element_pointer(0), n, strides);
+        kernel.compute_strided_gradients(run_gradients, in, element_pointer(0), n, strides);
       else
-        kernel.run(run_gradients, in, element_pointer(0), n);
+        kernel.compute_gradients(run_gradients, in, element_pointer(0), n);
     });
   });
 }

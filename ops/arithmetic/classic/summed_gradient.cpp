@@ -23,22 +23,22 @@ void copy_elements(const view& destination, const view& source) {
 }  // namespace
 
 summed_gradient::summed_gradient(const view& gradient, const filter_parameters& parameters, bool is_precise)
-    : gradient_(gradient), sums_(packed_fp32_view(gradient)), count_(element_count(gradient)),
-      memory_(parameters, checked_element_count(gradient), sizeof(float) + (is_precise ? sizeof(double) : 0)),
-      totals_(is_precise ? static_cast<double*>(memory_.data) : nullptr) {
-  sums_.data = totals_ ? static_cast<void*>(totals_ + count_) : memory_.data;
+    : gradient_(gradient), fp32_sums_(packed_fp32_view(gradient)), element_count_(element_count(gradient)),
+      scratch_(parameters, checked_element_count(gradient), sizeof(float) + (is_precise ? sizeof(double) : 0)),
+      double_totals_(is_precise ? static_cast<double*>(scratch_.data) : nullptr) {
+  fp32_sums_.data = double_totals_ ? static_cast<void*>(double_totals_ + element_count_) : scratch_.data;
 }
 
 void summed_gradient::initialize_sums(bool accumulate) {
-  float* const sums = static_cast<float*>(sums_.data);
-  if (accumulate) copy_elements(sums_, gradient_);
-  else std::fill_n(sums, count_, 0.0f);
-  if (totals_) precise_sums_.emplace(sums, count_, totals_);
+  float* const sums = static_cast<float*>(fp32_sums_.data);
+  if (accumulate) copy_elements(fp32_sums_, gradient_);
+  else std::fill_n(sums, element_count_, 0.0f);
+  if (double_totals_) precise_sums_.emplace(sums, element_count_, double_totals_);
 }
 
 void summed_gradient::write_gradient() const {
   if (precise_sums_) precise_sums_->store_totals();
-  copy_elements(gradient_, sums_);
+  copy_elements(gradient_, fp32_sums_);
 }
 
 }  // namespace velt

@@ -15,20 +15,20 @@ class summed_gradient {
  public:
   summed_gradient(const view& gradient, const filter_parameters& parameters, bool is_precise);
   // Returns the sums, as a contiguous fp32 tensor without data if memory is exhausted.
-  const view& sums() const { return sums_; }
+  const view& sums() const { return fp32_sums_; }
 
   void initialize_sums(bool accumulate);              // sets the sums to 0, or to the old gradient if `accumulate`
   void flush_sums() const {
-    if (precise_sums_) precise_sums_->flush_sums();
+    if (precise_sums_) precise_sums_->add_sums_to_totals();
   }
   void write_gradient() const;                   // converts the sums to the type of the gradient, and writes them there
 
  private:
   const view gradient_;
-  view sums_;
-  const size_t count_;
-  const call_scratch memory_;
-  double* const totals_;                         // sums in double precision, or null
+  view fp32_sums_;
+  const size_t element_count_;
+  const call_scratch scratch_;
+  double* const double_totals_;                  // sums in double precision, or null
   std::optional<precise_sums> precise_sums_;
 };
 

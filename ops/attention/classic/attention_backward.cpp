@@ -14,7 +14,7 @@
 namespace velt {
 namespace {
 
-// --- The pass ------------------------------------------------------------------------------------------------
+// --- Backward pass -------------------------------------------------------------------------------------------
 
 class attention_gradient_computation {
  public:
@@ -58,17 +58,17 @@ class attention_gradient_computation {
                        max_length() + threads_ * queries_per_chunk_ * filter_.key_count());
   }
 
-  // Return the cached matrix of a head, and its gradient. `index` counts the heads of all batch items.
-  view cached_matrix(attention_slot slot, size_t index) const {
-    return head_matrix(filter_, slot, cache_.slot_data[slot], filter_.slot_type(slot), index);
+  // Return the cached matrix of a head, and its gradient. `head_and_item` counts the heads of all batch items.
+  view cached_matrix(attention_slot slot, size_t head_and_item) const {
+    return head_matrix(filter_, slot, cache_.slot_data[slot], filter_.slot_type(slot), head_and_item);
   }
-  view gradient_matrix(attention_slot slot, size_t index) const {
-    return head_matrix(filter_, slot, slot_gradients_[slot], fp32, index);
+  view gradient_matrix(attention_slot slot, size_t head_and_item) const {
+    return head_matrix(filter_, slot, slot_gradients_[slot], fp32, head_and_item);
   }
   // Returns the matrices of all heads of a batch item as a single matrix. Their columns are adjacent.
-  view merge_heads(view head) const {
-    head.size[1] *= filter_.heads;
-    return head;
+  view merge_heads(view first_head) const {
+    first_head.size[1] *= filter_.heads;
+    return first_head;
   }
 
   int backpropagate_output() const {
@@ -81,19 +81,19 @@ class attention_gradient_computation {
                                  static_cast<ptrdiff_t>(stride), 0});
     status = multiply_matrices(delta, transposed(filter_.output_weights), merge_heads(gradient_matrix(head_outputs, 0)),
                                1, false, batch, threads_);
-    gradient_sum weights("output_weights_delta", descriptors_.output->weights, gradients_.output.weights, 1, 0,
-                         filter_.parameters);
-    if (!weights.has_memory()) return -1;
+    gradient_sum weights_gradient("output_weights_delta", descriptors_.output->weights, gradients_.output.weights, 1, 0,
+                                  filter_.parameters);
+    if (!weights_gradient.has_memory()) return -1;
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view item_delta = delta;
       item_delta.data = element_ptr(delta, item * stride);
       status = multiply_matrices(transposed(merge_heads(cached_matrix(head_outputs, item * filter_.heads))), item_delta,
-                                 weights.tensor(), 1, weights.begin_accumulation(), {}, threads_);
+                                 weights_gradient.tensor(), 1, weights_gradient.begin_accumulation(), {}, threads_);
     }
-    return status != 0 ? status : weights.store_result();
+    return status != 0 ? status : weights_gradient.store_result();
   }
 
-  // --- One head of one item ---
+  // --- Gradients of each head ---
 
   int backpropagate_attention() const {
     std::atomic<int> status = 0;
@@ -105,78 +105,83 @@ class attention_gradient_computation {
     return status;
   }
 
-  int backpropagate_queries(size_t index, range queries, size_t worker) const {
+  int backpropagate_queries(size_t head_and_item, range queries, size_t worker) const {
     const size_t query_count = queries.end - queries.begin, key_count = filter_.key_count();
     const bool accumulate = queries.begin > 0;
-    const view out = select_rows(gradient_matrix(head_outputs, index), queries);
-    const view weights = select_rows(cached_matrix(attention_weights, index), queries);
-    const view delta = matrix_view(score_gradients_ + worker * queries_per_chunk_ * key_count, fp32, query_count,
-                                   key_count, 1, static_cast<ptrdiff_t>(queries_per_chunk_));
-    int status = multiply_matrices(out, transposed(cached_matrix(projected_values, index)), delta, 1, false);
+    const view output_gradient = select_rows(gradient_matrix(head_outputs, head_and_item), queries);
+    const view softmax_weights = select_rows(cached_matrix(attention_weights, head_and_item), queries);
+    const view score_gradient = matrix_view(score_gradients_ + worker * queries_per_chunk_ * key_count, fp32,
+                                            query_count, key_count, 1, static_cast<ptrdiff_t>(queries_per_chunk_));
+    int status = multiply_matrices(output_gradient, transposed(cached_matrix(projected_values, head_and_item)),
+                                   score_gradient, 1, false);
     if (status != 0) return status;
-    const view applied_weights = filter_.dropout ? cached_matrix(dropped_attention, index) : weights;
-    status =
-        multiply_matrices(transposed(applied_weights), out, gradient_matrix(projected_values, index), 1, accumulate);
-    if (status == 0 && filter_.dropout) status = repeat_dropout(index, delta);
+    const view applied_weights = filter_.dropout ? cached_matrix(dropped_attention, head_and_item) : softmax_weights;
+    status = multiply_matrices(transposed(applied_weights), output_gradient,
+                               gradient_matrix(projected_values, head_and_item), 1, accumulate);
+    if (status == 0 && filter_.dropout) status = repeat_dropout(head_and_item, score_gradient);
     if (status != 0) return status;
-    for_this_processor(attention_table)
-        .softmax_gradient[gemm_type_index(weights.data_type)](static_cast<float*>(delta.data), queries_per_chunk_,
-                                                              weights.data, filter_.target_length, key_count,
-                                                              query_count);
+    select_fastest_build(attention_table)
+        .softmax_gradient[gemm_type_index(softmax_weights.data_type)](static_cast<float*>(score_gradient.data),
+                                                                      queries_per_chunk_, softmax_weights.data,
+                                                                      filter_.target_length, key_count, query_count);
     const float scale = 1 / std::sqrt(static_cast<float>(filter_.key.columns()));
-    status = multiply_matrices(delta, cached_matrix(projected_keys, index),
-                               select_rows(gradient_matrix(projected_queries, index), queries), scale, false);
+    status = multiply_matrices(score_gradient, cached_matrix(projected_keys, head_and_item),
+                               select_rows(gradient_matrix(projected_queries, head_and_item), queries), scale, false);
     if (status != 0) return status;
-    return multiply_matrices(transposed(delta), select_rows(cached_matrix(projected_queries, index), queries),
-                             gradient_matrix(projected_keys, index), scale, accumulate);
+    return multiply_matrices(transposed(score_gradient),
+                             select_rows(cached_matrix(projected_queries, head_and_item), queries),
+                             gradient_matrix(projected_keys, head_and_item), scale, accumulate);
   }
 
-  // Applies dropout to the gradient `delta`, with the same random numbers as in the forward pass.
-  int repeat_dropout(size_t index, const view& delta) const {
+  // Applies dropout to the gradient of the scores, with the same random numbers as in the forward pass.
+  int repeat_dropout(size_t head_and_item, const view& score_gradient) const {
     dropout_filter filter = *filter_.dropout;
-    std::memcpy(&filter.state, cache_.slot_data[dropout_states] + index * sizeof filter.state, sizeof filter.state);
+    std::memcpy(&filter.state, cache_.slot_data[dropout_states] + head_and_item * sizeof filter.state,
+                sizeof filter.state);
     filter.input.data_type = filter.output.data_type = fp32;
-    return dropout_filter_apply(filter, {.batch_size = 1, .in = delta.data, .out = delta.data});
+    return dropout_filter_apply(filter, {.batch_size = 1, .in = score_gradient.data, .out = score_gradient.data});
   }
 
   // --- Biases ---
 
-  static void store_or_add_value(const view& out, bool accumulate, size_t column, size_t head, float value) {
-    if (accumulate) value += load_element(out, column, head);
-    const size_t offset = column * static_cast<size_t>(out.stride[0]) + head * static_cast<size_t>(out.stride[1]);
-    convert_elements(1, fp32, &value, out.data_type, element_ptr(out, offset));
+  static void store_or_add_value(const view& gradient, bool accumulate, size_t column, size_t head, float value) {
+    if (accumulate) value += load_element(gradient, column, head);
+    const size_t offset =
+        column * static_cast<size_t>(gradient.stride[0]) + head * static_cast<size_t>(gradient.stride[1]);
+    convert_elements(1, fp32, &value, gradient.data_type, element_ptr(gradient, offset));
   }
 
-  // Computes the gradient of a bias: the sum of `source` over all positions and batch items. The sum over the positions
-  // is computed as a product with a vector of ones. `source` has the columns of all heads.
-  int store_bias_gradient(const view& source, size_t item_stride, const view& out,
+  // Computes the gradient of a bias: the sum of `output_gradient` over all positions and batch items. A product with a
+  // vector of ones computes the sum over the positions. `output_gradient` has the columns of all heads.
+  int store_bias_gradient(const view& output_gradient, size_t item_stride, const view& bias_gradient,
                           const VELTNDArrayDescriptor& descriptor) const {
-    if (!out.data) return 0;
-    const size_t columns = out.size[0];
-    const call_scratch sums(filter_.parameters, source.size[1], sizeof(float));
+    if (!bias_gradient.data) return 0;
+    const size_t columns = bias_gradient.size[0];
+    const call_scratch sums(filter_.parameters, output_gradient.size[1], sizeof(float));
     if (!sums.data) return -1;
-    const view result = matrix_view(sums.data, fp32, source.size[1], 1, 1, 0);
+    const view position_sums = matrix_view(sums.data, fp32, output_gradient.size[1], 1, 1, 0);
     int status = 0;
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
-      view item_source = source;
-      item_source.data = element_ptr(source, item * item_stride);
-      status = multiply_matrices(transposed(item_source), matrix_view(ones_, fp32, source.size[0], 1, 1, 0), result, 1,
-                                 item > 0);
+      view item_gradient = output_gradient;
+      item_gradient.data = element_ptr(output_gradient, item * item_stride);
+      status = multiply_matrices(transposed(item_gradient), matrix_view(ones_, fp32, output_gradient.size[0], 1, 1, 0),
+                                 position_sums, 1, item > 0);
     }
-    for (size_t i = 0; i < source.size[1] && status == 0; ++i)
-      store_or_add_value(out, is_accumulated_gradient(&descriptor), i % columns, i / columns,
+    for (size_t i = 0; i < output_gradient.size[1] && status == 0; ++i)
+      store_or_add_value(bias_gradient, is_accumulated_gradient(&descriptor), i % columns, i / columns,
                          static_cast<const float*>(sums.data)[i]);
     return status;
   }
 
   // Computes the gradient of the additional key or value. Its position comes after those of the source sequence.
-  void store_extra_gradient(attention_slot slot, const view& out, const VELTNDArrayDescriptor* descriptor) const {
+  void store_extra_gradient(attention_slot slot, const view& extra_gradient,
+                            const VELTNDArrayDescriptor* descriptor) const {
     const auto [positions, columns] = filter_.slot_size(slot);
-    for (size_t i = 0; out.data && i < filter_.heads * columns; ++i) {
+    for (size_t i = 0; extra_gradient.data && i < filter_.heads * columns; ++i) {
       float sum = 0;
       for (size_t item = 0; item < call_.batch_size; ++item)
         sum += slot_gradients_[slot][(item * filter_.heads * columns + i) * positions + filter_.source_length];
-      store_or_add_value(out, is_accumulated_gradient(descriptor), i % columns, i / columns, sum);
+      store_or_add_value(extra_gradient, is_accumulated_gradient(descriptor), i % columns, i / columns, sum);
     }
   }
 
@@ -233,18 +238,18 @@ class attention_gradient_computation {
 
   // Returns the gradient of the projected queries, keys or values of the first batch item, without additional keys.
   view projected_gradient(const projection_step& step) const {
-    view merged = merge_heads(gradient_matrix(step.slot, 0));
-    merged.size[0] = step.projection.input.size[0];
-    return merged;
+    view merged_gradient = merge_heads(gradient_matrix(step.slot, 0));
+    merged_gradient.size[0] = step.projection.input.size[0];
+    return merged_gradient;
   }
 
   int backpropagate_projection(const projection_step& step, gradient_sum& input_gradient) const {
     const head_projection& projection = step.projection;
-    const view merged = projected_gradient(step);
+    const view merged_gradient = projected_gradient(step);
     const size_t item_size = filter_.slot_elements_per_item(step.slot), head_size = item_size / filter_.heads;
     const auto head_gradient = [&](size_t head) {
-      view head_view = merged;
-      head_view.data = element_ptr(merged, head * head_size);
+      view head_view = merged_gradient;
+      head_view.data = element_ptr(merged_gradient, head * head_size);
       head_view.size[1] = projection.columns();
       return head_view;
     };
@@ -252,24 +257,25 @@ class attention_gradient_computation {
     batch.add(call_.batch_size, {input_gradient.item_stride(), static_cast<ptrdiff_t>(item_size), 0});
     int status = 0;
     for (size_t head = 0; head < (projection.merges_heads ? 1 : filter_.heads) && status == 0; ++head)
-      status = multiply_matrices(projection.merges_heads ? merged : head_gradient(head),
+      status = multiply_matrices(projection.merges_heads ? merged_gradient : head_gradient(head),
                                  transposed(projection.merges_heads ? merged_matrices(projection.weights)
                                                                     : matrix_slice(projection.weights, head)),
                                  input_gradient.tensor(), 1, input_gradient.begin_accumulation(), batch, threads_);
 
-    gradient_sum weights("weights_delta", step.descriptors.weights, step.gradients.weights, 1, 0, filter_.parameters);
-    if (!weights.has_memory()) return -1;
-    const view& weights_gradient = weights.tensor();
-    loop_nest<3> heads;
-    heads.add(filter_.heads, {weights_gradient.stride[2], 0, static_cast<ptrdiff_t>(head_size)});
+    gradient_sum weights_sum("weights_delta", step.descriptors.weights, step.gradients.weights, 1, 0,
+                             filter_.parameters);
+    if (!weights_sum.has_memory()) return -1;
+    const view& weights_gradient = weights_sum.tensor();
+    loop_nest<3> head_nest;
+    head_nest.add(filter_.heads, {weights_gradient.stride[2], 0, static_cast<ptrdiff_t>(head_size)});
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view input = projection.input, head_delta = head_gradient(0);
       input.data = element_ptr(step.input.data, input.data_type, item * step.input.item_stride);
       head_delta.data = element_ptr(head_delta, item * item_size);
       status = multiply_matrices(transposed(input), head_delta, matrix_slice(weights_gradient, 0), 1,
-                                 weights.begin_accumulation(), heads, threads_);
+                                 weights_sum.begin_accumulation(), head_nest, threads_);
     }
-    return status != 0 ? status : weights.store_result();
+    return status != 0 ? status : weights_sum.store_result();
   }
 
   const multihead_attention_filter& filter_;

@@ -27,14 +27,14 @@ bool check_rank(const char* name, const view& tensor, size_t rank) {
                    name, rank, tensor.rank);
 }
 
-bool mha_check_shape(const named_view& checked, std::initializer_list<size_t> expected) {
-  const auto& [name, shape, tensor] = checked;
-  if (std::equal(tensor.size, tensor.size + tensor.rank, expected.begin(), expected.end())) return true;
+bool mha_check_shape(const named_view& named_tensor, std::initializer_list<size_t> expected_sizes) {
+  const auto& [name, shape, tensor] = named_tensor;
+  if (std::equal(tensor.size, tensor.size + tensor.rank, expected_sizes.begin(), expected_sizes.end())) return true;
   text<400> message("VELT Multihead Attention Create: Expected %s to have shape %s = (", name, shape);
   const auto append_sizes = [&](const size_t* size, size_t count) {
     for (size_t i = 0; i < count; ++i) message.append("%s%zu", i ? ", " : "", size[i]);
   };
-  append_sizes(expected.begin(), expected.size());
+  append_sizes(expected_sizes.begin(), expected_sizes.size());
   message.append(") but has actual shape (");
   append_sizes(tensor.size, tensor.rank);
   return log_error("%s)\n", message.c_str());
@@ -82,7 +82,7 @@ bool load_tensors(const multihead_attention_layer_parameters& layer, multihead_a
 bool check_shapes(const multihead_attention_filter& filter) {
   const size_t d_model = filter.query.input.size[1], k_dim = filter.key.input.size[1], d_key = filter.key.columns(),
                v_dim = filter.value.input.size[1], d_value = filter.value.columns(), heads = filter.heads;
-  const auto width = checked_mul(heads, d_value);
+  const auto output_columns = checked_mul(heads, d_value);
   return mha_check_shape({"layer_params->query.weights", "(d_model, d_key, num_heads)", filter.query.weights},
                          {d_model, d_key, heads}) &&
          mha_check_shape({"layer_params->key.target_desc", "(source_length, k_dim)", filter.key.input},
@@ -96,7 +96,7 @@ bool check_shapes(const multihead_attention_filter& filter) {
          mha_check_shape({"layer_params->output.target_desc", "(target_length, d_model)", filter.output},
                          {filter.target_length, d_model}) &&
          mha_check_shape({"layer_params->output.weights", "(num_heads*d_value, d_model)", filter.output_weights},
-                         {width.value_or(0), d_model});
+                         {output_columns.value_or(0), d_model});
 }
 
 // Loads the biases, and the additional key and value. Tensors that the caller hasn't provided stay empty.
@@ -173,13 +173,13 @@ bool set_workspace_size(multihead_attention_filter& filter) {
   for (const size_t size :
        {filter.target_length, filter.key_count(), filter.heads, filter.key.columns(), filter.value.columns()})
     if (size > max_size) return log_error("VELT Multihead Attention Create: the layer is too large");
-  const auto head_bytes = [&](attention_slot slot, bool all_heads) {
-    return filter.slot_bytes_per_item(slot) / (all_heads ? 1 : filter.heads);
+  const auto product_bytes = [&](attention_slot slot, bool merges_heads) {
+    return filter.slot_bytes_per_item(slot) / (merges_heads ? 1 : filter.heads);
   };
-  filter.workspace_bytes = head_bytes(projected_queries, filter.query.merges_heads) +
-                           head_bytes(projected_keys, filter.key.merges_heads) +
-                           head_bytes(projected_values, filter.value.merges_heads) +
-                           head_bytes(attention_weights, false) + filter.slot_bytes_per_item(head_outputs);
+  filter.workspace_bytes = product_bytes(projected_queries, filter.query.merges_heads) +
+                           product_bytes(projected_keys, filter.key.merges_heads) +
+                           product_bytes(projected_values, filter.value.merges_heads) +
+                           product_bytes(attention_weights, false) + filter.slot_bytes_per_item(head_outputs);
   return true;
 }
 

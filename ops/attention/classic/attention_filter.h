@@ -1,5 +1,6 @@
-// The classic multi-head attention layer. In the comments, T is the target length (the number of queries) and S' the
-// number of keys. Intermediate matrices are column-major: element (i, j) of a matrix with R positions is at i + j * R.
+// The multi-head attention layer of the C interface, which runs without a graph. In the comments, T is the target
+// length (the number of queries) and S' the number of keys. Intermediate matrices are column-major: element (i, j) of a
+// matrix with R positions is at i + j * R.
 #pragma once
 
 #include "foundation/filter.h"
@@ -42,7 +43,7 @@ struct multihead_attention_filter : filter_record {
   bool adds_zero_key;                        // each head gets one more key and value, which are 0
   view output, output_weights, output_bias;
   VELTDataType score_type, head_type;        // types of scores and attention weights, and of `head_outputs`
-  size_t workspace_bytes;                    // workspace size that callers are told to provide
+  size_t workspace_bytes;                    // in bytes: the size that callers are told to provide
   dropout_filter* dropout;                   // null if the layer has no dropout
   filter_parameters parameters;
 

@@ -63,7 +63,7 @@ bool check_additive_mask(const multihead_attention_filter& filter, size_t batch_
              "VELTDataTypeFloat32.\n");
 }
 
-// --- The pass ------------------------------------------------------------------------------------------------
+// --- Forward pass --------------------------------------------------------------------------------------------
 
 class attention_forward_computation {
  public:
@@ -86,11 +86,11 @@ class attention_forward_computation {
     for (const attention_slot slot : projections) pack_weights(slot);
     for (first_item_ = 0; first_item_ < call_.batch_size; first_item_ += items_per_chunk_) {
       item_count_ = std::min(items_per_chunk_, call_.batch_size - first_item_);
-      if (const int status = compute_items(); status != 0) return status;
+      if (const int status = compute_item_chunk(); status != 0) return status;
     }
     // Every head has used a copy of the random stream at its own offset. Advance the stream of the layer by the sum.
     if (filter_.dropout && uses_random_words())
-      filter_.dropout->state.forward.skip(call_.batch_size * filter_.heads * random_words_per_head());
+      filter_.dropout->state.forward.skip_words(call_.batch_size * filter_.heads * random_words_per_head());
     return 0;
   }
 
@@ -145,7 +145,7 @@ class attention_forward_computation {
     return head_matrix(filter_, slot, slot_data(slot, item), filter_.slot_type(slot), head);
   }
 
-  int compute_items() {
+  int compute_item_chunk() {
     int status = project_input(projected_queries, call_.query, filter_.query.bias.data);
     if (status == 0) status = project_input(projected_keys, call_.key, filter_.uses_key_bias());
     if (status == 0) status = project_input(projected_values, call_.value, filter_.value.bias.data);
@@ -155,15 +155,15 @@ class attention_forward_computation {
 
     std::atomic<int> attention_status = 0;
     parallel_apply(item_count_ * filter_.heads * query_chunk_count(), threads_, [&](size_t i, size_t worker) {
-      const size_t begin = i % query_chunk_count() * queries_per_chunk_, head = i / query_chunk_count();
-      if (compute_attention(head / filter_.heads, head % filter_.heads,
+      const size_t begin = i % query_chunk_count() * queries_per_chunk_, head_and_item = i / query_chunk_count();
+      if (compute_attention(head_and_item / filter_.heads, head_and_item % filter_.heads,
                             {begin, std::min(begin + queries_per_chunk_, filter_.target_length)}, worker) != 0)
         attention_status = -1;
     });
     return attention_status != 0 ? attention_status.load() : project_heads();
   }
 
-  int project_input(attention_slot slot, const batched_data& in, bool has_bias) const {
+  int project_input(attention_slot slot, const batched_data& batched_input, bool has_bias) const {
     const head_projection& projection = projection_of(slot);
     const view& weights = weights_[slot];
     for (size_t i = 0; i < item_count_ * filter_.heads && has_bias; ++i) {
@@ -172,11 +172,11 @@ class attention_forward_computation {
       fill_with_bias(matrix_of_head, projection.bias, i % filter_.heads);
     }
     view input = projection.input, out = slot_matrix(slot, 0, 0);
-    input.data = element_ptr(in.data, input.data_type, first_item_ * in.item_stride);
+    input.data = element_ptr(batched_input.data, input.data_type, first_item_ * batched_input.item_stride);
     out.size[0] = input.size[0];
     if (projection.merges_heads) out.size[1] *= filter_.heads;
     loop_nest<3> batch;
-    batch.add(item_count_, {item_stride(slot), static_cast<ptrdiff_t>(in.item_stride), 0});
+    batch.add(item_count_, {item_stride(slot), static_cast<ptrdiff_t>(batched_input.item_stride), 0});
     if (!projection.merges_heads)
       batch.add(filter_.heads, {out.stride[1] * static_cast<ptrdiff_t>(projection.columns()), 0, weights.stride[2]});
     return multiply_matrices(input, projection.merges_heads ? merged_matrices(weights) : matrix_slice(weights, 0), out,
@@ -185,17 +185,17 @@ class attention_forward_computation {
 
   // Stores the additional keys or values after those of the source sequence.
   void append_extra_keys(attention_slot slot, const view& extra) const {
-    const size_t keys = filter_.key_count();
+    const size_t key_count = filter_.key_count();
     const VELTDataType type = filter_.slot_type(slot);
-    for (size_t i = 0; i < item_count_ * filter_.heads && keys != filter_.source_length; ++i) {
+    for (size_t i = 0; i < item_count_ * filter_.heads && key_count != filter_.source_length; ++i) {
       const view matrix_of_head = slot_matrix(slot, i / filter_.heads, i % filter_.heads);
       for (size_t j = 0; j < matrix_of_head.size[1]; ++j) {
-        const auto write_key = [&](size_t position, float value) {
+        const auto write_element = [&](size_t position, float value) {
           convert_elements(1, VELTDataTypeFloat32, &value, type,
-                           element_ptr(matrix_of_head.data, type, j * keys + position));
+                           element_ptr(matrix_of_head.data, type, j * key_count + position));
         };
-        if (extra.data) write_key(filter_.source_length, load_element(extra, j, i % filter_.heads));
-        if (filter_.adds_zero_key) write_key(keys - 1, 0);
+        if (extra.data) write_element(filter_.source_length, load_element(extra, j, i % filter_.heads));
+        if (filter_.adds_zero_key) write_element(key_count - 1, 0);
       }
     }
   }
@@ -227,36 +227,37 @@ class attention_forward_computation {
   // Initializes the scores with the additive mask. Additional keys aren't masked, so their scores begin with 0. The
   // product of queries and keys is then added.
   void store_additive_mask(const view& scores, size_t item, size_t head, range queries) const {
-    const ptrdiff_t* const stride = additive_mask_.stride + additive_mask_.rank;
+    const ptrdiff_t* const strides_end = additive_mask_.stride + additive_mask_.rank;
     const auto offset_along = [&](size_t dimension, size_t position) {
       return additive_mask_.rank < dimension
                  ? 0
-                 : static_cast<size_t>(stride[-static_cast<ptrdiff_t>(dimension)]) * position;
+                 : static_cast<size_t>(strides_end[-static_cast<ptrdiff_t>(dimension)]) * position;
     };
     const size_t first_offset =
         offset_along(4, first_item_ + item) + offset_along(3, head) + offset_along(2, queries.begin);
-    const auto columns = static_cast<size_t>(scores.stride[1]), query_count = scores.size[0];
+    const auto column_stride = static_cast<size_t>(scores.stride[1]), query_count = scores.size[0];
     if (additive_mask_.data_type == VELTDataTypeBoolean) {
       const auto* const is_masked = static_cast<const uint8_t*>(additive_mask_.data) + first_offset;
-      for (size_t s = 0; s < filter_.source_length; ++s)
-        for (size_t t = 0; t < query_count; ++t)
-          store_score(scores, t, s, is_masked[offset_along(2, t) + offset_along(1, s)] ? minus_infinity : 0);
+      for (size_t key = 0; key < filter_.source_length; ++key)
+        for (size_t query = 0; query < query_count; ++query)
+          store_score(scores, query, key,
+                      is_masked[offset_along(2, query) + offset_along(1, key)] ? minus_infinity : 0);
     } else {
       const view mask = matrix_view(element_ptr(additive_mask_, first_offset), additive_mask_.data_type, query_count,
-                                    filter_.source_length, stride[-2], stride[-1]);
+                                    filter_.source_length, strides_end[-2], strides_end[-1]);
       view source_scores = scores;
       source_scores.size[1] = filter_.source_length;
       run_copy(*plan_copy(source_scores, mask), true, source_scores.data, source_scores.data_type, mask.data,
                mask.data_type);
     }
-    for (size_t s = filter_.source_length; s < scores.size[1]; ++s)
-      std::memset(element_ptr(scores, s * columns), 0, query_count * element_bytes(scores.data_type));
+    for (size_t key = filter_.source_length; key < scores.size[1]; ++key)
+      std::memset(element_ptr(scores, key * column_stride), 0, query_count * element_bytes(scores.data_type));
   }
 
   static constexpr float minus_infinity = -std::numeric_limits<float>::infinity();
 
-  static void store_score(const view& scores, size_t t, size_t s, float value) {
-    const size_t offset = s * static_cast<size_t>(scores.stride[1]) + t;
+  static void store_score(const view& scores, size_t query, size_t key, float value) {
+    const size_t offset = key * static_cast<size_t>(scores.stride[1]) + query;
     if (scores.data_type == VELTDataTypeFloat32) static_cast<float*>(scores.data)[offset] = value;
     else if (scores.data_type == VELTDataTypeFloat16) static_cast<half*>(scores.data)[offset] = to_half(value);
     else static_cast<bf16*>(scores.data)[offset] = to_bf16(value);
@@ -270,9 +271,9 @@ class attention_forward_computation {
     if (key_mask_.data) {
       const auto* const mask =
           static_cast<const uint8_t*>(key_mask_.data) + (first_item_ + item) * call_.key_mask_stride;
-      for (size_t s = 0; s < filter_.source_length; ++s)
-        if (mask[static_cast<ptrdiff_t>(s) * key_mask_.stride[0]] == 1)
-          for (size_t t = 0; t < query_count; ++t) store_score(scores, t, s, minus_infinity);
+      for (size_t key = 0; key < filter_.source_length; ++key)
+        if (mask[static_cast<ptrdiff_t>(key) * key_mask_.stride[0]] == 1)
+          for (size_t query = 0; query < query_count; ++query) store_score(scores, query, key, minus_infinity);
     }
     std::array<bool, max_queries_per_chunk> is_fully_masked{};
     const bool may_be_fully_masked = key_mask_.data || additive_mask_.data;
@@ -282,8 +283,9 @@ class attention_forward_computation {
       if (may_be_fully_masked) find_masked_queries(scores, data, end - begin, is_fully_masked.data());
       softmax_columns(scores.data_type, softmax_kind::softmax, data, data, key_count, end - begin, column_stride,
                       column_stride);
-      for (size_t t = begin; t < end; ++t)
-        for (size_t s = 0; s < key_count && is_fully_masked[t - begin]; ++s) store_score(scores, t, s, 0);
+      for (size_t query = begin; query < end; ++query)
+        for (size_t key = 0; key < key_count && is_fully_masked[query - begin]; ++key)
+          store_score(scores, query, key, 0);
     }
   }
 
@@ -293,12 +295,12 @@ class attention_forward_computation {
                                   bool* is_fully_masked) {
     const auto find_in_scores = [&]<class T>(const T* scores_of_key, T masked_score) {
       std::fill_n(is_fully_masked, query_count, true);
-      for (size_t s = 0, fully_masked_count = query_count; s < scores.size[1] && fully_masked_count > 0;
-           ++s, scores_of_key += scores.stride[1]) {
+      for (size_t key = 0, fully_masked_count = query_count; key < scores.size[1] && fully_masked_count > 0;
+           ++key, scores_of_key += scores.stride[1]) {
         fully_masked_count = 0;
-        for (size_t t = 0; t < query_count; ++t) {
-          is_fully_masked[t] = is_fully_masked[t] & (scores_of_key[t] == masked_score);
-          fully_masked_count += is_fully_masked[t];
+        for (size_t query = 0; query < query_count; ++query) {
+          is_fully_masked[query] = is_fully_masked[query] & (scores_of_key[query] == masked_score);
+          fully_masked_count += is_fully_masked[query];
         }
       }
     };
@@ -313,18 +315,18 @@ class attention_forward_computation {
   // Whether dropout needs random numbers. Callers set the rate to 0 for a validation.
   bool uses_random_words() const { return filter_.dropout->rate != 0; }
 
-  int apply_dropout(size_t index, const view& in, const view& out) const {
+  int apply_dropout(size_t head_and_item, const view& in, const view& out) const {
     dropout_filter dropout = *filter_.dropout;
-    if (uses_random_words()) dropout.state.forward.skip(index * random_words_per_head());
+    if (uses_random_words()) dropout.state.forward.skip_words(head_and_item * random_words_per_head());
     if (cache_.slot_data[dropout_states])
-      std::memcpy(cache_.slot_data[dropout_states] + index * sizeof dropout.state, &dropout.state,
+      std::memcpy(cache_.slot_data[dropout_states] + head_and_item * sizeof dropout.state, &dropout.state,
                   sizeof dropout.state);
     return dropout_filter_apply(dropout, {.batch_size = 1, .in = in.data, .out = out.data});
   }
 
   int project_heads() const {
     view out = filter_.output;
-    const auto stride = static_cast<ptrdiff_t>(call_.output.item_stride);
+    const auto output_item_stride = static_cast<ptrdiff_t>(call_.output.item_stride);
     const auto output_of_item = [&](size_t item) {
       out.data = element_ptr(call_.output.data, out.data_type, (first_item_ + item) * call_.output.item_stride);
       return out;
@@ -334,7 +336,7 @@ class attention_forward_computation {
     view heads = slot_matrix(head_outputs, 0, 0);
     heads.size[1] *= filter_.heads;
     loop_nest<3> batch;
-    batch.add(item_count_, {stride, item_stride(head_outputs), 0});
+    batch.add(item_count_, {output_item_stride, item_stride(head_outputs), 0});
     return multiply_matrices(heads, filter_.output_weights, output_of_item(0), 1, filter_.output_bias.data, batch,
                              threads_);
   }
@@ -353,7 +355,7 @@ class attention_forward_computation {
   const bool uses_workspace_;                // false: the caller's workspace is missing or too small
   const call_scratch memory_;
   std::byte* const memory_start_;
-  size_t first_item_ = 0, item_count_ = 0;   // batch items that are being computed
+  size_t first_item_ = 0, item_count_ = 0;   // batch items that are computed at the moment
 };
 
 }  // namespace

@@ -10,9 +10,9 @@ namespace velt {
 namespace {
 
 
-bool load_gradient(const VELTNDArrayDescriptor& descriptor, const view& expected, view& tensor) {
-  if (descriptor.data && is_floating(descriptor.data_type) && ndarray_to_canonical(descriptor, tensor) == 0 &&
-      have_same_sizes(tensor, expected))
+bool load_gradient(const VELTNDArrayDescriptor& descriptor, const view& expected_shape, view& gradient) {
+  if (descriptor.data && is_floating(descriptor.data_type) && ndarray_to_canonical(descriptor, gradient) == 0 &&
+      have_same_sizes(gradient, expected_shape))
     return true;
   return log_error("Multihead Attention Backward: a gradient is missing, or is not shaped like its tensor");
 }
@@ -77,23 +77,25 @@ void zero_gradients(const attention_gradients& descriptors, const all_gradients&
 std::optional<size_t> backward_workspace_size(const multihead_attention_filter& filter, const all_gradients& gradients,
                                               size_t batch_size) {
   const bool fp16_sums = accumulates_in_16_bits(filter.parameters);
-  const auto sum_type_if = [&](bool is_fp16_or_bf16_sum, VELTDataType type) {
+  const auto choose_sum_type = [&](bool is_fp16_or_bf16_sum, VELTDataType type) {
     return fp16_sums && is_fp16_or_bf16_sum ? type : fp32;
   };
-  const VELTDataType weights = filter.output_weights.data_type;
-  const VELTDataType heads = sum_type_if(is_fp16_or_bf16(weights) && weights == gradients.output.weights.data_type,
-                                         weights),
-                     scores = sum_type_if(heads == filter.value.output_type, heads),
-                     values = sum_type_if(heads == filter.score_type, heads),
-                     keys = sum_type_if(scores == filter.query.output_type, scores),
-                     queries = sum_type_if(scores == filter.key.output_type, scores);
-  const size_t length = filter.target_length, key_count = filter.key_count();
+  const VELTDataType weights_type = filter.output_weights.data_type;
+  const VELTDataType heads_type = choose_sum_type(
+                         is_fp16_or_bf16(weights_type) && weights_type == gradients.output.weights.data_type,
+                         weights_type),
+                     scores_type = choose_sum_type(heads_type == filter.value.output_type, heads_type),
+                     values_type = choose_sum_type(heads_type == filter.score_type, heads_type),
+                     keys_type = choose_sum_type(scores_type == filter.query.output_type, scores_type),
+                     queries_type = choose_sum_type(scores_type == filter.key.output_type, scores_type);
+  const size_t query_count = filter.target_length, key_count = filter.key_count();
   const auto matrix_bytes = [&](const head_projection& projection, size_t positions, VELTDataType type) {
     return positions * projection.columns() * (projection.merges_heads ? filter.heads : 1) * element_bytes(type);
   };
-  size_t bytes = length * filter.value.columns() * filter.heads * element_bytes(heads) +
-                 length * key_count * element_bytes(scores) + matrix_bytes(filter.value, key_count, values) +
-                 matrix_bytes(filter.key, key_count, keys) + matrix_bytes(filter.query, length, queries);
+  size_t bytes = query_count * filter.value.columns() * filter.heads * element_bytes(heads_type) +
+                 query_count * key_count * element_bytes(scores_type) +
+                 matrix_bytes(filter.value, key_count, values_type) + matrix_bytes(filter.key, key_count, keys_type) +
+                 matrix_bytes(filter.query, query_count, queries_type);
   const void* counted_inputs[2] = {};
   for (const auto& [projection, delta] : {std::pair{&filter.value, &gradients.value.input},
                                           {&filter.key, &gradients.key.input},

@@ -56,9 +56,9 @@ int multiply_matrices(const view& a, const view& b, const view& c, float alpha, 
                       const loop_nest<3>& batch, size_t threads) {
   const auto is_contiguous_along = [&](size_t d) { return c.stride[d] == 1 || c.size[d] == 1; };
   if (is_contiguous_along(0)) {
-    view columns = c;
-    columns.stride[0] = 1;
-    return gemm_batch(a, b, columns, {}, alpha, accumulate ? 1 : 0, batch, threads);
+    view column_major_c = c;
+    column_major_c.stride[0] = 1;
+    return gemm_batch(a, b, column_major_c, {}, alpha, accumulate ? 1 : 0, batch, threads);
   }
   if (is_contiguous_along(1)) {
     loop_nest<3> transposed_batch = batch;
@@ -85,12 +85,12 @@ float load_element(const view& tensor, size_t i, size_t j) {
 }
 
 void fill_with_bias(const view& matrix, const view& bias, size_t head) {
-  with_type(matrix.data_type, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(matrix.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>) {
       T* const data = static_cast<T*>(matrix.data);
       // If the columns aren't contiguous but the rows are, fill the first row, and copy it to all others.
-      const bool fills_first_row = matrix.stride[0] != 1 && matrix.stride[1] == 1;
-      const size_t rows = fills_first_row ? 1 : matrix.size[0];
+      const bool copies_first_row = matrix.stride[0] != 1 && matrix.stride[1] == 1;
+      const size_t rows = copies_first_row ? 1 : matrix.size[0];
       for (size_t j = 0; j < matrix.size[1]; ++j) {
         const T value = from_float<T>(load_element(bias, j, head));
         T* const column = data + static_cast<ptrdiff_t>(j) * matrix.stride[1];

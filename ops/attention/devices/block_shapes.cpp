@@ -30,9 +30,9 @@ class sequence_block_shapes {
     if (step_count_ >= size_limit) return -1;
     padded_step_count_ = round_up_to(step_count_, form_.steps_per_block);
     for (size_t i = 0; i < scratch_output; ++i) set_length(i);
-    const int64_t elements = count_scratch_elements();
+    const int64_t scratch_elements = count_scratch_elements();
     if (!is_valid_) return -1;
-    return call_.output_sizes(scratch_output).force_size(0, elements) ? 0 : -1;
+    return call_.output_sizes(scratch_output).force_size(0, scratch_elements) ? 0 : -1;
   }
 
  private:

@@ -40,8 +40,8 @@ bool is_alternating_mask(const Tensor& tensor, PatternMatchResult&) {
                                                : has_expected_values(reinterpret_cast<const bf16*>(bytes.data()));
 }
 
-bool is_static_matrix_like(const Tensor& tensor, const Tensor& like) {
-  return tensor.rank() == 2 && !tensor.has_dynamic_shape() && tensor.data_type == like.data_type;
+bool is_static_matrix_like(const Tensor& tensor, const Tensor& reference) {
+  return tensor.rank() == 2 && !tensor.has_dynamic_shape() && tensor.data_type == reference.data_type;
 }
 
 // Whether `check` returns true for all inputs and outputs of an operation.
@@ -127,7 +127,7 @@ bool replace_matmul_mask_add(const PatternMatchResult& match) {
 // --- x * y + one or two matrices ------------------------------------------------------------------------
 
 // Whether a matrix is fp32, and its sizes and row stride are multiples of 32.
-bool has_multiples_of_32(const Tensor& tensor) {
+bool has_sizes_divisible_by_32(const Tensor& tensor) {
   return tensor.rank() == 2 && tensor.data_type == VELTDataTypeFloat32 && !tensor.has_dynamic_shape() &&
          tensor.shape[0] % 32 == 0 && tensor.shape[1] % 32 == 0 && tensor.strides[0] % 32 == 0 &&
          tensor.strides[1] == 1;
@@ -136,8 +136,8 @@ bool has_multiples_of_32(const Tensor& tensor) {
 PatternPointer make_matmul_add_pattern() {
   const auto can_fuse = [](const Tensor& result, PatternMatchResult& match) {
     return get_target_hardware(result.owner->target()).vxa_generation == 2 &&
-           check_all_operands(*producer_of<op::matmul>(match["product"]), has_multiples_of_32) &&
-           check_all_operands(*producer_of<Operation>(&result), has_multiples_of_32);
+           check_all_operands(*producer_of<op::matmul>(match["product"]), has_sizes_divisible_by_32) &&
+           check_all_operands(*producer_of<Operation>(&result), has_sizes_divisible_by_32);
   };
   return commutative_op("add", make_plain_matmul_pattern("product"), make_any_pattern("input2"),
                         {.predicate = can_fuse});
@@ -149,7 +149,7 @@ const Operation* find_fusible_sum(const Tensor* addend) {
   const auto* sum = producer_of<Operation>(addend);
   const auto is_supported_input = [](const auto& input) {
     const Tensor* tensor = input.second;
-    return has_multiples_of_32(*tensor) &&
+    return has_sizes_divisible_by_32(*tensor) &&
            (storage_root(tensor)->is_function_input || !producer_of<op::matmul>(tensor));
   };
   return sum && sum->kind == "add" && find_sole_user(addend) && std::ranges::all_of(sum->inputs(), is_supported_input)

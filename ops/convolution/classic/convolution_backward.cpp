@@ -1,4 +1,4 @@
-// Computes the gradients of the input, weights and bias of classic convolution layers.
+// Computes the gradients of the input, weights and bias of convolution layers in the C interface.
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/message.h"
@@ -23,14 +23,16 @@ class gradient_writer {
         output_plane_size_(filter.layer.o_desc.size[0] * filter.layer.o_desc.size[1]) {}
 
   // Loads the gradient of the output as fp32, and propagates it back through the activation.
-  void load_output_deltas(const VELTNDArrayDescriptor& out_delta, size_t stride) {
-    output_deltas_ = images_as_fp32(out_delta, out_delta.data, stride, call_.batch_size, conv_shape_.threads);
+  void load_output_deltas(const VELTNDArrayDescriptor& out_delta, size_t delta_batch_stride) {
+    output_deltas_ =
+        images_as_fp32(out_delta, out_delta.data, delta_batch_stride, call_.batch_size, conv_shape_.threads);
     if (layer_.activation.function == VELTActivationFunctionIdentity) return;
     const VELTNDArrayDescriptor& image = layer_.o_desc;
-    const size_t batch_stride =
+    const size_t output_batch_stride =
         // a batch stride of 0 means contiguous images
         call_.out_stride ? call_.out_stride : image.size[2] * image.stride[2];
-    contiguous_fp32 outputs = images_as_fp32(image, call_.out, batch_stride, call_.batch_size, conv_shape_.threads);
+    contiguous_fp32 outputs =
+        images_as_fp32(image, call_.out, output_batch_stride, call_.batch_size, conv_shape_.threads);
     if (!output_deltas_.owned_copy)
       output_deltas_.owned_copy = platform::allocate_floats(call_.batch_size * output_channels_ * output_plane_size_);
     // A softmax normalizes each channel's plane. In a layer that is computed as a fully connected one, it normalizes
@@ -49,14 +51,14 @@ class gradient_writer {
     output_deltas_.data = output_deltas_.owned_copy.get();
   }
 
-  int write_input_gradient(const VELTNDArrayDescriptor& delta, size_t stride) const {
+  int write_input_gradient(const VELTNDArrayDescriptor& delta, size_t delta_batch_stride) const {
     const contiguous_fp32 weights = weights_as_fp32(filter_);
     const size_t* const image_size = delta.size;
     const size_t elements_per_image = image_size[0] * image_size[1] * image_size[2];
     const bool accumulates_into_delta = is_accumulated_gradient(&delta);
     const platform::float_buffer new_gradient =
         accumulates_into_delta ? platform::allocate_floats(call_.batch_size * elements_per_image) : nullptr;
-    const image_planes delta_planes = planes_of(delta, delta.data, stride);
+    const image_planes delta_planes = make_image_planes(delta, delta.data, delta_batch_stride);
     image_planes out = delta_planes;
     if (accumulates_into_delta) {
       out = make_contiguous_planes(nullptr, image_size[2], static_cast<int64_t>(image_size[1]),
@@ -104,8 +106,9 @@ class gradient_writer {
  private:
   int backpropagate_to_input(const float* weights, const image_planes& out) const {
     convolution conv = is_transposed_ ? plan_convolution(conv_shape_) : plan_transposed_convolution(conv_shape_);
-    conv.input = make_contiguous_planes(output_deltas_.data, output_channels_, static_cast<int64_t>(layer_.o_desc.size[1]),
-                                        static_cast<int64_t>(layer_.o_desc.size[0]));
+    conv.input =
+        make_contiguous_planes(output_deltas_.data, output_channels_, static_cast<int64_t>(layer_.o_desc.size[1]),
+                               static_cast<int64_t>(layer_.o_desc.size[0]));
     conv.output = out;
     conv.weights = weights;
     return convolve(conv);
@@ -120,22 +123,23 @@ class gradient_writer {
   contiguous_fp32 output_deltas_;                      // contiguous, [image][channel][row][column]
 };
 
-// Whether the layer's images have a single column, and the layer is computed with each column as a row. Callers may
-// then describe the gradients as rows.
+// Whether the layer's images have a single column, which kernels process as a row. Callers may then describe the
+// gradients as rows, too.
 bool is_column_layer(const convolution_filter& filter) {
   conv_layer_parameters row_layer = filter.layer;
   if (filter.kind == convolution_kind::plain) transpose_if_column(row_layer);
   return row_layer.o_desc.size[0] != filter.layer.o_desc.size[0];
 }
 
-// Gives a gradient the shape of the layer's tensor if both have the same number of contiguous elements in a fully
-// connected layer, or if the gradient describes a column as a row.
+// Changes the shape of a gradient to that of the layer's tensor in two cases:
+// - The layer is computed as a fully connected one, and both tensors have the same number of contiguous elements.
+// - The gradient describes the single column of an image as a row.
 void reshape_to_layer_tensor(VELTNDArrayDescriptor& delta, const VELTNDArrayDescriptor& layer_tensor,
                              const convolution_filter& filter) {
   ndarray_fill_default_strides(delta);
-  const size_t count = packed_element_count(delta);
-  if (filter.engine.kind == convolution_engine::fully_connected && count &&
-      count == packed_element_count(layer_tensor)) {
+  const size_t delta_elements = packed_element_count(delta);
+  if (filter.engine.kind == convolution_engine::fully_connected && delta_elements &&
+      delta_elements == packed_element_count(layer_tensor)) {
     delta.layout = layer_tensor.layout;
     std::ranges::copy(layer_tensor.size, delta.size);
     std::ranges::copy(layer_tensor.stride, delta.stride);
@@ -158,11 +162,11 @@ bool has_nonoverlapping_rows(const VELTNDArrayDescriptor& delta) {
   return delta.stride[0] == 1;
 }
 
-// The caller's gradients, with the shapes of the layer's tensors.
+// The caller's gradients, reshaped to the layer's tensors.
 struct checked_deltas { VELTNDArrayDescriptor out, in, weights; };
 
 int check_and_reshape_deltas(const convolution_filter& filter, const filter_gradients& gradients,
-                             checked_deltas& result) {
+                             checked_deltas& checked) {
   const conv_layer_parameters& layer = filter.layer;
   const auto check_and_reshape = [&](const char* name, const VELTNDArrayDescriptor* caller_delta,
                                      const VELTNDArrayDescriptor& layer_tensor, VELTNDArrayDescriptor& delta) {
@@ -175,9 +179,9 @@ int check_and_reshape_deltas(const convolution_filter& filter, const filter_grad
     if (has_nonoverlapping_rows(delta)) return 0;
     return report_failure("VELT Convolution Backward: %s descriptor memory layout is not contiguous", name);
   };
-  if (check_and_reshape("out_delta", gradients.out_delta, layer.o_desc, result.out) ||
-      check_and_reshape("in_delta", gradients.in_delta, layer.i_desc, result.in) ||
-      check_and_reshape("weights_delta", gradients.weights_delta, layer.w_desc, result.weights))
+  if (check_and_reshape("out_delta", gradients.out_delta, layer.o_desc, checked.out) ||
+      check_and_reshape("in_delta", gradients.in_delta, layer.i_desc, checked.in) ||
+      check_and_reshape("weights_delta", gradients.weights_delta, layer.w_desc, checked.weights))
     return -1;
   if (gradients.bias_delta && (!gradients.bias_delta->data || gradients.bias_delta->size[0] != layer.o_desc.size[2]))
     return report_failure_with_errno("VELT Convolution Backward: a delta descriptor does not match the layer");

@@ -140,17 +140,17 @@ convolution_shape shape_of(const convolution_filter& filter, size_t image_count)
   conv_layer_parameters layer = filter.layer;
   if (filter.kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
   return {image_count, layer.groups, layer.i_desc.size[2] / layer.groups, layer.o_desc.size[2] / layer.groups,
-          rows_of(layer), columns_of(layer), layer_thread_count(filter.parameters), layer.i_desc.data_type,
+          row_axis_of(layer), column_axis_of(layer), layer_thread_count(filter.parameters), layer.i_desc.data_type,
           layer.o_desc.data_type, layer.w_desc.data_type, packed_element_count(layer.w_desc) != 0};
 }
 
-image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride) {
+image_planes make_image_planes(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride) {
   return {const_cast<void*>(data), image.data_type, static_cast<ptrdiff_t>(batch_stride),
           static_cast<ptrdiff_t>(image.stride[2]), static_cast<ptrdiff_t>(image.stride[1]),
           static_cast<ptrdiff_t>(image.stride[0])};
 }
 
-convolution forward_convolution_of(const convolution_filter& filter, size_t image_count) {
+convolution plan_forward_convolution(const convolution_filter& filter, size_t image_count) {
   if (filter.kind == convolution_kind::transposed) return plan_transposed_convolution(shape_of(filter, image_count));
   conv_layer_parameters layer = filter.layer;
   transpose_if_column(layer);              // transposing doesn't change the order of elements in memory
@@ -159,10 +159,10 @@ convolution forward_convolution_of(const convolution_filter& filter, size_t imag
           .groups = layer.groups,
           .input_channels = layer.i_desc.size[2] / layer.groups,
           .output_channels = layer.o_desc.size[2] / layer.groups,
-          .rows = rows_of(layer),
-          .columns = columns_of(layer),
-          .input = planes_of(layer.i_desc, nullptr, 0),
-          .output = planes_of(layer.o_desc, nullptr, 0),
+          .rows = row_axis_of(layer),
+          .columns = column_axis_of(layer),
+          .input = make_image_planes(layer.i_desc, nullptr, 0),
+          .output = make_image_planes(layer.o_desc, nullptr, 0),
           .accumulation = engine.accumulation.order,
           .initial_sum = engine.accumulation.start,
           .has_small_kernel_order = engine.has_small_kernel_order,
@@ -188,14 +188,16 @@ contiguous_fp32 images_as_fp32(const VELTNDArrayDescriptor& image, const void* d
     return {static_cast<const float*>(data)};
   const element_conversion to_fp32(image.data_type, VELTDataTypeFloat32,
                                    {.source_quantization = {image.data_scale, image.data_bias}});
-  const image_planes planes = planes_of(image, data, batch_stride);
+  const image_planes planes = make_image_planes(image, data, batch_stride);
   platform::float_buffer copy = platform::allocate_floats(images * channels * plane_size);
   const size_t planes_per_chunk = planes_per_conversion(image), chunks_per_image = ceil_div(channels, planes_per_chunk);
-  parallel_apply(images * chunks_per_image, threads, [&](size_t i, size_t) {
-    const size_t first_channel = i % chunks_per_image * planes_per_chunk,
+  parallel_apply(images * chunks_per_image, threads, [&](size_t chunk_index, size_t) {
+    const size_t first_channel = chunk_index % chunks_per_image * planes_per_chunk,
                  channel_count = std::min(planes_per_chunk, channels - first_channel);
-    float* out = copy.get() + (i / chunks_per_image * channels + first_channel) * plane_size;
-    const auto row_ptr = [&](size_t y) { return planes.element_ptr(i / chunks_per_image, first_channel, y, 0); };
+    float* out = copy.get() + (chunk_index / chunks_per_image * channels + first_channel) * plane_size;
+    const auto row_ptr = [&](size_t y) {
+      return planes.element_ptr(chunk_index / chunks_per_image, first_channel, y, 0);
+    };
     if (image.stride[0] == 1 && image.stride[1] == width)
       return to_fp32.convert(channel_count * plane_size, row_ptr(0), out);
     for (size_t y = 0; y < height; ++y, out += width) {

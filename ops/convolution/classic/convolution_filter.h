@@ -39,8 +39,8 @@ convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& 
                                                   const legacy_convolution_parameters& legacy,
                                                   const filter_parameters* parameters);
 
-// Both functions return 0 if they succeed. Otherwise they log an error, write nothing, and return -1. Forward calls
-// return `1` instead if the images of a batch overlap, for some layers.
+// Both functions return 0 on success, and -1 if they log an error and write nothing. For some layers,
+// convolution_filter_apply_batch returns 1 instead of -1 if the images of a batch overlap.
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call);
 int write_convolution_gradients(const convolution_filter& filter, const filter_call& call,
                                 const filter_gradients& gradients);
@@ -53,7 +53,8 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
 // to only one of them.
 bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t batch_stride);
 
-// Fills in default strides, steps, dilations and padding. Returns whether the layer is valid, and logs an error if not.
+// Fills in default strides, steps, dilations and padding. Returns true if the layer is valid. Otherwise logs an error
+// and returns false.
 bool fill_defaults_and_check_layer(conv_layer_parameters& layer, convolution_kind kind);
 
 // Logs the parameters of an ordinary layer when it is called, if such dumps are enabled. If only `layer.pad` specifies
@@ -66,7 +67,7 @@ void dump_ordinary_convolution(filter_type engine, conv_layer_parameters layer, 
 convolution_shape shape_of(const convolution_filter& filter, size_t image_count);
 
 // Returns the convolution that a forward call computes. The caller has to set the images, weights and bias.
-convolution forward_convolution_of(const convolution_filter& filter, size_t image_count);
+convolution plan_forward_convolution(const convolution_filter& filter, size_t image_count);
 
 size_t weight_count(const convolution_filter& filter);
 // Converts weights [group][output channel][input channel][row][column] to the type and layout of a tensor.
@@ -103,6 +104,6 @@ size_t planes_per_conversion(const VELTNDArrayDescriptor& image);
 contiguous_fp32 images_as_fp32(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
                                size_t threads);
 
-image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride);
+image_planes make_image_planes(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride);
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Executes the forward pass of classic convolution layers.
+// Executes the forward pass of convolution layers in the C interface.
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/thread_scratch.h"
@@ -18,15 +18,15 @@ namespace {
 
 constexpr char out_of_memory_error[] = "VELT Convolution Apply: failed to allocate memory";
 
-// Whether each result of the activation depends on several elements, as those of a softmax, so that the activation must
-// wait until the whole output is computed. A softmax normalizes each channel's plane, and the layer ignores the bias.
+// Whether each result of the activation depends on several elements, as with a softmax. Such an activation is applied
+// after the whole output is computed. A softmax normalizes each channel's plane, and the layer ignores the bias.
 bool depends_on_several_elements(const VELTActivation& activation) {
   return activation.function && !is_elementwise_activation(activation);
 }
 
-// Provides memory for the results of a convolution, and then writes them to the caller's output. Results are stored in
-// an fp32 buffer first if the output has integers, or if its rows are strided and the activation depends on several
-// elements.
+// Provides memory for the results of a convolution, and later writes the results to the caller's output. Results are
+// stored in an fp32 buffer first in two cases: the output has integers, or its rows are strided and the activation
+// depends on several elements.
 class output_writer {
  public:
   output_writer(const VELTNDArrayDescriptor& caller_image, const filter_call& call, const conv_layer_parameters& layer,
@@ -43,29 +43,31 @@ class output_writer {
     staging_buffer_ = platform::allocate_floats(call.batch_size * batch_stride_);
     image_data_ = staging_buffer_.get();
   }
-  image_planes planes() const { return planes_of(staged_image_, image_data_, batch_stride_); }
+  image_planes planes() const { return make_image_planes(staged_image_, image_data_, batch_stride_); }
 
   int apply_activation_and_write() const {
     if (depends_on_several_elements(activation_) && apply_activation()) return -1;
     if (!staging_buffer_) return 0;
-    const image_planes in = planes(), out = planes_of(caller_image_, call_.out, call_.out_stride);
+    const image_planes in = planes(), out = make_image_planes(caller_image_, call_.out, call_.out_stride);
     const size_t width = caller_image_.size[0], height = caller_image_.size[1], channels = caller_image_.size[2],
                  planes_per_chunk = planes_per_conversion(caller_image_),
                  chunks_per_image = ceil_div(channels, planes_per_chunk);
     const bool is_contiguous = caller_image_.stride[0] == 1 && caller_image_.stride[1] == width;
-    parallel_apply(call_.batch_size * chunks_per_image, layer_thread_count(parameters_), [&](size_t i, size_t) {
-      const size_t image = i / chunks_per_image, first_channel = i % chunks_per_image * planes_per_chunk;
-      const auto convert_run = [&](size_t n, size_t y, size_t x) {
-        convert_values(n, VELTDataTypeFloat32, in.element_ptr(image, first_channel, y, x), {}, caller_image_.data_type,
-                       out.element_ptr(image, first_channel, y, x),
-                       {caller_image_.data_scale, caller_image_.data_bias});
-      };
-      if (is_contiguous)
-        return convert_run(std::min(planes_per_chunk, channels - first_channel) * height * width, 0, 0);
-      const size_t run_length = out.column_stride == 1 ? width : 1;
-      for (size_t y = 0; y < height; ++y)
-        for (size_t x = 0; x < width; x += run_length) convert_run(run_length, y, x);
-    });
+    parallel_apply(call_.batch_size * chunks_per_image, layer_thread_count(parameters_),
+                   [&](size_t chunk_index, size_t) {
+                     const size_t image = chunk_index / chunks_per_image,
+                                  first_channel = chunk_index % chunks_per_image * planes_per_chunk;
+                     const auto convert_run = [&](size_t n, size_t y, size_t x) {
+                       convert_values(n, VELTDataTypeFloat32, in.element_ptr(image, first_channel, y, x), {},
+                                      caller_image_.data_type, out.element_ptr(image, first_channel, y, x),
+                                      {caller_image_.data_scale, caller_image_.data_bias});
+                     };
+                     if (is_contiguous)
+                       return convert_run(std::min(planes_per_chunk, channels - first_channel) * height * width, 0, 0);
+                     const size_t run_length = out.column_stride == 1 ? width : 1;
+                     for (size_t y = 0; y < height; ++y)
+                       for (size_t x = 0; x < width; x += run_length) convert_run(run_length, y, x);
+                   });
     return 0;
   }
 
@@ -79,9 +81,10 @@ class output_writer {
                                     add_batch_dimension(images, call_.batch_size, batch_stride_), parameters_);
     }
     const size_t channels = caller_image_.size[2];
-    parallel_apply(call_.batch_size * channels, layer_thread_count(parameters_), [&](size_t i, size_t) {
-      apply_activation_to_rows(staged_image_.data_type, planes().element_ptr(i / channels, i % channels, 0, 0),
-                               activation_, staged_image_.size[0], staged_image_.size[1], staged_image_.stride[1], 0);
+    parallel_apply(call_.batch_size * channels, layer_thread_count(parameters_), [&](size_t plane_index, size_t) {
+      apply_activation_to_rows(staged_image_.data_type,
+                               planes().element_ptr(plane_index / channels, plane_index % channels, 0, 0), activation_,
+                               staged_image_.size[0], staged_image_.size[1], staged_image_.stride[1], 0);
     });
     return 0;
   }
@@ -114,8 +117,8 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
   conv_layer_parameters layer = filter.layer;
   if (!is_transposed) transpose_if_column(layer);
   const VELTNDArrayDescriptor& in = layer.i_desc;
-  convolution conv = forward_convolution_of(filter, call.batch_size);
-  conv.input = planes_of(in, call.in ? call.in : call.out, call.in_stride);
+  convolution conv = plan_forward_convolution(filter, call.batch_size);
+  conv.input = make_image_planes(in, call.in ? call.in : call.out, call.in_stride);
   contiguous_fp32 fp32_images;
   if (!call.in) conv.rows.in_size = conv.columns.in_size = 0;  // without input data, windows only cover padding
   else if (is_transposed || !is_floating(in.data_type)) {
@@ -129,7 +132,7 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
   if (conv.initial_sum != sum_start::zero || !is_softmax(layer.activation.function)) conv.bias = constants.bias.data;
   if (!depends_on_several_elements(layer.activation)) conv.activation = layer.activation;
   if (filter.engine.kind == convolution_engine::transposed_by_channels) {
-    conv.rows = rows_of(layer), conv.columns = columns_of(layer);
+    conv.rows = row_axis_of(layer), conv.columns = column_axis_of(layer);
     convolve_transposed_by_channels(conv);
   } else if (convolve(conv)) {
     return report_failure_with_errno(out_of_memory_error);

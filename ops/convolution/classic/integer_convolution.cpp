@@ -67,21 +67,21 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
   conv_layer_parameters layer = filter.layer;
   transpose_if_column(layer);
   const VELTNDArrayDescriptor& out = layer.o_desc;
-  convolution conv = forward_convolution_of(filter, call.batch_size);
+  convolution conv = plan_forward_convolution(filter, call.batch_size);
   conv.weights = weights;
   const size_t width = out.size[0], height = out.size[1], outputs = out.size[2], sums_per_row = outputs * width,
                rows_per_chunk = std::clamp<size_t>(max_buffered_sums / sums_per_row, 1, height),
                images_per_chunk =
                    std::clamp<size_t>(max_buffered_sums / (sums_per_row * height), 1, call.batch_size);
   const requantization_params requantization = requantization_of(layer.activation);
-  const auto requantize = for_this_processor(code_kernel_table).requantize[out.data_type == VELTDataTypeUInt8];
+  const auto requantize = select_fastest_build(code_kernel_table).requantize[out.data_type == VELTDataTypeUInt8];
   const platform::float_buffer fp32_sums =
       platform::allocate_floats(images_per_chunk * sums_per_row * rows_per_chunk);
   const auto int32_sums =
       std::make_unique_for_overwrite<int32_t[]>(images_per_chunk * sums_per_row * rows_per_chunk);
   const window_axis original_rows = conv.rows;
-  const image_planes in = planes_of(layer.i_desc, call.in, call.in_stride),
-                     out_planes = planes_of(out, call.out, call.out_stride);
+  const image_planes in = make_image_planes(layer.i_desc, call.in, call.in_stride),
+                     out_planes = make_image_planes(out, call.out, call.out_stride);
   const auto requantize_rows = [&](const float* sums_fp32, const int32_t* sums_int32, void* first_byte,
                                    size_t row_count) {
     std::vector<uint8_t> packed_row(out_planes.column_stride == 1 ? 0 : width);

@@ -53,8 +53,8 @@ bool has_output_image(const layer_t& layer) { return layer.o_desc.layout == VELT
 // An input without rows or columns is valid if there is padding in this dimension.
 bool has_valid_input(const layer_t& layer) {
   const auto pads = pads_of(layer);
-  const size_t allowed_if_empty[] = {pads[0] | pads[1], pads[2] | pads[3], 0};
-  return validate_ndarray_descriptor(layer.i_desc, allowed_if_empty) == 0;
+  const size_t allows_empty_dimension[] = {pads[0] | pads[1], pads[2] | pads[3], 0};
+  return validate_ndarray_descriptor(layer.i_desc, allows_empty_dimension) == 0;
 }
 bool has_valid_output(const layer_t& layer) { return validate_ndarray_descriptor(layer.o_desc) == 0; }
 template <VELTNDArrayDescriptor layer_t::*Tensor> bool has_supported_type(const layer_t& layer) {
@@ -176,8 +176,9 @@ bool reject_sizes(const layer_t& layer) {
 
 // Returns the largest output size for an axis with this padding: the number of windows that fit.
 int64_t max_output_size(const window_axis& axis, uint64_t padding_before, uint64_t padding_after) {
-  const int64_t last_start = axis.in_size + static_cast<int64_t>(padding_before + padding_after) - window_span(axis);
-  return last_start < 0 ? 0 : last_start / axis.step + 1;
+  const int64_t last_window_start =
+      axis.in_size + static_cast<int64_t>(padding_before + padding_after) - window_span(axis);
+  return last_window_start < 0 ? 0 : last_window_start / axis.step + 1;
 }
 
 // Whether the input has enough windows for the output. The output may also be smaller. A transposed layer is checked as
@@ -186,7 +187,7 @@ bool has_valid_output_size(layer_t layer, convolution_kind kind) {
   if (kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
   if (!has_representable_sizes(layer) || !layer.o_desc.size[0] || !layer.o_desc.size[1]) return reject_sizes(layer);
   const auto pads = pads_of(layer);
-  const window_axis columns = columns_of(layer), rows = rows_of(layer);
+  const window_axis columns = column_axis_of(layer), rows = row_axis_of(layer);
   const int64_t width = max_output_size(columns, pads[0], pads[1]), height = max_output_size(rows, pads[2], pads[3]);
   if (columns.out_size <= width && rows.out_size <= height) return true;
   const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size, *const kernel = layer.w_desc.size;

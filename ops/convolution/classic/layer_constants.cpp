@@ -150,7 +150,7 @@ bool copy_weights_and_bias_if_needed(convolution_filter& filter, const filter_pa
   if (keeps_caller_weights && (filter.kind != convolution_kind::depthwise || !bias_floats)) return true;
   const char* const no_memory = "VELT Create Layer Convolution: failed to allocate memory to copy weights and bias";
   const bool caller_has_panels = has_caller_panels(filter);
-  convolution conv = forward_convolution_of(filter, 1);
+  convolution conv = plan_forward_convolution(filter, 1);
   const size_t panel_floats = keeps_caller_weights ? 0
                               : caller_has_panels  ? packed_panel_floats(outputs, w.size[0] * w.size[1] * w.size[2], 32)
                               : filter.engine.kind == convolution_engine::fp32_convolution ? packed_weight_floats(conv)

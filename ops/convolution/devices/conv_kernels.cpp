@@ -1,4 +1,5 @@
-// The compiler's table of convolution kernels that only devices have: their records, packed weights and scratch memory.
+// The compiler's table of convolution kernels that only devices have: their serialized parameters, packed weights and
+// scratch memory.
 #include "ops/convolution/conv_kernels.h"
 
 #include "foundation/element.h"
@@ -105,10 +106,10 @@ scratch_requirements network_kernel_scratch(const conv& op) {
 
 constexpr SupportedUnits vxa_units{SupportedUnits::VXA, true},
     vxa_or_sme_units{SupportedUnits::VXA | SupportedUnits::SME, true};
-constexpr auto write_compact = write_record<make_compact_record>;
-constexpr auto write_sme = write_record<make_sme_record>;
-constexpr auto write_transposed = write_record<make_transposed_record>;
-constexpr auto write_network_kernel = write_record<make_network_kernel_record, 64>;
+constexpr auto write_compact_record = write_record<make_compact_record>;
+constexpr auto write_sme_record = write_record<make_sme_record>;
+constexpr auto write_transposed_record = write_record<make_transposed_record>;
+constexpr auto write_network_kernel_record = write_record<make_network_kernel_record, 64>;
 constexpr auto vxa_weight_format = choose_format_by<conv_a1_weight_repack_format>;
 constexpr auto sme_weight_format = choose_format_by<conv2d_params_repack_format>;
 
@@ -120,27 +121,28 @@ constexpr conv_kernel make_device_kernel(uint32_t id, decltype(conv_kernel::writ
 }
 
 constexpr conv_kernel device_kernel_rows[] = {
-    make_device_kernel(KERNEL_CONV_VXA_SPECIAL, write_compact, choose_format_by<conv_special_weight_format>, nullptr,
-                       vxa_units),
-    make_device_kernel(KERNEL_CONV_VXA, write_compact, vxa_weight_format, vxa_scratch, vxa_units),
+    make_device_kernel(KERNEL_CONV_VXA_SPECIAL, write_compact_record, choose_format_by<conv_special_weight_format>,
+                       nullptr, vxa_units),
+    make_device_kernel(KERNEL_CONV_VXA, write_compact_record, vxa_weight_format, vxa_scratch, vxa_units),
     make_device_kernel(KERNEL_CONV_VXA_DYNAMIC, write_record<make_dynamic_record>, vxa_weight_format, nullptr,
                        vxa_units),
-    make_device_kernel(KERNEL_CONV_SME2, write_sme, sme_weight_format, sme_scratch, vxa_or_sme_units),
-    make_device_kernel(KERNEL_CONV_SME2_DYNAMIC, write_sme, sme_weight_format, scratch_tensor_of_unknown_size,
+    make_device_kernel(KERNEL_CONV_SME2, write_sme_record, sme_weight_format, sme_scratch, vxa_or_sme_units),
+    make_device_kernel(KERNEL_CONV_SME2_DYNAMIC, write_sme_record, sme_weight_format, scratch_tensor_of_unknown_size,
                        vxa_or_sme_units),
-    make_device_kernel(KERNEL_CONV_TRANS_2D_NEON, write_transposed, nullptr, gemm_scratch<product_back_end::neon>),
-    make_device_kernel(KERNEL_CONV_TRANS_2D_VXA1, write_transposed, nullptr, gemm_scratch<product_back_end::vxa1>,
-                       vxa_units),
-    make_device_kernel(KERNEL_CONV_TRANS_2D_VXA2, write_transposed, nullptr, gemm_scratch<product_back_end::vxa2>,
-                       vxa_units),
-    make_device_kernel(KERNEL_CONV_TRANS_2D_VXA3, write_transposed, nullptr, gemm_scratch<product_back_end::vxa3>,
-                       vxa_units),
-    make_device_kernel(KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0, write_sme, nullptr, matrix_register_scratch),
-    make_device_kernel(KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0, write_sme, nullptr, matrix_register_scratch),
-    {first_network_kernel, first_network_kernel + network_ids_per_generation - 1, write_network_kernel,
+    make_device_kernel(KERNEL_CONV_TRANS_2D_NEON, write_transposed_record, nullptr,
+                       gemm_scratch<product_back_end::neon>),
+    make_device_kernel(KERNEL_CONV_TRANS_2D_VXA1, write_transposed_record, nullptr,
+                       gemm_scratch<product_back_end::vxa1>, vxa_units),
+    make_device_kernel(KERNEL_CONV_TRANS_2D_VXA2, write_transposed_record, nullptr,
+                       gemm_scratch<product_back_end::vxa2>, vxa_units),
+    make_device_kernel(KERNEL_CONV_TRANS_2D_VXA3, write_transposed_record, nullptr,
+                       gemm_scratch<product_back_end::vxa3>, vxa_units),
+    make_device_kernel(KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0, write_sme_record, nullptr, matrix_register_scratch),
+    make_device_kernel(KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0, write_sme_record, nullptr, matrix_register_scratch),
+    {first_network_kernel_id, first_network_kernel_id + network_ids_per_generation - 1, write_network_kernel_record,
      network_kernel_weight_format, network_kernel_scratch},
-    {first_network_kernel + network_ids_per_generation, first_network_kernel + 4 * network_ids_per_generation - 1,
-     write_network_kernel, network_kernel_weight_format, network_kernel_scratch, vxa_units},
+    {first_network_kernel_id + network_ids_per_generation, first_network_kernel_id + 4 * network_ids_per_generation - 1,
+     write_network_kernel_record, network_kernel_weight_format, network_kernel_scratch, vxa_units},
 };
 
 }  // namespace

@@ -50,17 +50,17 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
     return call.fail(error, "ConvTranspose Dynamic: Shape deduction received insufficient number of output tensors.");
   const auto& params = op_params<conv_sme2_params>(call);
   const QEF::shape input_shape = input_sizes(call);
-  QEF::shape result = input_shape;
-  result[1] = call.output_sizes()[1];
+  QEF::shape output_shape = input_shape;
+  output_shape[1] = call.output_sizes()[1];
   for (size_t k = 2; k < input_shape.rank; ++k) {
     const size_t axis = input_shape.rank - 1 - k;         // records list columns first, then rows
     if (input_shape[k] < 0) continue;
     const int64_t padding = params.pad[2 * axis] + params.pad[2 * axis + 1], step = params.stride[axis],
                   window_extent = (params.window[axis] - 1) * params.dilation[axis];
     if (input_shape[k] + padding <= window_extent) return call.fail(unsupported, kernel_too_large_error);
-    result[k] = window_extent + (input_shape[k] - 1) * step - padding + 1;
+    output_shape[k] = window_extent + (input_shape[k] - 1) * step - padding + 1;
   }
-  if (const int status = write_output_shape(call, {}, result)) return status;
+  if (const int status = write_output_shape(call, {}, output_shape)) return status;
   const auto lanes = 64 / static_cast<int64_t>(
                               std::max<size_t>(1, element_bytes(get_tensor_data_type(call.context, call.output()))));
   SizeWriter scratch = call.output_sizes(1);
@@ -85,28 +85,29 @@ template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
 }
 
 // Returns a row for a kernel whose execution only logs an error.
-constexpr KernelRow absent_kernel(KernelName name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+constexpr KernelRow make_absent_kernel_row(KernelName name,
+                                           int (*execute)(const OpCall&) = execute_for_absent_hardware) {
   return kernel_without_params(name, 0, 0, execute, deduce_leading_dimension);
 }
 
-constexpr KernelRow transposed_kernel(KernelName name, int (*execute)(const OpCall&)) {
+constexpr KernelRow make_transposed_kernel_row(KernelName name, int (*execute)(const OpCall&)) {
   return kernel<conv_sme2_params>(name, 1, 1, execute, deduce_conv_trans_sme2_shape);
 }
 
 constexpr KernelRow kernel_rows[] = {
-    absent_kernel(named<KERNEL_CONV_VXA_SPECIAL>, execute_conv_vxa_special_op),
-    absent_kernel(named<KERNEL_CONV_VXA>),
+    make_absent_kernel_row(named<KERNEL_CONV_VXA_SPECIAL>, execute_conv_vxa_special_op),
+    make_absent_kernel_row(named<KERNEL_CONV_VXA>),
     kernel<conv_dynamic_params>(named<KERNEL_CONV_VXA_DYNAMIC>, 1, 2, execute_for_absent_hardware,
                                 deduce_conv_dynamic_shape),
-    absent_kernel(named<KERNEL_CONV_SME2>),
+    make_absent_kernel_row(named<KERNEL_CONV_SME2>),
     kernel<conv_sme2_params>(named<KERNEL_CONV_SME2_DYNAMIC>, 1, 2, execute_for_absent_hardware,
                              deduce_conv_sme2_dynamic_shape),
-    absent_kernel(named<KERNEL_CONV_TRANS_2D_NEON>),
-    absent_kernel(named<KERNEL_CONV_TRANS_2D_VXA1>),
-    absent_kernel(named<KERNEL_CONV_TRANS_2D_VXA2>),
-    absent_kernel(named<KERNEL_CONV_TRANS_2D_VXA3>),
-    transposed_kernel(named<KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0>, execute_conv_trans_sme2_op<true>),
-    transposed_kernel(named<KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0>, execute_conv_trans_sme2_op<false>),
+    make_absent_kernel_row(named<KERNEL_CONV_TRANS_2D_NEON>),
+    make_absent_kernel_row(named<KERNEL_CONV_TRANS_2D_VXA1>),
+    make_absent_kernel_row(named<KERNEL_CONV_TRANS_2D_VXA2>),
+    make_absent_kernel_row(named<KERNEL_CONV_TRANS_2D_VXA3>),
+    make_transposed_kernel_row(named<KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0>, execute_conv_trans_sme2_op<true>),
+    make_transposed_kernel_row(named<KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0>, execute_conv_trans_sme2_op<false>),
 };
 
 }  // namespace

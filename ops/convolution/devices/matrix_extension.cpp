@@ -63,8 +63,8 @@ uint64_t conv2d_params_scratch_size(const conv_layer_parameters& original) {
     return saturating_product(
         {std::min(step, taps + window_extent), static_cast<uint64_t>(axis.out_size) + window_extent / step});
   };
-  return saturating_product(
-      {phase_elements(columns_of(layer)), phase_elements(rows_of(layer)), layer.inputs(), layer.element_size()});
+  return saturating_product({phase_elements(column_axis_of(layer)), phase_elements(row_axis_of(layer)), layer.inputs(),
+                             layer.element_size()});
 }
 
 }  // namespace velt

@@ -162,7 +162,7 @@ struct network_kernels {
 };
 
 const network_kernel& find_network_kernel(uint32_t id) {
-  return network_kernels::by_generation[(id - first_network_kernel) / network_ids_per_generation]
+  return network_kernels::by_generation[(id - first_network_kernel_id) / network_ids_per_generation]
                                        [id % network_ids_per_generation];
 }
 
@@ -222,7 +222,7 @@ struct layer_properties {
       const auto kernel_row = std::ranges::find_if(
           kernels, [&](const network_kernel& kernel) { return kernel.layer == kind && kernel.types == types; });
       if (kernel_row != kernels.end())
-        return first_network_kernel + uint32_t(candidate_generation) * network_ids_per_generation +
+        return first_network_kernel_id + uint32_t(candidate_generation) * network_ids_per_generation +
                static_cast<uint32_t>(kernel_row - kernels.begin());
     }
     return 0;
@@ -356,7 +356,7 @@ uint64_t conv_kernelpool_scratch_size(uint32_t id) { return find_network_kernel(
 conv_kernelpool_params conv_kernelpool_make_params(uint32_t id, const conv_layer_parameters& layer,
                                                    const conv_settings& settings, uint64_t batch_size) {
   conv_kernelpool_params params{};
-  params.group = 256 * ((id - first_network_kernel) / network_ids_per_generation + 1);
+  params.group = 256 * ((id - first_network_kernel_id) / network_ids_per_generation + 1);
   params.layer = pack_conv_layer_parameters(layer);
   params.batch_size = batch_size;
   params.single_thread = settings.single_thread;
@@ -379,11 +379,11 @@ constexpr auto network_rows = [] {
   std::array<KernelRow, std::size(tables::without_vxa) + std::size(tables::vxa1) + std::size(tables::vxa2) +
                              std::size(tables::vxa3)> rows;
   size_t count = 0;
-  uint32_t first = first_network_kernel;
+  uint32_t first_id = first_network_kernel_id;
   for (const auto kernels : tables::by_generation) {
-    for (uint32_t id = first; const network_kernel& kernel : kernels)
+    for (uint32_t id = first_id; const network_kernel& kernel : kernels)
       rows[count++] = {{id++, kernel.name}, nullptr, deduce_leading_dimension};
-    first += network_ids_per_generation;
+    first_id += network_ids_per_generation;
   }
   return rows;
 }();

@@ -9,7 +9,7 @@ namespace velt {
 
 // Ids of these kernels. The first 0x1000 ids are for devices without a VXA, and the next ones for VXA generations 1, 2
 // and 3.
-inline constexpr uint32_t first_network_kernel = 0x10000, network_ids_per_generation = 0x1000;
+inline constexpr uint32_t first_network_kernel_id = 0x10000, network_ids_per_generation = 0x1000;
 
 // Returns the id of the kernel for a layer, or 0 if there is none.
 uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& layer, const conv_settings& settings);

@@ -1,4 +1,4 @@
-// Ids and records of the convolution kernels that only devices have.
+// Ids and serialized parameters of the convolution kernels that only devices have.
 #pragma once
 
 #include "ops/convolution/records.h"
@@ -20,7 +20,7 @@ enum : uint32_t {
   KERNEL_CONV_TRANS_3D_SME2_0 = 0x5fb
 };
 
-// The record of SME kernels. `pad` is the padding of the model.
+// The serialized parameters of SME kernels. `pad` is the padding of the model.
 struct conv_sme2_params {
   uint8_t has_bias, single_thread;
   window_padding pad_type;
@@ -35,7 +35,7 @@ struct conv_sme2_params {
 };
 static_assert(sizeof(conv_sme2_params) == 112);
 
-// The record of transposed convolutions that devices compute as matrix products.
+// The serialized parameters of transposed convolutions that devices compute as matrix products.
 struct conv_transpose_matrix_params {
   uint64_t window[2], stride[2], dilation[2];      // columns, rows
   uint64_t pad[4];                       // left, right, top, bottom

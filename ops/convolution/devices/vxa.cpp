@@ -124,7 +124,7 @@ bool has_known_types(const conv_layer_parameters& layer) {
 
 bool has_supported_strides(const conv_layer_parameters& layer) {
   const uint64_t x = layer.x_stride, y = layer.y_stride, *window = layer.w_desc.size,
-                 window_width = static_cast<uint64_t>(window_span(columns_of(layer)));
+                 window_width = static_cast<uint64_t>(window_span(column_axis_of(layer)));
   if (std::max<uint64_t>(1, x) != std::max<uint64_t>(1, y))
     return report_failure_when_dumping<false>("VELT Convolutions A1: asymmetric strides aren't supported (-S %zu %zu)",
                                               x, y);
@@ -184,7 +184,7 @@ phase_copy_plan conv_a1_strided_input_plan(const conv_layer_parameters& layer) {
   if (element_size == 0) return {};
   const bool has_few_weights = saturating_product({weight_size[0], weight_size[1], weight_size[2], weight_size[3],
                                                    element_bytes(layer.w_desc.data_type)}) <= max_bytes;
-  const window_axis columns = columns_of(layer), rows = rows_of(layer);
+  const window_axis columns = column_axis_of(layer), rows = row_axis_of(layer);
   const auto phase_elements = [](const window_axis& axis, uint64_t output_size) {
     const auto step = static_cast<uint64_t>(axis.step), window_extent = static_cast<uint64_t>(window_span(axis));
     return saturating_product(

@@ -1,4 +1,4 @@
-// The runtime's table of 3D convolution kernels: executors, verification of records, and shape inference.
+// The runtime's table of 3D convolution kernels: executors, checks of serialized parameters, and shape inference.
 #include "foundation/checked.h"
 #include "foundation/message.h"
 #include "graph/runtime/shape_routines.h"
@@ -30,20 +30,23 @@ namespace {
 
 // Stores the size of the scratch tensor, if the shapes of input and output were dynamic and are known now.
 int write_scratch_size(const ShapeCall& call, bool is_transposed) {
-  const auto shape = [&](const IR::SerializedTensor& tensor) { return make_tensor_shape_view(call.context, tensor); };
+  const auto make_shape_view = [&](const IR::SerializedTensor& tensor) {
+    return make_tensor_shape_view(call.context, tensor);
+  };
   const int64_t* const declared_sizes = get_tensor_declared_sizes(call.context, call.output());
   if (call.op.output_count < 2 ||
       std::none_of(
           declared_sizes + 2, declared_sizes + 5, [](int64_t size) { return size < 0; }) ||
       has_unknown_size(call.context, call.input(0)) || has_unknown_size(call.context, call.output()))
     return 0;
-  const auto* const kernels = std::ranges::find_if(conv_3d_kernels_by_back_end, [&](const conv_3d_kernels& candidate) {
-    return (is_transposed ? candidate.transposed : candidate.forward) == call.op.kernel_id;
-  });
+  const auto* const matching_kernels =
+      std::ranges::find_if(conv_3d_kernels_by_back_end, [&](const conv_3d_kernels& candidate) {
+        return (is_transposed ? candidate.transposed : candidate.forward) == call.op.kernel_id;
+      });
   const auto bytes = conv_3d_scratch_bytes(op_params<velt_graph_conv3d_params>(call), is_transposed,
-                                           product_back_end(kernels - std::begin(conv_3d_kernels_by_back_end)),
-                                           VELTTargetSystemLocal, shape(call.input(0)), shape(call.input(1)),
-                                           shape(call.output()));
+                                           product_back_end(matching_kernels - std::begin(conv_3d_kernels_by_back_end)),
+                                           VELTTargetSystemLocal, make_shape_view(call.input(0)),
+                                           make_shape_view(call.input(1)), make_shape_view(call.output()));
   if (!bytes || *bytes > static_cast<uint64_t>(INT64_MAX)) return -1;
   call.output_sizes(1).set_if_dynamic(0, static_cast<int64_t>(*bytes));
   return 0;
@@ -53,28 +56,28 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_conv3d_params>(call);
   const int64_t* const declared_sizes = get_tensor_declared_sizes(call.context, call.output());
   const QEF::shape input_shape = input_sizes(call);
-  QEF::shape result = input_shape;
-  result[1] = declared_sizes[1];
+  QEF::shape output_shape = input_shape;
+  output_shape[1] = declared_sizes[1];
   for (size_t k = 0; k < 3; ++k) {
     const int64_t input_size = input_shape[k + 2], total_padding = params.pad[2 * k] + params.pad[2 * k + 1],
                   window = params.window[k], step = params.stride[k], dilation = params.dilation[k];
     if (IsTransposed && declared_sizes[k + 2] >= 0) {
       // The output size in the model may be larger than what the windows cover.
-      result[k + 2] = declared_sizes[k + 2];
+      output_shape[k + 2] = declared_sizes[k + 2];
       continue;
     }
     if (input_size < 0) continue;
     const std::optional<int64_t> strided_size = IsTransposed ? checked_mul(input_size, step) : 0;
     if (!strided_size || *strided_size >= int64_t{1} << 62)
-      return write_output_shape(call, "the result is too large", result);
+      return write_output_shape(call, "the result is too large", output_shape);
     const auto size = !IsTransposed ? count_windows(input_size, total_padding, window, step, dilation, params.pad_type)
                       : params.pad_type == same_padding
                           ? strided_size
                           : *strided_size - step - total_padding + (window - 1) * dilation + 1;
     if (!size || *size < 0) return call.fail(unsupported, kernel_too_large_error);
-    result[k + 2] = *size;
+    output_shape[k + 2] = *size;
   }
-  const int status = write_output_shape(call, {}, result);
+  const int status = write_output_shape(call, {}, output_shape);
   return status ? status : write_scratch_size(call, IsTransposed);
 }
 
@@ -82,9 +85,12 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
 
 // Returns the 16-bit type that operands are rounded to before the computation, or 0 if they aren't rounded. Sums are
 // fp32.
-VELTDataType find_rounding_type(const velt_graph_conv3d_params& params, VELTDataType weights, VELTDataType output) {
+VELTDataType find_rounding_type(const velt_graph_conv3d_params& params, VELTDataType weight_type,
+                                VELTDataType output_type) {
   const VELTDataType type = params.compute_type;
-  return is_fp16_or_bf16(type) && (output == type || (output == VELTDataTypeFloat32 && weights == type)) ? type : 0;
+  return is_fp16_or_bf16(type) && (output_type == type || (output_type == VELTDataTypeFloat32 && weight_type == type))
+             ? type
+             : 0;
 }
 
 struct conv_3d_call {
@@ -98,12 +104,12 @@ struct conv_3d_call {
 
   bool has_data() const { return output.data && input.data && weights.data; }
 
-  // Whether the sizes of input, output and weights match. `outer_size` and `inner_size` are the expected sizes of the
-  // first two dimensions of the weights.
-  bool has_matching_sizes(uint64_t outer_size, uint64_t inner_size) const {
+  // Whether the sizes of input, output and weights match. The first two dimensions of the weights must have the sizes
+  // `expected_size_0` and `expected_size_1`.
+  bool has_matching_sizes(uint64_t expected_size_0, uint64_t expected_size_1) const {
     return output.size[0] == input.size[0] && input.size[1] % params.groups == 0 &&
-           output.size[1] % params.groups == 0 && weights.size[0] == outer_size && weights.size[1] == inner_size &&
-           std::equal(params.window, params.window + 3, weights.size + 2) &&
+           output.size[1] % params.groups == 0 && weights.size[0] == expected_size_0 &&
+           weights.size[1] == expected_size_1 && std::equal(params.window, params.window + 3, weights.size + 2) &&
            std::ranges::all_of(std::span(output.size + 2, 3), is_below_size_limit) &&
            std::ranges::all_of(std::span(input.size + 2, 3), is_below_size_limit);
   }
@@ -114,7 +120,7 @@ struct conv_3d_call {
     return {int64_t(input.size[k + 2]), int64_t(output.size[k + 2]),  int64_t(params.window[k]),
             int64_t(params.stride[k]), int64_t(params.dilation[k]), int64_t(params.pad[2 * k])};
   }
-  convolution make_conv(const float* weights) const {
+  convolution make_convolution_with_weights(const float* weights) const {
     convolution conv = make_convolution(input, output, params.groups, make_axis(1), make_axis(2), single_thread);
     conv.slices = make_axis(0), conv.weights = weights;
     return conv;
@@ -145,14 +151,14 @@ int execute_conv_3d_op(const OpCall& call) {
   const VELTDataType rounding_type =
       find_rounding_type(conv_call.params, conv_call.weights.data_type, conv_call.output.data_type);
   const packed_floats weights(conv_call.weights, rounding_type, conv_call.single_thread);
-  convolution conv = conv_call.make_conv(weights.data());
+  convolution conv = conv_call.make_convolution_with_weights(weights.data());
   conv.accumulation = accumulation_order::channel_row_column, conv.skips_padding = true;
   if (conv_call.params.pad_type != explicit_padding)
     for (window_axis* axis : {&conv.slices, &conv.rows, &conv.columns})
       axis->padding_before = compute_same_padding(*axis, conv_call.params.pad_type).before;
   if (!rounding_type || rounding_type == conv_call.input.data_type) return convolve(conv);
   const packed_floats rounded_input(conv_call.input, rounding_type, conv_call.single_thread);
-  conv.input = planes_of(rounded_input.tensor());
+  conv.input = make_image_planes(rounded_input.packed_view());
   return convolve(conv);
 }
 
@@ -163,27 +169,27 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
   if (!conv_call.has_matching_sizes(conv_call.input.size[1], conv_call.output.size[1] / conv_call.params.groups))
     return call.fail(unsupported, channels_differ_error);
   const packed_floats weights(conv_call.weights, 0, conv_call.single_thread);
-  return convolve_transposed_by_taps(conv_call.make_conv(weights.data()));
+  return convolve_transposed_by_taps(conv_call.make_convolution_with_weights(weights.data()));
 }
 
 template <bool IsTransposed>
-constexpr KernelRow make_row(KernelName name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+constexpr KernelRow make_kernel_row(KernelName name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
   return kernel<velt_graph_conv3d_params>(name, 1, 2, execute, deduce_shape<IsTransposed>);
 }
 
 constexpr KernelRow kernel_rows[] = {
-    make_row<false>(named<KERNEL_CONV_3D>, execute_conv_3d_op),
-    make_row<false>(named<KERNEL_CONV_3D_NEON>),
-    make_row<false>(named<KERNEL_CONV_3D_VXA1>),
-    make_row<false>(named<KERNEL_CONV_3D_VXA2>),
-    make_row<false>(named<KERNEL_CONV_3D_VXA3>),
-    make_row<true>(named<KERNEL_CONV_TRANS_3D_NEON>),
-    make_row<true>(named<KERNEL_CONV_TRANS_3D_VXA1>),
-    make_row<true>(named<KERNEL_CONV_TRANS_3D_VXA2>),
-    make_row<true>(named<KERNEL_CONV_TRANS_3D_VXA3>),
-    make_row<true>(named<KERNEL_CONV_TRANS_3D_INTEL>, execute_conv_trans_3d_intel_op),
-    make_row<false>(named<KERNEL_CONV_3D_SME2_0>, execute_conv_3d_sme2_op),
-    make_row<true>(named<KERNEL_CONV_TRANS_3D_SME2_0>, execute_conv_trans_3d_sme2_op),
+    make_kernel_row<false>(named<KERNEL_CONV_3D>, execute_conv_3d_op),
+    make_kernel_row<false>(named<KERNEL_CONV_3D_NEON>),
+    make_kernel_row<false>(named<KERNEL_CONV_3D_VXA1>),
+    make_kernel_row<false>(named<KERNEL_CONV_3D_VXA2>),
+    make_kernel_row<false>(named<KERNEL_CONV_3D_VXA3>),
+    make_kernel_row<true>(named<KERNEL_CONV_TRANS_3D_NEON>),
+    make_kernel_row<true>(named<KERNEL_CONV_TRANS_3D_VXA1>),
+    make_kernel_row<true>(named<KERNEL_CONV_TRANS_3D_VXA2>),
+    make_kernel_row<true>(named<KERNEL_CONV_TRANS_3D_VXA3>),
+    make_kernel_row<true>(named<KERNEL_CONV_TRANS_3D_INTEL>, execute_conv_trans_3d_intel_op),
+    make_kernel_row<false>(named<KERNEL_CONV_3D_SME2_0>, execute_conv_3d_sme2_op),
+    make_kernel_row<true>(named<KERNEL_CONV_TRANS_3D_SME2_0>, execute_conv_trans_3d_sme2_op),
 };
 
 }  // namespace

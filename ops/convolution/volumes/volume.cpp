@@ -3,7 +3,7 @@
 namespace velt {
 namespace {
 
-uint64_t position_count(const view& images) { return images.size[2] * images.size[3] * images.size[4]; }
+uint64_t count_positions(const view& images) { return images.size[2] * images.size[3] * images.size[4]; }
 
 }  // namespace
 
@@ -11,8 +11,8 @@ conv_3d_gemm_sizes gemm_sizes_of(const velt_graph_conv3d_params& params, bool is
                                  const view& output) {
   const uint64_t *window = params.window, taps = window[0] * window[1] * window[2];
   if (is_transposed)
-    return {position_count(input), output.size[1] * taps / params.groups, input.size[1] / params.groups};
-  return {position_count(output), output.size[1] / params.groups, input.size[1] / params.groups * taps};
+    return {count_positions(input), output.size[1] * taps / params.groups, input.size[1] / params.groups};
+  return {count_positions(output), output.size[1] / params.groups, input.size[1] / params.groups * taps};
 }
 
 std::optional<uint64_t> conv_3d_unfolded_matrix_bytes(const velt_graph_conv3d_params& params, bool is_transposed,

@@ -22,14 +22,14 @@ int backpropagate_copysum(const filter_record& filter, const filter_call& call, 
                                 gradients.in_delta_stride, gradients.out_delta, gradients.out_delta_stride);
 }
 
-void dump_copysum(const filter_record& record, const filter_call&, const char* about) {
+void dump_copysum(const filter_record& record, const filter_call&, const char* call_text) {
   const copysum_filter& filter = as_copysum_filter(record);
   details_text details("{ .opstr = \"%s\", .zero_output = %c, .alpha = %f, .beta = %f, .apply_fn_type = %d, .sum = ",
                        filter.name, filter.zero_output ? 'T' : 'F', static_cast<double>(filter.alpha),
                        static_cast<double>(filter.beta), static_cast<int>(filter.apply_fn_type));
-  details.append("%s, .input = %s, .output = %s } ", describe_fields(filter.sum).c_str(),
-                 describe_fields(filter.input).c_str(), describe_fields(filter.output).c_str());
-  log_dump_line("VELT COPYSUM ", details.c_str(), about, &filter.parameters);
+  details.append("%s, .input = %s, .output = %s } ", describe_fields(filter.sum_dimensions).c_str(),
+                 describe_fields(filter.input_loop).c_str(), describe_fields(filter.output_loop).c_str());
+  log_dump_line("VELT COPYSUM ", details.c_str(), call_text, &filter.parameters);
 }
 
 }  // namespace

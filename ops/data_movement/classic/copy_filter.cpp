@@ -17,8 +17,8 @@
 namespace velt {
 namespace {
 
-// The supported conversions. Rows are input types, and columns are output types in the same order. S: copies and sums;
-// C: only copies.
+// Conversions that copies and sums support. Rows are input types, and columns are output types in the same order. S:
+// supported for copies and sums; C: only for copies.
 constexpr const char* conversion_support[whole_byte_types::size] = {
     /* fp16   */ "SSC  C      ",
     /* fp32   */ "SSS  C     S",
@@ -34,7 +34,7 @@ constexpr const char* conversion_support[whole_byte_types::size] = {
     /* bool   */ " S         C",
 };
 
-bool copysum_pair_supported(VELTDataType input, VELTDataType output, bool is_copy) {
+bool is_conversion_supported(VELTDataType input, VELTDataType output, bool is_copy) {
   const size_t in_index = whole_byte_types::index_of(input), out_index = whole_byte_types::index_of(output);
   if (in_index == whole_byte_types::size || out_index == whole_byte_types::size) return false;
   return conversion_support[in_index][out_index] == 'S' || (is_copy && conversion_support[in_index][out_index] == 'C');
@@ -47,7 +47,8 @@ using operand = einsum_operand;
 bool check_wildcard_pair(const char* name, const operand& input, const operand& output) {
   bool has_leading[] = {input.has_leading_wildcard(), output.has_leading_wildcard()},
        has_trailing[] = {input.has_trailing_wildcard(), output.has_trailing_wildcard()};
-  // An index string of just "*" has no start and end to tell apart, so its wildcard matches that of the other tensor.
+  // The wildcard of the index string "*" is its first and its last index. It counts as leading if the other tensor has
+  // a leading wildcard, and as trailing otherwise.
   if (input.index_string == "*") has_leading[0] = has_leading[1], has_trailing[0] = !has_leading[0];
   if (output.index_string == "*") has_leading[1] = has_leading[0], has_trailing[1] = !has_leading[1];
   if ((has_leading[0] || has_trailing[0]) != (has_leading[1] || has_trailing[1]))
@@ -70,18 +71,18 @@ struct loop_dimension {
   unsigned char symbol;
   size_t size;
   ptrdiff_t out_stride, in_stride;
-  bool is_summed = false;                          // summed up to an output dimension of size 1
+  bool is_summed = false;                          // this axis has size 1 in the output, which gets the sum
 };
 using dimension_vector = dimension_list<loop_dimension>;
 
-// Returns the stride to add to a loop dimension if its index is repeated in a tensor. The loop then moves along a
-// diagonal. The stride is 0 (broadcast) if the tensor's dimension has size 1, but the loop is longer.
-ptrdiff_t diagonal_stride(const view& tensor, size_t k, size_t loop_size) {
-  return tensor.size[k] == loop_size ? tensor.stride[k] : 0;
+// Returns the stride that a repeated index adds to its loop dimension, so that the loop moves along a diagonal, as in
+// "ii". Returns 0 (broadcast) if this axis has size 1, but the loop is longer.
+ptrdiff_t diagonal_stride(const view& tensor, size_t axis, size_t loop_size) {
+  return tensor.size[axis] == loop_size ? tensor.stride[axis] : 0;
 }
 
-// Builds the loop over the output, with one dimension for each index. Logs an error and returns false if sizes don't
-// match.
+// Builds a loop nest with one dimension for each different index of the output. Logs an error and returns false if the
+// sizes of input and output don't match.
 bool build_loop_dimensions(const operand& input, const operand& output, dimension_vector& loop_dimensions) {
   for (size_t k = 0; k < output.tensor.rank; ++k) {
     const unsigned char symbol = output.axis_symbols[k];
@@ -111,8 +112,8 @@ bool build_loop_dimensions(const operand& input, const operand& output, dimensio
   return true;
 }
 
-// Collects the dimensions of the input that the output doesn't have. Sums run over these dimensions. Also adds the
-// strides of repeated indices of the input. Logs an error and returns false if sizes don't match.
+// Collects the dimensions to sum over: those whose index only the input has. Also adds the strides of indices that are
+// repeated in the input. Logs an error and returns false if a repeated index has different sizes.
 bool collect_summed_dimensions(const operand& input, dimension_vector& loop_dimensions,
                                dimension_vector& summed_dimensions) {
   for (size_t in_axis = 0; in_axis < input.tensor.rank; ++in_axis) {
@@ -139,17 +140,17 @@ bool sums_in_fp32(VELTDataType output, const filter_parameters& parameters) {
   return is_fp16_or_bf16(output) && !accumulates_in_16_bits(parameters);
 }
 
-// Moves dimensions that are summed up to an output dimension of size 1 from `loop_dimensions` to `summed_dimensions`,
-// and sorts `summed_dimensions` by the order of the input. Only moves dimensions if sums are in fp32, or if the
-// dimension is empty, because an empty sum must be 0.
+// Moves dimensions that the output only has with size 1 from `loop_dimensions` to `summed_dimensions`, if sums are in
+// fp32, or if the dimension is empty, because an empty sum must be 0. Sorts `summed_dimensions` by the order of the
+// input.
 void move_summed_dimensions(const operand& input, bool fp32_sums, dimension_vector& loop_dimensions,
                             dimension_vector& summed_dimensions) {
-  const auto is_moved = [&](const loop_dimension& dimension) {
+  const auto must_be_summed_first = [&](const loop_dimension& dimension) {
     return dimension.is_summed && (fp32_sums || dimension.size == 0);
   };
   for (const loop_dimension& dimension : loop_dimensions)
-    if (is_moved(dimension)) summed_dimensions.push_back(dimension);
-  loop_dimensions.erase(std::ranges::remove_if(loop_dimensions, is_moved).begin(), loop_dimensions.end());
+    if (must_be_summed_first(dimension)) summed_dimensions.push_back(dimension);
+  loop_dimensions.erase(std::ranges::remove_if(loop_dimensions, must_be_summed_first).begin(), loop_dimensions.end());
   std::ranges::stable_sort(summed_dimensions, {}, [&](const loop_dimension& d) { return input.find_axis(d.symbol); });
 }
 
@@ -169,7 +170,8 @@ copy_algorithm choose_algorithm(const dimension_vector& loop_dimensions) {
              : copy_algorithm::sum_elements;
 }
 
-void store_dimensions(const dimension_vector& dimensions, view& tensor, ptrdiff_t loop_dimension::*stride_member) {
+void store_sizes_and_strides(const dimension_vector& dimensions, view& tensor,
+                             ptrdiff_t loop_dimension::* stride_member) {
   tensor.rank = dimensions.size();
   std::fill_n(tensor.size, max_rank + 1, 0);
   std::fill_n(tensor.stride, max_rank + 1, 0);
@@ -180,8 +182,8 @@ void store_dimensions(const dimension_vector& dimensions, view& tensor, ptrdiff_
   }
 }
 
-// Sets the fields of a filter that depend on the tensors and the index strings. Logs an error and returns false if
-// these don't match.
+// Sets the fields of a copy filter that depend on the tensors and their index strings. Logs an error and returns false
+// if index strings and tensors don't match.
 bool initialize_filter(copysum_filter& filter, const char* input_name, const char* output_name, operand& input,
                        operand& output) {
   const char* const name = filter.name;
@@ -197,7 +199,7 @@ bool initialize_filter(copysum_filter& filter, const char* input_name, const cha
           "descriptor (%zu) \"%s\""))
     return false;
   for (operand* side : {&input, &output})
-    if (side->index_string.empty()) side->tensor.rank = 0;  // without an index, the tensor is a scalar
+    if (side->index_string.empty()) side->tensor.rank = 0;  // an empty index string means a scalar
   const size_t max_wildcards = std::max(input.max_wildcard_axes(), output.max_wildcard_axes());
   assign_axis_symbols(input, max_wildcards);
   assign_axis_symbols(output, max_wildcards);
@@ -208,7 +210,7 @@ bool initialize_filter(copysum_filter& filter, const char* input_name, const cha
     return false;
   const bool is_copy = summed_dimensions.size() == 0;
   const VELTDataType in_type = input.tensor.data_type, out_type = output.tensor.data_type;
-  if (!copysum_pair_supported(in_type, out_type, is_copy))
+  if (!is_conversion_supported(in_type, out_type, is_copy))
     return log_error("VELT Tensor Contraction: Unsupported data type conversion %sfrom %s to %s",
                      is_copy ? "(in copy) " : "(in summation) ", element_name(in_type).data(),
                      element_name(out_type).data());
@@ -216,15 +218,15 @@ bool initialize_filter(copysum_filter& filter, const char* input_name, const cha
   move_summed_dimensions(input, sums_in_fp32(out_type, filter.parameters), loop_dimensions, summed_dimensions);
   filter.apply_fn_type =
       summed_dimensions.size() == 0 ? choose_algorithm(loop_dimensions) : copy_algorithm::sum_elements;
-  filter.output_tensor = filter.output = output.tensor;
-  filter.input = input.tensor;
-  store_dimensions(loop_dimensions, filter.input, &loop_dimension::in_stride);
-  store_dimensions(loop_dimensions, filter.output, &loop_dimension::out_stride);
-  store_dimensions(summed_dimensions, filter.sum, &loop_dimension::in_stride);
+  filter.output_tensor = filter.output_loop = output.tensor;
+  filter.input_loop = input.tensor;
+  store_sizes_and_strides(loop_dimensions, filter.input_loop, &loop_dimension::in_stride);
+  store_sizes_and_strides(loop_dimensions, filter.output_loop, &loop_dimension::out_stride);
+  store_sizes_and_strides(summed_dimensions, filter.sum_dimensions, &loop_dimension::in_stride);
   return true;
 }
 
-void zero_output(view tensor, size_t batch_size, size_t batch_stride, void* data) {
+void zero_batch_output(view tensor, size_t batch_size, size_t batch_stride, void* data) {
   if (batch_size > 1 && batch_stride != 0) tensor = add_batch_dimension(tensor, batch_size, batch_stride);
   canonical_zero_fill(tensor, data);
 }
@@ -238,9 +240,9 @@ copysum_filter* create_copysum_filter(const char* name, const char* input_name, 
                                       void* storage) {
   if (!input) return report_failure_with_errno<nullptr>("VELT Tensor Contraction: Input must not be NULL");
   if (!output) return report_failure_with_errno<nullptr>("VELT Tensor Contraction: Output must not be NULL");
-  void* const allocation = storage ? storage : filter_alloc(parameters, sizeof(copysum_filter));
-  if (!allocation) return nullptr;
-  auto* const filter = new (allocation) copysum_filter{};
+  void* const filter_memory = storage ? storage : filter_alloc(parameters, sizeof(copysum_filter));
+  if (!filter_memory) return nullptr;
+  auto* const filter = new (filter_memory) copysum_filter{};
   filter->type = filter_type::copysum;
   filter->alpha = alpha;
   filter->beta = beta;
@@ -253,7 +255,7 @@ copysum_filter* create_copysum_filter(const char* name, const char* input_name, 
   if (ndarray_to_canonical(*input, in_operand.tensor) == 0 && ndarray_to_canonical(*output, out_operand.tensor) == 0 &&
       initialize_filter(*filter, input_name, output_name, in_operand, out_operand))
     return filter;
-  if (!storage) filter_free(parameters, allocation);
+  if (!storage) filter_free(parameters, filter_memory);
   return nullptr;
 }
 
@@ -263,18 +265,19 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   if (!in || !out) return report_failure_with_errno("VELT Copy Filter: in and out must not be NULL.\n");
 
   dimension_list<copy_axis> loop_axes;
-  for (size_t k = 0; k < filter.output.rank; ++k)
-    loop_axes.push_back({filter.output.size[k], filter.output.stride[k], filter.input.stride[k]});
+  for (size_t k = 0; k < filter.output_loop.rank; ++k)
+    loop_axes.push_back({filter.output_loop.size[k], filter.output_loop.stride[k], filter.input_loop.stride[k]});
   loop_nest<1> sum_nest;
-  for (size_t k = 0; k < filter.sum.rank; ++k) sum_nest.add(filter.sum.size[k], {filter.sum.stride[k]});
+  for (size_t k = 0; k < filter.sum_dimensions.rank; ++k)
+    sum_nest.add(filter.sum_dimensions.size[k], {filter.sum_dimensions.stride[k]});
   copy_algorithm algorithm = filter.apply_fn_type;
-  const VELTDataType in_type = filter.input.data_type, out_type = filter.output.data_type;
+  const VELTDataType in_type = filter.input_loop.data_type, out_type = filter.output_loop.data_type;
   if (batch_size > 1)
     loop_axes.push_back({batch_size, static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
 
-  // Axes with an output stride of 0 accumulate in the output. The output is set to 0 first, unless the caller wants to
-  // accumulate. If the sum has to be in fp32, or is so long that an fp32 sum would lose precision, these axes move to
-  // `sum_nest` instead.
+  // Input elements along axes with an output stride of 0 are added to the same output element, which is set to 0 first
+  // unless the caller wants to accumulate. These axes move to `sum_nest` if their sum has to be in fp32, or is so long
+  // that a plain fp32 sum would lose precision.
   const auto is_accumulated = [](const copy_axis& axis) { return axis.out_stride == 0 && axis.size > 1; };
   size_t terms_per_output = 1;
   for (const copy_axis& axis : loop_axes) terms_per_output *= is_accumulated(axis) ? axis.size : 1;
@@ -289,10 +292,10 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   // Integers aren't dequantized if the output is fp16 or bf16.
   const bool is_dequantized = out_type == VELTDataTypeFloat32 || !is_floating(out_type);
   const copy_options options{
-      is_dequantized ? quantization{filter.input.data_scale, filter.input.data_bias} : quantization{}, filter.alpha,
-      filter.beta == 1 || has_accumulated_axes, algorithm == copy_algorithm::transpose_tiles};
+      is_dequantized ? quantization{filter.input_loop.data_scale, filter.input_loop.data_bias} : quantization{},
+      filter.alpha, filter.beta == 1 || has_accumulated_axes, algorithm == copy_algorithm::transpose_tiles};
   if (filter.zero_output || (has_accumulated_axes && filter.beta != 1))
-    zero_output(filter.output_tensor, batch_size, out_stride, out);
+    zero_batch_output(filter.output_tensor, batch_size, out_stride, out);
 
   const size_t threads = get_global_config().default_thread_count == 1 ? 1 : filter.parameters.thread_count;
   if (algorithm != copy_algorithm::sum_elements) {
@@ -311,13 +314,13 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
 
 int apply_copysum_backward(const copysum_filter& filter, size_t batch_size, const VELTNDArrayDescriptor* in_delta,
                            size_t in_delta_stride, const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
-  alignas(copysum_filter) std::byte storage[sizeof(copysum_filter)];
+  alignas(copysum_filter) std::byte filter_storage[sizeof(copysum_filter)];
   const float beta = is_accumulated_gradient(in_delta) ? 1.0f : 0.0f;
-  const copysum_filter* const gradient =
+  const copysum_filter* const gradient_filter =
       create_copysum_filter("internal bwd copysum", "a", filter.output_indices, "c", filter.input_indices, out_delta,
-                            filter.alpha, beta, in_delta, &filter.parameters, storage);
-  if (!gradient) return 1;
-  return apply_copysum_filter(*gradient, batch_size, out_delta->data, out_delta_stride, in_delta->data,
+                            filter.alpha, beta, in_delta, &filter.parameters, filter_storage);
+  if (!gradient_filter) return 1;
+  return apply_copysum_filter(*gradient_filter, batch_size, out_delta->data, out_delta_stride, in_delta->data,
                               in_delta_stride);
 }
 

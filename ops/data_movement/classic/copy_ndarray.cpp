@@ -18,8 +18,9 @@ bool have_equal_sizes(const VELTNDArrayDescriptor& a, const VELTNDArrayDescripto
   return std::equal(a.size, a.size + std::min(rank, max_rank), b.size);
 }
 
-// Whether a copy is possible without a filter: the tensors are small, and have the same type and simple layouts.
-bool is_small_copy(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, size_t rank) {
+// Whether `copy_small_tensor` can copy a tensor: it has at most 256 KB, and both descriptors have the same type and
+// simple layouts.
+bool can_copy_without_filter(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, size_t rank) {
   constexpr VELTDataLayout layouts[] = {VELTDataLayoutVector, VELTDataLayout1DLastMajor, VELTDataLayoutRowMajorMatrix,
                                         VELTDataLayout2DLastMajor, VELTDataLayoutImageCHW, VELTDataLayout3DLastMajor};
   const auto is_simple = [&](VELTDataLayout layout) { return std::ranges::find(layouts, layout) != std::end(layouts); };
@@ -28,18 +29,19 @@ bool is_small_copy(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescripto
       (element_size != 1 && element_size != 2 && element_size != 4) || !dest.data || !src.data ||
       !is_simple(dest.layout) || !is_simple(src.layout) || !have_equal_sizes(dest, src, rank))
     return false;
-  size_t max_elements = 0x40000 / element_size;    // maximum for the product of the remaining sizes
+  size_t max_remaining_elements = 0x40000 / element_size;  // limit for the product of the remaining sizes
   for (size_t k = 0; k < rank; ++k) {
-    if (dest.size[k] == 0 || dest.size[k] > max_elements) return false;
-    max_elements /= dest.size[k];
+    if (dest.size[k] == 0 || dest.size[k] > max_remaining_elements) return false;
+    max_remaining_elements /= dest.size[k];
   }
   return true;
 }
 
-// Copies a small tensor. In all layouts that `is_small_copy` accepts, the first dimension has the smallest stride.
+// Copies a small tensor. In all layouts that `can_copy_without_filter` accepts, the first dimension has the smallest
+// stride.
 void copy_small_tensor(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, size_t rank) {
   copy_axis axes[3];
-  size_t out_stride = 1, in_stride = 1;            // strides of a packed tensor, for descriptors without strides
+  size_t out_stride = 1, in_stride = 1;            // strides of contiguous elements, if a stride is 0
   for (size_t k = 0; k < rank; ++k) {
     out_stride = dest.stride[k] ? dest.stride[k] : out_stride;
     in_stride = src.stride[k] ? src.stride[k] : in_stride;
@@ -54,9 +56,9 @@ void copy_small_tensor(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescr
 
 int copy_with_filter(const char* name, const char* output_indices, const VELTNDArrayDescriptor& dest,
                      const char* input_indices, const VELTNDArrayDescriptor& src, const filter_parameters* parameters) {
-  alignas(copysum_filter) std::byte storage[sizeof(copysum_filter)];
-  const copysum_filter* const filter =
-      create_copysum_filter(name, "x", input_indices, "y", output_indices, &src, 1, 0, &dest, parameters, storage);
+  alignas(copysum_filter) std::byte filter_storage[sizeof(copysum_filter)];
+  const copysum_filter* const filter = create_copysum_filter(name, "x", input_indices, "y", output_indices, &src, 1, 0,
+                                                             &dest, parameters, filter_storage);
   if (!filter) return -2;
   return apply_copysum_filter(*filter, 1, src.data, 0, dest.data, 0) == 0 ? 0 : -3;
 }
@@ -69,15 +71,16 @@ int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor*
   const size_t rank = get_rank(*dest);
   if (rank != get_rank(*src))
     return report_failure_with_errno("VELTCopy: src and dest have a different number of dimensions.\n");
-  if (rank <= 3 && is_small_copy(*dest, *src, rank)) return copy_small_tensor(*dest, *src, rank), 0;
+  if (rank <= 3 && can_copy_without_filter(*dest, *src, rank)) return copy_small_tensor(*dest, *src, rank), 0;
 
-  // A row-major matrix and a last-major matrix of equal sizes are copied as if both had the same layout.
+  // A row-major matrix can be copied to a last-major matrix of equal sizes, and back, as if both had the same layout.
   VELTNDArrayDescriptor out = *dest, in = *src;
-  const auto are_equal_matrices = [](const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
+  const auto differ_only_in_matrix_layout = [](const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
     return a.layout == VELTDataLayoutRowMajorMatrix && b.layout == VELTDataLayout2DLastMajor &&
            have_equal_sizes(a, b, 2);
   };
-  if (are_equal_matrices(out, in) || are_equal_matrices(in, out)) out.layout = in.layout = VELTDataLayout2DLastMajor;
+  if (differ_only_in_matrix_layout(out, in) || differ_only_in_matrix_layout(in, out))
+    out.layout = in.layout = VELTDataLayout2DLastMajor;
   return copy_with_filter("internal_copy", "*", out, "*", in, parameters);
 }
 

@@ -11,12 +11,12 @@
 
 namespace velt {
 
-// A list with up to one element for each dimension of a tensor, and one for the batch.
+// A list with one entry for each dimension of a tensor, and possibly one for the batch.
 template <class T> using dimension_list = small_vector<T, max_rank + 1>;
 
 // A tensor with its index string. axis_symbols[k] is the character of dimension k.
 struct einsum_operand {
-  std::string_view index_string;                   // null-terminated
+  std::string_view index_string;                   // null-terminated, since messages print it
   view tensor;
   unsigned char axis_symbols[max_rank] = {};
 
@@ -48,20 +48,20 @@ inline bool check_index_count(const char* name, const einsum_operand& operand,
          log_error(format, index_count, rank, name);
 }
 
-// Sets the symbol of each dimension. The dimensions that a wildcard represents get the numbers 1 to `wildcard_indices`,
-// which is the maximum for all tensors of the operation. If tensors have different numbers of such dimensions, those
-// next to the named dimensions correspond.
-inline void assign_axis_symbols(einsum_operand& operand, size_t wildcard_indices) {
+// Sets the symbol of each dimension. Dimensions with a character in the index string get this character. Those that the
+// wildcard represents get numbers up to `max_wildcard_axes`, the maximum of all operands. If operands have different
+// numbers of such dimensions, those next to the dimensions with a character correspond.
+inline void assign_axis_symbols(einsum_operand& operand, size_t max_wildcard_axes) {
   const size_t rank = std::min(operand.tensor.rank, max_rank),
-               explicit_count = operand.index_string.size() - operand.has_wildcard();
-  const size_t wildcard_axes = rank - explicit_count,
-               first_explicit = operand.has_leading_wildcard() ? wildcard_axes : 0;
+               named_axis_count = operand.index_string.size() - operand.has_wildcard();
+  const size_t wildcard_axes = rank - named_axis_count,
+               first_named_axis = operand.has_leading_wildcard() ? wildcard_axes : 0;
   for (size_t k = 0; k < rank; ++k) {
-    const bool is_explicit = k >= first_explicit && k - first_explicit < explicit_count;
+    const bool is_named_axis = k >= first_named_axis && k - first_named_axis < named_axis_count;
     const size_t wildcard_index =
-        operand.has_leading_wildcard() ? wildcard_indices - wildcard_axes + k + 1 : k - explicit_count + 1;
+        operand.has_leading_wildcard() ? max_wildcard_axes - wildcard_axes + k + 1 : k - named_axis_count + 1;
     operand.axis_symbols[k] = static_cast<unsigned char>(
-        is_explicit ? operand.index_string[k - first_explicit + operand.has_leading_wildcard()] : wildcard_index);
+        is_named_axis ? operand.index_string[k - first_named_axis + operand.has_leading_wildcard()] : wildcard_index);
   }
 }
 

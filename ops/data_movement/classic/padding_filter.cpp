@@ -13,7 +13,7 @@
 namespace velt {
 namespace {
 
-view make_view(const pad_tensor_view& tensor, const void* data) {
+view to_strided_view(const pad_tensor_view& tensor, const void* data) {
   view result;
   result.rank = tensor.ndim;
   result.data_type = tensor.type;
@@ -23,17 +23,17 @@ view make_view(const pad_tensor_view& tensor, const void* data) {
   return result;
 }
 
-// Makes a view that keeps the descriptor's order of dimensions, whether the first or the last is contiguous. Returns 0,
-// or logs an error and returns its code.
-int make_ordered_view(const VELTNDArrayDescriptor& tensor, view& result) {
+// Converts a descriptor to a view with the dimensions in the order of the descriptor. Returns 0 on success. Otherwise
+// logs an error and returns its code.
+int make_view_in_layout_order(const VELTNDArrayDescriptor& tensor, view& result) {
   const int status = ndarray_to_last_major(tensor, result);
   return status == 0 && tensor.layout == first_major_layout(result.rank) ? ndarray_to_canonical(tensor, result)
                                                                          : status;
 }
 
-using border_amounts = std::array<pad_amount, max_rank>;
-border_amounts read_pad_amounts(const velt_graph_pad_params& params) {
-  border_amounts result;
+using pad_amount_array = std::array<pad_amount, max_rank>;
+pad_amount_array get_pad_amounts(const velt_graph_pad_params& params) {
+  pad_amount_array result;
   for (size_t k = 0; k < params.input.ndim; ++k) result[k] = {params.lpad[k], params.rpad[k]};
   return result;
 }
@@ -44,7 +44,7 @@ const padding_filter& as_padding_filter(const filter_record& filter) {
 
 // --- Creation ------------------------------------------------------------------------------------------------
 
-bool check_layer(const padding_layer_parameters& layer) {
+bool check_padding_layer(const padding_layer_parameters& layer) {
   constexpr VELTDataLayout layouts[] = {VELTDataLayoutVector,     VELTDataLayout1DLastMajor,
                                         VELTDataLayoutColumnMajorMatrix, VELTDataLayout2DLastMajor,
                                         VELTDataLayoutImageCHW,   VELTDataLayout3DLastMajor,
@@ -69,7 +69,7 @@ bool check_layer(const padding_layer_parameters& layer) {
   }
   if (validate_ndarray_descriptor(in) != 0) return log_error("VELT Padding Create: input descriptor is illegal");
   if (validate_ndarray_descriptor(out) != 0) return log_error("VELT Padding Create: output descriptor is illegal");
-  const auto is_supported = [](VELTDataType type) { return type < 0x40021 && with_type(type, [](auto) {}); };
+  const auto is_supported = [](VELTDataType type) { return type < 0x40021 && dispatch_by_type(type, [](auto) {}); };
   if (!is_supported(in.data_type) || !is_supported(out.data_type))
     return log_error("VELT Padding Create: Unsupported data type.");
   return in.data_type == out.data_type || log_error("VELT Padding Create: I/O data type mismatch.");
@@ -80,16 +80,17 @@ bool check_layer(const padding_layer_parameters& layer) {
 padding_filter* padding_filter_create(const padding_layer_parameters* layer, const filter_parameters* parameters) {
   if (!layer) return report_failure_with_errno<nullptr>("VELT Padding Create: layer_params is NULL");
   view in, out;
-  if (!check_layer(*layer) || make_ordered_view(layer->i_desc, in) != 0 || make_ordered_view(layer->o_desc, out) != 0)
+  if (!check_padding_layer(*layer) || make_view_in_layout_order(layer->i_desc, in) != 0 ||
+      make_view_in_layout_order(layer->o_desc, out) != 0)
     return nullptr;
   void* const storage = filter_alloc(parameters, sizeof(padding_filter));
   if (!storage) return report_failure_with_errno<nullptr>("VELT Padding Create: memory allocation failed");
   auto* const filter = new (storage) padding_filter{};
   filter->type = filter_type::padding;
   if (parameters) filter->parameters = *parameters;
-  border_amounts amounts;
+  pad_amount_array amounts;
   for (size_t k = 0; k < in.rank; ++k) amounts[k] = {layer->padding_size[k][0], layer->padding_size[k][1]};
-  // `pad_make_params` expects the outermost dimension first
+  // the descriptor lists the innermost dimension first, but `pad_make_params` expects the outermost one first
   std::reverse(amounts.begin(), amounts.begin() + in.rank);
   filter->params = pad_make_params(layer->padding_mode, layer->padding_value, with_reversed_dimensions(out),
                                    with_reversed_dimensions(in), std::span(amounts).first(in.rank), true);
@@ -107,9 +108,9 @@ int apply_padding(const filter_record& record, const filter_call& call) {
     return report_failure_with_errno("VELT Padding Apply: batch_size > 1 and in_stride is 0");
   if (call.batch_size > 1 && call.out_stride == 0)
     return report_failure_with_errno("VELT Padding Apply: batch_size > 1 and out_stride is 0");
-  view in = make_view(params.input, call.in), out = make_view(params.output, call.out);
-  const border_amounts amounts = read_pad_amounts(params);
-  // Widened, because an element may be an integer of 8 bytes.
+  view in = to_strided_view(params.input, call.in), out = to_strided_view(params.output, call.out);
+  const pad_amount_array amounts = get_pad_amounts(params);
+  // Sign-extended to 8 bytes, because elements may be 64-bit integers.
   const auto value = static_cast<int64_t>(static_cast<int32_t>(params.constant_value));
   if (call.batch_size != 1)
     in = add_batch_dimension(in, call.batch_size, call.in_stride),
@@ -117,7 +118,7 @@ int apply_padding(const filter_record& record, const filter_call& call) {
   return pad_tensor(out, in, std::span(amounts).first(in.rank), params.mode, &value);
 }
 
-bool has_sizes(const view& tensor, const pad_tensor_view& expected) {
+bool has_expected_sizes(const view& tensor, const pad_tensor_view& expected) {
   return tensor.rank == expected.ndim && std::equal(tensor.size, tensor.size + tensor.rank, expected.size);
 }
 
@@ -140,8 +141,8 @@ int copy_or_accumulate(const view& out, const view& in, bool accumulate) {
   return 0;
 }
 
-// Computes the gradient of the input. If the border was copied from the input, adds its gradient to the elements that
-// it was copied from. Then copies the part of the gradient inside the border.
+// Computes the gradient of the padding layer's input. If the border repeats or mirrors input elements, first adds the
+// gradient of each border element to that of its input element. Then copies the gradient without the border.
 int padding_backward(const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
   const padding_filter& filter = as_padding_filter(record);
   const velt_graph_pad_params& params = filter.params;
@@ -154,45 +155,47 @@ int padding_backward(const filter_record& record, const filter_call& call, const
   if (call.batch_size > 1 && gradients.in_delta_stride == 0) return fail("batch_size>1 and in_stride is 0");
   if (call.batch_size > 1 && gradients.out_delta_stride == 0) return fail("batch_size>1 and out_delta_stride is 0");
   view in, out;
-  if (make_ordered_view(*gradients.in_delta, in) != 0 || make_ordered_view(*gradients.out_delta, out) != 0 ||
-      !has_sizes(in, params.input) || !has_sizes(out, params.output))
+  if (make_view_in_layout_order(*gradients.in_delta, in) != 0 ||
+      make_view_in_layout_order(*gradients.out_delta, out) != 0 || !has_expected_sizes(in, params.input) ||
+      !has_expected_sizes(out, params.output))
     return fail("the gradients' sizes are not those of the layer");
 
-  const border_amounts amounts = read_pad_amounts(params);
-  const bool has_copied_border = params.mode != pad_constant;
-  const bool uses_fp32_sums = (is_fp16_or_bf16(in.data_type) || is_fp16_or_bf16(out.data_type)) &&
-                              !accumulates_in_16_bits(filter.parameters);
-  const VELTDataType sum_type = uses_fp32_sums ? data_type_of<float> : out.data_type;
-  const call_scratch scratch(filter.parameters, has_copied_border ? element_count(out) : 0, element_bytes(sum_type));
-  if (has_copied_border && !scratch.data) return -1;
-  // Processes one batch item at a time, because the buffer has the size of one item, and overlapping gradients must be
-  // accumulated in order.
-  size_t pass_count = call.batch_size;
-  if (!has_copied_border && pass_count != 1 && spanned_elements(in) <= gradients.in_delta_stride) {
-    in = add_batch_dimension(in, pass_count, gradients.in_delta_stride),
-    out = add_batch_dimension(out, pass_count, gradients.out_delta_stride);
-    pass_count = 1;
+  const pad_amount_array amounts = get_pad_amounts(params);
+  const bool copies_border_from_input = params.mode != pad_constant;
+  const bool must_sum_in_fp32 = (is_fp16_or_bf16(in.data_type) || is_fp16_or_bf16(out.data_type)) &&
+                                !accumulates_in_16_bits(filter.parameters);
+  const VELTDataType sum_type = must_sum_in_fp32 ? data_type_of<float> : out.data_type;
+  const call_scratch scratch(filter.parameters, copies_border_from_input ? element_count(out) : 0,
+                             element_bytes(sum_type));
+  if (copies_border_from_input && !scratch.data) return -1;
+  // Processes batch items one after the other, because the scratch buffer has the size of one item, and because the
+  // gradients of several items may overlap in memory and must be added in order.
+  size_t copied_item_count = call.batch_size;
+  if (!copies_border_from_input && copied_item_count != 1 && spanned_elements(in) <= gradients.in_delta_stride) {
+    in = add_batch_dimension(in, copied_item_count, gradients.in_delta_stride),
+    out = add_batch_dimension(out, copied_item_count, gradients.out_delta_stride);
+    copied_item_count = 1;
   }
-  for (size_t i = 0; i < pass_count; ++i) {
-    view sums = out;
-    if (has_copied_border) {
-      sums = make_packed_view(out, sum_type, scratch.data);
-      if (copy_or_accumulate(sums, out, false) != 0 ||
-          accumulate_border_gradient(sums, std::span(amounts).first(out.rank), params.mode) != 0)
+  for (size_t i = 0; i < copied_item_count; ++i) {
+    view out_gradient = out;
+    if (copies_border_from_input) {
+      out_gradient = make_packed_view(out, sum_type, scratch.data);
+      if (copy_or_accumulate(out_gradient, out, false) != 0 ||
+          accumulate_border_gradient(out_gradient, std::span(amounts).first(out.rank), params.mode) != 0)
         return -1;
     }
     for (size_t k = 0; k < in.rank; ++k) {
-      advance_data(sums, static_cast<ptrdiff_t>(amounts[k].before) * sums.stride[k]);
-      sums.size[k] = in.size[k];
+      advance_data(out_gradient, static_cast<ptrdiff_t>(amounts[k].before) * out_gradient.stride[k]);
+      out_gradient.size[k] = in.size[k];
     }
-    if (copy_or_accumulate(in, sums, is_accumulated_gradient(gradients.in_delta)) != 0) return -1;
+    if (copy_or_accumulate(in, out_gradient, is_accumulated_gradient(gradients.in_delta)) != 0) return -1;
     advance_data(in, static_cast<ptrdiff_t>(gradients.in_delta_stride));
     advance_data(out, static_cast<ptrdiff_t>(gradients.out_delta_stride));
   }
   return 0;
 }
 
-void summarize(const filter_record& record, text<200>& summary) {
+void append_layer_summary(const filter_record& record, text<200>& summary) {
   const velt_graph_pad_params& params = as_padding_filter(record).params;
   summary.append("M:%d I:", static_cast<int>(params.mode));
   for (size_t k = 0; k < 4; ++k) summary.append(" %zu", params.input.size[k]);
@@ -208,6 +211,6 @@ const filter_family padding_family = {
     .destroy = free_filter<padding_filter>,
     .log_call = [](const filter_record&, const filter_call&,
                    const char* about) { log_dump_line("VELT PADDING ", "", about, nullptr); },
-    .append_summary = summarize};
+    .append_summary = append_layer_summary};
 
 }  // namespace velt

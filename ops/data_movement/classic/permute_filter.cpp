@@ -26,7 +26,7 @@ bool check_permutation(const uint64_t* permutation, size_t rank) {
   return true;
 }
 
-bool check_layer(const permute_layer_parameters* layer) {
+bool check_permute_layer(const permute_layer_parameters* layer) {
   if (!layer) return log_error("VELT Permute Filter: layer_params is NULL");
   if (validate_ndarray_descriptor(layer->i_desc) != 0)
     return log_error("VELT Permute Filter: illegal input descriptor");
@@ -45,7 +45,7 @@ bool check_layer(const permute_layer_parameters* layer) {
 }  // namespace
 
 copysum_filter* permute_filter_create(const permute_layer_parameters* layer, const filter_parameters* parameters) {
-  if (!check_layer(layer)) return nullptr;
+  if (!check_permute_layer(layer)) return nullptr;
   text<16> in_indices, out_indices;  // index strings with one digit for each dimension
   for (size_t i = 0; i < descriptor_size_count(layer->i_desc.layout); ++i) {
     in_indices.append("%zu", i);

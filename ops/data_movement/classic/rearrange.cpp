@@ -10,8 +10,8 @@
 namespace velt {
 namespace {
 
-// Returns the number of sizes before the first 0, which is the rank.
-size_t count_nonzero_sizes(const VELTNDArrayDescriptor& tensor) {
+// Returns the rank: the number of sizes before the first 0.
+size_t find_rank_from_sizes(const VELTNDArrayDescriptor& tensor) {
   return static_cast<size_t>(std::ranges::find(tensor.size, 0u) - tensor.size);
 }
 
@@ -24,8 +24,9 @@ int shuffle_direct_apply(VELTShuffleType type, const VELTNDArrayDescriptor& in, 
   if (in.data_type != out.data_type)
     return report_failure_with_errno("VELT Shuffle: input and output data type do not match");
   if (!in.data || !out.data) return report_failure_with_errno("VELT Shuffle: input or output data is NULL");
-  const size_t rank = count_nonzero_sizes(in);
-  if (rank != count_nonzero_sizes(out)) return report_failure_with_errno("VELT Shuffle: input and output rank mismatch.");
+  const size_t rank = find_rank_from_sizes(in);
+  if (rank != find_rank_from_sizes(out))
+    return report_failure_with_errno("VELT Shuffle: input and output rank mismatch.");
   if (rank < 3 || rank > 5)
     return report_failure_with_errno("VELT Shuffle: Only input ranks between 3 and 5 are supported.");
   if (in.layout != out.layout) return report_failure_with_errno("VELT Shuffle: input/output layout mismatch.");
@@ -59,8 +60,8 @@ int band_part_direct_apply(int lower, int upper, const VELTNDArrayDescriptor& in
         "less than two.");
   if (!std::equal(in_view.size, in_view.size + in_view.rank, out_view.size))
     return report_failure_with_errno("VELT Band Part: input and output sizes do not match.");
-  // In first-major layouts and row-major matrices, rows are the first dimension of the view. In all others, columns
-  // are.
+  // `copy_band` expects the rows of a matrix before its columns. First-major layouts, which have odd codes, and
+  // row-major matrices list them in this order. Other layouts list columns first.
   const bool rows_first = in.layout & 1 || in.layout == VELTDataLayoutRowMajorMatrix;
   copy_band(lower, upper, rows_first ? out_view : with_reversed_dimensions(out_view),
             rows_first ? in_view : with_reversed_dimensions(in_view));

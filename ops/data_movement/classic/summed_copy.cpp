@@ -12,19 +12,19 @@
 namespace velt {
 namespace {
 
-VELTDataType choose_sum_type(VELTDataType out_type, VELTDataType in_type, bool has_summands, bool fp16_sums) {
-  const auto uses_output_type = [=] {
+VELTDataType choose_sum_type(VELTDataType out_type, VELTDataType in_type, bool has_sum_axes, bool fp16_sums) {
+  const auto can_sum_in_output_type = [=] {
     if (is_fp16_or_bf16(out_type))
-      return out_type == in_type ? fp16_sums : in_type != VELTDataTypeFloat32 && !has_summands;
+      return out_type == in_type ? fp16_sums : in_type != VELTDataTypeFloat32 && !has_sum_axes;
     if (out_type == VELTDataTypeBoolean) return in_type == out_type;
     return !is_floating(out_type) && !is_floating(in_type);
   };
-  return uses_output_type() ? out_type : data_type_of<float>;
+  return can_sum_in_output_type() ? out_type : data_type_of<float>;
 }
 
-// Computes a row of output elements, each of which is a sum of input elements over `term_nest`. If
-// `starts_from_output`, each sum starts with the old value of the output element, the factor is applied to each term,
-// and the sum is stored without conversion.
+// Computes rows of output elements. Each output element is a sum of input elements, the terms, at the offsets of
+// `term_nest`. If `starts_from_output`, a sum starts with the old value of the output element, the factor is applied to
+// each term, and the sum is stored without conversion.
 class row_summer {
  public:
   static constexpr size_t capacity = 1024;
@@ -35,66 +35,66 @@ class row_summer {
     // Integers are only dequantized if the output is a floating-point type.
     copy_options options{is_floating(out_type) ? copy_settings.source_quantization : quantization{},
                          starts_from_output ? copy_settings.factor : 1, false, true};
-    convert_term_ = {in_type, sum_type, options};
-    convert_single_term_ = {in_type, sum_type, {options.source_quantization, 1, false, true, true}};
+    term_conversion_ = {in_type, sum_type, options};
+    single_term_conversion_ = {in_type, sum_type, {options.source_quantization, 1, false, true, true}};
     options.accumulate = true;
-    add_term_ = {in_type, sum_type, options};
-    if (!starts_from_output) scale_sum_ = {sum_type, sum_type, {{}, copy_settings.factor}};
-    store_sum_ = {sum_type, out_type, {{}, 1, copy_settings.accumulate && !starts_from_output}};
-    load_output_ = {out_type, sum_type, {{}, 1, true}};
+    term_accumulation_ = {in_type, sum_type, options};
+    if (!starts_from_output) sum_scaling_ = {sum_type, sum_type, {{}, copy_settings.factor}};
+    sum_to_output_ = {sum_type, out_type, {{}, 1, copy_settings.accumulate && !starts_from_output}};
+    output_to_sum_ = {out_type, sum_type, {{}, 1, true}};
   }
 
-  // Computes a row of at most `capacity` output elements. Strides are in bytes.
+  // Computes at most `capacity` equally spaced output elements. Strides are in bytes.
   void compute_outputs(size_t output_count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
                        ptrdiff_t in_stride) const {
-    const size_t out_element_size = store_sum_.destination_size();
+    const size_t out_element_size = sum_to_output_.destination_size();
     const auto packed_stride = static_cast<ptrdiff_t>(out_element_size);
     const bool is_packed_output = out_stride == packed_stride;
     alignas(64) std::byte buffer[capacity * sizeof(uint64_t)], packed_out[capacity * sizeof(uint64_t)];
-    if (!is_packed_output && (starts_from_output_ || store_sum_.accumulates()))
+    if (!is_packed_output && (starts_from_output_ || sum_to_output_.accumulates()))
       copy_segments(out_element_size, output_count, out, out_stride, packed_out, packed_stride);
     std::byte* const out_row = is_packed_output ? out : packed_out;
     const bool has_single_terms = term_nest_.rank == 0 && !starts_from_output_;
-    std::byte* const sums = has_single_terms && store_sum_.is_plain_copy() ? out_row : buffer;
+    std::byte* const sums = has_single_terms && sum_to_output_.is_plain_copy() ? out_row : buffer;
     if (has_single_terms) convert_single_terms(output_count, in, in_stride, sums);
     else add_terms(output_count, in, in_stride, sums, out_row);
-    if (!scale_sum_.is_plain_copy()) scale_sum_.convert(output_count, sums, sums);
-    if (sums != out_row) store_sum_.convert(output_count, sums, out_row);
+    if (!sum_scaling_.is_plain_copy()) sum_scaling_.convert(output_count, sums, sums);
+    if (sums != out_row) sum_to_output_.convert(output_count, sums, out_row);
     if (!is_packed_output) copy_segments(out_element_size, output_count, packed_out, packed_stride, out, out_stride);
   }
 
  private:
-  // Converts one input element for each output element. Reads all of them before anything is written, because the
-  // output may be the input with smaller strides.
+  // Computes sums of one term. Reads all terms before it writes the first sum, because the output may overlap the input
+  // if it has smaller strides.
   void convert_single_terms(size_t output_count, const std::byte* in, ptrdiff_t in_stride, std::byte* sums) const {
     alignas(64) std::byte packed_terms[capacity * sizeof(uint64_t)];
-    const size_t in_element_size = convert_single_term_.source_size();
+    const size_t in_element_size = single_term_conversion_.source_size();
     const auto packed_stride = static_cast<ptrdiff_t>(in_element_size);
     if (in_stride != packed_stride)
       copy_segments(in_element_size, output_count, in, in_stride, packed_terms, packed_stride);
-    convert_single_term_.convert(output_count, in_stride != packed_stride ? packed_terms : in, sums);
+    single_term_conversion_.convert(output_count, in_stride != packed_stride ? packed_terms : in, sums);
   }
 
   void add_terms(size_t output_count, const std::byte* in, ptrdiff_t in_stride, std::byte* sums,
                  const std::byte* old_output) const {
     const bool is_fp32 = sum_type_ == VELTDataTypeFloat32;
-    const auto add_term_range = [&](range term_range) {
-      if (term_range.begin == 0 && starts_from_output_) load_output_.convert(output_count, old_output, sums);
+    const auto add_terms_in_range = [&](range term_range) {
+      if (term_range.begin == 0 && starts_from_output_) output_to_sum_.convert(output_count, old_output, sums);
       if (output_count < 8 && is_fp32 && term_nest_.rank != 0 && term_nest_.size[0] >= 16)
-        add_by_sum(output_count, in, in_stride, term_range, reinterpret_cast<float*>(sums));
-      else add_by_term(output_count, in, in_stride, term_range, sums);
+        complete_one_sum_at_a_time(output_count, in, in_stride, term_range, reinterpret_cast<float*>(sums));
+      else add_one_term_to_each_sum(output_count, in, in_stride, term_range, sums);
     };
     if (is_fp32)
-      return accumulate_sums(reinterpret_cast<float*>(sums), output_count, term_nest_.run_count(), add_term_range);
-    std::memset(sums, 0, output_count * add_term_.destination_size());
-    add_term_range(all_runs(term_nest_));
+      return accumulate_sums(reinterpret_cast<float*>(sums), output_count, term_nest_.run_count(), add_terms_in_range);
+    std::memset(sums, 0, output_count * term_accumulation_.destination_size());
+    add_terms_in_range(all_runs(term_nest_));
   }
 
   // Adds the first term of each sum, then the second term of each sum, and so on. If the terms of a sum are contiguous,
   // but the terms of adjacent sums aren't, blocks of terms are transposed first.
-  void add_by_term(size_t output_count, const std::byte* in, ptrdiff_t in_stride, range term_range,
-                   std::byte* sums) const {
-    const size_t in_element_size = add_term_.source_size();
+  void add_one_term_to_each_sum(size_t output_count, const std::byte* in, ptrdiff_t in_stride, range term_range,
+                                std::byte* sums) const {
+    const size_t in_element_size = term_accumulation_.source_size();
     const auto packed_stride = static_cast<ptrdiff_t>(in_element_size);
     constexpr size_t buffer_size = 0x4000;
     alignas(64) std::byte buffer[buffer_size];
@@ -102,7 +102,7 @@ class row_summer {
       const std::byte* in_row = in + offset[0] * packed_stride;
       const ptrdiff_t term_stride = term_nest_.stride[0][0] * packed_stride;
       if (in_stride == packed_stride) {
-        for (; count != 0; --count, in_row += term_stride) add_term_.convert(output_count, in_row, sums);
+        for (; count != 0; --count, in_row += term_stride) term_accumulation_.convert(output_count, in_row, sums);
       } else if (term_stride == packed_stride && count > 1 && in_stride > 0) {
         const size_t terms_per_block = buffer_size / (output_count * in_element_size);
         for (size_t first = 0; first < count; first += terms_per_block) {
@@ -110,20 +110,21 @@ class row_summer {
           transpose_2d(in_element_size, block_terms, output_count, in_row + first * in_element_size,
                        static_cast<size_t>(in_stride / packed_stride), buffer, output_count);
           for (size_t k = 0; k < block_terms; ++k)
-            add_term_.convert(output_count, buffer + k * output_count * in_element_size, sums);
+            term_accumulation_.convert(output_count, buffer + k * output_count * in_element_size, sums);
         }
       } else {
         for (; count != 0; --count, in_row += term_stride) {
           copy_segments(in_element_size, output_count, in_row, in_stride, buffer, packed_stride);
-          add_term_.convert(output_count, buffer, sums);
+          term_accumulation_.convert(output_count, buffer, sums);
         }
       }
     });
   }
 
-  // Adds all terms of one sum before those of the next. This is faster for few sums with many terms.
-  void add_by_sum(size_t output_count, const std::byte* in, ptrdiff_t in_stride, range term_range, float* sums) const {
-    const size_t in_element_size = add_term_.source_size();
+  // Completes one sum before it starts the next. This is faster for few sums with many terms.
+  void complete_one_sum_at_a_time(size_t output_count, const std::byte* in, ptrdiff_t in_stride, range term_range,
+                                  float* sums) const {
+    const size_t in_element_size = term_accumulation_.source_size();
     const auto packed_stride = static_cast<ptrdiff_t>(in_element_size);
     alignas(64) std::byte packed_terms[capacity * sizeof(uint64_t)];
     float fp32_terms[capacity];
@@ -135,7 +136,7 @@ class row_summer {
           const size_t chunk_size = std::min(capacity, count - first);
           if (term_stride != packed_stride)
             copy_segments(in_element_size, chunk_size, first_term, term_stride, packed_terms, packed_stride);
-          convert_term_.convert(chunk_size, term_stride == packed_stride ? first_term : packed_terms, fp32_terms);
+          term_conversion_.convert(chunk_size, term_stride == packed_stride ? first_term : packed_terms, fp32_terms);
           for (size_t k = 0; k < chunk_size; ++k) sums[i] += fp32_terms[k];
           first_term += static_cast<ptrdiff_t>(chunk_size) * term_stride;
         }
@@ -145,7 +146,8 @@ class row_summer {
   loop_nest<1> term_nest_;
   VELTDataType sum_type_;
   bool starts_from_output_;
-  element_conversion convert_term_, convert_single_term_, add_term_, scale_sum_, store_sum_, load_output_;
+  element_conversion term_conversion_, single_term_conversion_, term_accumulation_, sum_scaling_, sum_to_output_,
+      output_to_sum_;
 };
 
 // Chooses the axis along which rows of output elements are computed:
@@ -195,17 +197,17 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
 
   // If the output accumulates and has the type of the sums, axes with an output stride of 0 are summed up like those of
   // `sum_nest`.
-  const auto is_accumulated = [&](size_t k) { return output_nest.stride[0][k] == 0; };
+  const auto accumulates_in_output = [&](size_t k) { return output_nest.stride[0][k] == 0; };
   loop_nest<1> term_nest = sum_nest;
   const bool starts_from_output = term_nest.rank == 0 && sum_type == out_type && copy_settings.accumulate;
   if (starts_from_output)
     for (size_t k = 0; k < output_nest.rank; ++k)
-      if (is_accumulated(k)) term_nest.add(output_nest.size[k], {output_nest.stride[1][k]});
+      if (accumulates_in_output(k)) term_nest.add(output_nest.size[k], {output_nest.stride[1][k]});
   merge_dimensions(term_nest);
   const row_summer summer(term_nest, sum_type, out_type, in_type, copy_settings, starts_from_output);
 
-  // Other axes with an output stride of 0 become the innermost loops. All runs that add to the same output elements
-  // must be in one chunk.
+  // All other axes with an output stride of 0 become the innermost loops. One thread must add all input elements of an
+  // output element, so these loops aren't split into chunks.
   const size_t inner_axis = choose_inner_axis(output_nest, term_nest);
   const bool has_inner_axis = inner_axis < output_nest.rank;
   const size_t inner_size = has_inner_axis ? output_nest.size[inner_axis] : 1;
@@ -213,15 +215,16 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
                   in_stride = has_inner_axis ? output_nest.stride[1][inner_axis] * in_size : 0;
   loop_nest<2> outer_nest;
   size_t runs_per_output = 1;
-  for (const bool is_accumulated_pass : {true, false})
+  for (const bool adds_accumulated_axes : {true, false})
     for (size_t k = 0; k < output_nest.rank; ++k) {
-      if (k == inner_axis || is_accumulated(k) != is_accumulated_pass || (is_accumulated_pass && starts_from_output))
+      if (k == inner_axis || accumulates_in_output(k) != adds_accumulated_axes ||
+          (adds_accumulated_axes && starts_from_output))
         continue;
       outer_nest.add(output_nest.size[k], {output_nest.stride[0][k], output_nest.stride[1][k]});
-      if (is_accumulated_pass) runs_per_output *= output_nest.size[k];
+      if (adds_accumulated_axes) runs_per_output *= output_nest.size[k];
     }
 
-  // Reading long contiguous rows is fastest.
+  // If the input is contiguous along the inner axis, chunks are long, since long contiguous reads are fastest.
   const size_t min_columns = in_stride == in_size ? row_summer::capacity : 16;
   work_split split = split_sums(outer_nest.run_count(), inner_size, term_nest.run_count(), min_columns, threads == 1);
   split.runs_per_chunk = (split.runs_per_chunk + runs_per_output - 1) / runs_per_output * runs_per_output;

@@ -5,8 +5,8 @@
 
 namespace velt {
 
-// `execute_with_views` calls these two functions with the views of the first output and input. `execute_one_hot_op`
-// returns `index_out_of_range` if an index isn't less than the length of the one-hot vectors.
+// Execute `one_hot` and `non_zero`. `out` and `in` or `indices` are views of the first output and input.
+// `execute_one_hot_op` returns `index_out_of_range` if an index isn't less than the length of the one-hot vectors.
 int execute_one_hot_op(const OpCall& call, const view& out, const view& indices);
 int execute_non_zero_op(const OpCall& call, const view& out, const view& in);
 int deduce_one_hot_shape(const ShapeCall& call);
@@ -21,7 +21,7 @@ int deduce_range_1d_n_elements_length(const ShapeCall& call);
 // Returns a pointer to the first element of a tensor, or null if the tensor is empty.
 const void* first_element_ptr(const GraphInternal& context, const IR::SerializedTensor& tensor);
 
-// Sets all elements of `out` to the element that `element` points to, which has the same type.
+// Fills `out` with a single value. `element` points to this value, which has the type of `out`.
 void fill_view(const view& out, const void* element, bool single_thread = true);
 
 }  // namespace velt

@@ -26,7 +26,7 @@ std::string fill_base::format_call(std::string_view name, const std::string& sha
          (value ? value->to_string() : std::string(input("value")->name())) + ")";
 }
 
-uint32_t fill_base::encoded_value() const { return value ? value->to_raw_bits(output("output")->data_type) : 0; }
+uint32_t fill_base::get_value_bits() const { return value ? value->to_raw_bits(output("output")->data_type) : 0; }
 
 // --- fill ----------------------------------------------------------------------------------------------------------
 
@@ -51,14 +51,14 @@ int fill::validate() {
   return status ? status : check_value_type();
 }
 
-// Returns the concatenation that computes the input "shape", if each concatenated size is a constant or a size of a
-// tensor. Otherwise returns null.
-const Operation* fill::find_shape_concat() const {
+// Returns the operation that concatenates the values of the input "shape", if each of them is a constant or the size of
+// some tensor. Otherwise returns null.
+const Operation* fill::find_replaceable_shape_concat() const {
   const Tensor* shape_input = find_input("shape");
   if (!shape_input || storage_root(shape_input)->is_function_input || shape_input->owner != owner ||
       find_sole_user(output("output"), "reshape"))
     return nullptr;
-  const Operation* concatenation = owner->sole_producer_of(shape_input);
+  const Operation* concatenation = owner->find_sole_producer(shape_input);
   const auto is_replaceable = [this](const auto& entry) {
     const Tensor* size = entry.second;
     if (size->num_elements() != 1) return false;
@@ -73,15 +73,15 @@ const Operation* fill::find_shape_concat() const {
 }
 
 bool fill::apply_fusion() {
-  const Operation* concatenation = find_shape_concat();
+  const Operation* concatenation = find_replaceable_shape_concat();
   auto replacement = make_internal_op<fill_like_concatenated_shapes>("fill_like_concatenated_shapes", location);
   replacement->attributes = attributes;
   replacement->value = value;
   if (!value) replacement->set_input("value", input("value"));
-  for (const auto& [name, size] : concatenation->inputs()) {
+  for (const auto& [name, size_tensor] : concatenation->inputs()) {
     const std::string suffix = std::to_string(replacement->from_shape.size());
-    const auto size_source = size->is_constant() ? std::nullopt : find_shape_element(*owner, size);
-    replacement->set_input("input" + suffix, size_source ? size_source->tensor : static_cast<Tensor*>(size));
+    const auto size_source = size_tensor->is_constant() ? std::nullopt : find_shape_element(*owner, size_tensor);
+    replacement->set_input("input" + suffix, size_source ? size_source->tensor : static_cast<Tensor*>(size_tensor));
     if (size_source) replacement->set_input("index" + suffix, size_source->index);
     replacement->from_shape.push_back(size_source.has_value());
   }
@@ -95,7 +95,7 @@ int fill::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
   velt_graph_fill_params params{};
   std::ranges::copy(shape, params.shape);
   params.shape_from_input = find_input("shape") != nullptr;
-  params.value = encoded_value();
+  params.value = get_value_bits();
   params.value_type = output("output")->data_type;
   return emit_kernel_call(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, params,
                           {"output"}, {"shape?", "value?"});
@@ -120,7 +120,7 @@ int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   velt_graph_fill_params params{};
   if (!is_dynamic) std::ranges::copy(out->shape, params.shape);
   params.shape_from_input = is_dynamic;
-  params.value = encoded_value();
+  params.value = get_value_bits();
   params.value_type = out->data_type;
   if (is_dynamic)
     return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_FILL_LIKE_DYNAMIC, params, {"output"},
@@ -152,7 +152,7 @@ int fill_like_concatenated_shapes::generate_ir(IR::gen::Builder& builder, const 
   }
   for (size_t i = 0; i < from_shape.size(); ++i)
     if (from_shape[i]) call.inputs.push_back(tensors.at(input("index" + std::to_string(i))));
-  params.value = encoded_value();
+  params.value = get_value_bits();
   params.rank = static_cast<int32_t>(from_shape.size());
   params.value_type = output("output")->data_type;
   params.value_from_input = !value;

@@ -10,14 +10,15 @@ namespace velt::graph_compiler::op {
 
 class fill_base : public Operation {
  public:
-  std::optional<model_number> value;                   // nullopt if the input "value" supplies it
+  std::optional<model_number> value;                   // the fill value; nullopt if the input "value" supplies it
 
  protected:
   int check_value_type();
   // Returns "out = name(shape_text, value=...)".
   std::string format_call(std::string_view name, const std::string& shape_text) const;
-  // Returns the bits of the value, converted to the output's type, for the record. Returns 0 if the value is an input.
-  uint32_t encoded_value() const;
+  // Returns the bits of the fill value, converted to the output's type, to store them in the serialized operation.
+  // Returns 0 if the value is an input.
+  uint32_t get_value_bits() const;
 };
 
 // Fills an output whose shape is given by `shape`, or by the int32 vector "shape".
@@ -27,15 +28,15 @@ class fill : public fill_base {
 
   std::string to_string() const override;
   int validate() override;
-  // If the shape is a concatenation of constants and sizes of tensors, replaces the operation by one that reads the
+  // If the values of the input "shape" are constants and sizes of tensors, replaces the operation by one that reads the
   // sizes directly from the tensors.
-  bool find_fusion() override { return find_shape_concat(); }
+  bool find_fusion() override { return find_replaceable_shape_concat(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  const Operation* find_shape_concat() const;
+  const Operation* find_replaceable_shape_concat() const;
 };
 
 // Fills an output that has the shape of "input". Doesn't read the elements of "input".
@@ -47,11 +48,11 @@ class fill_like : public fill_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Fills an output whose sizes come from several inputs. Size i is either the value of "input<i>", or the size of the
-// tensor "input<i>" in dimension "index<i>".
+// Fills an output whose shape is collected from several inputs. Its size i is either the value of "input<i>", or the
+// size of the tensor "input<i>" in dimension "index<i>".
 class fill_like_concatenated_shapes : public fill_base {
  public:
-  // from_shape[i]: size i is a size of the tensor "input<i>", not its value.
+  // from_shape[i]: whether size i of the output is a size of the tensor "input<i>", instead of its value.
   std::vector<bool> from_shape;
 
   std::string to_string() const override;

@@ -14,7 +14,7 @@ namespace {
 bool is_int32(const Operands& operands, const IR::SerializedTensor& tensor) {
   return operands.type_of(tensor) == VELTDataTypeInt32;
 }
-// Whether a 4-byte field of a record can hold an element of this type.
+// Whether an element of this type fits into a 4-byte field of a serialized operation.
 bool fits_uint32(VELTDataType type) { return element_bytes(type) != 0 && element_bytes(type) <= sizeof(uint32_t); }
 
 }  // namespace
@@ -30,9 +30,9 @@ static bool is_valid_operation(const velt_graph_fill_params& params, const Opera
 static bool is_valid_operation(const velt_graph_fill_concat_params& params, const Operands& operands) {
   if (params.rank < 0 || params.rank > 8 || operands.output().rank != static_cast<uint32_t>(params.rank)) return false;
   const auto rank = static_cast<size_t>(params.rank);
-  size_t size_input_count = rank;
-  for (size_t k = 0; k < rank; ++k) size_input_count += params.from_shape[k] != 0;
-  if (operands.input_count() < size_input_count + (params.value_from_input != 0)) return false;
+  size_t shape_input_count = rank;
+  for (size_t k = 0; k < rank; ++k) shape_input_count += params.from_shape[k] != 0;
+  if (operands.input_count() < shape_input_count + (params.value_from_input != 0)) return false;
   for (size_t k = 0, next_index_input = rank; k < rank; ++k)
     if (!is_int32(operands, operands.input(params.from_shape[k] ? next_index_input++ : k))) return false;
   return true;
@@ -53,10 +53,10 @@ static bool is_valid_operation(const velt_graph_range_1d_params& params, const O
   if (kernel == KERNEL_RANGE_1D_N_ELEMENTS) return params.type == VELTDataTypeInt32 && operands.input_count() == 1;
   if (params.type != VELTDataTypeFloat16 && params.type != VELTDataTypeFloat32 && params.type != VELTDataTypeInt32)
     return false;
-  const size_t bound_count = size_t{params.start_from_input != 0} + (params.end_from_input != 0) +
-                             (params.step_from_input != 0);
-  if (operands.input_count() != bound_count) return false;
-  for (size_t i = 0; i < bound_count; ++i)
+  const size_t bound_input_count = size_t{params.start_from_input != 0} + (params.end_from_input != 0) +
+                                   (params.step_from_input != 0);
+  if (operands.input_count() != bound_input_count) return false;
+  for (size_t i = 0; i < bound_input_count; ++i)
     if (operands.type_of(operands.input(i)) != params.type) return false;
   return true;
 }
@@ -66,9 +66,9 @@ const void* first_element_ptr(const GraphInternal& context, const IR::Serialized
 }
 
 void fill_view(const view& out, const void* element, bool single_thread) {
-  view broadcast = out;
-  std::fill_n(broadcast.stride, broadcast.rank, 0);
-  run_copy(plan_copy(out, broadcast).value(), single_thread, out.data, out.data_type, element, out.data_type);
+  view repeated_element = out;
+  std::fill_n(repeated_element.stride, repeated_element.rank, 0);
+  run_copy(plan_copy(out, repeated_element).value(), single_thread, out.data, out.data_type, element, out.data_type);
 }
 
 namespace {
@@ -77,8 +77,8 @@ using QEF::shape;
 namespace rules = QEF::shape_rules;
 
 int fill_output(const OpCall& call, const void* element, VELTDataType type) {
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
+  const int64_t out_bytes = get_tensor_byte_size(call.context, call.output());
+  if (out_bytes <= 0) return static_cast<int>(out_bytes);
   const view out = make_tensor_view(call.context, call.output());
   if (!out.data) return call.fail(error, "fill kernel received NULL pointer for output tensor.");
   if (!element) return -1;
@@ -89,35 +89,35 @@ int fill_output(const OpCall& call, const void* element, VELTDataType type) {
 }
 
 // Fills the output with the value of the last input.
-int fill_from_input(const OpCall& call) {
+int fill_with_last_input(const OpCall& call) {
   const IR::SerializedTensor& value = call.input(call.input_count() - 1);
   return fill_output(call, first_element_ptr(call.context, value), get_tensor_data_type(call.context, value));
 }
 
-// Returns the sizes before the first one that is 0 or negative.
+// Returns the sizes before the first one that is 0 or negative, which marks the end of a stored shape.
 std::span<const int32_t> leading_positive_sizes(const int32_t (&sizes)[8]) {
   return {sizes, std::ranges::find_if(sizes, [](int32_t size) { return size <= 0; })};
 }
 
-// Appends the sizes that input number `input_index` holds to `result`. Returns false if the sizes can't be read, if a
-// size is less than `min_size`, or if there are too many.
-bool append_input_sizes(const ShapeCall& call, size_t input_index, int64_t min_size, shape& result) {
+// Reads sizes from the elements of input number `input_index`, and appends them to `result`. Returns false if the
+// elements can't be read, if a size is less than `min_size`, or if there are too many sizes.
+bool append_sizes_from_input(const ShapeCall& call, size_t input_index, int64_t min_size, shape& result) {
   const auto count = static_cast<size_t>(rules::count_elements(input_sizes(call, input_index).sizes()));
   int64_t sizes[max_rank];
   if (count > max_rank || !call.read_input_ints(input_index, std::span(sizes).first(count))) return false;
   return std::all_of(sizes, sizes + count, [&](int64_t size) { return size >= min_size && result.add(size); });
 }
 
-// Infers the shape of a new list: its length, followed by the shape of its elements.
+// Infers the shape of the tensor that holds a new list: the length of the list, followed by the shape of its elements.
 int infer_list_shape(const ShapeCall& call, const velt_graph_fill_params& params, shape& result) {
   if (params.init_length_from_input) {
-    if (!append_input_sizes(call, 0, 1, result))
+    if (!append_sizes_from_input(call, 0, 1, result))
       return call.fail(error, "VELT fill for make_list: init_length must have strictly positive entries");
   } else if (params.init_length <= 0 || !result.add(params.init_length)) {
     return call.fail(error, "VELT fill: init_length must have strictly positive entries");
   }
   if (params.elem_shape_from_input) {
-    if (!append_input_sizes(call, params.init_length_from_input, 1, result))
+    if (!append_sizes_from_input(call, params.init_length_from_input, 1, result))
       return call.fail(error, "VELT fill for make_list: elem_shape must have strictly positive entries");
   } else {
     for (const int32_t size : leading_positive_sizes(params.elem_shape)) result.add(size);
@@ -133,24 +133,24 @@ int infer_fill_shape(const ShapeCall& call, const velt_graph_fill_params& params
   }
   if (call.input().rank > 1 && rules::count_elements(input_sizes(call).sizes()) != 1)
     return call.fail(error, "VELT fill: input shape must have rank 1");
-  return append_input_sizes(call, 0, 0, result)
+  return append_sizes_from_input(call, 0, 0, result)
              ? 0
              : call.fail(error, "VELT fill: input shape must have positive entries");
 }
 
-template <class Record> int fill_from_record(const OpCall& call) {
+template <class Record> int fill_with_recorded_value(const OpCall& call) {
   const auto& params = op_params<Record>(call);
   return fill_output(call, &params.value, params.value_type);
 }
-constexpr auto execute_fill_op = fill_from_record<velt_graph_fill_params>;
+constexpr auto execute_fill_op = fill_with_recorded_value<velt_graph_fill_params>;
 
 int execute_fill_like_dynamic_op(const OpCall& call) {
-  return call.input_count() > 1 ? fill_from_input(call) : execute_fill_op(call);
+  return call.input_count() > 1 ? fill_with_last_input(call) : execute_fill_op(call);
 }
 int execute_fill_like_concatenated_shapes_op(const OpCall& call) {
   return op_params<velt_graph_fill_concat_params>(call).value_from_input
-             ? fill_from_input(call)
-             : fill_from_record<velt_graph_fill_concat_params>(call);
+             ? fill_with_last_input(call)
+             : fill_with_recorded_value<velt_graph_fill_concat_params>(call);
 }
 
 int deduce_fill_shape(const ShapeCall& call) {
@@ -158,7 +158,7 @@ int deduce_fill_shape(const ShapeCall& call) {
   const size_t shape_input_count = params.is_list ? params.init_length_from_input + params.elem_shape_from_input
                                                   : params.shape_from_input;
   for (size_t i = 0; i < shape_input_count; ++i)
-    if (!call.has_input_values(i)) return mark_sizes_unknown(call);
+    if (!call.are_input_values_known(i)) return mark_sizes_unknown(call);
   shape result;
   if (const int status = infer_fill_shape(call, params, result)) return status;
   const int64_t* declared = get_tensor_declared_sizes(call.context, call.output());
@@ -177,18 +177,18 @@ int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
   shape result;
   for (size_t k = 0, next_index_input = rank; k < rank; ++k) {
     const size_t input_index = params.from_shape[k] ? next_index_input++ : k;
-    if (!call.has_input_values(input_index)) return mark_sizes_unknown(call);
-    int64_t value;
-    if (!call.read_input_ints(input_index, {&value, 1})) return -1;
+    if (!call.are_input_values_known(input_index)) return mark_sizes_unknown(call);
+    int64_t index_or_size;
+    if (!call.read_input_ints(input_index, {&index_or_size, 1})) return -1;
     if (params.from_shape[k]) {
       const shape sizes = input_sizes(call, k);
       if (sizes.rank == 0) return -1;
-      // An index that is out of range selects dimension 0, as in the `gather` that this operation replaces.
-      value = sizes[rules::normalize_axis(value, sizes.rank).value_or(0)];
-    } else if (value < 0) {
+      // An index that is out of range selects dimension 0. The `gather` that this operation replaces does the same.
+      index_or_size = sizes[rules::normalize_axis(index_or_size, sizes.rank).value_or(0)];
+    } else if (index_or_size < 0) {
       return call.fail(error, "VELT fill: input shape must have positive entries");
     }
-    result.add(value);
+    result.add(index_or_size);
   }
   return write_output_shape(call, {}, result);
 }
@@ -202,14 +202,15 @@ constexpr KernelRow non_zero_kernel() {
   return row;
 }
 
-constexpr KernelRow rows[] = {
+constexpr KernelRow kernel_rows[] = {
     kernel<velt_graph_one_hot_params>(named<KERNEL_MISC_ONE_HOT>, 1, 1, execute_with_views<execute_one_hot_op>,
                                       deduce_one_hot_shape),
     kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL>, 1, 0, execute_fill_op, deduce_fill_shape),
     non_zero_kernel(),
     kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_LIKE_DYNAMIC>, 1, 1, execute_fill_like_dynamic_op,
                                    deduce_same_shape),
-    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_DYNAMIC_VALUE>, 1, 1, fill_from_input, deduce_fill_shape),
+    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_DYNAMIC_VALUE>, 1, 1, fill_with_last_input,
+                                   deduce_fill_shape),
     kernel<velt_graph_fill_concat_params>(named<KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES>, 1, 0,
                                           execute_fill_like_concatenated_shapes_op,
                                           deduce_fill_like_concatenated_shapes_shape),
@@ -223,6 +224,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> fill_kernels = rows;
+extern const std::span<const KernelRow> fill_kernels = kernel_rows;
 
 }  // namespace velt

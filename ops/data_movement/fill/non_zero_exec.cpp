@@ -11,20 +11,20 @@
 namespace velt {
 namespace {
 
-// A tensor's elements as unsigned integers. An element counts as 0 if (element & mask) == 0. The mask ignores the sign
-// of floating-point numbers, so -0 counts as 0, but NaN doesn't.
+// The elements of a tensor, read as unsigned integers. An element counts as 0 if (element & mask) == 0. For
+// floating-point types, the mask excludes the sign bit, so -0 counts as 0. NaN doesn't count as 0.
 template <class Word> struct masked_elements { const Word* data; Word mask; };
 
-// Calls f(elements) with the elements as `masked_elements`. Returns false if the type isn't supported.
+// Calls execute(elements) with the tensor's elements as `masked_elements`. Returns false if the type isn't supported.
 bool with_masked_elements(const view& tensor, auto&& execute) {
-  const auto call_with = [&]<class Word>(Word mask) {
+  const auto execute_with_mask = [&]<class Word>(Word mask) {
     return execute(masked_elements<Word>{static_cast<const Word*>(tensor.data), mask});
   };
   switch (tensor.data_type) {
-    case VELTDataTypeFloat16: return call_with(uint16_t{0x7fff}), true;
-    case VELTDataTypeFloat32: return call_with(0x7fffffffu), true;
-    case VELTDataTypeInt32: return call_with(~uint32_t{0}), true;
-    case VELTDataTypeBoolean: return call_with(uint8_t{0xff}), true;
+    case VELTDataTypeFloat16: return execute_with_mask(uint16_t{0x7fff}), true;
+    case VELTDataTypeFloat32: return execute_with_mask(0x7fffffffu), true;
+    case VELTDataTypeInt32: return execute_with_mask(~uint32_t{0}), true;
+    case VELTDataTypeBoolean: return execute_with_mask(uint8_t{0xff}), true;
     default: return false;
   }
 }
@@ -33,7 +33,7 @@ bool with_masked_elements(const view& tensor, auto&& execute) {
 // that may have some. `columns` are the indices of the non-zero elements in the last dimension. `row` is the index of
 // the row, if all other dimensions are merged.
 template <class Word>
-void for_each_non_zero(const view& tensor, const masked_elements<Word>& elements, auto&& process_block) {
+void for_each_block_of_non_zeros(const view& tensor, const masked_elements<Word>& elements, auto&& process_block) {
   const size_t last_axis = tensor.rank - 1, row_length = tensor.size[last_axis];
   const ptrdiff_t stride = tensor.stride[last_axis];
   loop_nest<1> row_nest;
@@ -53,12 +53,12 @@ void for_each_non_zero(const view& tensor, const masked_elements<Word>& elements
       }
       // Stores each index without a branch, which would often be mispredicted. If the element is 0, the next index
       // overwrites the stored one.
-      size_t block_count = 0;
+      size_t non_zero_count = 0;
       for (size_t i = first; i < end; ++i) {
-        columns[block_count] = static_cast<int32_t>(i);
-        block_count += (row_data[static_cast<ptrdiff_t>(i) * stride] & elements.mask) != 0;
+        columns[non_zero_count] = static_cast<int32_t>(i);
+        non_zero_count += (row_data[static_cast<ptrdiff_t>(i) * stride] & elements.mask) != 0;
       }
-      process_block(row, std::span<const int32_t>(columns).first(block_count));
+      process_block(row, std::span<const int32_t>(columns).first(non_zero_count));
     }
     ++row;
   });
@@ -81,13 +81,13 @@ template <class Word> size_t count_non_zero(const view& tensor, const masked_ele
 // Writes the coordinates of each non-zero element as a row of `out`.
 int execute_non_zero_op(const OpCall&, const view& out, const view& in) {
   if (out.size[1] != in.rank) return -1;
-  auto* const coordinates = static_cast<int32_t*>(out.data);
-  size_t count = 0;
+  auto* const first_coordinate = static_cast<int32_t*>(out.data);
+  size_t written_count = 0;
   const bool is_supported = with_masked_elements(in, [&](const auto& elements) {
-    for_each_non_zero(in, elements, [&](size_t row, std::span<const int32_t> columns) {
-      int32_t* out_row = coordinates + static_cast<ptrdiff_t>(count) * out.stride[0];
-      count += columns.size();
-      if (count > out.size[0]) return;
+    for_each_block_of_non_zeros(in, elements, [&](size_t row, std::span<const int32_t> columns) {
+      int32_t* out_row = first_coordinate + static_cast<ptrdiff_t>(written_count) * out.stride[0];
+      written_count += columns.size();
+      if (written_count > out.size[0]) return;
       std::array<int32_t, max_rank> row_indices;
       const size_t last_axis = in.rank - 1;
       for (size_t k = last_axis; k-- > 0; row /= in.size[k]) row_indices[k] = static_cast<int32_t>(row % in.size[k]);
@@ -96,27 +96,29 @@ int execute_non_zero_op(const OpCall&, const view& out, const view& in) {
       for (size_t i = 0; i < columns.size(); ++i) out_row[static_cast<ptrdiff_t>(i) * out.stride[0]] = columns[i];
     });
   });
-  return is_supported && count == out.size[0] ? 0 : -1;
+  return is_supported && written_count == out.size[0] ? 0 : -1;
 }
 
 int deduce_non_zero_shape(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
   if (!sizes.known()) return call.is_executing ? -1 : mark_sizes_unknown(call);
-  // If the elements aren't known yet, all of them could be non-zero.
-  if (!call.has_input_values(0)) {
+  // If the elements aren't known yet, all of them could be non-zero, so the upper bound is their number.
+  if (!call.are_input_values_known(0)) {
     const int64_t count = call.should_assume_empty() ? 0 : QEF::shape_rules::count_elements(sizes.sizes());
-    const int result = write_output_shape(call, {}, {count, sizes.rank});
-    return result ? result : 2;
+    const int status = write_output_shape(call, {}, {count, sizes.rank});
+    // 2 means that the sizes depend on values that are only known at execution.
+    return status ? status : 2;
   }
   for (const int64_t size : sizes.sizes())
     if (!can_hold_indices(VELTDataTypeInt32, size)) return call.fail(unsupported, index_type_too_small);
   const view in = make_tensor_view(call.context, call.input());
-  int64_t count = 0;
+  int64_t non_zero_count = 0;
   if (in.rank != 0 && element_count(in) != 0) {
     if (!in.data) return -1;
-    with_masked_elements(in, [&](const auto& elements) { count = static_cast<int64_t>(count_non_zero(in, elements)); });
+    with_masked_elements(
+        in, [&](const auto& elements) { non_zero_count = static_cast<int64_t>(count_non_zero(in, elements)); });
   }
-  return write_output_shape(call, {}, {count, sizes.rank});
+  return write_output_shape(call, {}, {non_zero_count, sizes.rank});
 }
 
 }  // namespace velt

@@ -7,13 +7,14 @@ namespace velt::graph_compiler {
 
 std::optional<shape_element> find_shape_element(const Subgraph& block, const Tensor* value) {
   if (storage_root(value)->is_function_input) return std::nullopt;
-  const auto* gather_op = dynamic_cast<const op::gather*>(block.sole_producer_of(value));
-  // The caller handles an index that is out of range like a gather without an index check.
+  const auto* gather_op = dynamic_cast<const op::gather*>(block.find_sole_producer(value));
+  // The operation that reads the size treats indices out of range like a gather without an index check, so other
+  // gathers can't be replaced.
   if (!gather_op || gather_op->form == index_form::tuples || gather_op->check != index_check::unspecified)
     return std::nullopt;
   Tensor* index = gather_op->input("indices");
   if (index->data_type != VELTDataTypeInt32 || index->num_elements() != 1) return std::nullopt;
-  const auto* shape_op = dynamic_cast<const op::shape*>(block.sole_producer_of(gather_op->input("input")));
+  const auto* shape_op = dynamic_cast<const op::shape*>(block.find_sole_producer(gather_op->input("input")));
   return shape_op ? std::optional(shape_element{shape_op->input("input"), index}) : std::nullopt;
 }
 

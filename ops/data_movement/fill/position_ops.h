@@ -10,7 +10,7 @@ namespace velt::graph_compiler::op {
 // `off_value` elsewhere.
 class one_hot : public Operation {
  public:
-  int32_t axis = -1;                             // number of the new dimension; -1 if it isn't set
+  int32_t axis = -1;                             // index of the new dimension in "output"; -1 if not set
   // Length of the vectors; -1 if the input "one_hot_vector_size" supplies it.
   int32_t one_hot_vector_size = -1;
   model_number on_value, off_value;

@@ -14,18 +14,18 @@ namespace rules = QEF::shape_rules;
 
 template <class T> struct range_bounds { T start{}, end{}, step{}; };
 
-template <class T> T decode_bound(uint32_t encoded_bound) {
-  if constexpr (std::is_same_v<T, half>) return to_half(std::bit_cast<float>(encoded_bound));
-  else return std::bit_cast<T>(encoded_bound);
+template <class T> T bound_from_raw_bits(uint32_t raw_bits) {
+  if constexpr (std::is_same_v<T, half>) return to_half(std::bit_cast<float>(raw_bits));
+  else return std::bit_cast<T>(raw_bits);
 }
 
-// Reads start, end and step from the record, or from inputs, which have this order. Returns false if an input has no
-// data.
+// Reads start, end and step of a range. Each is a constant in the serialized operation, or the next input. Returns
+// false if an input has no data.
 template <class T, class Call> bool read_bounds(const Call& call, range_bounds<T>& bounds) {
   const auto& params = op_params<velt_graph_range_1d_params>(call);
   size_t next_input = 0;
-  const auto read_bound = [&](uint32_t encoded_bound, bool from_input, T& bound) {
-    if (!from_input) return bound = decode_bound<T>(encoded_bound), true;
+  const auto read_bound = [&](uint32_t raw_bits, bool is_input, T& bound) {
+    if (!is_input) return bound = bound_from_raw_bits<T>(raw_bits), true;
     const void* data = first_element_ptr(call.context, call.input(next_input++));
     if (data) std::memcpy(&bound, data, sizeof bound);
     return data != nullptr;
@@ -41,7 +41,7 @@ std::optional<int64_t> range_length(const range_bounds<int32_t>& bounds) {
 std::optional<int64_t> range_length(const range_bounds<float>& bounds) {
   return rules::range_length(bounds.start, bounds.end, bounds.step);
 }
-// Rounds the quotient, its sum with 0.5, and the product to fp16, because the bounds are fp16.
+// The bounds are fp16, so each intermediate result is rounded to fp16, too.
 std::optional<int64_t> range_length(const range_bounds<half>& bounds) {
   const float distance = to_float(bounds.end) - to_float(bounds.start), step = to_float(bounds.step);
   const float length = to_float(to_half(to_float(to_half(std::fabs(distance / step))) + 0.5f));
@@ -49,25 +49,25 @@ std::optional<int64_t> range_length(const range_bounds<half>& bounds) {
   return static_cast<int64_t>(length);
 }
 
-int write_length(const ShapeCall& call, std::optional<int64_t> length) {
+int write_range_length(const ShapeCall& call, std::optional<int64_t> length) {
   if (!length) return call.fail(error, "VELT range_1d: Invalid range");
   return write_output_shape(call, {}, {*length});
 }
 
-template <class T> int deduce_length(const ShapeCall& call) {
+template <class T> int deduce_range_length(const ShapeCall& call) {
   range_bounds<T> bounds;
-  return read_bounds(call, bounds) ? write_length(call, range_length(bounds)) : -1;
+  return read_bounds(call, bounds) ? write_range_length(call, range_length(bounds)) : -1;
 }
 
-// Returns start and step from the record, for ranges whose end is a size of a tensor.
-range_bounds<int32_t> read_recorded_bounds(const velt_graph_range_1d_params& params) {
-  return {decode_bound<int32_t>(params.start), 0, decode_bound<int32_t>(params.step)};
+// Returns the constant start and step of a range whose end is a size of a tensor. `end` is 0.
+range_bounds<int32_t> read_start_and_step(const velt_graph_range_1d_params& params) {
+  return {bound_from_raw_bits<int32_t>(params.start), 0, bound_from_raw_bits<int32_t>(params.step)};
 }
 
-int deduce_length_up_to(const ShapeCall& call, int64_t end) {
+int deduce_range_length_for_end(const ShapeCall& call, int64_t end) {
   if (end < 0) return mark_sizes_unknown(call);
-  const auto bounds = read_recorded_bounds(op_params<velt_graph_range_1d_params>(call));
-  return write_length(call, rules::range_length(int64_t{bounds.start}, end, int64_t{bounds.step}));
+  const auto bounds = read_start_and_step(op_params<velt_graph_range_1d_params>(call));
+  return write_range_length(call, rules::range_length(int64_t{bounds.start}, end, int64_t{bounds.step}));
 }
 
 void write_range(const view& out, const range_bounds<int32_t>& bounds) {
@@ -76,20 +76,20 @@ void write_range(const view& out, const range_bounds<int32_t>& bounds) {
   for (size_t i = 0; i < out.size[0]; ++i)
     values[static_cast<ptrdiff_t>(i) * out.stride[0]] = static_cast<int32_t>(start + step * static_cast<uint32_t>(i));
 }
-// Element i is start + i * step, computed in fp32, after i was rounded to the output's type.
+// Computes start + i * step in fp32. The index i is first rounded to the output's type.
 template <class T> void write_range(const view& out, const range_bounds<T>& bounds) {
   auto* const values = static_cast<T*>(out.data);
   const float start = to_float(bounds.start), step = to_float(bounds.step);
   for (size_t i = 0; i < out.size[0]; ++i) {
-    const float index = to_float(from_float<T>(static_cast<float>(i))), product = index * step;
+    const float rounded_index = to_float(from_float<T>(static_cast<float>(i))), product = rounded_index * step;
     values[static_cast<ptrdiff_t>(i) * out.stride[0]] = from_float<T>(product + start);
   }
 }
 
 // Writes a range to the output. `load_bounds(bounds)` reads start, end and step, and returns false if one has no data.
 template <class T> int execute_range(const OpCall& call, auto&& load_bounds) {
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
+  const int64_t out_bytes = get_tensor_byte_size(call.context, call.output());
+  if (out_bytes <= 0) return static_cast<int>(out_bytes);
   const view out = make_tensor_view(call.context, call.output());
   range_bounds<T> bounds;
   if (!out.data || !load_bounds(bounds)) return -1;
@@ -115,28 +115,28 @@ int execute_range_1d_op(const OpCall& call) {
 
 int execute_range_1d_like_op(const OpCall& call) {
   return execute_range<int32_t>(call, [&](range_bounds<int32_t>& bounds) {
-    bounds = read_recorded_bounds(op_params<velt_graph_range_1d_params>(call));
+    bounds = read_start_and_step(op_params<velt_graph_range_1d_params>(call));
     return true;
   });
 }
 
 int deduce_range_1d_length(const ShapeCall& call) {
   for (size_t i = 0; i < call.op.input_count; ++i)
-    if (!call.has_input_values(i)) return mark_sizes_unknown(call);
-  return with_range_type(call, [&]<class T>(T) { return deduce_length<T>(call); });
+    if (!call.are_input_values_known(i)) return mark_sizes_unknown(call);
+  return with_range_type(call, [&]<class T>(T) { return deduce_range_length<T>(call); });
 }
 
 int deduce_range_1d_gather_shape_length(const ShapeCall& call) {
-  if (!call.has_input_values(1)) return mark_sizes_unknown(call);
+  if (!call.are_input_values_known(1)) return mark_sizes_unknown(call);
   int64_t index;
   const QEF::shape sizes = input_sizes(call);
   if (sizes.rank == 0 || !call.read_input_ints(1, {&index, 1})) return -1;
-  // An index that is out of range selects dimension 0, as in the `gather` that this operation replaces.
-  return deduce_length_up_to(call, sizes[rules::normalize_axis(index, sizes.rank).value_or(0)]);
+  // An index that is out of range selects dimension 0. The `gather` that this operation replaces does the same.
+  return deduce_range_length_for_end(call, sizes[rules::normalize_axis(index, sizes.rank).value_or(0)]);
 }
 
 int deduce_range_1d_n_elements_length(const ShapeCall& call) {
-  return deduce_length_up_to(call, rules::count_elements(input_sizes(call).sizes()));
+  return deduce_range_length_for_end(call, rules::count_elements(input_sizes(call).sizes()));
 }
 
 }  // namespace velt

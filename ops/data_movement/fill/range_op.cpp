@@ -29,12 +29,12 @@ int range_1d::validate() {
   return check_inferred_shape(*this, {}, {QEF::shape::unknown}, *out);
 }
 
-// Returns the tensor whose number of elements `count_tensor` holds, if the model computes this number as the product of
-// the tensor's shape. Otherwise returns null.
+// If `count_tensor` is computed as the product of all sizes of a tensor, returns that tensor. Otherwise returns null.
 static Tensor* find_tensor_with_element_count(const Subgraph& block, const Tensor* count_tensor) {
-  const auto* product = dynamic_cast<const reduce*>(block.sole_producer_of(count_tensor));
-  if (!product || product->function != VELTReductionProd || count_tensor->num_elements() != 1) return nullptr;
-  const auto* shape_op = dynamic_cast<const shape*>(block.sole_producer_of(product->input("input")));
+  const auto* product_reduction = dynamic_cast<const reduce*>(block.find_sole_producer(count_tensor));
+  if (!product_reduction || product_reduction->function != VELTReductionProd || count_tensor->num_elements() != 1)
+    return nullptr;
+  const auto* shape_op = dynamic_cast<const shape*>(block.find_sole_producer(product_reduction->input("input")));
   return shape_op ? shape_op->input("input") : nullptr;
 }
 
@@ -42,9 +42,9 @@ std::optional<shape_element> range_1d::find_end_in_shape() const {
   if (output("output")->data_type != VELTDataTypeInt32 || !start || !step || end) return std::nullopt;
   const Tensor* end_tensor = input("end");
   if (const auto size_source = find_shape_element(*owner, end_tensor)) return size_source;
-  Tensor* counted_tensor =
+  Tensor* tensor_with_count =
       storage_root(end_tensor)->is_function_input ? nullptr : find_tensor_with_element_count(*owner, end_tensor);
-  return counted_tensor ? std::optional(shape_element{counted_tensor, nullptr}) : std::nullopt;
+  return tensor_with_count ? std::optional(shape_element{tensor_with_count, nullptr}) : std::nullopt;
 }
 
 bool range_1d::apply_fusion() {
@@ -98,9 +98,10 @@ TensorSet range_1d_like::shape_input_names() const { return find_inputs(*this, {
 int range_1d_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor* index = find_input("index");
   const auto to_raw_bits = [](int32_t value) { return static_cast<uint32_t>(value); };
-  return emit_kernel_call(builder, *this, tensors, index ? KERNEL_RANGE_1D_GATHER_SHAPE : KERNEL_RANGE_1D_N_ELEMENTS,
-                          velt_graph_range_1d_params{VELTDataTypeInt32, to_raw_bits(start), 0, to_raw_bits(step), 0, 1, 0, 0},
-                          {"output"}, {"end", "index?"});
+  return emit_kernel_call(
+      builder, *this, tensors, index ? KERNEL_RANGE_1D_GATHER_SHAPE : KERNEL_RANGE_1D_N_ELEMENTS,
+      velt_graph_range_1d_params{VELTDataTypeInt32, to_raw_bits(start), 0, to_raw_bits(step), 0, 1, 0, 0}, {"output"},
+      {"end", "index?"});
 }
 
 }  // namespace velt::graph_compiler::op

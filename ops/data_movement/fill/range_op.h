@@ -17,7 +17,8 @@ class range_1d : public Operation {
 
   std::string to_string() const override;
   int validate() override;
-  // The number of elements depends on exact bounds, but fp16 represents integers only up to 2048 exactly.
+  // The bounds must stay fp32 if the model is converted to fp16, which represents integers only up to 2048 exactly.
+  // Rounded bounds would change the number of elements.
   bool requires_fp32(std::string_view, VELTDataType) const override { return true; }
   // If `end` is a size of a tensor, or its number of elements, replaces the operation by `range_1d_like`, which reads
   // `end` from the tensor's shape.
@@ -27,13 +28,15 @@ class range_1d : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  std::optional<shape_element> find_end_in_shape() const;   // `index` is null if `end` is the number of elements
+  // Returns the tensor and the dimension whose size is the end of the range. `index` is null if the end is the tensor's
+  // number of elements.
+  std::optional<shape_element> find_end_in_shape() const;
   struct bound { const char* name; const std::optional<model_number>& value; };
   std::array<bound, 3> bounds() const { return {{{"start", start}, {"end", end}, {"step", step}}}; }
 };
 
-// Writes a range of integers whose end is a size of the tensor "end": the one in dimension "index", or, without this
-// input, the number of elements.
+// Writes a range of integers whose end is a size of the tensor "end": its size in dimension "index", or its number of
+// elements if there is no input "index".
 class range_1d_like : public Operation {
  public:
   int32_t start = 0, step = 1;

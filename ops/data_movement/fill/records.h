@@ -19,8 +19,8 @@ enum : uint32_t {
   KERNEL_RANGE_1D_N_ELEMENTS
 };
 
-// Fills the output with `value`, which has the bits of an element of type `value_type`. Kernels that read the value
-// from a tensor take it from their last input. Lists of sizes end at the first 0.
+// Parameters of `fill` and `make_list`. `value` has the bits of an element of type `value_type`. If the value comes
+// from a tensor, this tensor is the last input. Arrays of sizes end at the first 0.
 struct velt_graph_fill_params {
   int32_t shape[8];                              // sizes of the output, unless `shape_from_input`
   // For `make_list`: the length of the list, and the shape of its elements.
@@ -31,8 +31,8 @@ struct velt_graph_fill_params {
 };
 static_assert(sizeof(velt_graph_fill_params) == 80 && offsetof(velt_graph_fill_params, shape_from_input) == 68);
 
-// Size k of the output is the value of input k if from_shape[k] is 0. Otherwise, it is a size of input k, and a further
-// input tells the dimension. These further inputs follow the first `rank` inputs.
+// Size k of the output is the value of input k if from_shape[k] is 0. Otherwise, it is a size of the tensor that is
+// input k, and a further input holds the dimension. These further inputs follow the first `rank` inputs.
 struct velt_graph_fill_concat_params {
   int32_t from_shape[8];
   uint32_t value;
@@ -50,8 +50,8 @@ struct velt_graph_one_hot_params {
 };
 static_assert(sizeof(velt_graph_one_hot_params) == 24);
 
-// `start`, `end` and `step` in the record have the bits of fp32 values if `type` is a floating-point type, and of int32
-// values otherwise. Values from inputs have the output's type.
+// Constant values of `start`, `end` and `step` have the bits of fp32 if `type` is a floating-point type, and of int32
+// otherwise. If a value comes from an input, the input has the output's type.
 struct velt_graph_range_1d_params {
   VELTDataType type;
   uint32_t start, end, step;

@@ -1,4 +1,5 @@
-// Plans gathers and scatters: matches the dimensions of the indexed tensor, the indices and the gathered slices.
+// Plans gathers and scatters: matches the dimensions of the indexed tensor, of the indices and of the gathered slices,
+// and builds loop nests for them.
 #include "ops/data_movement/indexed/indexed_copy.h"
 
 namespace velt {
@@ -36,7 +37,7 @@ std::optional<indexed_access> plan_slice_access(const indexed_tensors& tensors, 
   if (axis >= indexed.rank || batch_rank > axis || batch_rank > indices.rank ||
       gathered.rank + 1 + batch_rank != indexed.rank + indices.rank)
     return std::nullopt;
-  const size_t index_rank = indices.rank - batch_rank;  // number of dimensions that replace the axis in `gathered`
+  const size_t index_rank = indices.rank - batch_rank;  // number of dimensions that `gathered` has in place of `axis`
   for (size_t k = batch_rank; k < indices.rank; ++k)
     if (gathered.size[axis + k - batch_rank] != indices.size[k]) return std::nullopt;
   indexed_access access;
@@ -53,7 +54,8 @@ std::optional<indexed_access> plan_slice_access(const indexed_tensors& tensors, 
       return std::nullopt;
     if (k < batch_rank)
       nest_builder.add(indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k], indices.stride[k]);
-    // Loops over this dimension, instead of copying slices with several rows, to access memory in order.
+    // Dimensions before `axis` become loops around the indices, instead of dimensions of a slice. Then memory is
+    // accessed in order.
     else if (k < axis && !column_major)
       nest_builder.add(indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k], 0);
     else
@@ -87,7 +89,7 @@ std::optional<indexed_access> plan_tuple_access(const indexed_tensors& tensors, 
     return std::nullopt;
   indexed_access access;
   access.tuple_length = tuple_length;
-  access.component_stride = indices.stride[last_axis];
+  access.tuple_component_stride = indices.stride[last_axis];
   for (size_t c = 0; c < tuple_length; ++c)
     access.selected_dimensions[c] = {indexed.size[batch_rank + c], indexed.stride[batch_rank + c]};
   index_nest_builder nest_builder;

@@ -18,7 +18,8 @@ namespace velt {
 
 namespace {
 
-// Returns the position that an index selects in a dimension of `size` elements, or `size` if the index is rejected.
+// Returns the position that an index selects in a dimension of `size` elements. Returns `size` if `rule` rejects the
+// index.
 template <std::integral Index> size_t resolve_index(Index index, size_t size, index_rule rule) {
   if (std::cmp_greater_equal(index, 0) && std::cmp_less(index, size)) return static_cast<size_t>(index);
   const bool can_wrap = rule == index_rule::wrap_or_first || rule == index_rule::wrap_or_reject;
@@ -28,8 +29,8 @@ template <std::integral Index> size_t resolve_index(Index index, size_t size, in
   return rule == index_rule::reject || rule == index_rule::wrap_or_reject ? size : 0;
 }
 
-// Resolves `index_count` indices of a dimension, and adds the offset of each selected position to offsets[i]. Returns
-// how many indices precede the first one that is rejected. `index_stride` is in elements.
+// Adds the offset of the position that index i selects to offsets[i], for `index_count` indices of one dimension.
+// Returns how many indices precede the first one that is rejected. `index_stride` is in elements.
 template <std::integral Index>
 size_t add_index_offsets(ptrdiff_t* __restrict offsets, const std::byte* __restrict indices, ptrdiff_t index_stride,
                          size_t index_count, const indexed_access::selected_dimension& dimension, index_rule rule) {
@@ -41,14 +42,14 @@ size_t add_index_offsets(ptrdiff_t* __restrict offsets, const std::byte* __restr
                   sizeof index);
       return index;
     };
-    // As unsigned numbers, negative indices are larger than any size.
+    // Converted to unsigned, negative indices are larger than any size, so one comparison checks both limits.
     using unsigned_index = std::make_unsigned_t<Index>;
     const auto size_limit = static_cast<unsigned_index>(std::min<uint64_t>(size, std::numeric_limits<Index>::max()));
     unsigned_index has_invalid_index = 0;
     for (size_t i = 0; i < index_count; ++i)
       has_invalid_index |= static_cast<unsigned_index>(read_index(i)) >= size_limit;
-    // Indices in range need no rule. The compiler doesn't vectorize the multiplication, so stride 1 has a loop without
-    // it.
+    // If all indices are in range, `rule` doesn't matter, and a loop without branches adds the offsets. The compiler
+    // doesn't vectorize the multiplication, so stride 1 has a loop of its own.
     if (has_invalid_index == 0 && std::in_range<int32_t>(size) && std::in_range<int32_t>(stride)) {
       const auto stride32 = static_cast<int32_t>(stride);
       if (stride32 == 1)
@@ -69,15 +70,15 @@ size_t add_index_offsets(ptrdiff_t* __restrict offsets, const std::byte* __restr
 }
 
 template <std::integral Index>
-int visit_indices(const indexed_access& access, const std::byte* indices, index_rule rule,
-                  const slice_visitor& visitor) {
+int visit_slices_of_typed_indices(const indexed_access& access, const std::byte* indices, index_rule rule,
+                                  const slice_visitor& visitor) {
   loop_nest<3> outer_nest = access.index_nest;
-  // Merges dimensions of the nest, so that each call of the visitor handles as many indices as possible:
+  // Merges dimensions of the index nest, so that each call of the visitor handles as many indices as possible:
   //
   // - `offset_nest` consists of dimensions along which both the indices and the gathered slices are contiguous. The
   //   slices in `indexed` may be strided.
   // - `row_count` is the size of a dimension that uses the same indices for all its elements. Such a dimension is only
-  //   used if `offset_nest` has less than two dimensions. Otherwise, the order of visits would change.
+  //   used if `offset_nest` has less than two dimensions. Otherwise, the slices would be visited in another order.
   loop_nest<1> offset_nest;
   size_t index_count = 1, row_count = 1;
   std::array<ptrdiff_t, 3> slice_strides{}, row_strides{};
@@ -99,8 +100,8 @@ int visit_indices(const indexed_access& access, const std::byte* indices, index_
   }
 
   std::array<ptrdiff_t, 4096> offsets;
-  // Stores the offsets of the slices that a range of index tuples selects in `offsets`. Returns how many tuples precede
-  // the first one that is rejected.
+  // Stores the offsets of the slices that a range of index tuples selects in `offsets`. A tuple has one index for each
+  // selected dimension. Returns how many tuples precede the first one that is rejected.
   const auto resolve_offsets = [&](const std::byte* first_tuple, range tuple_range) {
     ptrdiff_t* next_offset = offsets.data();
     for_each_inner_loop(offset_nest, tuple_range,
@@ -110,36 +111,38 @@ int visit_indices(const indexed_access& access, const std::byte* indices, index_
                           next_offset += n;
                         });
     size_t valid_count = tuple_range.end - tuple_range.begin;
-    for (size_t c = 0; c < access.tuple_length; ++c, first_tuple += access.component_stride * ptrdiff_t{sizeof(Index)})
+    for (size_t c = 0; c < access.tuple_length;
+         ++c, first_tuple += access.tuple_component_stride * ptrdiff_t{sizeof(Index)})
       valid_count = add_index_offsets<Index>(offsets.data(), first_tuple, slice_strides[2], valid_count,
                                              access.selected_dimensions[c], rule);
     return valid_count;
   };
-  bool is_rejected = false;
+  bool has_rejected_index = false;
   for_each_run(outer_nest, all_runs(outer_nest), [&](const auto& offset, size_t) {
-    for (size_t first = 0, tuple_count; first < index_count && !is_rejected; first += tuple_count) {
+    for (size_t first = 0, tuple_count; first < index_count && !has_rejected_index; first += tuple_count) {
       const auto signed_first = static_cast<ptrdiff_t>(first);
       tuple_count = std::min(index_count - first, offsets.size());
       const std::byte* const first_tuple =
           indices + (offset[2] + signed_first * slice_strides[2]) * ptrdiff_t{sizeof(Index)};
       const size_t valid_count = resolve_offsets(first_tuple, {first, first + tuple_count});
-      is_rejected = valid_count < tuple_count;
+      has_rejected_index = valid_count < tuple_count;
       const slice_offsets start{offset[gathered_side] + signed_first * slice_strides[gathered_side],
                                 offset[indexed_side]};
       visitor.visit({std::span(offsets).first(valid_count), slice_strides[gathered_side], start, row_count,
                   {row_strides[gathered_side], row_strides[indexed_side]}});
     }
   });
-  return is_rejected ? index_out_of_range : 0;
+  return has_rejected_index ? index_out_of_range : 0;
 }
 
 }  // namespace
 
-int for_each_index(const indexed_access& access, const view& indices, index_rule rule, const slice_visitor& visitor) {
+int visit_selected_slices(const indexed_access& access, const view& indices, index_rule rule,
+                          const slice_visitor& visitor) {
   int status = -1;
-  with_type(indices.data_type, [&]<class Index>(std::type_identity<Index>) {
+  dispatch_by_type(indices.data_type, [&]<class Index>(std::type_identity<Index>) {
     if constexpr (std::is_integral_v<Index>)
-      status = visit_indices<Index>(access, static_cast<const std::byte*>(indices.data), rule, visitor);
+      status = visit_slices_of_typed_indices<Index>(access, static_cast<const std::byte*>(indices.data), rule, visitor);
   });
   return status;
 }
@@ -148,15 +151,15 @@ int for_each_index(const indexed_access& access, const view& indices, index_rule
 
 namespace {
 
-// The output and input of a copy. Element sizes are in bytes.
+// Output and input of a gather or scatter. Element sizes are in bytes.
 struct copy_operands {
   index_side out_side;
   std::byte* out;
   const std::byte* in;
   ptrdiff_t out_element_size, in_element_size;
 
-  std::byte* out_at(const slice_offsets& offsets) const { return out + offsets[out_side] * out_element_size; }
-  const std::byte* in_at(const slice_offsets& offsets) const { return in + offsets[1 - out_side] * in_element_size; }
+  std::byte* out_ptr(const slice_offsets& offsets) const { return out + offsets[out_side] * out_element_size; }
+  const std::byte* in_ptr(const slice_offsets& offsets) const { return in + offsets[1 - out_side] * in_element_size; }
 };
 
 // Copies rows with vector shuffles, if the rows are short and all use the same indices, as when color channels are
@@ -177,25 +180,25 @@ bool try_permute_words(const copy_operands& operands, const resolved_indices& in
     rows.source_offsets[i] = indices.indexed_offsets[i / element_size] * operands.out_element_size +
                              static_cast<ptrdiff_t>(i % element_size);
   if (!rows.can_shuffle_rows()) return false;
-  for_this_processor(segment_copy_table)
-      .permute_rows(rows, operands.in_at(indices.start), operands.out_at(indices.start));
+  select_fastest_build(segment_copy_table)
+      .permute_rows(rows, operands.in_ptr(indices.first_row_offsets), operands.out_ptr(indices.first_row_offsets));
   return true;
 }
 
-// Copies equally spaced elements of each row, such as every second column. Returns false, and copies nothing, if the
-// indices aren't equally spaced.
+// Copies elements with a strided copy if the indices are equally spaced, such as every second column. Otherwise returns
+// false and copies nothing.
 bool try_copy_strided(const copy_operands& operands, const resolved_indices& indices) {
   const std::span offsets = indices.indexed_offsets;
   if (operands.out_side != gathered_side || offsets.size() < 8) return false;
   const ptrdiff_t element_size = operands.out_element_size, stride = offsets[1] - offsets[0];
   for (size_t i = 2; i < offsets.size(); ++i)
     if (offsets[i] - offsets[i - 1] != stride) return false;
-  const segment_rows layout{static_cast<size_t>(element_size), offsets.size(), indices.row_count,
+  const segment_rows strided_rows{static_cast<size_t>(element_size), offsets.size(), indices.row_count,
                          {stride * element_size, indices.row_strides[indexed_side] * element_size},
                          {indices.gathered_stride * element_size, indices.row_strides[gathered_side] * element_size}};
-  const slice_offsets first_offsets = indices.offsets_in_row(indices.start, 0);
-  for_this_processor(segment_copy_table)
-      .copy_rows(layout, operands.in_at(first_offsets), operands.out_at(first_offsets));
+  const slice_offsets first_offsets = indices.offsets_of_slice(indices.first_row_offsets, 0);
+  select_fastest_build(segment_copy_table)
+      .copy_rows(strided_rows, operands.in_ptr(first_offsets), operands.out_ptr(first_offsets));
   return true;
 }
 
@@ -208,19 +211,21 @@ template <size_t Half> void copy_overlapping_halves(std::byte* out, const std::b
 }
 void copy_bytes(std::byte* out, const std::byte* in, size_t slice_bytes) { std::memcpy(out, in, slice_bytes); }
 
-// Copies the slices of one row after the other, so that each row stays in L1. Long slices are prefetched some indices
-// ahead, because the hardware prefetcher can't predict random offsets.
+// Copies slices of `slice_bytes` bytes with `copy_slice`. Finishes a row before it starts the next one, so that the row
+// stays in L1. Long slices are prefetched some indices ahead, because the hardware prefetcher can't predict random
+// offsets.
 template <auto copy_slice>
 void copy_slices(const copy_operands& operands, const resolved_indices& indices, size_t slice_bytes) {
   constexpr size_t prefetch_distance = 8, cache_line = 64, max_prefetched_bytes = 1024;
   const size_t prefetched_bytes = copy_slice == copy_bytes ? std::min(slice_bytes, max_prefetched_bytes) : 0,
                index_count = indices.indexed_offsets.size();
-  // A local copy of the pointer. Stores could alias `indices`, so the compiler would reload the pointer after each one.
+  // A local copy of the pointer, since stores could alias `indices`, and the compiler would reload the pointer after
+  // each store.
   const ptrdiff_t* const offsets = indices.indexed_offsets.data();
   const ptrdiff_t element_size = operands.out_element_size, gathered_stride = indices.gathered_stride * element_size;
   for (size_t r = 0; r < indices.row_count; ++r) {
-    std::byte* out = operands.out_at(indices.row_start(r));
-    const std::byte* in = operands.in_at(indices.row_start(r));
+    std::byte* out = operands.out_ptr(indices.offsets_of_row(r));
+    const std::byte* in = operands.in_ptr(indices.offsets_of_row(r));
     if (operands.out_side == indexed_side)
       for (const ptrdiff_t offset : indices.indexed_offsets)
         copy_slice(out + offset * element_size, in, slice_bytes), in += gathered_stride;
@@ -234,15 +239,15 @@ void copy_slices(const copy_operands& operands, const resolved_indices& indices,
   }
 }
 
-constexpr size_t words_per_store = 4;                   // number of contiguous words that one store writes
+constexpr size_t words_per_store = 4;                   // words that are gathered in registers and written by one store
 
 template <size_t Bytes> void gather_words(const copy_operands& operands, const resolved_indices& indices) {
   const size_t index_count = indices.indexed_offsets.size();
   const ptrdiff_t* const offsets = indices.indexed_offsets.data();
   const ptrdiff_t element_size = operands.out_element_size;
   for (size_t r = 0; r < indices.row_count; ++r) {
-    std::byte* out = operands.out_at(indices.row_start(r));
-    const std::byte* const in = operands.in_at(indices.row_start(r));
+    std::byte* out = operands.out_ptr(indices.offsets_of_row(r));
+    const std::byte* const in = operands.in_ptr(indices.offsets_of_row(r));
     size_t i = 0;
     for (; i + words_per_store <= index_count; i += words_per_store, out += words_per_store * Bytes) {
       std::array<std::byte, words_per_store * Bytes> words;
@@ -268,12 +273,13 @@ template <size_t Bytes> void copy_words(const copy_operands& operands, const res
                   in_row_stride = indices.row_strides[1 - operands.out_side] * operands.out_element_size;
   const size_t full_store_words = is_contiguous_gather ? index_count / words_per_store * words_per_store : 0;
   for (size_t first_row = 0; first_row < indices.row_count; first_row += rows_per_block) {
-    const slice_offsets block_start = indices.row_start(first_row);
+    const slice_offsets block_start = indices.offsets_of_row(first_row);
     const size_t block_row_count = std::min(rows_per_block, indices.row_count - first_row);
     for (size_t i = 0; i < full_store_words; i += words_per_store) {
-      std::byte* out = operands.out_at(indices.offsets_in_row(block_start, i));
+      std::byte* out = operands.out_ptr(indices.offsets_of_slice(block_start, i));
       std::array<const std::byte*, words_per_store> in;
-      for (size_t k = 0; k < words_per_store; ++k) in[k] = operands.in_at(indices.offsets_in_row(block_start, i + k));
+      for (size_t k = 0; k < words_per_store; ++k)
+        in[k] = operands.in_ptr(indices.offsets_of_slice(block_start, i + k));
       for (size_t r = 0; r < block_row_count; ++r, out += out_row_stride) {
         std::array<std::byte, words_per_store * Bytes> words;
         for (size_t k = 0; k < words_per_store; ++k, in[k - 1] += in_row_stride)
@@ -282,9 +288,9 @@ template <size_t Bytes> void copy_words(const copy_operands& operands, const res
       }
     }
     for (size_t i = full_store_words; i < index_count; ++i) {
-      const slice_offsets offsets = indices.offsets_in_row(block_start, i);
-      std::byte* out = operands.out_at(offsets);
-      const std::byte* in = operands.in_at(offsets);
+      const slice_offsets offsets = indices.offsets_of_slice(block_start, i);
+      std::byte* out = operands.out_ptr(offsets);
+      const std::byte* in = operands.in_ptr(offsets);
       for (size_t r = 0; r < block_row_count; ++r, out += out_row_stride, in += in_row_stride)
         std::memcpy(out, in, Bytes);
     }
@@ -303,7 +309,7 @@ struct slice_copier final : slice_visitor {
     const size_t run_bytes = slice_nest.run_length * static_cast<size_t>(operands.out_element_size);
     if (slice_nest.rank != 0)
       return indices.for_each_slice([&](const slice_offsets& offsets) {
-        copy_strided_slice(operands.out_at(offsets), operands.in_at(offsets), run_bytes);
+        copy_strided_slice(operands.out_ptr(offsets), operands.in_ptr(offsets), run_bytes);
       });
     if (run_bytes <= 8 && indices.row_count > 1 && !indices.indexed_offsets.empty() && slice_nest.run_length == 1 &&
         (try_permute_words(operands, indices) || try_copy_strided(operands, indices)))
@@ -341,7 +347,7 @@ struct slice_converter final : slice_visitor {
 
   void visit(const resolved_indices& indices) const override {
     indices.for_each_slice([&](const slice_offsets& offsets) {
-      run_copy(slice_nest, 1, operands.out_at(offsets), operands.in_at(offsets), conversion);
+      run_copy(slice_nest, 1, operands.out_ptr(offsets), operands.in_ptr(offsets), conversion);
     });
   }
 };
@@ -359,13 +365,13 @@ loop_nest<2> plan_slice_copy(const indexed_access& access, index_side out_side) 
 
 namespace {
 
-// How an access is split into chunks for threads: by a dimension of the slices or of the index nest, into up to
-// `chunk_count` chunks.
+// How to split a gather or scatter for threads: dimension `dimension` of the slices or of the index nest is divided
+// into up to `chunk_count` chunks.
 struct split_choice { bool splits_slices = false; size_t dimension = 0, chunk_count = 1; };
 constexpr size_t max_chunk_count = 64;
 
-// Chooses the outermost dimension with enough elements for all chunks, or else the longest dimension. Chunks of outer
-// dimensions share few cache lines.
+// Chooses the dimension that is divided among threads: the outermost one with enough elements for all chunks, or else
+// the longest one. Chunks of outer dimensions share few cache lines.
 //
 // Different indices may select the same position, so a scatter can't be split between arbitrary indices. It is only
 // split where chunks write to different positions: between rows, or along a dimension of long slices. These chunks must
@@ -393,15 +399,16 @@ split_choice choose_split(const indexed_access& access, index_side out_side) {
 
 }  // namespace
 
-int parallel_access(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side out_side,
-                    size_t threads, const access_function& process_chunk) {
+int parallel_indexed_access(const indexed_access& access, const indexed_tensors& tensors, index_rule rule,
+                            index_side out_side, size_t threads, const access_function& process_chunk) {
   size_t total_elements = access.index_nest.run_count();
   for (const copy_axis& axis : access.slice_axes()) total_elements *= axis.size;
   if (total_elements == 0) return 0;
-  const std::span components(access.selected_dimensions.data(), access.tuple_length);
-  const bool may_reject = rule == index_rule::reject || rule == index_rule::wrap_or_reject ||
-                          std::ranges::count(components, size_t{0}, &indexed_access::selected_dimension::size) != 0;
-  if (threads == 1 || may_reject || total_elements < min_parallel_elements) return process_chunk(access, tensors);
+  const std::span selected_dimensions(access.selected_dimensions.data(), access.tuple_length);
+  const bool can_reject_index =
+      rule == index_rule::reject || rule == index_rule::wrap_or_reject ||
+      std::ranges::count(selected_dimensions, size_t{0}, &indexed_access::selected_dimension::size) != 0;
+  if (threads == 1 || can_reject_index || total_elements < min_parallel_elements) return process_chunk(access, tensors);
 
   constexpr size_t min_chunk_elements = 0x2000;
   const split_choice split = choose_split(access, out_side);
@@ -414,7 +421,7 @@ int parallel_access(const indexed_access& access, const indexed_tensors& tensors
                                              : chunk_access.index_nest.size[split_dimension];
     const range chunk = even_chunk(split_size, i, chunk_count);
     split_size = chunk.end - chunk.begin;
-    const auto view_of_chunk = [&](view tensor, ptrdiff_t stride) {
+    const auto make_chunk_view = [&](view tensor, ptrdiff_t stride) {
       advance_data(tensor, static_cast<ptrdiff_t>(chunk.begin) * stride);
       return tensor;
     };
@@ -424,9 +431,9 @@ int parallel_access(const indexed_access& access, const indexed_tensors& tensors
                          access.slice_dimensions[split_dimension].in_stride, ptrdiff_t{0}}
             : std::array{access.index_nest.stride[0][split_dimension], access.index_nest.stride[1][split_dimension],
                          access.index_nest.stride[2][split_dimension]};
-    const view gathered = view_of_chunk(tensors.gathered, strides[0]),
-               indexed = view_of_chunk(tensors.indexed, strides[1]),
-               indices = view_of_chunk(tensors.indices, strides[2]);
+    const view gathered = make_chunk_view(tensors.gathered, strides[0]),
+               indexed = make_chunk_view(tensors.indexed, strides[1]),
+               indices = make_chunk_view(tensors.indices, strides[2]);
     if (const int chunk_status = process_chunk(chunk_access, {indexed, indices, gathered})) status = chunk_status;
   });
   return status;
@@ -443,19 +450,19 @@ static size_t contiguous_slice_bytes(const indexed_access& access, size_t elemen
   return slice_elements * element_size;
 }
 
-// Copies the slice that a single index selects, without the overhead of a loop nest. Loops in models often do this in
-// each iteration.
+// Copies the slice that a single index or index tuple selects, without the overhead of a loop nest. Loops in models
+// often gather or scatter one slice in each iteration.
 static int copy_single_slice(const indexed_access& access, const indexed_tensors& tensors, index_rule rule,
                              index_side out_side, size_t bytes) {
   ptrdiff_t offset = 0;
   int status = -1;
-  with_type(tensors.indices.data_type, [&]<class Index>(std::type_identity<Index>) {
+  dispatch_by_type(tensors.indices.data_type, [&]<class Index>(std::type_identity<Index>) {
     if constexpr (std::is_integral_v<Index>) {
       status = 0;
       for (size_t c = 0; c < access.tuple_length; ++c) {
         const auto [size, stride] = access.selected_dimensions[c];
         Index index;
-        std::memcpy(&index, element_ptr(tensors.indices, static_cast<ptrdiff_t>(c) * access.component_stride),
+        std::memcpy(&index, element_ptr(tensors.indices, static_cast<ptrdiff_t>(c) * access.tuple_component_stride),
                     sizeof index);
         const size_t position = resolve_index(index, size, rule);
         if (position >= size) status = index_out_of_range;
@@ -469,8 +476,8 @@ static int copy_single_slice(const indexed_access& access, const indexed_tensors
   return 0;
 }
 
-int copy_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side out_side,
-                 size_t threads) {
+int copy_selected_slices(const indexed_access& access, const indexed_tensors& tensors, index_rule rule,
+                         index_side out_side, size_t threads) {
   if (access.index_nest.run_count() == 1 && tensors.gathered.data_type == tensors.indexed.data_type)
     if (const size_t bytes = contiguous_slice_bytes(access, element_bytes(tensors.gathered.data_type));
         bytes != 0 && bytes < min_parallel_elements)
@@ -482,18 +489,18 @@ int copy_indexed(const indexed_access& access, const indexed_tensors& tensors, i
   const element_conversion conversion(select_tensor(tensors, in_side).data_type,
                                       select_tensor(tensors, out_side).data_type);
   if (!conversion) return -1;
-  const auto copy_chunk = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
+  const auto copy_slices_of_chunk = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
     const loop_nest<2> slice_nest = plan_slice_copy(chunk_access, out_side);
     const copy_operands operands{out_side, static_cast<std::byte*>(select_tensor(chunk_tensors, out_side).data),
                                  static_cast<const std::byte*>(select_tensor(chunk_tensors, in_side).data),
                                  static_cast<ptrdiff_t>(conversion.destination_size()),
                                  static_cast<ptrdiff_t>(conversion.source_size())};
     return conversion.is_plain_copy()
-               ? for_each_index(chunk_access, chunk_tensors.indices, rule, slice_copier(operands, slice_nest))
-               : for_each_index(chunk_access, chunk_tensors.indices, rule,
-                                slice_converter(operands, slice_nest, conversion));
+               ? visit_selected_slices(chunk_access, chunk_tensors.indices, rule, slice_copier(operands, slice_nest))
+               : visit_selected_slices(chunk_access, chunk_tensors.indices, rule,
+                                       slice_converter(operands, slice_nest, conversion));
   };
-  return parallel_access(access, tensors, rule, out_side, threads, std::ref(copy_chunk));
+  return parallel_indexed_access(access, tensors, rule, out_side, threads, std::ref(copy_slices_of_chunk));
 }
 
 }  // namespace velt

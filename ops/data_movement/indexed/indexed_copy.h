@@ -15,12 +15,12 @@
 
 namespace velt {
 
-// How an index that is out of range is handled.
+// What happens with an index that is out of range.
 enum class index_rule : uint8_t {
-  // Adds the dimension's size to negative indices; selects position 0 if the sum is still out of range.
+  // Adds the dimension's size to a negative index. Selects position 0 if the index is still out of range.
   wrap_or_first,
   reject,
-  first,               // selects position 0, even for negative indices
+  first,               // selects position 0, also for negative indices
   wrap_or_reject
 };
 
@@ -28,12 +28,13 @@ struct indexed_access {
   // The loop nest over the indices, or over index tuples. Its strides are those in `gathered`, in `indexed`, and in the
   // indices. If a scatter writes to a position several times, the order of this nest determines which update remains.
   loop_nest<3> index_nest;
-  // Size and stride of the dimension of `indexed` that a component of an index tuple refers to.
+  // Dimensions of `indexed` in which an index tuple selects a position. An index that isn't part of a tuple counts as a
+  // tuple of length 1.
   struct selected_dimension { size_t size = 0; ptrdiff_t stride = 0; };
   std::array<selected_dimension, max_rank> selected_dimensions;
   size_t tuple_length = 1;
-  // Distance between the components of a tuple, in elements.
-  ptrdiff_t component_stride = 0;
+  // distance between the indices of one tuple, in elements
+  ptrdiff_t tuple_component_stride = 0;
   // Dimensions of a slice; `out_stride` is the stride in `gathered`, `in_stride` in `indexed`.
   std::array<copy_axis, max_rank> slice_dimensions;
   size_t slice_rank = 0;
@@ -59,30 +60,32 @@ std::optional<indexed_access> plan_element_access(const indexed_tensors& tensors
 std::optional<indexed_access> plan_tuple_access(const indexed_tensors& tensors, size_t batch_rank,
                                                 bool column_major = false);
 
-// The offsets of a slice in `gathered` and in `indexed`, in elements. `index_side` selects one of them.
+// Offsets of a slice from the start of `gathered` and of `indexed`, in elements. `index_side` is the index of one of
+// the two offsets.
 enum index_side : uint8_t { gathered_side, indexed_side };
 using slice_offsets = std::array<ptrdiff_t, 2>;
 
-// The offsets of the slices that a range of indices selects. The same indices apply to each of `row_count` rows.
+// The slices that successive indices select. The same indices apply to each of `row_count` rows.
 struct resolved_indices {
-  std::span<const ptrdiff_t> indexed_offsets;    // offsets of the selected slices in `indexed`, relative to `start`
+  // Offsets of the selected slices in `indexed`, relative to `first_row_offsets`.
+  std::span<const ptrdiff_t> indexed_offsets;
   ptrdiff_t gathered_stride;                     // distance between successive slices in `gathered`
-  slice_offsets start;
+  slice_offsets first_row_offsets;
   size_t row_count;
   slice_offsets row_strides;
 
-  slice_offsets row_start(size_t r) const {
+  slice_offsets offsets_of_row(size_t r) const {
     const auto row = static_cast<ptrdiff_t>(r);
-    return {start[gathered_side] + row * row_strides[gathered_side],
-            start[indexed_side] + row * row_strides[indexed_side]};
+    return {first_row_offsets[gathered_side] + row * row_strides[gathered_side],
+            first_row_offsets[indexed_side] + row * row_strides[indexed_side]};
   }
-  slice_offsets offsets_in_row(const slice_offsets& row_offsets, size_t i) const {
+  slice_offsets offsets_of_slice(const slice_offsets& row_offsets, size_t i) const {
     return {row_offsets[gathered_side] + static_cast<ptrdiff_t>(i) * gathered_stride,
             row_offsets[indexed_side] + indexed_offsets[i]};
   }
   template <class F> void for_each_slice(F&& visit_slice) const {
     for (size_t r = 0; r < row_count; ++r) {
-      const auto [gathered, indexed] = row_start(r);
+      const auto [gathered, indexed] = offsets_of_row(r);
       ptrdiff_t gathered_offset = gathered;
       for (const ptrdiff_t indexed_offset : indexed_offsets)
         visit_slice(slice_offsets{gathered_offset, indexed + indexed_offset}), gathered_offset += gathered_stride;
@@ -97,26 +100,28 @@ class slice_visitor {
   ~slice_visitor() = default;
 };
 
-// Resolves all indices and calls the visitor for ranges of them. Returns
+// Finds the slices that the indices select, and calls visitor.visit() for many slices at a time. Returns
 //
 // - 0 on success;
 // - `index_out_of_range` at the first index that is rejected, or that refers to an empty dimension. The slices of all
 //   indices before it have been visited;
 // - -1 if the indices aren't integers.
-int for_each_index(const indexed_access& access, const view& indices, index_rule rule, const slice_visitor& visitor);
+int visit_selected_slices(const indexed_access& access, const view& indices, index_rule rule,
+                          const slice_visitor& visitor);
 
-// Calls process_chunk(access, tensors) for chunks of the slices, on at most `threads` threads (0: all). Different
-// chunks write to different positions. There is only one call if there are few elements, or if an index may be
-// rejected. Returns 0, or the error of any chunk.
+// Splits a gather or scatter into chunks, and calls process_chunk(access, tensors) for each, on at most `threads`
+// threads (0: all). Different chunks write to different positions. There is only one chunk if there are few elements,
+// or if an index may be rejected. Returns 0 if all chunks succeed, and otherwise the error of any chunk.
 using access_function = std::function<int(const indexed_access&, const indexed_tensors&)>;
-int parallel_access(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side out_side,
-                    size_t threads, const access_function& process_chunk);
+int parallel_indexed_access(const indexed_access& access, const indexed_tensors& tensors, index_rule rule,
+                            index_side out_side, size_t threads, const access_function& process_chunk);
 
-// Copies the selected slices. If `out_side` is `gathered_side`, this is a gather, and if it is `indexed_side`, a
-// scatter. Converts between types like `convert_elements`. Returns the result of `for_each_index`, or -1 if the types
-// can't be converted. Uses at most `threads` threads (0: all).
-int copy_indexed(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side out_side,
-                 size_t threads = 1);
+// Copies the slices that the indices select: from `indexed` to `gathered` if `out_side` is `gathered_side` (a gather),
+// and from `gathered` to `indexed` if it is `indexed_side` (a scatter). Converts between types like `convert_elements`.
+// Returns the result of `visit_selected_slices`, or -1 if the types can't be converted. Uses at most `threads` threads
+// (0: all).
+int copy_selected_slices(const indexed_access& access, const indexed_tensors& tensors, index_rule rule,
+                         index_side out_side, size_t threads = 1);
 
 // Returns the loop nest that copies a single slice.
 loop_nest<2> plan_slice_copy(const indexed_access& access, index_side out_side);

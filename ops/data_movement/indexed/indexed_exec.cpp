@@ -33,9 +33,10 @@ constexpr index_rule decode_index_rule(uint32_t code) {
   return rules[code];
 }
 
-// Returns a view of the indices, without data. Indices are the second input of an operation, or constants after its
-// record. If a list is accessed with a single index, the tensor of the index may have any rank. Then `scalar_indices`
-// in the record tells whether the index selects a row, or a list with one row.
+// Returns the shape of the indices of a gather or scatter, as a view without data. The indices are the second input, or
+// constants that are stored after the operation's parameters. A list may be accessed with a single index whose tensor
+// has any rank. Then `scalar_indices` tells whether the index selects one element of the list, or a list with one
+// element.
 template <class Record> view make_indices_view(const OpCall& call, const Record& params) {
   view indices;
   indices.size[0] = params.inline_index_count();
@@ -56,56 +57,62 @@ template <class Record> shape infer_index_shape(const ShapeCall& call, const Rec
   return params.scalar_indices == 1 ? shape{} : shape{count};
 }
 
-std::optional<indexed_access> plan_access(index_form form, const indexed_tensors& tensors, int32_t axis,
-                                          int32_t batch_dims) {
-  // Negative numbers become larger than any rank, and are rejected.
+std::optional<indexed_access> plan_access_of_form(index_form form, const indexed_tensors& tensors, int32_t axis,
+                                                  int32_t batch_dims) {
+  // as unsigned numbers, negative values are larger than any rank, and the functions below reject them
   const auto axis_index = static_cast<size_t>(axis), batch_rank = static_cast<size_t>(batch_dims);
   return form == index_form::slices     ? plan_slice_access(tensors, axis_index, batch_rank)
          : form == index_form::elements ? plan_element_access(tensors, axis_index)
                                         : plan_tuple_access(tensors, batch_rank);
 }
 
-// Calls execute(operands) with the operands of a gather or scatter. `indexed_operand` and `gathered_operand` are the
-// numbers of two operands of the call. `make_access` plans the access. The plan is cached until the shapes change. If
-// `is_list`, the length of the indexed tensor may change without a new plan.
+// Calls execute(operands) with the operands of a gather or scatter. `make_access` plans how they are accessed, and this
+// plan is cached until the shapes change. The two operand numbers count the outputs first, then the inputs. If the
+// indexed tensor `has_variable_length`, its length may change without a new plan.
 template <class Record, class MakeAccess, class Function>
-auto with_operands(const OpCall& call, const Record& params, size_t indexed_operand, size_t gathered_operand,
-                   bool is_list, MakeAccess&& make_access, Function&& execute) {
+auto with_cached_operands(const OpCall& call, const Record& params, size_t indexed_operand_number,
+                          size_t gathered_operand_number, bool has_variable_length, MakeAccess&& make_access,
+                          Function&& execute) {
   const auto make_operands = [&](indexed_operands& operands) {
     const auto make_shape_view = [&](size_t i) {
       return make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, i));
     };
-    operands = {
-        make_shape_view(indexed_operand), make_indices_view(call, params), make_shape_view(gathered_operand), {}};
+    operands = {make_shape_view(indexed_operand_number),
+                make_indices_view(call, params),
+                make_shape_view(gathered_operand_number),
+                {}};
     if (is_index_type(operands.indices.data_type)) operands.access = make_access(operands.tensors());
     return true;
   };
-  const std::array resizable_operands{indexed_operand, call.output_count()};
-  const CachedPlan<indexed_operands> plan(call, make_operands, std::span(resizable_operands).first(is_list ? 2 : 0));
+  const std::array resizable_operands{indexed_operand_number, call.output_count()};
+  const CachedPlan<indexed_operands> plan(call, make_operands,
+                                          std::span(resizable_operands).first(has_variable_length ? 2 : 0));
   indexed_operands& operands = *plan;
-  operands.indexed.data = call.data(indexed_operand), operands.gathered.data = call.data(gathered_operand);
+  operands.indexed.data = call.data(indexed_operand_number),
+  operands.gathered.data = call.data(gathered_operand_number);
   operands.indices.data = params.has_inline_indices() ? const_cast<int32_t*>(params.inline_indices())
                                                       : call.data(call.output_count() + 1);
-  if (operands.access && is_list) {
-    const int64_t length = get_tensor_sizes(call.context, get_op_tensor(call.context, call.op, indexed_operand))[0];
+  if (operands.access && has_variable_length) {
+    const int64_t length =
+        get_tensor_sizes(call.context, get_op_tensor(call.context, call.op, indexed_operand_number))[0];
     operands.indexed.size[0] = operands.access->selected_dimensions[0].size =
         static_cast<size_t>(std::max<int64_t>(length, 0));
   }
   return execute(operands);
 }
 
-// Executes a gather or scatter again with the plan of the previous execution. Further iterations of a loop only call
-// this function.
-template <index_side out_side> void repeat_copy(void* plan, const void* const*, size_t threads) {
+// Repeats a gather or scatter with the cached plan of its previous execution. In a loop, all iterations after the first
+// only call this function.
+template <index_side out_side> void repeat_cached_copy(void* plan, const void* const*, size_t threads) {
   const auto& operands = *static_cast<const indexed_operands*>(plan);
-  copy_indexed(*operands.access, operands.tensors(), operands.rule, out_side, threads);
+  copy_selected_slices(*operands.access, operands.tensors(), operands.rule, out_side, threads);
 }
-bool may_reject(index_rule rule) { return rule == index_rule::reject || rule == index_rule::wrap_or_reject; }
+bool can_reject_indices(index_rule rule) { return rule == index_rule::reject || rule == index_rule::wrap_or_reject; }
 
-int log_if_failed(const OpCall& call, int result, const char* out_of_range_message, const char* failure_message) {
-  if (result == index_out_of_range) log_graph_message(call.context, information, out_of_range_message, &call.op);
-  else if (result != 0) log_graph_message(call.context, error, failure_message, &call.op);
-  return result;
+int log_if_failed(const OpCall& call, int status, const char* out_of_range_message, const char* failure_message) {
+  if (status == index_out_of_range) log_graph_message(call.context, information, out_of_range_message, &call.op);
+  else if (status != 0) log_graph_message(call.context, error, failure_message, &call.op);
+  return status;
 }
 
 bool has_data(const view& tensor) { return tensor.data || element_count(tensor) == 0; }
@@ -120,13 +127,14 @@ bool all_have_data(const indexed_operands& operands) {
 template <class Function> static auto with_gather_operands(const OpCall& call, Function&& function) {
   const auto& params = op_params<velt_graph_gather_params>(call);
   const auto make_access = [&](const indexed_tensors& tensors) {
-    return plan_access(params.form(), tensors, params.axis, params.batch_rank());
+    return plan_access_of_form(params.form(), tensors, params.axis, params.batch_rank());
   };
-  const bool is_list = params.list_form == 1 && params.form() == index_form::slices && params.axis == 0;
-  return with_operands(call, params, call.output_count(), 0, is_list, make_access, [&](indexed_operands& operands) {
-    operands.rule = decode_index_rule(params.rule_code());
-    return function(operands);
-  });
+  const bool is_list_read = params.list_form == 1 && params.form() == index_form::slices && params.axis == 0;
+  return with_cached_operands(call, params, call.output_count(), 0, is_list_read, make_access,
+                              [&](indexed_operands& operands) {
+                                operands.rule = decode_index_rule(params.rule_code());
+                                return function(operands);
+                              });
 }
 
 indexed_operands load_gather_operands(const OpCall& call) {
@@ -134,17 +142,17 @@ indexed_operands load_gather_operands(const OpCall& call) {
 }
 
 int execute_gather_op(const OpCall& call) {
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
+  const int64_t out_bytes = get_tensor_byte_size(call.context, call.output());
+  if (out_bytes <= 0) return static_cast<int>(out_bytes);
   return with_gather_operands(call, [&](indexed_operands& operands) {
     if (!all_have_data(operands)) return -1;
     const bool single_thread = op_params<velt_graph_gather_params>(call).single_thread;
-    const int result = operands.access ? copy_indexed(*operands.access, operands.tensors(), operands.rule,
-                                                      gathered_side, single_thread)
+    const int status = operands.access ? copy_selected_slices(*operands.access, operands.tensors(), operands.rule,
+                                                              gathered_side, single_thread)
                                        : -1;
-    if (result == 0 && !may_reject(operands.rule))
-      call.cache_call(repeat_copy<gathered_side>, {&operands}, single_thread);
-    return log_if_failed(call, result, "Gather op failed with out of bound index", "Gather op failed");
+    if (status == 0 && !can_reject_indices(operands.rule))
+      call.cache_call(repeat_cached_copy<gathered_side>, {&operands}, single_thread);
+    return log_if_failed(call, status, "Gather op failed with out of bound index", "Gather op failed");
   });
 }
 
@@ -167,38 +175,41 @@ int execute_scatter_op(const OpCall& call) {
   if (params.list_form == 1) return execute_list_write(call);
   if (op_has_dynamic_outputs(call.context, call.op))
     propagate_dynamic_sizes(writable_context(call), call.input(), call.output());
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
+  const int64_t out_bytes = get_tensor_byte_size(call.context, call.output());
+  if (out_bytes <= 0) return static_cast<int>(out_bytes);
   const auto make_access = [&](const indexed_tensors& tensors) {
-    return plan_access(params.form(), tensors, params.axis, 0);
+    return plan_access_of_form(params.form(), tensors, params.axis, 0);
   };
-  return with_operands(call, params, 0, call.output_count() + 2, false, make_access, [&](indexed_operands& operands) {
-    if (!all_have_data(operands)) return -1;
-    operands.rule = decode_index_rule(params.rule_code());
-    const bool single_thread = keeps_to_one_thread<velt_graph_scatter_params>(call);
-    // If the output doesn't have the input's memory, the input's elements are copied first, because a scatter only
-    // writes some of them.
-    const bool in_place = &call.output() == &call.input() || operands.indexed.data == call.data(call.output_count());
-    const auto copy_input_to_output = [&] {
-      const view &out = operands.indexed, in = make_tensor_view(call.context, call.input());
-      const auto nest = has_data(in) ? plan_copy(out, in) : std::nullopt;
-      return nest && run_copy(*nest, single_thread, out.data, out.data_type, in.data, in.data_type) == 0;
-    };
-    const int result = operands.access && (in_place || copy_input_to_output())
-                           ? scatter(*operands.access, operands.tensors(), operands.rule, params.mode(), single_thread)
-                           : -1;
-    if (result == 0 && in_place && params.mode() == VELTScatterModeUpdate && !may_reject(operands.rule))
-      call.cache_call(repeat_copy<indexed_side>, {&operands}, single_thread);
-    return log_if_failed(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
-  });
+  return with_cached_operands(
+      call, params, 0, call.output_count() + 2, false, make_access, [&](indexed_operands& operands) {
+        if (!all_have_data(operands)) return -1;
+        operands.rule = decode_index_rule(params.rule_code());
+        const bool single_thread = keeps_to_one_thread<velt_graph_scatter_params>(call);
+        // A scatter only writes some elements. If input and output don't share memory, all other elements have to be
+        // copied from the input first.
+        const bool in_place =
+            &call.output() == &call.input() || operands.indexed.data == call.data(call.output_count());
+        const auto copy_input_to_output = [&] {
+          const view &out = operands.indexed, in = make_tensor_view(call.context, call.input());
+          const auto nest = has_data(in) ? plan_copy(out, in) : std::nullopt;
+          return nest && run_copy(*nest, single_thread, out.data, out.data_type, in.data, in.data_type) == 0;
+        };
+        const int status =
+            operands.access && (in_place || copy_input_to_output())
+                ? scatter(*operands.access, operands.tensors(), operands.rule, params.mode(), single_thread)
+                : -1;
+        if (status == 0 && in_place && params.mode() == VELTScatterModeUpdate && !can_reject_indices(operands.rule))
+          call.cache_call(repeat_cached_copy<indexed_side>, {&operands}, single_thread);
+        return log_if_failed(call, status, "Scatter op failed with out of bound index", "Scatter op failed");
+      });
 }
 
 // --- Writes to lists -----------------------------------------------------------------------------------------------
 
 namespace {
 
-// Calls function(indices) with the indices of a write to a list. Returns -1 if the indices can't be read. A single
-// index, which is the usual case, needs no allocation.
+// Calls function(indices) with the indices at which a list is written. Returns -1 if the indices can't be read. A
+// single index, which is the usual case, needs no allocation.
 template <class Function>
 int with_list_indices(const GraphInternal& context, const IR::SerializedOperationV3& op, Function&& function) {
   const auto& params = op_params<velt_graph_scatter_params>(context, op);
@@ -218,9 +229,10 @@ int with_list_indices(const GraphInternal& context, const IR::SerializedOperatio
   return function(std::span<const int64_t>(indices));
 }
 
-// Sets the shape of the output of a write to a list: the list becomes long enough for its largest index. Returns false
-// if the declared shape of the output doesn't permit this.
-bool write_list_sizes(GraphInternal& context, const IR::SerializedOperationV3& op, std::span<const int64_t> indices) {
+// Sets the output's shape for a write to a list: the list grows until it contains the largest index. Returns false if
+// the declared shape of the output doesn't permit the new length.
+bool set_list_output_sizes(GraphInternal& context, const IR::SerializedOperationV3& op,
+                           std::span<const int64_t> indices) {
   const TensorShape list_shape = get_tensor_shape(context, get_op_tensor(context, op, op.output_count));
   int64_t length = list_shape.sizes[0];
   if (length >= 0)
@@ -234,10 +246,11 @@ bool write_list_sizes(GraphInternal& context, const IR::SerializedOperationV3& o
   return true;
 }
 
-// Plan of a write to a list. A row is an element of the list, and rows are contiguous.
+// How to write to a list. A row is an element of the list, and rows are contiguous.
 struct list_write_plan {
-  int64_t row_bytes;             // size of a row
-  bool is_in_place;              // output and input share memory, as for lists that a loop changes
+  int64_t row_bytes;             // size of a row in bytes
+  // Output and input share memory, as for a list that is changed in each iteration of a loop.
+  bool is_in_place;
 };
 
 // Returns the size of a row in bytes, or -1 if the rows aren't contiguous.
@@ -265,8 +278,8 @@ bool plan_list_write(const OpCall& call, size_t written_rows, list_write_plan& p
          (plan.row_bytes == 0 || value_bytes / plan.row_bytes >= static_cast<int64_t>(written_rows));
 }
 
-// Allocates memory for the output, and copies the old rows. If output and input share memory, only enlarges this
-// memory.
+// Allocates memory for a list of `new_length` rows, and copies the `old_length` old rows to it. If output and input
+// share memory, only enlarges this memory. Returns false if this fails.
 bool allocate_and_copy_list(const OpCall& call, const list_write_plan& plan, int64_t old_length, int64_t new_length) {
   GraphInternal& context = writable_context(call);
   if (!plan.is_in_place) {
@@ -282,10 +295,11 @@ bool allocate_and_copy_list(const OpCall& call, const list_write_plan& plan, int
   return ensure_capacity(context, storage, true) == 0;
 }
 
-// Copies values to the rows that the indices select. If the list becomes longer, the other new rows are set to 0.
-int write_list(const OpCall& call, std::span<const int64_t> indices) {
+// Writes the values to the rows that the indices select. If the list becomes longer, new rows that aren't selected are
+// set to 0.
+int write_list_elements(const OpCall& call, std::span<const int64_t> indices) {
   const int64_t old_length = get_tensor_sizes(call.context, call.input())[0];
-  if (op_has_dynamic_outputs(call.context, call.op) && !write_list_sizes(writable_context(call), call.op, indices))
+  if (op_has_dynamic_outputs(call.context, call.op) && !set_list_output_sizes(writable_context(call), call.op, indices))
     return -1;
   const std::array resizable_operands{size_t{0}, call.output_count()};
   const auto make_plan = [&](list_write_plan& new_plan) { return plan_list_write(call, indices.size(), new_plan); };
@@ -296,21 +310,21 @@ int write_list(const OpCall& call, std::span<const int64_t> indices) {
   if (old_length < 0 || new_length < old_length || __builtin_mul_overflow(new_length, row_bytes, &new_bytes)) return -1;
   if (new_bytes == 0) return 0;
   if (!allocate_and_copy_list(call, *plan, old_length, new_length)) return -1;
-  // If the list is changed in place and isn't a view, `allocate_and_copy_list` has enlarged its own memory. Otherwise,
-  // the output has enough memory already.
+  // A list that is changed in place and isn't a view owns its memory, which `allocate_and_copy_list` has enlarged. In
+  // all other cases, the output has enough memory already.
   const bool owns_storage = plan->is_in_place && call.input().id.storage() == IR::Storage::workspace;
   auto* const out = static_cast<std::byte*>(call.data(owns_storage ? call.output_count() : 0));
-  const auto* value = static_cast<const std::byte*>(call.data(call.output_count() + call.input_count() - 1));
-  if (!out || !value) return -1;
-  // If there is a single index and the list becomes longer, the index is that of the last row. This row is written
-  // below, so it isn't cleared.
-  const int64_t cleared_rows = new_length - old_length - (new_length > old_length && indices.size() == 1);
-  std::memset(out + old_length * row_bytes, 0, static_cast<size_t>(cleared_rows * row_bytes));
+  const auto* next_value = static_cast<const std::byte*>(call.data(call.output_count() + call.input_count() - 1));
+  if (!out || !next_value) return -1;
+  // New rows are cleared. If there is only one index and the list becomes longer, the index selects the last row. That
+  // row is written below, so it isn't cleared.
+  const int64_t cleared_row_count = new_length - old_length - (new_length > old_length && indices.size() == 1);
+  std::memset(out + old_length * row_bytes, 0, static_cast<size_t>(cleared_row_count * row_bytes));
   for (const int64_t index : indices) {
     const int64_t row = index < 0 ? index + new_length : index;
     if (row < 0 || row >= new_length) return index_out_of_range;
-    std::memcpy(out + row * row_bytes, value, static_cast<size_t>(row_bytes));
-    value += row_bytes;
+    std::memcpy(out + row * row_bytes, next_value, static_cast<size_t>(row_bytes));
+    next_value += row_bytes;
   }
   return 0;
 }
@@ -319,28 +333,31 @@ int write_list(const OpCall& call, std::span<const int64_t> indices) {
 
 int execute_list_write(const OpCall& call) {
   if (call.input().rank == 0 || call.input().rank != call.output().rank) return -1;
-  const int result = with_list_indices(call.context, call.op, [&](auto indices) { return write_list(call, indices); });
-  return log_if_failed(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
+  const int status =
+      with_list_indices(call.context, call.op, [&](auto indices) { return write_list_elements(call, indices); });
+  return log_if_failed(call, status, "Scatter op failed with out of bound index", "Scatter op failed");
 }
 
 int deduce_scatter_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_scatter_params>(call);
   if (params.list_form != 1) return deduce_same_shape(call);
   if (call.input().rank == 0 || call.input().rank != call.output().rank) return -1;
-  if (!params.has_inline_indices() && (!call.has_input_values(1) || has_unknown_size(call.context, call.input(1))))
+  if (!params.has_inline_indices() &&
+      (!call.are_input_values_known(1) || has_unknown_size(call.context, call.input(1))))
     return mark_sizes_unknown(call);
   return with_list_indices(call.context, call.op, [&](auto indices) {
-    return write_list_sizes(call.context, call.op, indices)
+    return set_list_output_sizes(call.context, call.op, indices)
                ? 0
                : call.fail(error, "the result has another shape than the model says");
   });
 }
 
 int execute_list_length_op(const OpCall& call) {
-  const view length = make_tensor_view(call.context, call.output());
-  if (!length.data || length.data_type != VELTDataTypeInt32 || element_count(length) == 0 || call.input().rank == 0)
+  const view length_view = make_tensor_view(call.context, call.output());
+  if (!length_view.data || length_view.data_type != VELTDataTypeInt32 || element_count(length_view) == 0 ||
+      call.input().rank == 0)
     return -1;
-  *static_cast<int32_t*>(length.data) = static_cast<int32_t>(get_tensor_sizes(call.context, call.input())[0]);
+  *static_cast<int32_t*>(length_view.data) = static_cast<int32_t>(get_tensor_sizes(call.context, call.input())[0]);
   return 0;
 }
 

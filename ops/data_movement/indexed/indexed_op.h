@@ -26,7 +26,7 @@ class indexed_op : public Operation {
   static bool is_value_type(VELTDataType type);
 };
 
-// Copies the slices or elements of "input" that "indices" select to "output".
+// Gathers: copies the slices or elements of "input" that "indices" select to "output".
 class gather : public indexed_op {
  public:
   using indexed_op::indexed_op;
@@ -38,8 +38,8 @@ class gather : public indexed_op {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Copies "input" to "output" and updates the slices or elements that "indices" select. `mode` tells whether values of
-// "updates" replace the old elements, or are added, multiplied, and so on.
+// Scatters: copies "input" to "output", and updates the slices or elements that "indices" select. Depending on `mode`,
+// values of "updates" replace the old elements, or are added to them, multiplied with them, and so on.
 class scatter : public indexed_op {
  public:
   using indexed_op::indexed_op;

@@ -5,19 +5,19 @@
 namespace velt {
 namespace {
 
-// Whether the operation has `data_inputs` inputs besides the indices, and has the indices, too: as a further input, or
-// after its record.
+// Whether a gather or scatter has all its operands: `data_input_count` tensors, and the indices. These are a further
+// input, or constants that are stored after the operation's parameters.
 template <class Record>
-bool has_required_operands(const Record& params, const Operands& operands, size_t data_inputs) {
-  if (!params.has_inline_indices()) return operands.input_count() > data_inputs;
+bool has_required_operands(const Record& params, const Operands& operands, size_t data_input_count) {
+  if (!params.has_inline_indices()) return operands.input_count() > data_input_count;
   const uint64_t count = params.inline_index_count();
-  return operands.input_count() >= data_inputs && (params.scalar_indices != 1 || count > 0) &&
+  return operands.input_count() >= data_input_count && (params.scalar_indices != 1 || count > 0) &&
          operands.op.param_size >= sizeof params + count * sizeof(int32_t);
 }
 
 }  // namespace
 
-// Axes and shapes aren't verified here, because executors check them.
+// Executors check axes and shapes, so they needn't be verified here.
 bool is_valid_operation(const velt_graph_gather_params& params, const Operands& operands) {
   return params.kind >= 1 && params.kind <= 9 && has_required_operands(params, operands, 1);
 }
@@ -29,7 +29,7 @@ bool is_valid_operation(const velt_graph_scatter_params& params, const Operands&
 
 namespace {
 
-constexpr KernelRow rows[] = {
+constexpr KernelRow kernel_rows[] = {
     copies_inputs(1,
                   kernel<velt_graph_gather_params>(named<KERNEL_GATHER>, 1, 1, execute_gather_op, deduce_gather_shape)),
     [] {
@@ -43,6 +43,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> indexed_kernels = rows;
+extern const std::span<const KernelRow> indexed_kernels = kernel_rows;
 
 }  // namespace velt

@@ -73,7 +73,7 @@ int make_list::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
 
 list_access::list_access(std::string_view name) : is_single(name == "list_read" || name == "list_write") {}
 
-int list_access::check_types(VELTDataType type) const {
+int list_access::check_list_types(VELTDataType type) const {
   const std::string name(kind);
   if (!is_element_type(type))
     return reject(*this, unsupported,
@@ -86,13 +86,13 @@ int list_access::check_types(VELTDataType type) const {
 }
 
 template <class Record>
-int list_access::emit_access(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
-                             const Record& params) const {
+int list_access::emit_list_access(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
+                                  const Record& params) const {
   IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, {"ls"});
   for (const char* name : {index_input_name(), "value"})
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
-  // The output may share the list's memory if no operation reads the old list later, and the list doesn't become
-  // longer.
+  // The output may share the memory of the list "ls", if no later operation reads the old list, and the list doesn't
+  // become longer.
   if (kernel == KERNEL_SCATTER)
     call.layout_flags = {{call.outputs[0], IR::in_use_after_operation}, {call.inputs[0], IR::in_use_by_size}};
   call.set_parameters(params);
@@ -105,7 +105,7 @@ int list_read::validate() {
   const VELTDataType type = output("output")->data_type;
   if (input("ls")->data_type != type)
     return reject(*this, unsupported, std::string(kind) + " requires input type to match output type");
-  return check_types(type);
+  return check_list_types(type);
 }
 
 int list_read::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
@@ -116,14 +116,14 @@ int list_read::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   params.scalar_indices = is_single;
   params.single_thread = has_single_thread_option(*this);
   params.batch_dims = static_cast<int32_t>(indices.size());
-  return emit_access(builder, tensors, KERNEL_GATHER, params);
+  return emit_list_access(builder, tensors, KERNEL_GATHER, params);
 }
 
 int list_write::validate() {
   const VELTDataType type = output("output")->data_type;
   if (input("ls")->data_type != type || input("value")->data_type != type)
     return reject(*this, unsupported, std::string(kind) + " requires input and value type to match output type");
-  return check_types(type);
+  return check_list_types(type);
 }
 
 TensorSet list_write::shape_input_names() const { return find_inputs(*this, {index_input_name()}); }
@@ -136,7 +136,7 @@ int list_write::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors,
   params.index_from_input = find_input(index_input_name()) != nullptr;
   params.scalar_indices = is_single;
   params.count = static_cast<uint32_t>(indices.size());
-  return emit_access(builder, tensors, KERNEL_SCATTER, params);
+  return emit_list_access(builder, tensors, KERNEL_SCATTER, params);
 }
 
 // --- list_length ---------------------------------------------------------------------------------------------------

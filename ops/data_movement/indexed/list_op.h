@@ -9,13 +9,13 @@ namespace velt::graph_compiler::op {
 class list_op : public Operation {
  public:
   bool supports_bf16() const override { return false; }
-  // A list may move when it grows, so views of it would become invalid.
+  // A list may get other memory when it grows, and views of the list would then become invalid.
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   std::string to_string() const override { return output("output")->name() + " = " + std::string(kind) + "()"; }
 };
 
-// Creates a list of `init_length` elements, which have the shape `elem_shape` and are filled with 0. Inputs with the
-// names "init_length" and "elem_shape" replace these values.
+// Creates a list of `init_length` tensors with the shape `elem_shape`, filled with 0. The length and the shape can also
+// come from inputs with the names "init_length" and "elem_shape".
 class make_list : public list_op {
  public:
   int32_t init_length = 1;
@@ -27,8 +27,8 @@ class make_list : public list_op {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Base class of operations that access one element of a list ("index"), or several ("indices"). The indices are
-// constants in `indices`, or an input with one of these names.
+// Base class of operations that read or write one element of a list, or several. The indices are constants in
+// `indices`, or the input "index" or "indices".
 class list_access : public list_op {
  public:
   explicit list_access(std::string_view name);
@@ -41,14 +41,15 @@ class list_access : public list_op {
 
  protected:
   // Logs an error and returns 1 if lists don't support `type`, or if the indices aren't int32. Otherwise returns 0.
-  int check_types(VELTDataType type) const;
-  // Adds the operation to the serialized graph. Its inputs are the list "ls", the indices unless they are constants,
-  // and "value" if there is one. Constant indices are stored after the record.
+  int check_list_types(VELTDataType type) const;
+  // Adds the operation to the serialized graph. Its inputs are the list "ls", the indices if they aren't constants, and
+  // "value" if the operation has one. Constant indices are stored after `params`.
   template <class Record>
-  int emit_access(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel, const Record& params) const;
+  int emit_list_access(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
+                       const Record& params) const;
 };
 
-// Reads elements of a list, for the operators `list_read` and `list_gather`.
+// Reads elements of the list "ls", for the operators `list_read` and `list_gather`.
 class list_read : public list_access {
  public:
   using list_access::list_access;
@@ -56,8 +57,8 @@ class list_read : public list_access {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Writes elements of a list, for the operators `list_write` and `list_scatter`. "output" is the list "ls" with replaced
-// elements. It is long enough for the largest index.
+// Writes elements of the list "ls", for the operators `list_write` and `list_scatter`. "output" is the changed list,
+// which is long enough for the largest index.
 class list_write : public list_access {
  public:
   using list_access::list_access;

@@ -7,23 +7,23 @@ namespace velt {
 
 enum : uint32_t { KERNEL_GATHER = 0x1000, KERNEL_SCATTER, KERNEL_MISC_LIST_LENGTH = 0x1507 };
 
-// What an index selects:
+// What an index of a gather or scatter selects:
 //
 // - `slices`: all elements at one position of an axis
 // - `elements`: a single element, at one position of an axis
-// - `tuples`: all elements at a position in several dimensions, which a tuple of indices gives
+// - `tuples`: all elements at a position in several dimensions. The indices for these dimensions form a tuple.
 enum class index_form : uint8_t { slices, elements, tuples };
-// What the model states about indices that are out of range. `on`: they are errors. `off`: there are none.
-// `unspecified`: nothing.
+// Whether the model wants indices to be checked. `on`: an index out of range is an error. `off`: no index is out of
+// range. `unspecified`: the model states neither.
 enum class index_check : uint8_t { unspecified, on, off };
 
-// For lists, `list_form` is 1. Constant indices may then follow the record. With `scalar_indices`, there is a single
-// index.
+// Parameters of a gather. `list_form` is 1 if the input is a list. Constant indices may then follow the parameters.
+// `scalar_indices` is 1 if there is a single index that isn't in a vector.
 struct velt_graph_gather_params {
   uint32_t kind;                                 // 1 + form + 3 * check
   int32_t axis;
   uint8_t list_form, index_from_input, scalar_indices, single_thread;
-  int32_t batch_dims;                            // for lists: the number of indices after the record
+  int32_t batch_dims;                            // for lists: number of constant indices that follow the parameters
 
   index_form form() const { return static_cast<index_form>((kind - 1) % 3); }
   uint32_t rule_code() const { return (kind - 1) / 3; }
@@ -39,7 +39,7 @@ struct velt_graph_scatter_params {
   int32_t axis;
   uint32_t kind_and_mode;                        // 1 << (24 + form) | check << 20 | VELTScatterMode
   uint8_t list_form, is_list_write, index_from_input, scalar_indices;
-  uint32_t count;                                // number of indices after the record
+  uint32_t count;                                // number of constant indices that follow the parameters
 
   index_form form() const { return static_cast<index_form>(kind_and_mode >> 25 & 3); }
   uint32_t rule_code() const { return kind_and_mode >> 20 & 0xf; }

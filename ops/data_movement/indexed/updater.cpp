@@ -13,24 +13,25 @@
 namespace velt {
 namespace {
 
-template <class T> T divide_or_saturate(int a, int b) {
+template <class T> T divide_or_saturate(int dividend, int divisor) {
   using limits = std::numeric_limits<T>;
-  return b == 0 ? (a > 0 ? limits::max() : limits::min()) : static_cast<T>(a / b);
+  return divisor == 0 ? (dividend > 0 ? limits::max() : limits::min()) : static_cast<T>(dividend / divisor);
 }
 
-// Computes out[i] = out[i] OP in[i] for small integers. The operation uses int, and only the lower bits are stored.
+// Computes out[i] = out[i] OP in[i] for small integers, where OP depends on `Mode`. Results are computed as int, and
+// their lower bits are stored.
 template <std::integral T, VELTScatterMode Mode> void update_elements(void* out, const void* in, size_t count) {
   T* const out_values = static_cast<T*>(out);
   const T* const in_values = static_cast<const T*>(in);
   for (size_t i = 0; i < count; ++i) {
-    const int a = out_values[i], b = in_values[i];
-    if constexpr (Mode == VELTScatterModeAdd) out_values[i] = static_cast<T>(a + b);
-    else if constexpr (Mode == VELTScatterModeSub) out_values[i] = static_cast<T>(a - b);
+    const int old_value = out_values[i], update = in_values[i];
+    if constexpr (Mode == VELTScatterModeAdd) out_values[i] = static_cast<T>(old_value + update);
+    else if constexpr (Mode == VELTScatterModeSub) out_values[i] = static_cast<T>(old_value - update);
     else if constexpr (Mode == VELTScatterModeMul)
-      out_values[i] = static_cast<T>(static_cast<unsigned>(a) * unsigned(b));
-    else if constexpr (Mode == VELTScatterModeDiv) out_values[i] = divide_or_saturate<T>(a, b);
-    else if constexpr (Mode == VELTScatterModeMax) out_values[i] = static_cast<T>(std::max(a, b));
-    else out_values[i] = static_cast<T>(std::min(a, b));
+      out_values[i] = static_cast<T>(static_cast<unsigned>(old_value) * unsigned(update));
+    else if constexpr (Mode == VELTScatterModeDiv) out_values[i] = divide_or_saturate<T>(old_value, update);
+    else if constexpr (Mode == VELTScatterModeMax) out_values[i] = static_cast<T>(std::max(old_value, update));
+    else out_values[i] = static_cast<T>(std::min(old_value, update));
   }
 }
 
@@ -48,7 +49,7 @@ struct slice_updater final : slice_visitor {
   std::byte* const out;
   const std::byte* const in;
   const ptrdiff_t out_element_size, in_element_size;
-  // Converts fp16 or bf16 terms if the sums are fp32. Otherwise it is empty.
+  // converts fp16 or bf16 updates if the output is fp32; empty if both types are equal
   const element_conversion to_fp32;
 
   slice_updater(const element_updater& update, const loop_nest<2>& slice_nest, const indexed_tensors& tensors)
@@ -70,7 +71,7 @@ struct slice_updater final : slice_visitor {
         });
       });
     for (size_t r = 0; r < indices.row_count; ++r) {
-      const auto [gathered, indexed] = indices.row_start(r);
+      const auto [gathered, indexed] = indices.offsets_of_row(r);
       std::byte* const out_run = out + indexed * out_element_size;
       const std::byte* const updates = in + gathered * in_element_size;
       to_fp32 ? convert_and_update_runs(out_run, indices.indexed_offsets, updates, indices.gathered_stride)
@@ -120,9 +121,10 @@ struct slice_updater final : slice_visitor {
   }
 };
 
-// Calls `process_chunk` for chunks of at most `max_indices` indices. Splits the outermost dimension first.
-int call_in_chunks(const indexed_access& access, const indexed_tensors& tensors, size_t max_indices,
-                   const access_function& process_chunk) {
+// Splits a scatter into chunks of at most `max_indices` indices, and calls `process_chunk` for one after the other.
+// Splits the outermost dimension first.
+int process_in_chunks(const indexed_access& access, const indexed_tensors& tensors, size_t max_indices,
+                      const access_function& process_chunk) {
   const loop_nest<3>& index_nest = access.index_nest;
   const size_t index_count = index_nest.run_count();
   if (index_count <= max_indices) return process_chunk(access, tensors);
@@ -134,18 +136,18 @@ int call_in_chunks(const indexed_access& access, const indexed_tensors& tensors,
   for (size_t first = 0; first < split_size && status == 0; first += chunk_size) {
     indexed_access chunk_access = access;
     chunk_access.index_nest.size[split_dimension] = std::min(chunk_size, split_size - first);
-    const auto view_of_chunk = [&](view tensor, size_t operand) {
+    const auto make_chunk_view = [&](view tensor, size_t operand) {
       advance_data(tensor, static_cast<ptrdiff_t>(first) * index_nest.stride[operand][split_dimension]);
       return tensor;
     };
-    const view gathered = view_of_chunk(tensors.gathered, 0), indexed = view_of_chunk(tensors.indexed, 1),
-               indices = view_of_chunk(tensors.indices, 2);
-    status = call_in_chunks(chunk_access, {indexed, indices, gathered}, max_indices, process_chunk);
+    const view gathered = make_chunk_view(tensors.gathered, 0), indexed = make_chunk_view(tensors.indexed, 1),
+               indices = make_chunk_view(tensors.indices, 2);
+    status = process_in_chunks(chunk_access, {indexed, indices, gathered}, max_indices, process_chunk);
   }
   return status;
 }
 
-// Counts how often each position is selected. Positions with the same hash share a counter.
+// Counts how often each position is selected by an index. Positions with the same hash share a counter.
 struct index_counter final : slice_visitor {
   mutable std::array<uint32_t, 1024> counts{};
   mutable uint32_t max_count = 0;
@@ -157,8 +159,8 @@ struct index_counter final : slice_visitor {
     });
   }
 };
-// Whether some position is selected hundreds of times, although most aren't. Samples every 11th index: rows of indices
-// rarely have 11, 22 or 33 elements, which would restrict the samples to a few columns.
+// Whether some position is selected by hundreds of indices, although most positions aren't. Samples every 11th index:
+// rows of indices rarely have 11, 22 or 33 elements, which would restrict the samples to a few columns.
 bool has_frequent_index(const indexed_access& access, const view& indices) {
   constexpr size_t sample_stride = 11;
   const size_t index_count = access.index_nest.run_count();
@@ -171,33 +173,34 @@ bool has_frequent_index(const indexed_access& access, const view& indices) {
       (sampled_access.index_nest.size[longest_dimension] - 1) / sample_stride + 1;
   for (auto& stride : sampled_access.index_nest.stride) stride[longest_dimension] *= sample_stride;
   const index_counter counter;
-  for_each_index(sampled_access, indices, index_rule::first, counter);
-  // If no position is selected often, all counters have about this value, within a few standard deviations.
+  visit_selected_slices(sampled_access, indices, index_rule::first, counter);
+  // If all positions are selected about equally often, each counter has this value, within a few standard deviations.
   const double expected_count =
       static_cast<double>(index_count) / static_cast<double>(sample_stride * counter.counts.size());
   return counter.max_count > expected_count + std::max(23.0, 8 * std::sqrt(expected_count));
 }
 
-// Accumulates in an fp32 copy of the output, and rounds once at the end. Direct sums in fp16 or bf16 stop growing once
-// they are 2048 or 256 times as large as a term. If the output is strided, elements between its elements are left
+// Adds to an fp32 copy of the output, which is rounded once at the end. Direct sums in fp16 or bf16 stop growing once
+// they are 2048 or 256 times as large as a term. If the output is strided, the memory between its elements is left
 // unchanged. For large outputs with few terms, the function adds directly to the output, since the fp32 copy would take
 // a hundred times longer and three times the memory.
-int add_in_fp32(const indexed_access& access, const indexed_tensors& tensors, const access_function& add_chunk) {
+int add_to_fp32_copy(const indexed_access& access, const indexed_tensors& tensors, const access_function& add_chunk) {
   const view& out = tensors.indexed;
-  const auto plan = plan_copy(out, out);
+  const auto out_nest = plan_copy(out, out);
   const size_t spanned_count = spanned_elements(out).value_or(~size_t{0});
-  const bool is_affordable = plan && spanned_count <= std::max(element_count(tensors.gathered) / 16, size_t{1} << 22);
+  const bool is_fp32_copy_affordable =
+      out_nest && spanned_count <= std::max(element_count(tensors.gathered) / 16, size_t{1} << 22);
   struct alignas(64) cache_line { float x[16]; };        // aligned, because rows that cross cache lines are slower
-  const std::unique_ptr<cache_line[]> buffer(is_affordable ? new (std::nothrow) cache_line[spanned_count / 16 + 1]
-                                                           : nullptr);
+  const std::unique_ptr<cache_line[]> buffer(
+      is_fp32_copy_affordable ? new (std::nothrow) cache_line[spanned_count / 16 + 1] : nullptr);
   if (!buffer) return add_chunk(access, tensors);
   float* const sums = reinterpret_cast<float*>(buffer.get());
-  run_copy(*plan, true, sums, VELTDataTypeFloat32, out.data, out.data_type);
+  run_copy(*out_nest, true, sums, VELTDataTypeFloat32, out.data, out.data_type);
   view fp32_out = out;
   fp32_out.data = sums, fp32_out.data_type = VELTDataTypeFloat32;
-  const int result = add_slices_precisely(access, {fp32_out, tensors.indices, tensors.gathered}, add_chunk);
-  run_copy(*plan, true, out.data, out.data_type, sums, VELTDataTypeFloat32);
-  return result;
+  const int status = add_slices_precisely(access, {fp32_out, tensors.indices, tensors.gathered}, add_chunk);
+  run_copy(*out_nest, true, out.data, out.data_type, sums, VELTDataTypeFloat32);
+  return status;
 }
 
 }  // namespace
@@ -212,25 +215,25 @@ int add_slices_precisely(const indexed_access& access, const indexed_tensors& te
   const size_t out_elements = element_count(out);
   const size_t terms_per_element = out_elements == 0 ? 0 : element_count(tensors.gathered) / out_elements;
   if (!is_fp32 && (terms_per_element >= 16 || has_frequent_index(access, tensors.indices)))
-    return add_in_fp32(access, tensors, add_chunk);
+    return add_to_fp32_copy(access, tensors, add_chunk);
   if (!is_fp32 || terms_per_element < max_fp32_terms) return add_chunk(access, tensors);
   const auto out_nest = plan_copy(out, out);
   const std::unique_ptr<double[]> totals(new (std::nothrow) double[out_elements]);
   if (!out_nest || out_nest->rank != 0 || !totals) return add_chunk(access, tensors);
   const precise_sums sums(static_cast<float*>(out.data), out_elements, totals.get());
-  const int result = call_in_chunks(access, tensors, max_chunk_indices,
-                                    [&](const auto& chunk_access, const indexed_tensors& chunk_tensors) {
-                                      const int status = add_chunk(chunk_access, chunk_tensors);
-                                      sums.flush_sums();
-                                      return status;
-                                    });
+  const int result = process_in_chunks(access, tensors, max_chunk_indices,
+                                       [&](const auto& chunk_access, const indexed_tensors& chunk_tensors) {
+                                         const int status = add_chunk(chunk_access, chunk_tensors);
+                                         sums.add_sums_to_totals();
+                                         return status;
+                                       });
   sums.store_totals();
   return result;
 }
 
 element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode) {
   if (mode < VELTScatterModeAdd || mode > VELTScatterModeMin) return {};
-  // Arithmetic functions for add, sub, mul, div, max, min.
+  // codes of the arithmetic functions add, sub, mul, div, max and min
   constexpr VELTArithmeticFunctionCode codes[] = {0, 1, 2, 3, 30, 29};
   switch (type) {
     case VELTDataTypeFloat32:
@@ -248,18 +251,18 @@ element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode) {
 
 int scatter(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, VELTScatterMode mode,
             size_t threads) {
-  if (mode == VELTScatterModeUpdate) return copy_indexed(access, tensors, rule, indexed_side, threads);
+  if (mode == VELTScatterModeUpdate) return copy_selected_slices(access, tensors, rule, indexed_side, threads);
   const element_updater update = get_vector_updater(tensors.indexed.data_type, mode);
   if (!update || tensors.gathered.data_type != tensors.indexed.data_type) return -1;
   const auto update_chunk = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
-    const bool is_fp32_sum = chunk_tensors.indexed.data_type != tensors.indexed.data_type;
-    return for_each_index(
+    const bool adds_to_fp32_copy = chunk_tensors.indexed.data_type != tensors.indexed.data_type;
+    return visit_selected_slices(
         chunk_access, chunk_tensors.indices, rule,
-        slice_updater(is_fp32_sum ? get_vector_updater(chunk_tensors.indexed.data_type, mode) : update,
+        slice_updater(adds_to_fp32_copy ? get_vector_updater(chunk_tensors.indexed.data_type, mode) : update,
                       plan_slice_copy(chunk_access, indexed_side), chunk_tensors));
   };
   const auto update_in_parallel = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
-    return parallel_access(chunk_access, chunk_tensors, rule, indexed_side, threads, std::ref(update_chunk));
+    return parallel_indexed_access(chunk_access, chunk_tensors, rule, indexed_side, threads, std::ref(update_chunk));
   };
   const bool is_sum = mode == VELTScatterModeAdd || mode == VELTScatterModeSub;
   return is_sum ? add_slices_precisely(access, tensors, std::ref(update_in_parallel))

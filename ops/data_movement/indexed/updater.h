@@ -22,7 +22,7 @@ class element_updater {
   void operator()(void* out, const void* in, size_t count) const {
     if (function_) return function_(out, in, count);
     const void* operands[] = {out, in};
-    kernel_->run_broadcasting[0](out, operands, count);
+    kernel_->compute_elements[0](out, operands, count);
   }
 
  private:
@@ -30,25 +30,25 @@ class element_updater {
   function function_ = nullptr;
 };
 
-// Returns the updater for a type and mode, or an empty updater if there is none, as for VELTScatterModeUpdate. Integers
-// of 8 and 16 bits wrap around. Integer division by 0 doesn't trap: x / 0 is the type's maximum if x > 0, and its
-// minimum otherwise.
+// Returns the function that combines updates with old elements of this type. It is empty if there is none, as for
+// VELTScatterModeUpdate. Integers of 8 and 16 bits wrap around. Integer division by 0 doesn't trap: x / 0 is the type's
+// maximum if x > 0, and its minimum otherwise.
 element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode);
 
-// Calls add_chunk(access, tensors), which adds gathered slices to the selected elements. Avoids rounding errors in long
-// sums:
+// Adds gathered slices to the elements that the indices select, and avoids rounding errors in long sums.
+// `add_chunk(access, tensors)` does the additions:
 //
 // - If fp32 elements receive very many terms on average, `add_chunk` is called for chunks of the indices. The sums of
 //   the chunks are added in double precision.
 // - If fp16 or bf16 elements receive more than a few terms on average, or one element receives very many and the tensor
 //   has at most 4 million elements, `add_chunk` adds to an fp32 copy of the tensor instead.
 //
-// Returns 0, or the first error, after which no further chunk is processed.
+// Returns 0 on success, and otherwise the first error, after which no further chunk is processed.
 int add_slices_precisely(const indexed_access& access, const indexed_tensors& tensors,
                          const access_function& add_chunk);
 
-// Executes a scatter in any mode, on at most `threads` threads (0: all). Returns the result of `copy_indexed`. If the
-// type doesn't support the mode, returns -1 and writes nothing.
+// Executes a scatter in any mode, on at most `threads` threads (0: all). Returns the result of `copy_selected_slices`.
+// If the type doesn't support the mode, returns -1 and writes nothing.
 int scatter(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, VELTScatterMode mode,
             size_t threads = 1);
 

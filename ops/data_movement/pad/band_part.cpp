@@ -10,12 +10,13 @@
 namespace velt {
 namespace {
 
-// Equally spaced elements of a tensor. The stride is in bytes.
+// A row of a matrix, whose elements are `stride` bytes apart.
 struct strided_row { std::byte* data; ptrdiff_t stride; };
 
-void copy_elements(size_t element_size, size_t count, const strided_row& in, const strided_row& out, size_t first) {
+void copy_elements(size_t element_size, size_t count, const strided_row& in, const strided_row& out,
+                   size_t first_index) {
   const auto find_first_element = [&](const strided_row& row) {
-    return row.data + static_cast<ptrdiff_t>(first) * row.stride;
+    return row.data + static_cast<ptrdiff_t>(first_index) * row.stride;
   };
   const auto packed_stride = static_cast<ptrdiff_t>(element_size);
   if (count == 0) return;
@@ -24,9 +25,9 @@ void copy_elements(size_t element_size, size_t count, const strided_row& in, con
   else copy_segments(element_size, count, find_first_element(in), in.stride, find_first_element(out), out.stride);
 }
 
-void zero_elements(size_t element_size, size_t count, const strided_row& out, size_t first) {
+void zero_elements(size_t element_size, size_t count, const strided_row& out, size_t first_index) {
   static constexpr uint64_t zero = 0;
-  std::byte* const first_element = out.data + static_cast<ptrdiff_t>(first) * out.stride;
+  std::byte* const first_element = out.data + static_cast<ptrdiff_t>(first_index) * out.stride;
   if (count == 0) return;
   if (out.stride == static_cast<ptrdiff_t>(element_size)) std::memset(first_element, 0, count * element_size);
   else copy_segments(element_size, count, reinterpret_cast<const std::byte*>(&zero), 0, first_element, out.stride);
@@ -36,7 +37,7 @@ void zero_elements(size_t element_size, size_t count, const strided_row& out, si
 
 void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out, const view& in, bool single_thread) {
   const size_t element_size = element_bytes(out.data_type), row_axis = out.rank - 2, column_axis = out.rank - 1;
-  const auto signed_size = static_cast<ptrdiff_t>(element_size);
+  const auto element_stride = static_cast<ptrdiff_t>(element_size);
   const size_t column_count = out.size[column_axis];
   const auto signed_column_count = static_cast<int64_t>(column_count);
   loop_nest<2> row_nest;
@@ -46,10 +47,10 @@ void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out
   split.run_chunk_length = column_count;
   for_each_chunk(split, column_count, size_t{single_thread}, [&](range chunk, size_t, size_t) {
     auto row = static_cast<int64_t>(chunk.begin % out.size[row_axis]);
-    // The inner loop covers the rows of one matrix.
+    // Each inner loop iterates over the rows of one matrix, since the rows are the innermost dimension of `row_nest`.
     for_each_inner_loop(row_nest, chunk, [&](const auto& offset, size_t count) {
-      strided_row out_row{element_ptr(out, offset[0]), out.stride[column_axis] * signed_size},
-          in_row{element_ptr(in, offset[1]), in.stride[column_axis] * signed_size};
+      strided_row out_row{element_ptr(out, offset[0]), out.stride[column_axis] * element_stride},
+          in_row{element_ptr(in, offset[1]), in.stride[column_axis] * element_stride};
       for (; count != 0; --count, ++row) {
         const int64_t first_band_column =
                           lower_bandwidth < 0 ? 0 : std::clamp<int64_t>(row - lower_bandwidth, 0, signed_column_count),
@@ -60,8 +61,8 @@ void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out
         zero_elements(element_size, band_begin, out_row, 0);
         if (!in_place) copy_elements(element_size, band_end - band_begin, in_row, out_row, band_begin);
         zero_elements(element_size, column_count - band_end, out_row, band_end);
-        out_row.data += out.stride[row_axis] * signed_size;
-        in_row.data += in.stride[row_axis] * signed_size;
+        out_row.data += out.stride[row_axis] * element_stride;
+        in_row.data += in.stride[row_axis] * element_stride;
       }
       row = 0;
     });

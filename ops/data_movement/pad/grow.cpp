@@ -17,8 +17,8 @@
 namespace velt {
 namespace {
 
-// Returns the dimensions by ascending stride. Borders are copied in this order, so that the last one, which is the
-// largest, consists of the longest runs.
+// Returns the dimensions of a tensor by ascending stride. If borders are copied in this order, the largest border is
+// copied last and has the longest contiguous runs.
 small_vector<size_t, max_rank> axes_by_stride(const view& tensor) {
   small_vector<size_t, max_rank> axes(tensor.rank);
   std::iota(axes.begin(), axes.end(), size_t{0});
@@ -33,19 +33,19 @@ loop_nest<2> plan_repeated_copy(const view& out, const view& in, const copy_axis
   axes[out.rank] = repeat_axis;
   return plan_copy(std::span(axes).first(out.rank + 1));
 }
-int copy_repeated(const view& out, const view& in, bool single_thread, const copy_axis& repeat_axis = {}) {
+int copy_and_repeat(const view& out, const view& in, bool single_thread, const copy_axis& repeat_axis = {}) {
   return run_copy(plan_repeated_copy(out, in, repeat_axis), single_thread, out.data, out.data_type, in.data,
                   in.data_type);
 }
 
-// Calls process_border(border, source) for the border before `inner` and for the border after `inner`, along one axis.
-// `source` is a view of the elements that the border mirrors or repeats. Returns the first result of `process_border`
-// that isn't 0, or 0.
+// Calls process_border(border, source) for the border before `inner` and the border after `inner` along dimension
+// `axis`. `source` is a view of the elements of `inner` that the border mirrors or repeats. Returns 0, or the first
+// result of `process_border` that isn't 0.
 template <class F>
 int for_each_border(const view& inner, size_t axis, const pad_amount& amount, uint32_t mode, F&& process_border) {
   const ptrdiff_t stride = inner.stride[axis], size = static_cast<ptrdiff_t>(inner.size[axis]),
-                  before = static_cast<ptrdiff_t>(amount.before);
-  const auto call_for_border = [&](ptrdiff_t border_offset, uint64_t count, ptrdiff_t source_offset) {
+                  size_before = static_cast<ptrdiff_t>(amount.before);
+  const auto process_border_at = [&](ptrdiff_t border_offset, uint64_t count, ptrdiff_t source_offset) {
     view border = inner, source = inner;
     border.size[axis] = source.size[axis] = count;
     advance_data(border, border_offset * stride);
@@ -53,12 +53,13 @@ int for_each_border(const view& inner, size_t axis, const pad_amount& amount, ui
     source.stride[axis] = mode == pad_replicate ? 0 : -stride;
     return count == 0 ? 0 : process_border(border, source);
   };
-  const ptrdiff_t skipped_elements = mode == pad_reflect;  // `pad_reflect` doesn't repeat the outermost element
-  const int status = call_for_border(-before, amount.before, mode == pad_replicate ? 0 : before - 1 + skipped_elements);
-  return status ? status : call_for_border(size, amount.after, size - 1 - skipped_elements);
+  const ptrdiff_t skipped_edge_elements = mode == pad_reflect;  // `pad_reflect` doesn't repeat the outermost element
+  const int status = process_border_at(-size_before, amount.before,
+                                       mode == pad_replicate ? 0 : size_before - 1 + skipped_edge_elements);
+  return status ? status : process_border_at(size, amount.after, size - 1 - skipped_edge_elements);
 }
 
-bool is_valid_padding(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode) {
+bool has_valid_padded_sizes(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode) {
   if (out.rank != in.rank || out.rank != amounts.size()) return false;
   for (size_t k = 0; k < out.rank; ++k) {
     const auto border = checked_add(amounts[k].before, amounts[k].after);
@@ -68,8 +69,8 @@ bool is_valid_padding(const view& out, const view& in, std::span<const pad_amoun
   return true;
 }
 
-// Returns a view of a padded tensor without its border.
-view view_without_border(view tensor, std::span<const pad_amount> amounts) {
+// Returns a view of the elements of a padded tensor that are inside its border.
+view remove_border_from_view(view tensor, std::span<const pad_amount> amounts) {
   for (size_t k = 0; k < tensor.rank; ++k) {
     tensor.size[k] -= amounts[k].before + amounts[k].after;
     advance_data(tensor, static_cast<ptrdiff_t>(amounts[k].before) * tensor.stride[k]);
@@ -77,20 +78,21 @@ view view_without_border(view tensor, std::span<const pad_amount> amounts) {
   return tensor;
 }
 
-// Copies the rows of `in` to the packed tensor `out`, and fills the border with `value`. `inner_start` is the first
-// element inside the border. `row_nest` visits the rows in the order of the output's memory.
+// Pads by copying the rows of `in` to the packed tensor `out`, and filling the memory between these rows with `value`.
+// `inner_start` is the first element inside the border. `row_nest` iterates over the rows in the order of the output's
+// memory.
 void copy_rows_and_fill_border(loop_nest<2> row_nest, const view& out, std::byte* inner_start, const view& in,
                                const void* value, bool single_thread) {
   const size_t element_size = element_bytes(out.data_type), row_length = row_nest.run_length,
                row_count = row_nest.run_count();
   const auto element_stride = static_cast<ptrdiff_t>(element_size);
-  // Long rows are copied first, by several threads, possibly with non-temporal stores.
+  // Copies long rows separately, on several threads and possibly with non-temporal stores.
   const bool has_long_rows = row_length * element_size >= size_t{1} << 16;
   if (has_long_rows) run_copy(row_nest, single_thread, inner_start, out.data_type, in.data, in.data_type);
-  row_nest.run_length *= element_size;                  // all lengths and strides are in bytes from here on
+  row_nest.run_length *= element_size;                  // from here on, lengths and strides are in bytes
   for (auto& strides : row_nest.stride)
     for (ptrdiff_t& stride : strides) stride *= element_stride;
-  const auto fill_with_value = [&](std::byte* begin, const std::byte* end) {
+  const auto fill_range_with_value = [&](std::byte* begin, const std::byte* end) {
     const size_t count = static_cast<size_t>(end - begin) / element_size;
     copy_segments(element_size, count, static_cast<const std::byte*>(value), 0, begin, element_stride);
   };
@@ -102,9 +104,10 @@ void copy_rows_and_fill_border(loop_nest<2> row_nest, const view& out, std::byte
   const auto row_bytes = static_cast<ptrdiff_t>(row_nest.run_length);
   const ptrdiff_t out_stride = row_nest.rank ? row_nest.stride[0][0] : row_bytes,
                   in_stride = row_nest.rank ? row_nest.stride[1][0] : 0;
-  std::byte gap_values[256];                     // the elements of the border between two rows
-  const bool has_small_gaps = out_stride - row_bytes <= ptrdiff_t{sizeof gap_values};
-  if (has_small_gaps) fill_with_value(gap_values, gap_values + (out_stride - row_bytes));
+  std::byte border_between_rows[256];            // the border elements between two rows, all equal to `value`
+  const bool has_short_border_between_rows = out_stride - row_bytes <= ptrdiff_t{sizeof border_between_rows};
+  if (has_short_border_between_rows)
+    fill_range_with_value(border_between_rows, border_between_rows + (out_stride - row_bytes));
 
   work_split split = refine_split(split_copy(row_count, row_length, single_thread), row_length);
   split.run_chunk_length = row_length;
@@ -112,26 +115,26 @@ void copy_rows_and_fill_border(loop_nest<2> row_nest, const view& out, std::byte
     std::byte* written_end = chunk.begin == 0 ? static_cast<std::byte*>(out.data) : find_row_begin(chunk.begin);
     for_each_inner_loop(row_nest, chunk, [&](const auto& offset, size_t count) {
       std::byte* const begin = inner_start + offset[0];
-      fill_with_value(written_end, begin);
+      fill_range_with_value(written_end, begin);
       if (!has_long_rows)
         copy_segments(row_nest.run_length, count, static_cast<const std::byte*>(in.data) + offset[1], in_stride, begin,
                       out_stride);
       written_end = begin + static_cast<ptrdiff_t>(count - 1) * out_stride + row_bytes;
-      if (has_small_gaps)
-        copy_segments(static_cast<size_t>(out_stride - row_bytes), count - 1, gap_values, 0, begin + row_bytes,
+      if (has_short_border_between_rows)
+        copy_segments(static_cast<size_t>(out_stride - row_bytes), count - 1, border_between_rows, 0, begin + row_bytes,
                       out_stride);
       else
         for (std::byte* row_end = begin + row_bytes; row_end < written_end; row_end += out_stride)
-          fill_with_value(row_end, row_end + (out_stride - row_bytes));
+          fill_range_with_value(row_end, row_end + (out_stride - row_bytes));
     });
-    fill_with_value(written_end,
-                    chunk.end == row_count ? element_ptr(out, element_count(out)) : find_row_begin(chunk.end));
+    fill_range_with_value(written_end,
+                          chunk.end == row_count ? element_ptr(out, element_count(out)) : find_row_begin(chunk.end));
   });
 }
 
-int pad_with_constants(const view& out, const view& in, std::span<const pad_amount> amounts, const void* value,
-                       bool single_thread) {
-  const view inner_out = view_without_border(out, amounts);
+int pad_with_constant(const view& out, const view& in, std::span<const pad_amount> amounts, const void* value,
+                      bool single_thread) {
+  const view inner_out = remove_border_from_view(out, amounts);
   const loop_nest<2> row_nest = plan_repeated_copy(inner_out, in);
   const bool is_packed = plan_repeated_copy(out, out).rank == 0;
   constexpr size_t max_short_row = 32;           // in bytes
@@ -142,7 +145,7 @@ int pad_with_constants(const view& out, const view& in, std::span<const pad_amou
   }
   view constant_view = out;
   std::ranges::fill(constant_view.stride, 0), constant_view.data = const_cast<void*>(value);
-  const int status = copy_repeated(out, constant_view, single_thread);
+  const int status = copy_and_repeat(out, constant_view, single_thread);
   return status ? status : run_copy(row_nest, single_thread, inner_out.data, out.data_type, in.data, in.data_type);
 }
 
@@ -173,16 +176,16 @@ int pad_unchecked(const view& out, const view& in, std::span<const pad_amount> a
     });
     return status;
   }
-  if (mode == pad_constant) return pad_with_constants(out, in, amounts, value, single_thread);
+  if (mode == pad_constant) return pad_with_constant(out, in, amounts, value, single_thread);
 
-  // The elements written so far, which grow by the border of one dimension after the other.
-  view written_region = view_without_border(out, amounts);
-  if (const int status = copy_repeated(written_region, in, single_thread)) return status;
+  // The part of the output that is complete. It grows by the border along one dimension after the other.
+  view written_region = remove_border_from_view(out, amounts);
+  if (const int status = copy_and_repeat(written_region, in, single_thread)) return status;
   for (const size_t k : axis_order) {
-    const int result = for_each_border(
+    const int status = for_each_border(
         written_region, k, amounts[k], mode,
-        [&](const view& border, const view& source) { return copy_repeated(border, source, single_thread); });
-    if (result != 0) return result;
+        [&](const view& border, const view& source) { return copy_and_repeat(border, source, single_thread); });
+    if (status != 0) return status;
     advance_data(written_region, -static_cast<ptrdiff_t>(amounts[k].before) * out.stride[k]);
     written_region.size[k] = out.size[k];
   }
@@ -193,7 +196,7 @@ int pad_unchecked(const view& out, const view& in, std::span<const pad_amount> a
 
 int pad_tensor(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode,
                const void* value, bool single_thread) {
-  if (!is_valid_padding(out, in, amounts, mode)) return -1;
+  if (!has_valid_padded_sizes(out, in, amounts, mode)) return -1;
   return element_count(out) == 0 ? 0 : pad_unchecked(out, in, amounts, mode, value, single_thread);
 }
 
@@ -211,7 +214,7 @@ int accumulate_border_gradient(const view& gradient, std::span<const pad_amount>
     for_each_border(inner, k, amounts[k], mode, [&](view& border, view& source) {
       // Reverses both views, so that gradients are added in ascending order of their positions.
       if (source.stride[k] < 0)
-        for (view* tensor : {&border, &source}) advance_data(*tensor, reverse(*tensor, 1u << k));
+        for (view* tensor : {&border, &source}) advance_data(*tensor, reverse_view_axes(*tensor, 1u << k));
       run_copy(plan_repeated_copy(source, border), 1, source.data, border.data, accumulation);
       return 0;
     });
@@ -226,20 +229,20 @@ int tile_tensor(const view& out, const view& in, std::span<const int64_t> reps, 
 
   if (element_count(out) == 0) return 0;
 
-  // The elements written so far, which grow by the copies along one dimension after the other.
+  // The part of the output that is complete. It grows by the copies along one dimension after the other.
   view written_region = out;
   std::copy_n(in.size, out.rank, written_region.size);
   bool has_first_copy = false;
   const auto write_copies = [&](size_t first_copy_index, size_t count, ptrdiff_t copy_stride) {
-    view target = written_region;
-    advance_data(target, static_cast<ptrdiff_t>(first_copy_index) * copy_stride);
-    return copy_repeated(target, std::exchange(has_first_copy, true) ? written_region : in, single_thread,
-                         {count, copy_stride, 0});
+    view copies = written_region;
+    advance_data(copies, static_cast<ptrdiff_t>(first_copy_index) * copy_stride);
+    return copy_and_repeat(copies, std::exchange(has_first_copy, true) ? written_region : in, single_thread,
+                           {count, copy_stride, 0});
   };
   for (const size_t k : axes_by_stride(out)) {
     if (reps[k] == 1) continue;
-    const size_t existing_copies = has_first_copy;
-    if (write_copies(existing_copies, static_cast<size_t>(reps[k]) - existing_copies,
+    const size_t existing_copy_count = has_first_copy;
+    if (write_copies(existing_copy_count, static_cast<size_t>(reps[k]) - existing_copy_count,
                      static_cast<ptrdiff_t>(in.size[k]) * out.stride[k]) != 0)
       return -1;
     written_region.size[k] = out.size[k];

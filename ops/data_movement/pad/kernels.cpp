@@ -30,7 +30,8 @@ namespace {
 
 namespace rules = QEF::shape_rules;
 
-// The values of the input "pad": for each of the last dimensions, the number of elements before and after it.
+// The values of the input "pad": two for each padded dimension, the number of border elements before and after it. If
+// there are fewer pairs than dimensions, they are for the last dimensions.
 struct pad_amount_list {
   std::array<int64_t, 2 * max_rank> values{};
   size_t count = 0;
@@ -53,11 +54,11 @@ template <class Call> bool has_pad_amount_input(const Call& call) {
   return call.op.input_count > size_t{1} + op_params<velt_graph_pad_params>(call).has_pad_value;
 }
 
-// Reads the border sizes from the record or from the input "pad". Returns false if a size is negative, or if there are
-// sizes for more dimensions than the tensor has.
+// Reads the border sizes of all dimensions, from the serialized operation or from the input "pad". Returns false if a
+// size is negative, or if there are sizes for more dimensions than the tensor has.
 bool load_pad_amounts(const OpCall& call, size_t rank, std::array<pad_amount, max_rank>& amounts) {
   if (!has_pad_amount_input(call)) {
-    amounts = op_params<velt_graph_pad_params>(call).amounts(rank);
+    amounts = op_params<velt_graph_pad_params>(call).get_pad_amounts(rank);
     return true;
   }
   const auto amount_list = read_pad_amount_list(call.context, call.input(1), rank);
@@ -69,7 +70,8 @@ bool load_pad_amounts(const OpCall& call, size_t rank, std::array<pad_amount, ma
   return true;
 }
 
-// Converts the first element of a tensor to `type` and stores it in `value`. Returns false if there is none.
+// Reads the constant for the border: converts the first element of a tensor to `type`, and stores it in `value`.
+// Returns false if the tensor has no elements or can't be converted.
 bool read_pad_value(const GraphInternal& context, const IR::SerializedTensor& tensor, VELTDataType type, void* value) {
   const view in = make_tensor_view(context, tensor);
   constexpr copy_axis single_element[] = {{1, 1, 1}};
@@ -79,7 +81,7 @@ bool read_pad_value(const GraphInternal& context, const IR::SerializedTensor& te
 
 int execute_pad_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_pad_params>(call);
-  if (call.op.kernel_id == KERNEL_PAD_GENERIC && get_global_config().parameter_dumps) log_padding(params);
+  if (call.op.kernel_id == KERNEL_PAD_GENERIC && get_global_config().parameter_dumps) log_pad_params(params);
   std::array<pad_amount, max_rank> amounts;
   if (!load_pad_amounts(call, out.rank, amounts)) return -1;
   uint64_t value = params.constant_value;
@@ -91,26 +93,26 @@ int execute_pad_op(const OpCall& call, const view& out, const view& in) {
 
 int deduce_pad_shape(const ShapeCall& call) {
   const QEF::shape in_shape = input_sizes(call);
-  pad_amount_list list;
+  pad_amount_list amount_list;
   if (has_pad_amount_input(call)) {
-    if (!call.has_input_values(1)) return mark_sizes_unknown(call);
+    if (!call.are_input_values_known(1)) return mark_sizes_unknown(call);
     const auto amounts = read_pad_amount_list(call.context, call.input(1), in_shape.rank);
     if (!amounts) return -1;
-    list = *amounts;
+    amount_list = *amounts;
   } else {
-    const auto amounts = op_params<velt_graph_pad_params>(call).amounts(in_shape.rank);
+    const auto amounts = op_params<velt_graph_pad_params>(call).get_pad_amounts(in_shape.rank);
     for (size_t k = 0; k < in_shape.rank; ++k)
       for (const uint64_t amount : {amounts[k].before, amounts[k].after})
-        list.values[list.count++] = static_cast<int64_t>(amount);
+        amount_list.values[amount_list.count++] = static_cast<int64_t>(amount);
   }
-  return infer_output_shape(call, rules::pad, in_shape, list.as_span());
+  return infer_output_shape(call, rules::pad, in_shape, amount_list.as_span());
 }
 
 // --- Tiling ---------------------------------------------------------------------------------------------------------
 
 using repeat_counts = std::array<int64_t, max_rank>;
 
-// Reads the number of repetitions for each dimension, from the record or from the second input.
+// Reads how often to repeat the tensor along each dimension, from the serialized operation or from the second input.
 template <class Call> bool read_reps(const Call& call, repeat_counts& reps) {
   const size_t rank = call.input().rank;
   if (call.op.input_count > 1) return rank == 0 || read_ints(call.context, call.input(1), std::span(reps).first(rank));
@@ -126,7 +128,7 @@ int execute_tile_op(const OpCall& call, const view& out, const view& in) {
 }
 
 int deduce_tile_shape(const ShapeCall& call) {
-  if (call.op.input_count > 1 && !call.has_input_values(1)) return mark_sizes_unknown(call);
+  if (call.op.input_count > 1 && !call.are_input_values_known(1)) return mark_sizes_unknown(call);
   repeat_counts reps{};
   if (!read_reps(call, reps)) return -1;
   const QEF::shape in_shape = input_sizes(call);
@@ -140,12 +142,15 @@ int deduce_tile_shape(const ShapeCall& call) {
 
 int execute_shuffle_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_shuffle_params>(call);
-  const auto fail = [&] { return call.fail(error, "VELT Shuffle: input and output sizes are not valid"); };
+  const auto report_invalid_sizes = [&] {
+    return call.fail(error, "VELT Shuffle: input and output sizes are not valid");
+  };
   if (params.mode <= space_to_depth)
-    return shuffle_channels(params.mode, out, in, params.single_thread) == 0 ? 0 : fail();
+    return shuffle_channels(params.mode, out, in, params.single_thread) == 0 ? 0 : report_invalid_sizes();
 
-  // By its format, the operation has a further input for padded images. Executors don't use it, since they copy
-  // elements directly to their positions. But as it counts as an input, only this executor can allocate its memory.
+  // The serialized operation has a further input for padded images. This executor doesn't use it, since it copies
+  // elements directly to their positions. But graphs list it as an input, not as an output, so its memory must be
+  // allocated here.
   if (ensure_capacity(writable_context(call), call.input(1)) != 0) return -1;
   const view padded = make_tensor_view(call.context, call.input(1));
   if (!padded.data)
@@ -154,15 +159,15 @@ int execute_shuffle_op(const OpCall& call, const view& out, const view& in) {
     return call.fail(error,
                      "batch_to_space/space_to_batch kernels expect contiguous padding tensor even if "
                      "inputs/outputs are not contiguous.");
-  return shuffle_batch(params.mode, out, in, params.factors, params.pad_params.amounts(out.rank),
-                       params.single_thread) == 0 ? 0 : fail();
+  return shuffle_batch(params.mode, out, in, params.factors, params.pad_params.get_pad_amounts(out.rank),
+                       params.single_thread) == 0 ? 0 : report_invalid_sizes();
 }
 
 int deduce_shuffle_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_shuffle_params>(call);
   const QEF::shape in_shape = input_sizes(call);
   std::array<int64_t, 2 * max_rank> amount_values{};
-  const auto pad_amounts = params.pad_params.amounts(in_shape.rank);
+  const auto pad_amounts = params.pad_params.get_pad_amounts(in_shape.rank);
   for (size_t k = 0; k < in_shape.rank; ++k) {
     amount_values[2 * k] = static_cast<int64_t>(pad_amounts[k].before);
     amount_values[2 * k + 1] = static_cast<int64_t>(pad_amounts[k].after);
@@ -200,7 +205,7 @@ constexpr KernelRow pad_kernel(KernelName name) {
   return kernel<velt_graph_pad_params>(name, 1, 1, execute_with_views<execute_pad_op>, deduce_pad_shape);
 }
 
-constexpr KernelRow rows[] = {
+constexpr KernelRow kernel_rows[] = {
     pad_kernel(named<KERNEL_PAD_GENERIC>),
     pad_kernel(named<KERNEL_PAD_DYNAMIC_GENERIC>),
     pad_kernel({KERNEL_PAD_REPLICATE}),
@@ -214,6 +219,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> pad_kernels = rows;
+extern const std::span<const KernelRow> pad_kernels = kernel_rows;
 
 }  // namespace velt

@@ -4,8 +4,8 @@
 
 namespace velt {
 
-// Adds the parameters of an operation. Not inlined, because the compiler would warn that a record that exceeds the
-// inline storage of `parameters` overruns it.
+// Sets the parameters of a serialized operation. Not inlined, because the compiler would warn that large parameters
+// overrun the inline storage of `parameters`.
 template <class Record> [[gnu::noinline]] void set_large_record(IR::gen::Operation& call, const Record& params) {
   call.set_parameters(params);
 }

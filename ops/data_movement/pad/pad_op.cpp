@@ -17,7 +17,7 @@ namespace velt::graph_compiler::op {
 
 // --- pad -----------------------------------------------------------------------------------------------------------
 
-pad_amount pad::get_border_amount(size_t k) const {
+pad_amount pad::get_pad_amount(size_t k) const {
   return {static_cast<uint64_t>(pads[2 * k]), static_cast<uint64_t>(pads[2 * k + 1])};
 }
 
@@ -42,7 +42,7 @@ int pad::validate() {
   const std::string name = mode == pad_reflect ? "reflect" : "replicate";
   if (mode != pad_constant) {
     for (size_t k = 0; k < in->rank() && 2 * k + 1 < pads.size(); ++k)
-      if (in->shape[k] >= 0 && !can_pad(mode, static_cast<uint64_t>(in->shape[k]), get_border_amount(k)))
+      if (in->shape[k] >= 0 && !can_pad(mode, static_cast<uint64_t>(in->shape[k]), get_pad_amount(k)))
         return reject(*this, unsupported,
                      "pad size for dim " + std::to_string(k) + " is too big for " + name + " mode");
     if (in->rank() == 0 || pads.size() != 2 * in->rank() || out->rank() != in->rank())
@@ -56,7 +56,7 @@ int pad::validate() {
 // - both borders are constant and have the same constant, or
 // - both mirror or repeat elements in the same mode, and the input is long enough for the sum of both borders. Two
 //   reflections on the same side can't be merged, since the second one would mirror the first border.
-pad* pad::find_consuming_pad() const {
+pad* pad::find_mergeable_consumer() const {
   auto* consumer = dynamic_cast<pad*>(find_sole_user(output("output"), kind));
   if (!consumer || consumer->mode != mode || consumer->pads.size() != pads.size()) return nullptr;
   for (const pad* op : {this, const_cast<const pad*>(consumer)})
@@ -65,19 +65,19 @@ pad* pad::find_consuming_pad() const {
   if (in->data_type != output("output")->data_type) return nullptr;
   if (mode == pad_constant) return consumer->constant_value == constant_value ? consumer : nullptr;
   for (size_t k = 0; k < in->rank(); ++k) {
-    const pad_amount own_amount = get_border_amount(k), consumer_amount = consumer->get_border_amount(k);
+    const pad_amount own_amount = get_pad_amount(k), consumer_amount = consumer->get_pad_amount(k);
     const pad_amount combined{own_amount.before + consumer_amount.before, own_amount.after + consumer_amount.after};
-    const bool are_adjacent =
+    const bool extend_same_side =
         (own_amount.before && consumer_amount.before) || (own_amount.after && consumer_amount.after);
-    const bool is_possible = combined == pad_amount{} ||
-                             (in->shape[k] >= 0 && can_pad(mode, static_cast<uint64_t>(in->shape[k]), combined));
-    if (!is_possible || (mode == pad_reflect && are_adjacent)) return nullptr;
+    const bool is_input_long_enough =
+        combined == pad_amount{} || (in->shape[k] >= 0 && can_pad(mode, static_cast<uint64_t>(in->shape[k]), combined));
+    if (!is_input_long_enough || (mode == pad_reflect && extend_same_side)) return nullptr;
   }
   return consumer;
 }
 
 bool pad::apply_fusion() {
-  pad* consumer = find_consuming_pad();
+  pad* consumer = find_mergeable_consumer();
   std::ranges::transform(pads, consumer->pads, consumer->pads.begin(), std::plus());
   consumer->set_input("input", input("input"));
   owner->retire_operation(this);
@@ -91,7 +91,7 @@ int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Target
   const bool is_dynamic = in->has_dynamic_shape() || out->has_dynamic_shape();
   const bool has_value = find_input("pad_value");
   std::vector<pad_amount> amounts;
-  for (size_t k = 0; k < in->rank(); ++k) amounts.push_back(get_border_amount(k));
+  for (size_t k = 0; k < in->rank(); ++k) amounts.push_back(get_pad_amount(k));
   const uint32_t value = has_value ? 0 : model_number(constant_value).to_raw_bits(out->data_type);
   velt_graph_pad_params params = pad_make_params(mode, value, view_of(*out), view_of(*in), amounts, !is_dynamic);
   params.has_pad_value = has_value;
@@ -112,7 +112,7 @@ std::string tile::to_string() const {
 }
 
 int tile::validate() {
-  const auto fail = [&](uint32_t level, const char* text) { return reject(*this, level, text), -1; };
+  const auto fail = [&](uint32_t severity, const char* text) { return reject(*this, severity, text), -1; };
   const Tensor *in = input("input"), *out = output("output");
   if (in->rank() != out->rank()) return fail(error, "tile requires input and output ranks to match");
   if (in->rank() > max_rank) return fail(unsupported, "tile rank exceeds maximum supported dimension");

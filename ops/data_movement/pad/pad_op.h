@@ -6,36 +6,37 @@
 
 namespace velt::graph_compiler::op {
 
-// Copies "input" to "output" and adds a border. The numbers of border elements are in `pads`, or for the last
-// dimensions in the input "pad". The constant is `constant_value`, or the input "pad_value".
+// Pads "input" with a border. `pads` holds the numbers of border elements, or the input "pad", which may list only the
+// last dimensions. The constant for the border is `constant_value`, or the input "pad_value".
 class pad : public Operation {
  public:
-  // Border elements before and after each dimension; 0 if the input "pad" supplies them.
+  // pads[2 * k] and pads[2 * k + 1]: border elements before and after dimension k; 0 if the input "pad" supplies them
   std::vector<int64_t> pads;
   uint32_t mode = pad_constant;      // a value of `border_kind`
   float constant_value = 0;
 
-  // Whether the border is the constant 0. Operations with implicit zero padding can replace such a pad.
+  // Whether the border consists of zeros. Operations with implicit zero padding, such as convolutions, can replace such
+  // a pad.
   bool is_zero_constant_pad() const;
 
   std::string to_string() const override;
   int validate() override;
   bool forwards_elements() const override { return true; }
-  bool find_fusion() override { return find_consuming_pad(); }
+  bool find_fusion() override { return find_mergeable_consumer(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  pad_amount get_border_amount(size_t dimension) const;
-  // The only consumer, if it is a `pad` that can be merged with this one; otherwise null.
-  pad* find_consuming_pad() const;
+  pad_amount get_pad_amount(size_t dimension) const;
+  // Returns the only consumer of the output, if it is a `pad` that can be merged with this one. Otherwise returns null.
+  pad* find_mergeable_consumer() const;
 };
 
 // Repeats "input" reps[k] times along dimension k.
 class tile : public Operation {
  public:
-  std::vector<int32_t> reps;         // -1 for each dimension if the input "reps" supplies the numbers
+  std::vector<int32_t> reps;         // number of repetitions along each dimension; -1 if the input "reps" supplies them
 
   std::string to_string() const override;
   int validate() override;

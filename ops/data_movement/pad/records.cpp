@@ -7,7 +7,7 @@
 
 namespace velt {
 
-std::array<pad_amount, max_rank> velt_graph_pad_params::amounts(size_t rank) const {
+std::array<pad_amount, max_rank> velt_graph_pad_params::get_pad_amounts(size_t rank) const {
   std::array<pad_amount, max_rank> result;
   for (size_t k = 0; k < rank; ++k) result[k] = {lpad[rank - 1 - k], rpad[rank - 1 - k]};
   return result;
@@ -49,7 +49,7 @@ velt_graph_pad_params pad_make_params(uint32_t mode, uint32_t constant_value, co
   return params;
 }
 
-void log_padding(const velt_graph_pad_params& params) {
+void log_pad_params(const velt_graph_pad_params& params) {
   text<256> message("VELT PADDING: ndim %llu", static_cast<unsigned long long>(params.folded_input.ndim));
   const auto append_list = [&](const char* name, const auto* values) {
     for (size_t k = 0; k < 8; ++k)

@@ -22,7 +22,7 @@ enum : uint32_t {
 
 // --- Padding ---
 
-// A tensor in the record of `pad`. Dimensions are listed innermost first.
+// Shape and type of a tensor that is padded. Dimensions are listed innermost first.
 struct pad_tensor_view {
   uint64_t ndim, size[9], stride[9];
   VELTDataType type, table_type;
@@ -30,10 +30,12 @@ struct pad_tensor_view {
 };
 static_assert(sizeof(pad_tensor_view) == 168);
 
-// Executors only read the mode, the constant and the border sizes, `lpad` and `rpad`. They take sizes and strides from
-// the tensors. In the record, sizes, strides, and the fields that are computed from them, are 0 if a shape is dynamic.
+// Parameters of `pad`. Executors only use the mode, the constant and the border sizes, `lpad` and `rpad`. They take
+// sizes and strides from the tensors. If a shape is dynamic, the stored sizes and strides, and the fields that are
+// computed from them, are 0.
 struct velt_graph_pad_params {
-  uint32_t mode, constant_value;                 // `constant_value` has the bits of an element of the output's type
+  // `mode`: a value of `border_kind`; `constant_value`: the bits of an element of the output's type.
+  uint32_t mode, constant_value;
   pad_tensor_view input, output;
   // `fast_2d`: the border is constant, and only around the two innermost dimensions; `has_pad_value`: an input supplies
   // the constant.
@@ -45,34 +47,33 @@ struct velt_graph_pad_params {
   uint64_t rpad_offset[8];
 
   // Returns the border sizes of the `rank` dimensions, outermost dimension first.
-  std::array<pad_amount, max_rank> amounts(size_t rank) const;
+  std::array<pad_amount, max_rank> get_pad_amounts(size_t rank) const;
 };
 static_assert(sizeof(velt_graph_pad_params) == 816 && offsetof(velt_graph_pad_params, fast_2d) == 344 &&
               offsetof(velt_graph_pad_params, lpad) == 688);
 
-// Returns the record of a pad from `in` to `out`. The views and `amounts` list the outermost dimension first. Unless
-// `is_static`, the record contains no sizes and strides of tensors.
+// Returns the parameters of a pad from `in` to `out`. The views and `amounts` list the outermost dimension first.
+// Unless `is_static`, the result contains no sizes and strides of the tensors.
 velt_graph_pad_params pad_make_params(uint32_t mode, uint32_t constant_value, const view& out, const view& in,
                                       std::span<const pad_amount> amounts, bool is_static);
 
-void log_padding(const velt_graph_pad_params& params);     // Logs the parameters, if parameter dumps are enabled.
+void log_pad_params(const velt_graph_pad_params& params);  // Logs the parameters, if parameter dumps are enabled.
 
 // --- Tiling ---
 
-struct velt_graph_tile_params { int32_t reps[8]; };        // 0 if the second input supplies the numbers
+struct velt_graph_tile_params { int32_t reps[8]; };        // 0 if the second input holds the numbers
 static_assert(sizeof(velt_graph_tile_params) == 32);
 
 // --- Shuffles and bands ---
 
-// Executors only read the mode, the factors and the border sizes in `pad_params`. They take sizes and strides from the
-// tensors.
+// Parameters of `shuffle`. Executors only use the mode, the factors and the border sizes in `pad_params`. They take
+// sizes and strides from the tensors.
 struct velt_graph_shuffle_params {
   VELTDataType type;
   uint32_t mode;                                 // a value of `shuffle_kind`
   uint64_t rank;
   uint64_t input_size[8], output_size[8], input_stride[8], output_stride[8];
-  // block size for each dimension from the third on. For modes that move channels, only factors[0] is used, and may be
-  // 0.
+  // Block size for each dimension from the third on. Modes that move channels only use factors[0], which may be 0.
   uint64_t factors[3];
   velt_graph_pad_params pad_params;
   uint8_t single_thread, padding[7];

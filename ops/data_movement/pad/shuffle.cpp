@@ -7,8 +7,8 @@
 
 namespace velt {
 
-int shuffle_channels(uint32_t type, const view& out, const view& in, bool single_thread) {
-  const bool to_large_images = type == pixel_shuffle || type == depth_to_space;
+int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single_thread) {
+  const bool to_large_images = kind == pixel_shuffle || kind == depth_to_space;
   const view &large_images = to_large_images ? out : in, &small_images = to_large_images ? in : out;
   if (out.rank < 3 || out.rank != in.rank) return -1;
   const size_t channel_axis = out.rank - 3, row_axis = channel_axis + 1, column_axis = channel_axis + 2;
@@ -24,9 +24,9 @@ int shuffle_channels(uint32_t type, const view& out, const view& in, bool single
 
   const auto signed_block_size = static_cast<ptrdiff_t>(block_size),
              channel_count = static_cast<ptrdiff_t>(large_images.size[channel_axis]);
-  const bool is_channel_major = type == pixel_shuffle || type == pixel_unshuffle;
-  // Adjacent pixels of a block come from different channels of `small_images`. This is the distance between these
-  // channels.
+  const bool is_channel_major = kind == pixel_shuffle || kind == pixel_unshuffle;
+  // Adjacent pixels of a large image are different channels of one pixel of a small image. This is the distance between
+  // these channels.
   const ptrdiff_t pixel_stride = small_images.stride[channel_axis] * (is_channel_major ? 1 : channel_count);
   std::array<copy_axis, max_rank + 2> axes;
   size_t axis_count = 0;
@@ -49,10 +49,10 @@ int shuffle_channels(uint32_t type, const view& out, const view& in, bool single
 
 namespace {
 
-// The positions along one dimension of a large image that one small image consists of: every `factor`-th position of
-// the image with its border, from position `remainder` on. `count` of them are inside the border. The first of these
-// has the position `first_in_large_image` in the large image without border, and `first_in_small_image` in the small
-// image.
+// The pixels of a large image that one small image consists of, along one dimension: every `factor`-th pixel of the
+// large image with its border, from pixel `remainder` on. `count` of these pixels are inside the border. The first of
+// them has the position `first_in_large_image` in the large image without border, and `first_in_small_image` in the
+// small image.
 struct pixel_range { uint64_t first_in_large_image, first_in_small_image, count; };
 pixel_range find_pixel_range(uint64_t large_size, uint64_t small_size, uint64_t factor, uint64_t remainder,
                              uint64_t border_before) {
@@ -81,9 +81,9 @@ bool is_valid_shuffle(const view& large_images, const view& small_images, std::s
 
 }  // namespace
 
-int shuffle_batch(uint32_t type, const view& out, const view& in, std::span<const uint64_t> factors,
+int shuffle_batch(uint32_t kind, const view& out, const view& in, std::span<const uint64_t> factors,
                   std::span<const pad_amount> amounts, bool single_thread) {
-  const bool to_large_images = type == batch_to_space;
+  const bool to_large_images = kind == batch_to_space;
   const view &large_images = to_large_images ? out : in, &small_images = to_large_images ? in : out;
   if (!is_valid_shuffle(large_images, small_images, factors, amounts)) return -1;
   const size_t rank = large_images.rank,
@@ -92,7 +92,7 @@ int shuffle_batch(uint32_t type, const view& out, const view& in, std::span<cons
     view large_slice = large_images, small_slice = small_images;
     small_slice.size[0] = large_images.size[0];
     advance_data(small_slice, static_cast<ptrdiff_t>(block_index * large_images.size[0]) * small_images.stride[0]);
-    std::array<pad_amount, max_rank> border{};         // zeros around the pixels of a small image
+    std::array<pad_amount, max_rank> border{};         // zeros before and after the pixels of the small image
     size_t remaining_index = block_index;
     for (size_t k = rank; k-- > 2;) {
       const uint64_t factor = factors[k - 2];

@@ -15,15 +15,15 @@ enum shuffle_kind : uint32_t {
   space_to_batch       // the inverse of `batch_to_space`, which pads images with zeros first
 };
 
-// Moves elements between channels and pixels. `type` is one of the first four kinds. Dimensions are listed outermost
-// first, and the last three are channels, rows and columns. Returns 0, or returns -1 and writes nothing if the sizes
-// don't match.
-int shuffle_channels(uint32_t type, const view& out, const view& in, bool single_thread);
+// Moves elements between channels and pixels. `kind` is one of the first four values of `shuffle_kind`. Dimensions are
+// listed outermost first, and the last three are channels, rows and columns. Returns 0 on success. Returns -1 and
+// writes nothing if the sizes don't match.
+int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single_thread);
 
-// Moves elements between the batch and pixels. `type` is `batch_to_space` or `space_to_batch`. Dimension k, from 2 on,
-// is divided into blocks of factors[k - 2] elements. amounts[k] are the sizes of the border that is cropped or padded.
-// Returns 0, or -1 if the sizes don't match.
-int shuffle_batch(uint32_t type, const view& out, const view& in, std::span<const uint64_t> factors,
+// Moves elements between the batch and pixels. `kind` is `batch_to_space` or `space_to_batch`. Dimension k of the
+// image, from 2 on, is divided into blocks of factors[k - 2] pixels. amounts[k] is the size of the border that is
+// cropped or added. Returns 0 on success, and -1 if the sizes don't match.
+int shuffle_batch(uint32_t kind, const view& out, const view& in, std::span<const uint64_t> factors,
                   std::span<const pad_amount> amounts, bool single_thread);
 
 }  // namespace velt

@@ -32,14 +32,14 @@ int shuffle::validate() {
   const size_t rank = in->rank();
   if (mode <= space_to_depth && rank != 4)
     return reject(*this, unsupported, "Only input tensors of rank 4 are supported.");
-  if (has_border() && (rank < 3 || rank > 5))
+  if (rearranges_batch() && (rank < 3 || rank > 5))
     return reject(*this, unsupported, "Only input tensors of rank 3, 4 or 5 are supported.");
   if (mode > space_to_batch) return reject(*this, error, "undefined shuffling op.");
   if (!is_floating(out->data_type)) return reject(*this, unsupported, "shuffle only supports fp16 and fp32 operands");
   if (in->data_type != out->data_type)
     return reject(*this, unsupported, "shuffle requires input and output types to match");
-  // Without a factor, the output has the shape that the parser inferred.
-  if (!has_border() && factors[0] == 0) return 0;
+  // A factor of 0 means that the output's shape determines it, so there is nothing to check.
+  if (!rearranges_batch() && factors[0] == 0) return 0;
   return infer_and_check_shape(*this, *out, infer_shuffled_shape, mode, shape_of(*in), factors, paddings);
 }
 
@@ -58,7 +58,7 @@ int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
     params.output_stride[k] = static_cast<uint64_t>(out->strides[k]);
   }
   IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_SHUFFLE_GENERIC, {"output"}, {"input"});
-  if (has_border()) {
+  if (rearranges_batch()) {
     const Tensor* padded = output("padded");
     std::vector<pad_amount> amounts;
     for (size_t k = 0; k < in->rank(); ++k)

@@ -10,16 +10,17 @@ namespace velt::graph_compiler::op {
 
 class shuffle : public Operation {
  public:
-  explicit shuffle(std::string_view name);       // `name` is that of a `shuffle_kind`
+  explicit shuffle(std::string_view name);       // such as "pixel_shuffle"
 
   uint32_t mode;                                 // a value of `shuffle_kind`
-  // Block sizes of the dimensions, for modes that move pixels to or from the batch. The other modes only use
-  // factors[0], which is 0 if the shapes determine it.
+  // Block size for each image dimension, for modes that move pixels to or from the batch. The other modes only use
+  // factors[0], which is 0 if the shapes determine the block size.
   std::array<uint64_t, 3> factors{};
-  // Border elements before and after each dimension, for modes that move pixels to or from the batch.
+  // paddings[2 * k] and paddings[2 * k + 1]: border elements before and after dimension k, for modes that move pixels
+  // to or from the batch.
   std::vector<int64_t> paddings;
 
-  bool has_border() const { return mode == batch_to_space || mode == space_to_batch; }
+  bool rearranges_batch() const { return mode == batch_to_space || mode == space_to_batch; }
 
   std::string to_string() const override;
   int validate() override;
@@ -29,7 +30,7 @@ class shuffle : public Operation {
 
 class band_part : public Operation {
  public:
-  // Number of diagonals to keep below and above the main diagonal; -1: all.
+  // number of diagonals to keep below and above the main diagonal; -1 keeps all of them
   int32_t lower = -1, upper = -1;
 
   std::string to_string() const override;

@@ -23,19 +23,19 @@ int KORV_append_slice::generate_ir(IR::gen::Builder& builder, const TensorMap& t
 
 namespace {
 
-// Returns the operation that produces a tensor, if it is the only producer and an `Op`. Otherwise returns null.
+// If an operation of type `Op` is the only producer of a tensor, returns this operation. Otherwise returns null.
 template <class Op> const Op* find_producer(const Tensor* tensor) {
   const Subgraph* block = tensor->owner;
-  return block ? dynamic_cast<const Op*>(block->sole_producer_of(tensor)) : nullptr;
+  return block ? dynamic_cast<const Op*>(block->find_sole_producer(tensor)) : nullptr;
 }
-// If a reshape produces the tensor, returns the `Op` that produces the input of the reshape. Otherwise returns null.
+// If a tensor is the reshaped result of an operation of type `Op`, returns this operation. Otherwise returns null.
 template <class Op> const Op* find_producer_before_reshape(const Tensor* tensor) {
   const auto* reshape_op = find_producer<reshape>(tensor);
   return reshape_op ? find_producer<Op>(reshape_op->input("input")) : nullptr;
 }
 
-// Whether a slice of a packed tensor is contiguous. This is the case if it selects a range of one dimension, all
-// elements of the dimensions after it, and if the dimensions before it have size 1.
+// Whether a slice is contiguous in a packed tensor with these sizes. This requires that it selects a range of one
+// dimension, and all elements of the dimensions after it, and that the dimensions before it have size 1.
 bool is_contiguous_region(const slice_expression_base& region, const size_list& sizes) {
   bool is_partial = false;
   for (size_t k = 0; k < sizes.size(); ++k) {
@@ -49,8 +49,9 @@ bool is_contiguous_region(const slice_expression_base& region, const size_list& 
   return true;
 }
 
-// Whether a slice selects from a tensor that holds the element indices 0, 1, 2, ... in the shape of a state. Returns
-// false if a size of the state is dynamic, because sizes might then differ at run time.
+// Whether the sliced tensor holds the numbers 0, 1, 2, ... in the shape `state_shape`, so that the slice contains the
+// indices of a contiguous part of the state. Returns false if a size of the state is dynamic, because sizes might then
+// differ at run time.
 bool selects_from_index_range(const slice_expression& region, const size_list& state_shape) {
   const Tensor* indices = region.input("input");
   const auto* range_op = find_producer_before_reshape<range_1d>(indices);
@@ -61,16 +62,18 @@ bool selects_from_index_range(const slice_expression& region, const size_list& s
          count_dynamic_sizes(state_shape) == 0 && is_contiguous_region(region, state_shape);
 }
 
-// Returns the reshape of the scatter's output if its only consumers are a `stack` and a `slice_expression`. Otherwise
-// returns null.
+// Returns the reshape that follows the scatter, if the only consumers of its output are a `stack` and a
+// `slice_expression`. Otherwise returns null.
 reshape* find_reshaped_result(const scatter& op) {
   auto* reshape_op = dynamic_cast<reshape*>(find_sole_user(op.output("output")));
   if (!reshape_op) return nullptr;
   const OperationList& consumers = op.owner->users_of(reshape_op->output("output"));
-  const auto has_kind = [&](std::string_view kind) {
+  const auto has_consumer_of_kind = [&](std::string_view kind) {
     return std::ranges::any_of(consumers, [&](const Operation* user) { return user->kind == kind; });
   };
-  return consumers.has_exactly(2) && has_kind("stack") && has_kind("slice_expression") ? reshape_op : nullptr;
+  return consumers.has_exactly(2) && has_consumer_of_kind("stack") && has_consumer_of_kind("slice_expression")
+             ? reshape_op
+             : nullptr;
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The operation that appends values to a state, such as the keys of a new token to the cache of an attention.
+// The operation that appends values to a state, such as the keys of a new token to the key cache of an attention layer.
 #pragma once
 
 #include "ops/data_movement/slice/slice_expression_op.h"
@@ -7,8 +7,8 @@ namespace velt::graph_compiler::op {
 
 class scatter;
 
-// Copies "input" to "output", and overwrites a contiguous part with "updates". The bounds of this part are those of a
-// slice expression.
+// Copies the state "input" to "output", and overwrites a contiguous part of it with "updates". The bounds of this part
+// are those of a slice expression.
 class KORV_append_slice : public slice_expression_base {
  public:
   std::string to_string() const override;

@@ -61,16 +61,16 @@ int concat_and_slice::generate_ir(IR::gen::Builder& builder, const TensorMap& te
   const Tensor &concatenated = *output("concat_output"), &sliced = *output("slice_output"), &input0 = *input("input0"),
                &input1 = *input("input1");
   const uint64_t element_size = element_bytes(concatenated.data_type);
-  const auto row_bytes = [&](const Tensor& tensor) {
+  const auto row_stride_bytes = [&](const Tensor& tensor) {
     return uint64_t(tensor.strides[tensor.rank() - 2]) * element_size;
   };
   velt_graph_concat_and_slice_params params{};
   params.rank = concatenated.rank();
-  params.slice_row_step = row_bytes(sliced);
-  params.concat_row_step = row_bytes(concatenated);
-  params.input0_row_step = row_bytes(input0);
+  params.slice_row_step = row_stride_bytes(sliced);
+  params.concat_row_step = row_stride_bytes(concatenated);
+  params.input0_row_step = row_stride_bytes(input0);
   params.input0_row = uint64_t(input0.shape.back()) * element_size;
-  params.input1_row_step = row_bytes(input1);
+  params.input1_row_step = row_stride_bytes(input1);
   params.input1_row = uint64_t(input1.shape.back()) * element_size;
   params.slice_count0 = uint64_t(slice_count0) * element_size;
   params.slice_start0 = uint64_t(slice_start0) * element_size;

@@ -1,4 +1,4 @@
-// The operation that a `concat` and a `slice` of its output are fused to.
+// The operation that replaces a `concat` and a `slice` of its output.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -13,8 +13,8 @@ class slice;
 class concat_and_slice : public Operation {
  public:
   int64_t axis = 0;
-  int64_t slice_count0 = 0, slice_start0 = 0;    // elements that the slice takes from each row of "input0"
-  int64_t slice_count1 = 0, slice_start1 = 0;    // elements that the slice takes from each row of "input1"
+  int64_t slice_count0 = 0, slice_start0 = 0;    // range of each row of "input0" that the slice selects
+  int64_t slice_count1 = 0, slice_start1 = 0;    // range of each row of "input1" that the slice selects
 
   // Returns an operation that can replace `concat_op` and `slice_op`, which aren't changed. Returns null if `slice_op`
   // isn't a slice of the concatenated tensor that selects a range of the last dimension and all elements of the others.

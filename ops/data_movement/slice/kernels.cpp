@@ -12,33 +12,33 @@
 
 namespace velt {
 
-// Whether the operation has `fixed_inputs` inputs, and one more for each list of bounds that isn't constant. The flags
-// have an element for each list.
-static bool has_bound_inputs(const Operands& operands, size_t fixed_inputs,
-                             std::initializer_list<uint8_t> constant_flags) {
+// Whether a slice operation has all its inputs: `data_input_count` tensors, and one list of bounds for each element of
+// `constant_flags` that is 0. Lists whose flag is set are constants in the operation's parameters.
+static bool has_required_inputs(const Operands& operands, size_t data_input_count,
+                                std::initializer_list<uint8_t> constant_flags) {
   const auto bound_input_count =
       static_cast<size_t>(std::count(constant_flags.begin(), constant_flags.end(), uint8_t{0}));
-  return operands.input_count() >= fixed_inputs + bound_input_count;
+  return operands.input_count() >= data_input_count + bound_input_count;
 }
-static bool has_bound_inputs(const Operands& operands, size_t fixed_inputs,
-                             const velt_graph_slice_by_index_params& params) {
-  return has_bound_inputs(operands, fixed_inputs,
-                          {params.begin_is_constant, params.end_is_constant, params.stride_is_constant,
-                           params.begin_mask_is_constant, params.end_mask_is_constant});
+static bool has_required_inputs(const Operands& operands, size_t data_input_count,
+                                const velt_graph_slice_by_index_params& params) {
+  return has_required_inputs(operands, data_input_count,
+                             {params.begin_is_constant, params.end_is_constant, params.stride_is_constant,
+                              params.begin_mask_is_constant, params.end_mask_is_constant});
 }
 
 static bool is_valid_operation(const velt_graph_slice_by_index_params& params, const Operands& operands) {
   const bool is_gradient = operands.op.kernel_id == KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC;
-  return has_bound_inputs(operands, is_gradient ? 2 : 1, params) &&
+  return has_required_inputs(operands, is_gradient ? 2 : 1, params) &&
          (params.split_axis < 0 ||
           (params.split_count > 0 && params.split_index >= 0 && params.split_index < params.split_count));
 }
 
 static bool is_valid_operation(const velt_graph_slice_update_dynamic_params& params, const Operands& operands) {
-  return has_bound_inputs(operands, 2, params.bounds) && params.bounds.split_axis < 0;
+  return has_required_inputs(operands, 2, params.bounds) && params.bounds.split_axis < 0;
 }
 
-// The executor checks the bounds when it evaluates them.
+// The executor checks the bounds when it evaluates them, so only ranks and strides are verified here.
 static bool is_valid_operation(const velt_graph_slice_expr_params& params, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   return rank <= max_rank && std::all_of(params.stride, params.stride + rank, [](int64_t step) { return step >= 1; });
@@ -46,12 +46,12 @@ static bool is_valid_operation(const velt_graph_slice_expr_params& params, const
 
 static bool is_valid_operation(const velt_graph_slice_by_size_params& params, const Operands& operands) {
   const bool is_gradient = operands.op.kernel_id == KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC;
-  return has_bound_inputs(operands, is_gradient ? 2 : 1, {params.begin_is_constant, params.size_is_constant});
+  return has_required_inputs(operands, is_gradient ? 2 : 1, {params.begin_is_constant, params.size_is_constant});
 }
 
 namespace {
 
-std::span<const int64_t> current_sizes(const GraphView& context, const IR::SerializedTensor& tensor) {
+std::span<const int64_t> get_current_sizes(const GraphView& context, const IR::SerializedTensor& tensor) {
   return {get_tensor_sizes(context, tensor), tensor.rank};
 }
 
@@ -60,7 +60,7 @@ template <class Record> int execute_slice(const OpCall& call) {
   int status = -1;
   const auto plan_slice_copy = [&](const view& out, view& in) -> std::optional<input_copy> {
     slice_bounds bounds;
-    status = resolve_bounds(call, params, current_sizes(call.context, call.input()), 1, bounds);
+    status = resolve_bounds(call, params, get_current_sizes(call.context, call.input()), 1, bounds);
     if (status != 0) return std::nullopt;
     const ptrdiff_t offset = slice_view(in, bounds.as_span());
     status = -1;
@@ -71,16 +71,16 @@ template <class Record> int execute_slice(const OpCall& call) {
                std::nullopt;
     return plan_input_copy(out, in, offset);
   };
-  const bool depends_on_inputs = call.input_count() > 1;
-  return execute_input_copy(call, params.single_thread, plan_slice_copy, depends_on_inputs) == 0 ? 0 : status;
+  const bool has_bound_inputs = call.input_count() > 1;
+  return execute_input_copy(call, params.single_thread, plan_slice_copy, has_bound_inputs) == 0 ? 0 : status;
 }
 
-// Infers the shape of a slice. If `is_alias`, the output is a view of the input, so this function also sets the view's
-// strides and offset.
+// Infers the shape of a slice. If `is_alias`, the slice isn't copied, but is a view of the input. Then the function
+// also sets the strides and the offset of this view.
 template <class Record, bool is_alias = false> int deduce_slice_shape(const ShapeCall& call) {
   slice_bounds bounds;
   if (const int status =
-          resolve_bounds(call, op_params<Record>(call), current_sizes(call.context, call.input()), 1, bounds))
+          resolve_bounds(call, op_params<Record>(call), get_current_sizes(call.context, call.input()), 1, bounds))
     return status;
   QEF::shape result;
   for (const axis_slice& slice : bounds.as_span())
@@ -95,12 +95,15 @@ template <class Record, bool is_alias = false> int deduce_slice_shape(const Shap
     const ptrdiff_t offset = slice_view(layout, bounds.as_span());
     if (set_view_layout(call, call.output(), layout, offset) != 0) return -1;
   }
+  // 2 means that the sizes depend on values that are only known at execution.
   return bounds.is_provisional ? 2 : 0;
 }
 
-// Executes the copy in `record`, from an input to the output. The first written element is `out_offset`.
-int run_recorded_copy(const OpCall& call, size_t input, const velt_graph_copy_params& params, int64_t out_offset = 0) {
-  return run_input_copy(call, input, {make_copy_nest(params), params.type, params.type, out_offset},
+// Copies input number `input_index` to the output, as the stored loop nest in `params` describes. The first written
+// element is `out_offset`.
+int run_recorded_copy(const OpCall& call, size_t input_index, const velt_graph_copy_params& params,
+                      int64_t out_offset = 0) {
+  return run_input_copy(call, input_index, {make_copy_nest(params), params.type, params.type, out_offset},
                         params.single_thread);
 }
 
@@ -108,18 +111,18 @@ int run_recorded_copy(const OpCall& call, size_t input, const velt_graph_copy_pa
 
 int execute_slice_update_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_slice_update_params>(call);
-  const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
+  const int64_t out_bytes = get_tensor_byte_size(call.context, call.output());
+  if (out_bytes <= 0) return static_cast<int>(out_bytes);
   const void* const out = get_tensor_data(call.context, resolve_mutable_version(call.context, call.output()));
   const void* const in = get_tensor_data(call.context, resolve_mutable_version(call.context, call.input()));
   if (!out || !in) return -1;
-  int64_t offset = params.update_copy.dest_type;
-  if (call.input_count() > 2 &&
-      (!read_ints(call.context, call.input(2), {&offset, 1}) || offset < 0 ||
-       !is_output_in_bounds(params.update_copy, static_cast<uint64_t>(offset), static_cast<uint64_t>(bytes))))
+  int64_t update_offset = params.update_copy.dest_type;
+  if (call.input_count() > 2 && (!read_ints(call.context, call.input(2), {&update_offset, 1}) || update_offset < 0 ||
+                                 !is_output_in_bounds(params.update_copy, static_cast<uint64_t>(update_offset),
+                                                      static_cast<uint64_t>(out_bytes))))
     return -1;
   if (out != in && run_recorded_copy(call, 0, params.input_copy) != 0) return -1;
-  return run_recorded_copy(call, 1, params.update_copy, offset);
+  return run_recorded_copy(call, 1, params.update_copy, update_offset);
 }
 
 int execute_slice_update_dynamic_op(const OpCall& call, const view& out, const view& in) {
@@ -130,10 +133,10 @@ int execute_slice_update_dynamic_op(const OpCall& call, const view& out, const v
   if (in.data_type != out.data_type)
     return call.fail(error, "Slice update: input data type must match output data type.");
 
-  // Checks all shapes before anything is written.
+  // plans both copies before anything is written, since the shapes may not match
   const auto full_copy = plan_copy(out, in);
   slice_bounds bounds;
-  if (const int status = resolve_bounds(call, params.bounds, current_sizes(call.context, call.input()), 2, bounds))
+  if (const int status = resolve_bounds(call, params.bounds, get_current_sizes(call.context, call.input()), 2, bounds))
     return status;
   view out_slice = out;
   advance_data(out_slice, slice_view(out_slice, bounds.as_span()));
@@ -151,8 +154,8 @@ int execute_slice_update_dynamic_op(const OpCall& call, const view& out, const v
 
 using axis_indices = std::array<int64_t, max_rank>;
 
-// Overwrites all elements of a packed tensor from the first to the last element of a region. This includes elements
-// between them that are outside the region's bounds.
+// Copies `in` to `out`, and overwrites a contiguous part of `out` with the second input. This part reaches from the
+// element at `begin` to the last element before `end`, and includes all elements that are between these two in memory.
 int overwrite_region(const OpCall& call, const view& out, const view& in, const axis_indices& begin,
                      const axis_indices& end) {
   const view updates = make_tensor_view(call.context, call.input(1));
@@ -176,7 +179,7 @@ int overwrite_region(const OpCall& call, const view& out, const view& in, const 
   return run_copy(plan_copy(region_axis), true, region.data, region.data_type, updates.data, updates.data_type);
 }
 
-// Reads the bounds of the overwritten region from two inputs.
+// Appends values to a state. Two inputs hold the bounds of the elements that are overwritten.
 int execute_append_slice_op(const OpCall& call, const view& out, const view& in) {
   axis_indices begin{}, end{};
   return read_ints(call.context, call.input(2), std::span(begin).first(out.rank)) &&
@@ -185,11 +188,11 @@ int execute_append_slice_op(const OpCall& call, const view& out, const view& in)
              : -1;
 }
 
-// Evaluates the bounds of the overwritten region, which are those of a slice expression. Negative indices count from
-// the end of the axis. Indices beyond the end are clamped.
+// Appends values to a state. The bounds of the elements that are overwritten are those of a slice expression. Negative
+// indices count from the end of the axis, and indices beyond the end are clamped.
 int execute_append_slice_korv_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_slice_expr_params>(call);
-  const std::span<const int64_t> sizes = current_sizes(call.context, call.input());
+  const std::span<const int64_t> sizes = get_current_sizes(call.context, call.input());
   axis_indices begin{}, end{};
   for (size_t k = 0; k < sizes.size(); ++k) {
     std::optional<int64_t> first_index, end_index;
@@ -215,7 +218,7 @@ void fill_with_zeros(const view& tensor) {
 template <class Record> int execute_slice_gradient(const OpCall& call, const view& out, const view& dy) {
   const auto& params = op_params<Record>(call);
   slice_bounds bounds;
-  if (const int status = resolve_bounds(call, params, current_sizes(call.context, call.output()), 2, bounds))
+  if (const int status = resolve_bounds(call, params, get_current_sizes(call.context, call.output()), 2, bounds))
     return status;
   view out_slice = out;
   advance_data(out_slice, slice_view(out_slice, bounds.as_span()));
@@ -233,16 +236,18 @@ int execute_slice_grad_op(const OpCall& call, const view& out, const view&) {
 
 int deduce_slice_grad_shape(const ShapeCall& call) { return write_output_shape(call, {}, input_sizes(call, 1)); }
 
-// Makes the input "update" a view of the slice that it replaces.
+// Sets strides and offset of the input "update", which is a view of the slice that it replaces. So its producer writes
+// to the output directly.
 int deduce_slice_update_alias_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_slice_update_dynamic_params>(call);
   slice_bounds bounds;
   if (has_unknown_size(call.context, call.output())) return 0;
-  if (const int status = resolve_bounds(call, params.bounds, current_sizes(call.context, call.output()), 2, bounds))
+  if (const int status = resolve_bounds(call, params.bounds, get_current_sizes(call.context, call.output()), 2, bounds))
     return status;
   view layout = make_tensor_shape_view(call.context, call.output());
   const ptrdiff_t offset = slice_view(layout, bounds.as_span());
   if (layout.rank != call.input(1).rank || set_view_layout(call, call.input(1), layout, offset) != 0) return -1;
+  // 2 means that the sizes depend on values that are only known at execution.
   return bounds.is_provisional ? 2 : 0;
 }
 
@@ -264,7 +269,7 @@ constexpr auto deduce_slice_by_index_shape = deduce_slice_shape<index_params>;
 constexpr auto deduce_slice_by_size_shape = deduce_slice_shape<size_params>;
 constexpr auto deduce_slice_expr_shape = deduce_slice_shape<expression_params>;
 
-constexpr KernelRow rows[] = {
+constexpr KernelRow kernel_rows[] = {
     kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC>, 1, 1, execute_slice_by_index_dynamic_op,
                          deduce_slice_by_index_shape),
     alias_kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC>, 1,
@@ -300,6 +305,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> slice_kernels = rows;
+extern const std::span<const KernelRow> slice_kernels = kernel_rows;
 
 }  // namespace velt

@@ -12,16 +12,16 @@ namespace {
 namespace rules = QEF::slice_rules;
 using std::optional;
 
-bool has_values(const OpCall&, size_t) { return true; }
-bool has_values(const ShapeCall& call, size_t input) { return call.has_input_values(input); }
+bool are_values_known(const OpCall&, size_t) { return true; }
+bool are_values_known(const ShapeCall& call, size_t input) { return call.are_input_values_known(input); }
 
 bool is_bound_type(VELTDataType type) {
   return type == VELTDataTypeInt32 || type == VELTDataTypeInt16 || type == VELTDataTypeInt8 ||
          type == VELTDataTypeBoolean;
 }
 
-// Reads the lists of bounds of a slice, in the order of the record's fields. Lists that aren't in the record are read
-// from the next input. `read_list` returns nullopt if an input has no values yet.
+// Reads the lists of bounds of a slice, one after the other: from the operation's parameters if they are constant, and
+// otherwise from the next input. `read_list` returns nullopt if the values of the input aren't known yet.
 template <class Call> class bound_list_reader {
  public:
   using optional_list = optional<std::array<int64_t, max_rank>>;
@@ -33,7 +33,7 @@ template <class Call> class bound_list_reader {
     std::array<int64_t, max_rank> values{};
     if (is_constant) return std::copy_n(record_values, rank_, values.begin()), values;
     const size_t input = next_input_++;
-    if (!has_values(call_, input)) return is_provisional = true, std::nullopt;
+    if (!are_values_known(call_, input)) return is_provisional = true, std::nullopt;
     const IR::SerializedTensor& tensor = call_.input(input);
     if (!is_bound_type(get_tensor_data_type(call_.context, tensor)))
       has_failed = report_failure<true>("VELT: Invalid data type for tensor.");
@@ -48,11 +48,13 @@ template <class Call> class bound_list_reader {
   size_t rank_, next_input_;
 };
 
-rules::bound get_bound(const auto& list, size_t k) { return list ? rules::bound((*list)[k]) : rules::bound(); }
+rules::bound get_optional_bound(const auto& list, size_t k) { return list ? rules::bound((*list)[k]) : rules::bound(); }
 
-// Selects part `split_index` of `split_count` equal parts of an axis.
+// Selects part `split_index` of an axis that is split into `split_count` equal parts. Returns 0 on success. Logs an
+// error and returns another value if the axis can't be split evenly.
 template <class Call>
-int select_split(const Call& call, const velt_graph_slice_by_index_params& params, int64_t size, axis_slice& slice) {
+int select_split_part(const Call& call, const velt_graph_slice_by_index_params& params, int64_t size,
+                      axis_slice& slice) {
   if (size % params.split_count != 0)
     return call.fail(error, "Split: axis_size=%lld not divisible by num_split %d", static_cast<long long>(size),
                      params.split_count);
@@ -61,8 +63,8 @@ int select_split(const Call& call, const velt_graph_slice_by_index_params& param
   return 0;
 }
 
-// Selects the elements between two bounds. Returns nullopt if the bounds are invalid, or if the end is before the
-// begin: that is an error here, not an empty slice.
+// Returns the range of elements between two bounds. Returns nullopt if a bound is invalid, or if the end is before the
+// begin. The latter is an error, not an empty slice.
 optional<axis_slice> select_range(int64_t size, rules::bound begin, rules::bound end, int64_t step) {
   const auto selection = rules::select_by_index(size, begin, end, step);
   if (!selection ||
@@ -75,16 +77,16 @@ optional<axis_slice> select_single_index(int64_t size, rules::bound index) {
   return selection ? optional(axis_slice{selection->first, 1, 1, true}) : std::nullopt;
 }
 
-int report_out_of_range(const OpCall& call, size_t k, int64_t begin, int64_t count, int64_t size) {
+int report_out_of_range(const OpCall& call, size_t axis, int64_t begin, int64_t count, int64_t size) {
   const auto to_printable = [](int64_t n) { return static_cast<long long>(n); };
   const int64_t first = rules::wrap_index(begin, size);
-  call.fail(error, "slice index out of range: begin[%zu]=%lld end[%zu]=%lld, but shape[%zu] = %lld\n", k,
-            to_printable(first), k, to_printable(count == -1 ? size : first + count), k, to_printable(size));
+  call.fail(error, "slice index out of range: begin[%zu]=%lld end[%zu]=%lld, but shape[%zu] = %lld\n", axis,
+            to_printable(first), axis, to_printable(count == -1 ? size : first + count), axis, to_printable(size));
   return index_out_of_range;
 }
-int report_out_of_range(const ShapeCall& call, size_t k, int64_t begin, int64_t count, int64_t size) {
+int report_out_of_range(const ShapeCall& call, size_t axis, int64_t begin, int64_t count, int64_t size) {
   const auto to_printable = [](int64_t n) { return static_cast<long long>(n); };
-  return call.fail(error, "VELT slice_by_size: size[%zu]=%lld not in range [1, %lld]", k, to_printable(count),
+  return call.fail(error, "VELT slice_by_size: size[%zu]=%lld not in range [1, %lld]", axis, to_printable(count),
                    to_printable(size - rules::wrap_index(begin, size)));
 }
 
@@ -107,13 +109,15 @@ static int resolve_axis_slices(const Call& call, const velt_graph_slice_by_index
     if (sizes[k] < 0) {
       result.axes[k] = {0, is_squeezed ? 1 : -1, 1, is_squeezed};
     } else if (static_cast<int64_t>(k) == params.split_axis) {
-      if (select_split(call, params, sizes[k], result.axes[k]) != 0) return -1;
+      if (select_split_part(call, params, sizes[k], result.axes[k]) != 0) return -1;
     } else {
-      const int64_t step = get_bound(strides, k).value_or(1);
+      const int64_t step = get_optional_bound(strides, k).value_or(1);
       if (step < 0 && !params.stride_is_constant)
         return call.fail(unsupported, "Negative strides that are only discoverable at execution time not supported.");
-      const rules::bound begin_bound = get_bound(begin_masks, k).value_or(1) ? rules::bound() : get_bound(begins, k);
-      const rules::bound end_bound = get_bound(end_masks, k).value_or(1) ? rules::bound() : get_bound(ends, k);
+      const rules::bound begin_bound =
+          get_optional_bound(begin_masks, k).value_or(1) ? rules::bound() : get_optional_bound(begins, k);
+      const rules::bound end_bound =
+          get_optional_bound(end_masks, k).value_or(1) ? rules::bound() : get_optional_bound(ends, k);
       const auto selection = is_squeezed ? select_single_index(sizes[k], begin_bound)
                                          : select_range(sizes[k], begin_bound, end_bound, step);
       if (!selection) return call.fail(error, "VELT slice_by_index: Error in shape deduction.");
@@ -132,7 +136,7 @@ static int resolve_axis_slices(const Call& call, const velt_graph_slice_by_size_
   if (reader.has_failed) return -1;
   result.is_provisional = reader.is_provisional;
   for (size_t k = 0; k < sizes.size(); ++k) {
-    const int64_t first = get_bound(begins, k).value_or(0), count = get_bound(counts, k).value_or(-1);
+    const int64_t first = get_optional_bound(begins, k).value_or(0), count = get_optional_bound(counts, k).value_or(-1);
     if (sizes[k] < 0) {
       result.axes[k] = {0, -1, 1, false};
       continue;
@@ -170,7 +174,7 @@ int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t s
     if (sizes[size_t(stored_value)] >= 0) value = sizes[size_t(stored_value)];
     return 0;
   }
-  if (!has_values(call, input_index) || has_unknown_size(call.context, tensor)) return 0;
+  if (!are_values_known(call, input_index) || has_unknown_size(call.context, tensor)) return 0;
   if (stored_value < 0 || stored_value >= (tensor.rank ? sizes[0] : 1))
     return fail("bound tensor index is out of range");
   const view bounds_view = make_tensor_view(call.context, tensor);

@@ -1,4 +1,4 @@
-// Evaluation of the bounds of slices, which are constants in a record or values of inputs.
+// Evaluates the bounds of slices, which are constants or values of inputs.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -10,9 +10,9 @@
 
 namespace velt {
 
-// The elements that a slice selects along each dimension. The count is -1 if it isn't known. During shape inference,
-// inputs may not have their values yet. Then `is_provisional` is set, and the slice selects at least as many elements
-// as it will with the final values.
+// The range that a slice selects in each dimension. `count` is -1 if the size of the dimension isn't known. During
+// shape inference, the values of inputs may not be known yet. Then `is_provisional` is set, and the ranges have at
+// least as many elements as with the final values.
 struct slice_bounds {
   std::array<axis_slice, max_rank> axes;
   size_t rank = 0;
@@ -21,16 +21,17 @@ struct slice_bounds {
 };
 
 // Evaluates one bound of a slice expression: the bound of dimension `axis` in the list `list_name`, which is "begin" or
-// "end". `value` becomes `default_value` if the bound is omitted, and nullopt if it isn't known yet. Returns 0, or logs
-// an error and returns -1.
+// "end". Sets `value` to `default_value` if the bound is omitted, and to nullopt if it isn't known yet. Returns 0 on
+// success. Otherwise logs an error and returns another value.
 template <class Call>
 int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t stored_value, const char* list_name,
                               size_t axis, size_t first_bound_input, int64_t default_value,
                               std::optional<int64_t>& value);
 
-// Evaluates the bounds of a slice of a tensor with the given sizes. `Call` is `OpCall` or `ShapeCall`. `Record` is one
-// of the records of slices: by index, by size, or by expressions. Bounds that aren't constant are read from the inputs
-// from number `first_bound_input` on. Returns 0, or logs an error and returns its code.
+// Evaluates the bounds of a slice of a tensor with the given sizes. `Call` is `OpCall` or `ShapeCall`. `Record` is the
+// type of the operation's parameters: for slices by index, by size, or by expressions. Bounds that aren't constant are
+// read from inputs, beginning with number `first_bound_input`. Returns 0 on success. Otherwise logs an error and
+// returns its code.
 template <class Call, class Record>
 int resolve_bounds(const Call& call, const Record& params, std::span<const int64_t> sizes, size_t first_bound_input,
                    slice_bounds& bounds);

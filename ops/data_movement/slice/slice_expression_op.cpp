@@ -29,22 +29,22 @@ std::string format_bound(const Operation& op, const bound& bound, const char* de
   return "squeeze";
 }
 
-bool is_from_start(const bound& begin) {
+bool starts_at_first_element(const bound& begin) {
   return begin.kind == kind::omitted || (begin.is_constant() && begin.value == 0);
 }
 bool selects_whole_axis(const axis_bounds& axis) {
-  return is_from_start(axis.begin) && axis.end.kind == kind::omitted && axis.stride == 1;
+  return starts_at_first_element(axis.begin) && axis.end.kind == kind::omitted && axis.stride == 1;
 }
 
-// Returns the elements that the bounds select on an axis of `size` elements. Returns nullopt if the size is dynamic, a
-// bound depends on an input, or the bounds are invalid.
+// Returns the range that constant bounds select on an axis of `size` elements. Returns nullopt if the size is dynamic,
+// if a bound depends on an input, or if the bounds are invalid.
 std::optional<rules::selected_elements> resolve_static_bounds(const axis_bounds& axis, int64_t size) {
-  const auto constant_value = [](const bound& bound) {
+  const auto get_constant_value = [](const bound& bound) {
     return bound.is_constant() ? rules::bound(bound.value) : std::nullopt;
   };
   if (size < 0 || axis.begin.depends_on_input() || axis.end.depends_on_input()) return std::nullopt;
-  if (axis.end.kind == kind::squeeze) return rules::select_single(size, constant_value(axis.begin).value_or(0));
-  return rules::select_in_range(size, constant_value(axis.begin), constant_value(axis.end), axis.stride);
+  if (axis.end.kind == kind::squeeze) return rules::select_single(size, get_constant_value(axis.begin).value_or(0));
+  return rules::select_in_range(size, get_constant_value(axis.begin), get_constant_value(axis.end), axis.stride);
 }
 
 // Merges the bounds of two successive slices along one axis. `input_size` is the size of the axis before the first
@@ -59,7 +59,7 @@ std::optional<axis_bounds> compose_bounds(const axis_bounds& first_bounds, const
   axis_bounds result = first_bounds;
   result.stride = first_bounds.stride * selection->step;
   if (is_squeezed) result.end = {kind::squeeze};
-  // The first begin is only known at run time, so nothing can be added to it.
+  // Nothing can be added to the begin of the first slice, because it is only known at run time.
   if (first_bounds.begin.depends_on_input())
     return selection->first == 0 && (is_squeezed || selection->count == intermediate_size) ? std::optional(result)
                                                                                            : std::nullopt;
@@ -71,13 +71,14 @@ std::optional<axis_bounds> compose_bounds(const axis_bounds& first_bounds, const
   return result;
 }
 
-// Converts the bounds of a `slice` to bounds of a slice expression. Returns an empty list if some bounds are inputs.
+// Converts the constant bounds of a `slice` to bounds of a slice expression. Returns an empty list if a bound is an
+// input, or if a slice expression can't express the bounds.
 std::vector<axis_bounds> convert_static_bounds(const slice& op) {
   std::vector<axis_bounds> axes;
-  const auto is_input = [&](std::string_view name) { return op.find_input(name) != nullptr; };
+  const auto is_supplied_by_input = [&](std::string_view name) { return op.find_input(name) != nullptr; };
   if (!op.size.empty() || op.split_count != 0 ||
       std::ranges::any_of(std::initializer_list<std::string_view>{"begin", "end", "stride", "begin_mask", "end_mask"},
-                          is_input))
+                          is_supplied_by_input))
     return axes;
   for (size_t k = 0; k < op.begin.size(); ++k) {
     if (op.stride[k] < 1) return {};
@@ -219,26 +220,26 @@ int slice_expression::generate_ir(IR::gen::Builder& builder, const TensorMap& te
 
 namespace {
 
-// Returns the concatenation that produces the list of bounds `name`, or null. All concatenated tensors must have static
-// sizes, because it would be unknown to which dimension a bound belongs otherwise.
+// Returns the operation that concatenates the list of bounds `name`, or null if there is none. All concatenated tensors
+// must have static sizes, because it would be unknown otherwise which dimension a bound is for.
 const Operation* find_bounds_concat(const slice& op, std::string_view name) {
   const Tensor* bounds_tensor = op.find_input(name);
   const Operation* producer =
       bounds_tensor && bounds_tensor->data_type == VELTDataTypeInt32 && bounds_tensor->owner == op.owner
-          ? op.owner->sole_producer_of(bounds_tensor)
+          ? op.owner->find_sole_producer(bounds_tensor)
           : nullptr;
   const auto is_dynamic = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
   return producer && producer->kind == "concat" && std::ranges::none_of(producer->inputs(), is_dynamic) ? producer
                                                                                                         : nullptr;
 }
 
-// Sets the begins or ends of axis `first_axis` and the following axes to the elements of `values_tensor`.
+// Sets the begins (or ends) of successive axes, from `first_axis` on, to the elements of `values_tensor`.
 void set_bound_values(slice_expression& expression, bound axis_bounds::*begin_or_end, size_t first_axis,
                       Tensor* values_tensor) {
   const auto values = read_constant_ints(values_tensor);
   for (size_t i = 0; i < size_t(values_tensor->num_elements()) && first_axis + i < expression.axes.size(); ++i) {
     bound& axis_bound = expression.axes[first_axis + i].*begin_or_end;
-    if (axis_bound.kind != kind::constant) continue;  // omitted bounds and squeezed axes stay as they are
+    if (axis_bound.kind != kind::constant) continue;  // keeps omitted bounds and squeezed axes
     axis_bound = values ? bound{kind::constant, 0, (*values)[i]}
                         : bound{kind::input_element, expression.add_bound_input(values_tensor), int64_t(i)};
   }
@@ -267,13 +268,14 @@ void set_bound_list(slice_expression& expression, const slice& op, std::string_v
 bool slice_to_expression_applies(const slice& op) {
   const uint32_t optimization = op.owner->options()->get_predefined_optimizations();
   if (optimization != PredefinedOptimization::KORV && optimization != PredefinedOptimization::KORV_noint4) return false;
-  const auto is_int32 = [&](std::string_view name) {
+  const auto is_int32_or_absent = [&](std::string_view name) {
     const Tensor* bounds = op.find_input(name);
     return !bounds || bounds->data_type == VELTDataTypeInt32;
   };
   return op.size.empty() && op.split_count == 0 && !op.find_input("stride") && !op.find_input("begin_mask") &&
          !op.find_input("end_mask") && std::ranges::all_of(op.stride, [](int64_t step) { return step >= 1; }) &&
-         is_int32("begin") && is_int32("end") && (find_bounds_concat(op, "begin") || find_bounds_concat(op, "end"));
+         is_int32_or_absent("begin") && is_int32_or_absent("end") &&
+         (find_bounds_concat(op, "begin") || find_bounds_concat(op, "end"));
 }
 
 bool slice_to_expression(slice& op) {

@@ -1,4 +1,4 @@
-// Slices whose bounds are computed by several operations.
+// Slices whose bounds come from several tensors.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -14,7 +14,7 @@ class slice_expression_base : public Operation {
  public:
   struct bound {
     slice_bound_kind kind = slice_bound_kind::constant;
-    uint8_t input_index = 0;                     // i, if the input "bound<i>" supplies the bound
+    uint8_t input_index = 0;                     // number i of the input "bound<i>" that supplies the bound
     int64_t value = 0;
     bool is_constant() const { return kind == slice_bound_kind::constant; }
     bool depends_on_input() const {
@@ -22,11 +22,12 @@ class slice_expression_base : public Operation {
     }
     uint16_t encode_kind() const { return static_cast<uint16_t>(static_cast<unsigned>(kind) << 8 | input_index); }
   };
-  // If `end` has the kind `squeeze`, selects only the element at `begin`.
+  // Bounds and stride of a slice along one dimension. If `end` has the kind `squeeze`, only the element at `begin` is
+  // selected.
   struct axis_bounds { bound begin, end; int64_t stride = 1; };
   std::vector<axis_bounds> axes;                 // axes[k] are the bounds for dimension k of "input"
 
-  // Adds a tensor as an input "bound<i>", unless it is one already. Returns i.
+  // Makes a tensor one of the inputs "bound<i>", unless it is one already. Returns i.
   uint8_t add_bound_input(Tensor* tensor);
   static std::string bound_input_name(size_t index) { return "bound" + std::to_string(index); }
 
@@ -37,7 +38,7 @@ class slice_expression_base : public Operation {
                             std::initializer_list<std::string_view> inputs) const;
 };
 
-// Copies the elements of "input" that the bounds select.
+// Copies the slice of "input" between the bounds to "output".
 class slice_expression : public slice_expression_base {
  public:
   std::string to_string() const override;

@@ -1,12 +1,12 @@
-// The gradient of a slice.
+// The operation that computes the gradient of a slice.
 #pragma once
 
 #include "ops/data_movement/slice/slice_op.h"
 
 namespace velt::graph_compiler::op {
 
-// Computes the gradient of a slice of "input". Writes "dy" to the elements of "output" that the slice selects, and 0 to
-// all other elements. "output" has the shape of "input".
+// Computes the gradient of "input" from "dy", the gradient of a slice of "input". Writes "dy" to the elements of
+// "output" that the slice selects, and 0 to all other elements.
 class slice_grad : public slice_base {
  public:
   std::string to_string() const override;
@@ -16,7 +16,7 @@ class slice_grad : public slice_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  protected:
-  slice_copy plan_slice() const override { return plan_update("dy"); }
+  slice_copy plan_slice() const override { return plan_write_to_slice("dy"); }
 };
 
 }  // namespace velt::graph_compiler::op

@@ -46,19 +46,20 @@ TensorSet slice_base::shape_input_names() const {
 }
 
 void slice_base::normalize_bounds() {
-  const Tensor* x = input("input");
+  const Tensor* in = input("input");
   const auto discard_input = [&](const char* name, int_list& values) {
     if (find_input(name)) remove_input(name), std::ranges::fill(values, 0);
   };
-  // Removes lists of begins or ends if a mask omits all of their elements, and masks that don't change any bound. If a
-  // stride is negative, an omitted begin is the last element, so the mask matters even if all begins are 0.
+  // Removes lists of begins or ends if a mask omits all of their elements, and masks that don't change any bound. An
+  // omitted begin means the last element if the stride is negative. So the mask of begins may only be removed if all
+  // strides are positive.
   const bool has_positive_strides = std::ranges::all_of(stride, [](int64_t step) { return step > 0; });
   if (all_equal(begin_mask, 1)) discard_input("begin", begin);
   if (all_equal(end_mask, 1)) discard_input("end", end);
   if (has_positive_strides && all_equal(begin, 0)) discard_input("begin_mask", begin_mask);
-  if (has_positive_strides && end == x->shape && !x->has_dynamic_shape()) discard_input("end_mask", end_mask);
+  if (has_positive_strides && end == in->shape && !in->has_dynamic_shape()) discard_input("end_mask", end_mask);
 
-  int32_t out_axis = 0;                              // index of a dimension of the output
+  int32_t out_axis = 0;                              // the output dimension that corresponds to k
   if (is_dynamic()) {
     for (size_t k = 0; k < stride.size(); ++k) {
       if (squeeze_mask[k]) continue;
@@ -67,9 +68,10 @@ void slice_base::normalize_bounds() {
     }
     return;
   }
-  // Leaves invalid bounds unchanged, so that `validate` reports them.
-  for (size_t k = 0; k < x->rank(); ++k) {
-    const int64_t length = x->shape[k];
+  // Replaces static bounds by their final values: no negative indices, masks or negative strides. Invalid bounds stay
+  // as they are, so that `validate` reports them.
+  for (size_t k = 0; k < in->rank(); ++k) {
+    const int64_t length = in->shape[k];
     const auto selection = squeeze_mask[k] ? rules::select_single(length, begin_mask[k] ? 0 : begin[k])
                            : is_by_size() ? rules::select_by_size(length, begin[k], size[k])
                                            : rules::select_by_index(length, get_bound(begin, begin_mask, k),
@@ -98,7 +100,7 @@ std::vector<axis_slice> slice_base::make_axis_slices() const {
 std::optional<rules::selected_elements> slice_base::find_last_axis_range() const {
   const Tensor& in = *input("input");
   const size_t last_axis = in.rank() - 1;
-  const auto selects_whole_axis = [&](size_t k) {
+  const auto selects_all_elements_of_axis = [&](size_t k) {
     if (is_by_size()) return begin[k] == 0 && (size[k] == -1 || (in.shape[k] >= 0 && size[k] == in.shape[k]));
     return (begin_mask[k] || begin[k] == 0) && (end_mask[k] || (in.shape[k] >= 0 && end[k] == in.shape[k]));
   };
@@ -106,17 +108,17 @@ std::optional<rules::selected_elements> slice_base::find_last_axis_range() const
       in.shape[last_axis] < 0)
     return std::nullopt;
   for (size_t k = 0; k < last_axis; ++k)
-    if (!selects_whole_axis(k)) return std::nullopt;
+    if (!selects_all_elements_of_axis(k)) return std::nullopt;
   if (is_by_size()) return rules::select_by_size(in.shape[last_axis], begin[last_axis], size[last_axis]);
   return rules::select_by_index(in.shape[last_axis], get_bound(begin, begin_mask, last_axis),
                                 get_bound(end, end_mask, last_axis));
 }
 
 int slice_base::validate() {
-  const Tensor *x = input("input"), *out = output("output");
+  const Tensor *in = input("input"), *out = output("output");
   if (!supports_data_movement(out->data_type))
     return reject(*this, unsupported, "slice only supports fp16, bf16, fp32 and int32 operands");
-  if (x->data_type != out->data_type)
+  if (in->data_type != out->data_type)
     return reject(*this, unsupported, "slice requires input and output types to match");
   if (!is_dynamic() && std::ranges::any_of(stride, [](int64_t step) { return step < 0; }))
     return reject(*this, error, "Statically-sized slice_by_index encountered negative strides.");
@@ -178,7 +180,7 @@ velt_graph_slice_by_size_params slice_base::make_by_size_record() const {
 
 // --- Functions for slice updates and gradients ----------------------------------------------------------------------
 
-slice_base::slice_copy slice_base::plan_update(std::string_view input_name) const {
+slice_base::slice_copy slice_base::plan_write_to_slice(std::string_view input_name) const {
   view layout = view_of(*output("output"));
   const ptrdiff_t offset = slice_view(layout, make_axis_slices());
   return {plan_static_copy(layout, view_of(*input(input_name))), layout, offset};
@@ -230,17 +232,18 @@ int slice::validate() {
                                end_mask, squeeze_mask);
 }
 
-// Returns the slice that is the only consumer of this slice, or null if there is none. Both slices must be static.
-slice* slice::find_consuming_slice() const {
+// Returns the `slice` that is the only consumer of this one, if the bounds of both are static, so that they can be
+// merged. Otherwise returns null.
+slice* slice::find_mergeable_consumer() const {
   auto* consumer = dynamic_cast<slice*>(find_sole_user(output("output")));
   return consumer && consumer->input("input") == output("output") && !is_dynamic() && !consumer->is_dynamic() ? consumer
                                                                                                               : nullptr;
 }
 
-bool slice::find_fusion() { return find_consuming_slice() || slice_to_expression_applies(*this); }
+bool slice::find_fusion() { return find_mergeable_consumer() || slice_to_expression_applies(*this); }
 
 bool slice::apply_fusion() {
-  slice* consumer = find_consuming_slice();
+  slice* consumer = find_mergeable_consumer();
   if (!consumer) return slice_to_expression(*this);
   for (size_t k = 0, i = 0; k < begin.size(); ++k) {
     if (squeeze_mask[k]) continue;
@@ -270,7 +273,8 @@ int slice::alias_kind() const {
 
 std::unique_ptr<TensorView> slice::make_alias_view(Tensor* tensor, Tensor* target) {
   auto view = TensorView::make_view_of(*tensor, target);
-  // Either the output becomes a view of the input, or, if both have the same elements, the input a view of the output.
+  // `tensor` becomes a view of `target`. `tensor` is either the output of the slice, or its input if the slice selects
+  // all elements.
   const bool is_output = writes(tensor);
   for (size_t k = 0, i = 0; k < begin.size(); ++k) {
     if (squeeze_mask[k] && !is_output) view->strides[k] = 1;

@@ -10,25 +10,26 @@
 namespace velt::graph_compiler::op {
 
 // Base class of operations that select a slice of "input". Each list of bounds has one element per dimension, which is
-// `QEF::unknown_value` if it is only known at run time. Inputs with the names "begin", "end", "stride", "begin_mask",
-// "end_mask" and "size" replace the lists of the same name. Their elements are int8, int16, int32 or bool.
+// `QEF::unknown_value` if it is only known at run time. The inputs "begin", "end", "stride", "begin_mask", "end_mask"
+// and "size" are optional and replace the lists of the same name. Their elements are int8, int16, int32 or bool.
 class slice_base : public Operation {
  public:
   using int_list = std::vector<int64_t>;
-  int_list begin, end, stride;                   // strides are positive if all bounds are static
-  int_list begin_mask, end_mask, squeeze_mask;   // 1 in a mask: ignores begin[k]; ignores end[k]; removes dimension k
-  // Number of elements, instead of `end`; -1: all up to the end. Empty if unused.
+  int_list begin, end, stride;                   // positive strides if all bounds are static
+  // 1 in a mask: begin[k] is ignored; end[k] is ignored; dimension k is removed.
+  int_list begin_mask, end_mask, squeeze_mask;
+  // For slices by size: number of elements to select, instead of `end`; -1 selects all up to the end. Otherwise empty.
   int_list size;
   // Dimensions of "output" with a negative stride. The slice copies their elements in ascending order, so a `reverse`
   // has to follow.
   std::vector<int32_t> reverse_axes;
-  // Selects part `split_index` of `split_count` equal parts along `split_axis`. If `split_count` is 0, all parts.
+  // If `split_count` isn't 0, the slice is part `split_index` of `split_count` equal parts along `split_axis`.
   int32_t split_axis = -1, split_index = -1, split_count = 0;
   // Copies nothing: "output" becomes a view of "input" at run time, once shapes are known.
   bool dynamic_alias_only = false;
 
-  // Evaluates static bounds, and removes inputs that have no effect. Must be called once, after all inputs and lists
-  // are set.
+  // Replaces static bounds by their final values, and removes inputs that have no effect. Must be called once, after
+  // all inputs and lists are set.
   void normalize_bounds();
 
   int validate() override;
@@ -47,9 +48,9 @@ class slice_base : public Operation {
   bool is_by_size() const { return !size.empty(); }
   // Names of the inputs that supply bounds, in the order in which kernels read them.
   std::vector<std::string_view> dynamic_bound_names() const;
-  std::vector<axis_slice> make_axis_slices() const;  // the selected elements of each dimension; only for static slices
-  // The copy between the slice and the tensor that it is copied to or from. `layout` and `offset` describe the slice as
-  // a view of the sliced tensor.
+  std::vector<axis_slice> make_axis_slices() const;  // returns the range that a static slice selects in each dimension
+  // How to copy between a slice and another tensor: the loop nest of the copy, and the layout and offset of the slice
+  // within the tensor that it is a part of. The offset is in elements.
   struct slice_copy { loop_nest<2> nest; view layout; ptrdiff_t offset; };
   virtual slice_copy plan_slice() const = 0;
   velt_graph_slice_by_index_params make_by_index_record() const;
@@ -57,15 +58,15 @@ class slice_base : public Operation {
 
   // For derived classes that write an input to a slice of the output:
   //
-  // - `plan_update` plans the copy of the input `input_name` to the slice.
+  // - `plan_write_to_slice` plans the copy of the input `input_name` to the slice.
   // - `check_update_shape` checks that this input has the shape of the slice.
   // - `format_bounds` returns the bounds as text.
-  slice_copy plan_update(std::string_view input_name) const;
+  slice_copy plan_write_to_slice(std::string_view input_name) const;
   int check_update_shape(std::string_view input_name);
   std::string format_bounds() const;
 };
 
-// Copies the elements of "input" that the bounds select.
+// Copies the slice of "input" between the bounds to "output".
 class slice : public slice_base {
  public:
   std::string to_string() const override;
@@ -83,7 +84,7 @@ class slice : public slice_base {
   slice_copy plan_slice() const override;
 
  private:
-  slice* find_consuming_slice() const;
+  slice* find_mergeable_consumer() const;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -24,9 +24,9 @@ int slice_update::validate() {
 
 // --- States ---------------------------------------------------------------------------------------------------------
 
-// Detects streamed states, and sets by how many bytes their start advances. A state is streamed if each execution of
-// the graph reads all of the state, replaces a slice of it, and writes the result back. The start then advances by the
-// size of the slice.
+// Detects states that are streamed, and sets by how many bytes their start advances after each execution. A state is
+// streamed if each execution of the graph reads all of the state, replaces a slice of it, and writes the result back.
+// The start advances by the size of the slice.
 int slice_update::detect_streaming() {
   const auto is_plain_copy = [](const Operation* op) {
     return dynamic_cast<const copy*>(op) && input_output_tensors_match(*op);
@@ -34,11 +34,11 @@ int slice_update::detect_streaming() {
   const Tensor *state_copy = storage_root(input("input")), *result = storage_root(output("output"));
   const auto reader_count =
       std::ranges::count_if(owner->users_of(state_copy), [&](Operation* op) { return op->reads(state_copy); });
-  const Operation* state_reader = owner->sole_producer_of(state_copy);
+  const Operation* state_reader = owner->find_sole_producer(state_copy);
   if (reader_count != 1 || !state_reader || !is_plain_copy(state_reader)) return 0;
   Tensor* state_tensor = state_reader->input("input");
   MutableTensor* state = state_tensor->as_mutable();
-  if (!state || !owner->users_of(state).has_exactly(2) || !owner->sole_producer_of(result)) return 0;
+  if (!state || !owner->users_of(state).has_exactly(2) || !owner->find_sole_producer(result)) return 0;
 
   MutableTensor* written_state = nullptr;
   for (const Operation* user : owner->users_of(result))
@@ -65,15 +65,15 @@ int slice_update::detect_streaming() {
   return 0;
 }
 
-// Makes the update write to the memory of the state, which already holds the previous version. Then only the slice has
-// to be written. If possible, the operation that computes "update" writes it to the slice directly, and this operation
-// is removed.
+// Makes the update write to the memory of the state, which already holds the previous values. Then only the slice has
+// to be written. If possible, the operation that computes "update" writes its result to the slice directly, and this
+// operation is removed.
 std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const CanDelay& can_delay) {
   if (input("input") != previous) return {};
   Tensor *update = input("update"), *state = output("output");
   Operation* producer =
-      find_sole_user(update) == this && !update->is_view() ? owner->sole_producer_of(update) : nullptr;
-  // If the producer also reads the state, it must not write to it at the same time.
+      find_sole_user(update) == this && !update->is_view() ? owner->find_sole_producer(update) : nullptr;
+  // The producer of "update" can't write to the state if it also reads the state.
   if (is_dynamic() || !producer || producer->reads(previous) || !producer->carried_tensors().empty() ||
       !can_delay(*producer))
     return {this};
@@ -96,7 +96,7 @@ int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
   const Tensor *in = input("input"), *out = output("output");
   IR::gen::Operation call =
       make_kernel_call(*this, tensors, KERNEL_COPY_SLICE_UPDATE_DYNAMIC, {"output"}, {"input", "update"});
-  // If the output shares the input's memory, only the slice has to be written.
+  // The output may share the memory of "input". Then only the slice has to be written.
   call.layout_flags = {{tensors.at(out), IR::in_use_after_operation}, {tensors.at(in), IR::in_use_during_operation}};
   if (is_dynamic()) {
     for (const std::string_view name : dynamic_bound_names()) call.inputs.push_back(tensors.at(input(name)));

@@ -20,7 +20,7 @@ class slice_update : public slice_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  protected:
-  slice_copy plan_slice() const override { return plan_update("update"); }
+  slice_copy plan_slice() const override { return plan_write_to_slice("update"); }
 };
 
 }  // namespace velt::graph_compiler::op

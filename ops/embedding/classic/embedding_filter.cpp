@@ -78,26 +78,26 @@ class row_gradient_adder {
       : copy_(sums, delta, filter, get_copy_options(delta, true)) {
     const size_t type = row_element_types::index_of(delta.data_type);
     if (sums.data_type == VELTDataTypeFloat32 && type < row_element_types::size && copy_.row_length())
-      add_ = for_this_processor(row_sum_table).add_rows[type];
+      add_rows_ = select_fastest_build(row_sum_table).add_rows[type];
   }
   row_gradient_adder(const row_gradient_adder&) = delete;
 
   void operator()(void* sum, const void* gradient, float factor) {
-    if (!add_) return factor == 1 ? copy_(sum, gradient) : copy_(sum, gradient, factor);
+    if (!add_rows_) return factor == 1 ? copy_(sum, gradient) : copy_(sum, gradient, factor);
     __builtin_prefetch(sum, 1);                  // the sums may be anywhere in memory
-    pending_rows_[count_++] = {static_cast<float*>(sum), gradient, factor};
-    if (count_ == std::size(pending_rows_)) flush();
+    pending_rows_[pending_count_++] = {static_cast<float*>(sum), gradient, factor};
+    if (pending_count_ == std::size(pending_rows_)) flush();
   }
   void flush() {
-    if (count_ > 0) add_(pending_rows_, count_, copy_.row_length());
-    count_ = 0;
+    if (pending_count_ > 0) add_rows_(pending_rows_, pending_count_, copy_.row_length());
+    pending_count_ = 0;
   }
 
  private:
   const row_copy copy_;
-  void (*add_)(const weighted_row* rows, size_t count, size_t length) = nullptr;
+  void (*add_rows_)(const weighted_row* rows, size_t count, size_t length) = nullptr;
   weighted_row pending_rows_[64];
-  size_t count_ = 0;
+  size_t pending_count_ = 0;
 };
 
 // Computes the gradient of the embedding table from the gradients of a batch. Functions throw if memory is exhausted.
@@ -121,26 +121,29 @@ class table_gradient_computation {
     view sums = weights_;
     const size_t row_length = make_fp32_rows(sums, filter_.row_rank());
     filter_vector<float> buffer(buffered_rows_.size() * row_length, 0, occurrence_counts_.get_allocator());
-    frequent_rows frequent(added_gradient_counts_.empty() ? 0 : total_index_count(), row_length, filter_.parameters);
+    frequent_rows frequent_sums(added_gradient_counts_.empty() ? 0 : total_index_count(), row_length,
+                                filter_.parameters);
 
     if (!accumulates) canonical_zero_fill(weights_, weights_.data);
     if (buffer_numbers_.empty())
-      return add_gradients(weights_, frequent, [&](size_t row) { return result_rows_[row]; });
-    const auto buffered_row = [&](size_t number) { return buffer.data() + number * row_length; };
+      return add_gradients(weights_, frequent_sums, [&](size_t row) { return result_rows_[row]; });
+    const auto get_buffered_row = [&](size_t buffer_index) { return buffer.data() + buffer_index * row_length; };
     const row_copy load_row(sums, weights_, filter_, get_copy_options(weights_)),
         store_row(weights_, sums, filter_, get_copy_options(sums));
-    for (size_t n = 0; n < buffered_rows_.size(); ++n) load_row(buffered_row(n), result_rows_[buffered_rows_[n]]);
-    add_gradients(sums, frequent, [&](size_t row) { return buffered_row(buffer_numbers_[row] - 1); });
-    for (size_t n = 0; n < buffered_rows_.size(); ++n) store_row(result_rows_[buffered_rows_[n]], buffered_row(n));
+    for (size_t buffer_index = 0; buffer_index < buffered_rows_.size(); ++buffer_index)
+      load_row(get_buffered_row(buffer_index), result_rows_[buffered_rows_[buffer_index]]);
+    add_gradients(sums, frequent_sums, [&](size_t row) { return get_buffered_row(buffer_numbers_[row] - 1); });
+    for (size_t buffer_index = 0; buffer_index < buffered_rows_.size(); ++buffer_index)
+      store_row(result_rows_[buffered_rows_[buffer_index]], get_buffered_row(buffer_index));
     return 0;
   }
 
  private:
   size_t total_index_count() const { return call_.batch_size * element_count(filter_.indices); }
 
-  // Calls f(row, offset) for each index except the padding index. `offset` is the position of the row's gradient in
-  // `delta_`.
-  template <class F> void for_each_index(const F& f) const {
+  // Calls process_row(row, offset) for each index except the padding index. `offset` is the position of the row's
+  // gradient in `delta_`.
+  template <class F> void for_each_index(const F& process_row) const {
     for (size_t batch_item = 0; batch_item < call_.batch_size; ++batch_item)
       for_each_position(
           filter_.indices, element_ptr(call_.in, filter_.indices.data_type, batch_item * call_.in_stride),
@@ -148,7 +151,7 @@ class table_gradient_computation {
           [&, padding = filter_.padding_index, item_offset = static_cast<ptrdiff_t>(batch_item * delta_stride_)](
               int64_t index, ptrdiff_t offset) {
             const int64_t row = to_row_index(filter_, index);
-            if (row != padding) f(static_cast<size_t>(row), item_offset + offset);
+            if (row != padding) process_row(static_cast<size_t>(row), item_offset + offset);
           });
   }
 
@@ -156,12 +159,12 @@ class table_gradient_computation {
   // Returns false after logging an error.
   bool validate_and_count_indices() {
     std::optional<size_t> invalid_row;
-    const auto count_index = [&, counters = occurrence_counts_.data(), has_numbers = !buffer_numbers_.empty(),
-                              class_counts = row_class_numbers_.data()](size_t row, auto) {
+    const auto count_index = [&, row_counters = occurrence_counts_.data(), needs_buffers = !buffer_numbers_.empty(),
+                              class_counters = row_class_numbers_.data()](size_t row, auto) {
       if (row >= row_count_) return void(invalid_row = invalid_row.value_or(row));
-      if (counters) ++counters[row];
-      if (has_numbers) assign_buffer(row);
-      if (class_counts) ++class_counts[row % row_class_count];
+      if (row_counters) ++row_counters[row];
+      if (needs_buffers) assign_buffer(row);
+      if (class_counters) ++class_counters[row % row_class_count];
     };
     for_each_index(count_index);
     if (invalid_row)
@@ -181,23 +184,23 @@ class table_gradient_computation {
     if (buffer_numbers_[row] == 0) buffered_rows_.push_back(row), buffer_numbers_[row] = buffered_rows_.size();
   }
 
-  template <class FindSum> int add_gradients(const view& sums, frequent_rows& frequent, const FindSum& find_sum) {
+  template <class FindSum> int add_gradients(const view& sums, frequent_rows& frequent_sums, const FindSum& find_sum) {
     row_gradient_adder add(sums, delta_, filter_);
     const auto* const gradients = static_cast<const std::byte*>(delta_.data);
-    const auto bytes = static_cast<ptrdiff_t>(element_bytes(delta_.data_type));
-    const bool has_frequent = !added_gradient_counts_.empty();
-    for_each_index([&, counters = occurrence_counts_.data(), added_counts = added_gradient_counts_.data()](
+    const auto element_size = static_cast<ptrdiff_t>(element_bytes(delta_.data_type));
+    const bool may_have_frequent_rows = !added_gradient_counts_.empty();
+    for_each_index([&, row_counters = occurrence_counts_.data(), added_counts = added_gradient_counts_.data()](
                        size_t row, ptrdiff_t offset) {
       void* const sum = find_sum(row);
-      add(sum, gradients + offset * bytes, counters ? 1 / static_cast<float>(counters[row]) : 1);
-      if (!has_frequent) return;
+      add(sum, gradients + offset * element_size, row_counters ? 1 / static_cast<float>(row_counters[row]) : 1);
+      if (!may_have_frequent_rows) return;
       const size_t class_number = row_class_numbers_[row % row_class_count];
       if (class_number != 0 &&
           ++added_counts[(class_number - 1) * rows_per_class_ + row / row_class_count] % max_fp32_terms == 0)
-        add.flush(), frequent.flush_sums(static_cast<float*>(sum));
+        add.flush(), frequent_sums.flush_sums(static_cast<float*>(sum));
     });
     add.flush();
-    frequent.finish();
+    frequent_sums.finish();
     return 0;
   }
 

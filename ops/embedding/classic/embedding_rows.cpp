@@ -11,7 +11,7 @@ namespace velt {
 
 bool is_index_type(VELTDataType type) {
   bool result = false;
-  with_type(type, [&]<class T>(std::type_identity<T>) { result = std::integral<T>; });
+  dispatch_by_type(type, [&]<class T>(std::type_identity<T>) { result = std::integral<T>; });
   return result;
 }
 
@@ -20,7 +20,7 @@ bool load_embedding_parameters(const embedding_layer_parameters& layer, const ch
   const auto reject_layer = [&](const char* reason) { return log_error("%s: %s", message_prefix, reason); };
   if (!is_index_type(layer.i_desc.data_type))
     return reject_layer("Only 8, 16, 32 and 64 bit integer types may be used as input data type.");
-  if (!with_type(layer.dictionary.data_type, [](auto) {}))
+  if (!dispatch_by_type(layer.dictionary.data_type, [](auto) {}))
     return reject_layer(
         "Only 16 and 32 bit floating point and 8, 16 and 32 bit integer types may be used as dictionary data type.");
   if (ndarray_to_canonical(layer.dictionary, filter.table) != 0 ||
@@ -51,11 +51,12 @@ bool are_contiguous(const view& tensor, range dimensions, size_t first_stride) {
   return true;
 }
 
-// Calls combine(result, x) for the absolute value x of each element of a row, in order. It returns the new result.
+// Calls combine(result, x) for the absolute value x of each element of a row, in order. `combine` returns the new
+// result.
 template <class F>
 static float reduce_row(const view& table, const loop_nest<1>& row_nest, const void* row, const F& combine) {
   float result = 0;
-  with_type(table.data_type, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(table.data_type, [&]<class T>(std::type_identity<T>) {
     const auto reduce_run = [&](const std::array<ptrdiff_t, 1>& offset, size_t run_length) {
       for (const T* x = static_cast<const T*>(row) + offset[0]; run_length-- > 0; ++x) {
         float value;
@@ -72,10 +73,10 @@ static float reduce_row(const view& table, const loop_nest<1>& row_nest, const v
 
 float row_reader::compute_norm(const void* row) const {
   const float power = filter_.norm_power;
-  const auto reduce = [&](const auto& combine) { return reduce_row(filter_.table, row_nest_, row, combine); };
-  if (power == 2) return std::sqrt(reduce([](float sum, float x) { return sum + x * x; }));
-  if (std::isinf(power)) return reduce([](float maximum, float x) { return maximum > x ? maximum : x; });
-  return std::pow(reduce([&](float sum, float x) { return sum + std::pow(x, power); }), 1 / power);
+  const auto reduce_elements = [&](const auto& combine) { return reduce_row(filter_.table, row_nest_, row, combine); };
+  if (power == 2) return std::sqrt(reduce_elements([](float sum, float x) { return sum + x * x; }));
+  if (std::isinf(power)) return reduce_elements([](float maximum, float x) { return maximum > x ? maximum : x; });
+  return std::pow(reduce_elements([&](float sum, float x) { return sum + std::pow(x, power); }), 1 / power);
 }
 
 row_reader::row_reader(const embedding_filter& filter)
@@ -86,12 +87,12 @@ row_reader::row_reader(const embedding_filter& filter)
   view row = filter.table;
   row.rank = filter.row_rank();
   row_nest_ = canonical_split_contiguous(row);
-  const size_t type = gemm_type_index(filter.table.data_type);
+  const size_t type_index = gemm_type_index(filter.table.data_type);
   const float max_norm = filter.max_item_norm;
-  if (filter.norm_power != 2 || row_nest_.rank != 0 || !is_gemm_float(type) || !(max_norm > 0)) return;
-  const float rounding = 0x1p-20f * static_cast<float>(row_nest_.run_length + 1);
-  dot_product_ = for_this_processor(contraction_table).for_types[type][type].dot_product;
-  max_safe_squares_ = max_norm * max_norm / (1 + rounding);
+  if (filter.norm_power != 2 || row_nest_.rank != 0 || !is_gemm_float(type_index) || !(max_norm > 0)) return;
+  const float rounding_tolerance = 0x1p-20f * static_cast<float>(row_nest_.run_length + 1);
+  dot_product_ = select_fastest_build(contraction_table).for_types[type_index][type_index].dot_product;
+  max_safe_squares_ = max_norm * max_norm / (1 + rounding_tolerance);
 }
 
 int row_reader::clear_output_row(void* out) const {

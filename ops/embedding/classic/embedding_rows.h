@@ -68,25 +68,25 @@ inline copy_options get_copy_options(const view& in, bool accumulates = false) {
   return {{in.data_scale, in.data_bias}, 1, accumulates};
 }
 
-// Calls f(index, offset) for each index. The innermost loop is over the first dimension. `offset` is the offset of the
-// index's position in a tensor with the given strides. Since rows can be anywhere in memory, waiting for them takes
-// most of the time. So prefetch(index) is called eight indices ahead.
+// Calls process_index(index, offset) for each index. The innermost loop is over the first dimension. `offset` is the
+// offset of the index's position in a tensor with the given strides. Since rows can be anywhere in memory, waiting for
+// them takes most of the time. So prefetch(index) is called eight indices ahead.
 constexpr auto no_prefetch = [](int64_t) {};
 template <class F, class Prefetch = decltype(no_prefetch)>
-void for_each_position(const view& indices, const void* data, const ptrdiff_t* strides, const F& f,
+void for_each_position(const view& indices, const void* data, const ptrdiff_t* strides, const F& process_index,
                        const Prefetch& prefetch = no_prefetch) {
   constexpr ptrdiff_t prefetch_distance = 8;
   loop_nest<2> nest;
   for (size_t k = 0; k < indices.rank; ++k) nest.add(indices.size[k], {indices.stride[k], strides[k]});
   const ptrdiff_t index_stride = nest.stride[0][0], target_stride = nest.stride[1][0];
-  with_type(indices.data_type, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(indices.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>)
-      for_each_inner_loop(nest, all_runs(nest), [&](std::array<ptrdiff_t, 2> offsets, size_t n) {
+      for_each_inner_loop(nest, all_runs(nest), [&](std::array<ptrdiff_t, 2> offsets, size_t index_count) {
         const T* index = static_cast<const T*>(data) + offsets[0];
-        for (auto remaining = static_cast<ptrdiff_t>(n); remaining > 0;
+        for (auto remaining = static_cast<ptrdiff_t>(index_count); remaining > 0;
              --remaining, index += index_stride, offsets[1] += target_stride) {
           if (remaining > prefetch_distance) prefetch(static_cast<int64_t>(index[prefetch_distance * index_stride]));
-          f(static_cast<int64_t>(*index), offsets[1]);
+          process_index(static_cast<int64_t>(*index), offsets[1]);
         }
       });
   });
@@ -149,11 +149,12 @@ class row_reader {
   float max_safe_squares_ = 0;                   // rows with a smaller sum of squares aren't clipped
 };
 
-// Calls f(index, output row) for each index of a batch. If f returns a value other than 0, the loop ends, and this
-// value is returned.
+// Calls write_row(index, output row) for each index of a batch. If `write_row` returns a value other than 0, the loop
+// ends, and this value is returned.
 template <class Prefetch, class F>
-int for_each_output_row(const embedding_filter& filter, const filter_call& call, const Prefetch& prefetch, const F& f) {
-  const auto bytes = static_cast<ptrdiff_t>(element_bytes(filter.output.data_type));
+int for_each_output_row(const embedding_filter& filter, const filter_call& call, const Prefetch& prefetch,
+                        const F& write_row) {
+  const auto element_size = static_cast<ptrdiff_t>(element_bytes(filter.output.data_type));
   int status = 0;
   for (size_t batch_item = 0; batch_item < call.batch_size && status == 0; ++batch_item) {
     std::byte* const out = element_ptr(call.out, filter.output.data_type, batch_item * call.out_stride);
@@ -161,7 +162,7 @@ int for_each_output_row(const embedding_filter& filter, const filter_call& call,
         filter.indices, element_ptr(call.in, filter.indices.data_type, batch_item * call.in_stride),
         filter.output.stride + filter.row_rank(),
         [&](int64_t index, ptrdiff_t offset) {
-          if (status == 0) status = f(index, out + offset * bytes);
+          if (status == 0) status = write_row(index, out + offset * element_size);
         },
         prefetch);
   }

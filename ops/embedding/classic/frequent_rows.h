@@ -27,11 +27,11 @@ class frequent_rows {
         match != rows_.end()
             ? *match
             : rows_.emplace_back(row, precise_sums(row, row_length_, totals_.data() + rows_.size() * row_length_));
-    frequent_row.sums.flush_sums();
+    frequent_row.sums.add_sums_to_totals();
   }
   bool empty() const { return rows_.empty(); }
   void finish() const {
-    for (const entry& row : rows_) row.sums.flush_sums(), row.sums.store_totals();
+    for (const entry& row : rows_) row.sums.add_sums_to_totals(), row.sums.store_totals();
   }
 
  private:

@@ -23,20 +23,20 @@ bool are_finite(const float* x, size_t n) {
 }
 
 // Multiplies Adam's moments by `beta` as often as `step_count` steps without gradients would do it.
-void decay_moments(float* moments, size_t n, float beta, uint64_t step_count) {
-  for (size_t position = 0, count; position < n; position += count) {
-    count = std::min<size_t>(n - position, 16);
-    float current[16] = {}, old[16];
-    std::copy_n(moments + position, count, current);
-    for (uint64_t remaining = step_count, k; remaining > 0; remaining -= k) {
-      k = std::min<uint64_t>(remaining, 32);
-      std::copy_n(current, 16, old);
-      for (uint64_t i = 0; i < k; ++i)
-        for (float& moment : current) moment *= beta;
+void decay_moments(float* moments, size_t moment_count, float beta, uint64_t step_count) {
+  for (size_t position = 0, chunk_length; position < moment_count; position += chunk_length) {
+    chunk_length = std::min<size_t>(moment_count - position, 16);
+    float moments_chunk[16] = {}, old_moments[16];
+    std::copy_n(moments + position, chunk_length, moments_chunk);
+    for (uint64_t remaining = step_count, steps_until_check; remaining > 0; remaining -= steps_until_check) {
+      steps_until_check = std::min<uint64_t>(remaining, 32);
+      std::copy_n(moments_chunk, 16, old_moments);
+      for (uint64_t i = 0; i < steps_until_check; ++i)
+        for (float& moment : moments_chunk) moment *= beta;
       // all are 0, or so small that rounding keeps them
-      if (std::equal(current, current + 16, old)) break;
+      if (std::equal(moments_chunk, moments_chunk + 16, old_moments)) break;
     }
-    std::copy_n(current, count, moments + position);
+    std::copy_n(moments_chunk, chunk_length, moments + position);
   }
 }
 
@@ -45,9 +45,10 @@ void decay_moments(float* moments, size_t n, float beta, uint64_t step_count) {
 row_step::row_step(uint32_t function, const void* fields, uint64_t step_number, bool scales_epsilon)
     : rule_(get_optimizer_function(function), fields), accumulator_count_(rule_.accumulator_count()) {
   if (get_optimizer_function(function).family == optimizer_family::adam) {
-    auto& f = rule_.fields<optimizer_adam_fields>();
-    f.time_step = static_cast<float>(step_number);
-    if (scales_epsilon) f.epsilon *= std::sqrt(1 - std::pow(f.beta2, f.time_step));
+    auto& fields_with_step = rule_.fields<optimizer_adam_fields>();
+    fields_with_step.time_step = static_cast<float>(step_number);
+    if (scales_epsilon)
+      fields_with_step.epsilon *= std::sqrt(1 - std::pow(fields_with_step.beta2, fields_with_step.time_step));
   }
   is_valid_ = rule_.validate_and_prepare() == 0;
 }
@@ -115,9 +116,9 @@ void row_optimizer::restore_field_changes(size_t change_count, const uint64_t* s
     add_field_change(steps[change_count_], static_cast<const std::byte*>(fields) + change_count_ * fields_size());
 }
 
-// Finds out from when on steps without gradients don't change rows whose accumulators are 0. For this, applies a step
-// to four test weights. Such a step adds 0 or a value proportional to the weight, so if it doesn't change the test
-// weights, it doesn't change any weight.
+// Updates `first_stable_step_`. From this step on, steps without gradients don't change rows whose accumulators are 0.
+// To find this out, applies a step to four test weights. Such a step adds 0 or a value proportional to the weight, so
+// if it doesn't change the test weights, it doesn't change any weight.
 void row_optimizer::update_first_stable_step(uint64_t steps_before, const void* fields) {
   using limits = std::numeric_limits<float>;
   constexpr float test_weights[] = {limits::denorm_min(), -limits::denorm_min(), 1, limits::max()}, zeros[4] = {};
@@ -133,30 +134,31 @@ void row_optimizer::update_first_stable_step(uint64_t steps_before, const void* 
 }
 
 void row_optimizer::update_decay_phase(uint64_t steps_before, const void* fields, bool keeps_untrained_rows) {
-  optimizer_adam_fields f;
-  std::memcpy(&f, fields, sizeof f);
-  const bool moves_weights = get_optimizer_function(function_).decoupled_decay && f.regularization_scale != 0;
-  if (!keeps_untrained_rows || moves_weights || !(f.epsilon > 1e-18f))
+  optimizer_adam_fields adam_fields;
+  std::memcpy(&adam_fields, fields, sizeof adam_fields);
+  const bool moves_weights = get_optimizer_function(function_).decoupled_decay && adam_fields.regularization_scale != 0;
+  if (!keeps_untrained_rows || moves_weights || !(adam_fields.epsilon > 1e-18f))
     moment_decay_.first_step = never;
-  else if (moment_decay_.first_step == never || f.beta1 != moment_decay_.beta1 || f.beta2 != moment_decay_.beta2 ||
-           f.epsilon != moment_decay_.epsilon)
-    moment_decay_ = {steps_before, f.beta1, f.beta2, f.epsilon, std::abs(f.learning_rate)};
+  else if (moment_decay_.first_step == never || adam_fields.beta1 != moment_decay_.beta1 ||
+           adam_fields.beta2 != moment_decay_.beta2 || adam_fields.epsilon != moment_decay_.epsilon)
+    moment_decay_ = {steps_before, adam_fields.beta1, adam_fields.beta2, adam_fields.epsilon,
+                     std::abs(adam_fields.learning_rate)};
   else
-    moment_decay_.max_rate = std::max(moment_decay_.max_rate, std::abs(f.learning_rate));
+    moment_decay_.max_rate = std::max(moment_decay_.max_rate, std::abs(adam_fields.learning_rate));
 }
 
 // Returns whether Adam's steps without gradients from `first_step` to `end_step` leave a row unchanged. A step adds
 // rate * m / (sqrt(v) + epsilon), where m and v are the moments. In each step, m shrinks, and sqrt(v) shrinks by no
 // more than the factor beta2, even with rounding errors. If the change is less than 2^-27 of a weight, the weight stays
 // the same.
-bool row_optimizer::is_unchanged_by_decay(uint64_t first_step, uint64_t end_step, size_t n, const float* row,
+bool row_optimizer::is_unchanged_by_decay(uint64_t first_step, uint64_t end_step, size_t row_length, const float* row,
                                           const float* moments) const {
-  if (first_step < moment_decay_.first_step || !are_finite(row, n)) return false;
+  if (first_step < moment_decay_.first_step || !are_finite(row, row_length)) return false;
   const double max_change_factor = 0x1p27 * moment_decay_.max_rate /
                                    (1 - std::pow(double{moment_decay_.beta1}, static_cast<double>(first_step + 1))),
                min_divisor_decay = std::pow(double{moment_decay_.beta2}, static_cast<double>(end_step - first_step));
-  for (size_t i = 0; i < n; ++i) {
-    const double min_divisor = std::sqrt(moments[n + i]) * min_divisor_decay + moment_decay_.epsilon;
+  for (size_t i = 0; i < row_length; ++i) {
+    const double min_divisor = std::sqrt(moments[row_length + i]) * min_divisor_decay + moment_decay_.epsilon;
     if (!(std::abs(moments[i]) * max_change_factor <= std::abs(row[i]) * min_divisor)) return false;
   }
   return true;

@@ -67,7 +67,7 @@ class row_optimizer {
   // These functions must be called whenever the fields change.
   void update_first_stable_step(uint64_t steps_before, const void* fields);
   void update_decay_phase(uint64_t steps_before, const void* fields, bool keeps_untrained_rows);
-  bool is_unchanged_by_decay(uint64_t first_step, uint64_t end_step, size_t n, const float* row,
+  bool is_unchanged_by_decay(uint64_t first_step, uint64_t end_step, size_t row_length, const float* row,
                              const float* moments) const;
   const row_step& get_cached_step(uint64_t steps_before);
 

@@ -28,8 +28,9 @@ row_store::row_store(const filter_parameters& memory, const row_store_plan& plan
 
 size_t row_store::find_or_add_slot(size_t row) {
   if (is_dense()) return row;
-  for (uint64_t next = buckets_[row % buckets_.size()]; next != 0; next = entries_[next - 1].next)
-    if (entries_[next - 1].row == row) return next - 1;
+  for (uint64_t entry_number = buckets_[row % buckets_.size()]; entry_number != 0;
+       entry_number = entries_[entry_number - 1].next)
+    if (entries_[entry_number - 1].row == row) return entry_number - 1;
   if (entries_.size() == capacity_) {
     grow_to_all_rows();
     if (is_dense()) return row;

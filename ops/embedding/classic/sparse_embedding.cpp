@@ -14,8 +14,8 @@ size_t count_row_floats(const embedding_filter& embedding) {
   return checked_element_count(row).value_or(~size_t{0});
 }
 
-size_t scale_row_count(size_t n, float factor) {
-  const float scaled = static_cast<float>(n) * factor;
+size_t scale_row_count(size_t row_count, float factor) {
+  const float scaled = static_cast<float>(row_count) * factor;
   return scaled >= 1 ? static_cast<size_t>(std::min(scaled, 0x1p60f)) : 0;
 }
 

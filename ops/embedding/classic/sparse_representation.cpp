@@ -120,7 +120,7 @@ bool check_values(const sparse_embedding_filter& filter, std::span<const sparse_
 size_t get_row_index(const sparse_tensor& values, size_t entry) {
   size_t row = entry;
   if (values.indices.data)
-    with_type(values.indices.data_type, [&]<class T>(std::type_identity<T>) {
+    dispatch_by_type(values.indices.data_type, [&]<class T>(std::type_identity<T>) {
       if constexpr (std::integral<T>)
         row = static_cast<size_t>(static_cast<const T*>(values.indices.data)[entry * values.indices_stride]);
     });
@@ -130,19 +130,19 @@ size_t get_row_index(const sparse_tensor& values, size_t entry) {
 // Fills an empty store with the saved accumulators. If a row doesn't exist, logs an error and returns false.
 bool load_accumulators(const sparse_embedding_filter& filter, std::span<const sparse_tensor> values, uint64_t time_step,
                        row_store& store) {
-  for (size_t j = 0; j < values[0].count; ++j) {
-    const size_t row = get_row_index(values[0], j);
+  for (size_t entry = 0; entry < values[0].count; ++entry) {
+    const size_t row = get_row_index(values[0], entry);
     if (row >= filter.row_count())
       return log_values_error("Row %zu is out of range [0, %zu)", row, filter.row_count());
     store.last_step(store.find_or_add_slot(row)) = time_step;
   }
   for (size_t i = 0; i < values.size(); ++i) {
-    view in;
-    ndarray_to_canonical(values[i].values, in);
-    const row_copy copy(filter.table, in, filter, get_copy_options(in));
-    for (size_t j = 0; j < values[0].count; ++j)
-      copy(store.values(store.find_or_add_slot(get_row_index(values[0], j))) + i * filter.row_length(),
-           element_ptr(in, j * values[i].values_stride));
+    view saved_values;
+    ndarray_to_canonical(values[i].values, saved_values);
+    const row_copy copy(filter.table, saved_values, filter, get_copy_options(saved_values));
+    for (size_t entry = 0; entry < values[0].count; ++entry)
+      copy(store.values(store.find_or_add_slot(get_row_index(values[0], entry))) + i * filter.row_length(),
+           element_ptr(saved_values, entry * values[i].values_stride));
   }
   return true;
 }
@@ -195,7 +195,8 @@ bool check_accumulator(const sparse_embedding_filter& filter, const VELTNDArrayD
     return log_call_error(function_name, "Unexpected number of dimensions for accumulator[%zu]", i);
   if (out.data_type != VELTDataTypeFloat32)
     return log_call_error(function_name, "Unsupported data type for accumulator[%zu]", i);
-  if (!have_same_sizes(out, dictionary)) return log_call_error(function_name, "Unexpected shape for accumulator[%zu]", i);
+  if (!have_same_sizes(out, dictionary))
+    return log_call_error(function_name, "Unexpected shape for accumulator[%zu]", i);
   return are_contiguous(out, {0, rank}) ||
          log_call_error(function_name, "accumulator[%zu] must be contiguous in dictionary item dimensions", i);
 }
@@ -220,19 +221,20 @@ bool sparse_embedding_get_dense(sparse_embedding_filter& filter, const VELTNDArr
 
   const bool is_own_table = dictionary && dictionary->data == filter.table.data;
   filter.is_detached = is_own_table;
-  const size_t n = filter.row_length(), rank = filter.row_rank();
+  const size_t row_length = filter.row_length(), rank = filter.row_rank();
   for (size_t row = 0; row < filter.row_count(); ++row) {
     filter.apply_lazy_updates(row);
     const float* const values = filter.store.values(filter.store.find_or_add_slot(row));
     for (size_t i = 0; i < accumulators; ++i)
-      std::copy_n(values + i * n, n,
+      std::copy_n(values + i * row_length, row_length,
                   static_cast<float*>(out[i].data) + static_cast<ptrdiff_t>(row) * out[i].stride[rank]);
   }
-  view copy;
-  if (dictionary && !is_own_table && dictionary->data && ndarray_to_canonical(*dictionary, copy) == 0 &&
-      have_same_sizes(copy, filter.table) && element_conversion(filter.table.data_type, copy.data_type))
-    run_copy(*plan_copy(copy, filter.table), 0, copy.data, filter.table.data,
-             element_conversion(filter.table.data_type, copy.data_type, get_copy_options(filter.table)));
+  view dictionary_view;
+  if (dictionary && !is_own_table && dictionary->data && ndarray_to_canonical(*dictionary, dictionary_view) == 0 &&
+      have_same_sizes(dictionary_view, filter.table) &&
+      element_conversion(filter.table.data_type, dictionary_view.data_type))
+    run_copy(*plan_copy(dictionary_view, filter.table), 0, dictionary_view.data, filter.table.data,
+             element_conversion(filter.table.data_type, dictionary_view.data_type, get_copy_options(filter.table)));
   return true;
 }
 

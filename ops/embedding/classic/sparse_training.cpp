@@ -30,7 +30,7 @@ class gradient_entry_map {
   }
   explicit operator bool() const { return memory_.data; }
 
-  // Returns the slot of an index. If the index is new, the slot's `count` is 0.
+  // Returns the slot of an index. If the index is new, the slot's `gradient_count` is 0.
   slot& find_or_add(uint64_t index) const {
     const uint64_t key = index + 1;
     size_t i = (key * 0x9e3779b97f4a7c15u) >> 32 & mask_;
@@ -50,7 +50,7 @@ class gradient_entry_map {
 constexpr int64_t no_index = std::numeric_limits<int64_t>::max();
 
 void store_index(const sparse_tensor& gradient, size_t entry, int64_t index) {
-  with_type(gradient.indices.data_type, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(gradient.indices.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>)
       static_cast<T*>(gradient.indices.data)[entry * gradient.indices_stride] =
           index == no_index ? std::numeric_limits<T>::max() : static_cast<T>(index);
@@ -60,7 +60,7 @@ void store_index(const sparse_tensor& gradient, size_t entry, int64_t index) {
 // Whether the maximum of the index type can mark unused entries, because it isn't the index of a row.
 bool can_mark_unused_entries(VELTDataType type, size_t row_count) {
   bool result = false;
-  with_type(type, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>) result = row_count <= static_cast<uint64_t>(std::numeric_limits<T>::max());
   });
   return result;
@@ -129,17 +129,18 @@ bool check_in_place_layout(const gradient_arguments& args) {
          log_backward_error("For in-place values, the type of the indices must have a value that is no row");
 }
 
-// Calls f(index, gradient) for each index of the call, with a pointer to the index's part of `out_delta`.
-template <class F> void for_each_gradient(const gradient_arguments& args, const F& f) {
-  const size_t rank = args.filter.row_rank();
+// Calls process_gradient(index, gradient) for each index of the call, with a pointer to the index's part of
+// `out_delta`.
+template <class F> void for_each_gradient(const gradient_arguments& args, const F& process_gradient) {
+  const size_t row_rank = args.filter.row_rank();
   const size_t packed_size = spanned_elements(args.out_delta).value_or(0);
   const size_t stride = args.out_delta_stride ? args.out_delta_stride : packed_size;
   for (size_t batch_item = 0; batch_item < args.call.batch_size; ++batch_item)
-    for_each_position(args.filter.indices,
-                      element_ptr(args.call.in, args.filter.indices.data_type, batch_item * args.call.in_stride),
-                      args.out_delta.stride + rank, [&](int64_t index, ptrdiff_t offset) {
-                        f(index, element_ptr(args.out_delta, offset + static_cast<ptrdiff_t>(batch_item * stride)));
-                      });
+    for_each_position(
+        args.filter.indices, element_ptr(args.call.in, args.filter.indices.data_type, batch_item * args.call.in_stride),
+        args.out_delta.stride + row_rank, [&](int64_t index, ptrdiff_t offset) {
+          process_gradient(index, element_ptr(args.out_delta, offset + static_cast<ptrdiff_t>(batch_item * stride)));
+        });
 }
 
 bool check_indices(const gradient_arguments& args) {
@@ -198,11 +199,11 @@ class entry_gradient_sums {
   frequent_rows frequent_;
 };
 
-// Assigns an entry to each distinct row, and calls process(slot, gradient) for each index except the padding index.
-// Returns the number of entries. If the gradient is computed in place, there is an entry for each index: the first
-// entry of a row belongs to this row, and later ones are marked as unused.
+// Assigns an entry to each distinct row, and calls add_gradient(slot, gradient) for each index except the padding
+// index. Returns the number of entries. If the gradient is computed in place, there is an entry for each index: the
+// first entry of a row belongs to this row, and later ones are marked as unused.
 template <class F>
-size_t assign_entries(const gradient_arguments& args, const gradient_entry_map& entries, const F& process) {
+size_t assign_entries(const gradient_arguments& args, const gradient_entry_map& entries, const F& add_gradient) {
   size_t entry_count = 0;
   for_each_gradient(args, [&](int64_t index, const void* row) {
     bool is_new = false;
@@ -210,7 +211,7 @@ size_t assign_entries(const gradient_arguments& args, const gradient_entry_map& 
       gradient_entry_map::slot& slot = entries.find_or_add(static_cast<uint64_t>(index));
       is_new = slot.gradient_count == 0;
       if (is_new) slot.entry = entry_count;
-      process(slot, row);
+      add_gradient(slot, row);
     }
     if (!is_new && !args.is_in_place) return;
     store_index(args.gradient, entry_count, is_new ? index : no_index);
@@ -250,22 +251,24 @@ size_t sum_and_round_gradients(const gradient_arguments& args, const gradient_en
   std::ranges::sort(gradients);
 
   const view& in = args.is_in_place ? args.values : args.out_delta;
-  const row_copy add(row, in, args.filter, get_copy_options(in, true)), store_sum(args.values, row, args.filter, {}),
+  const row_copy add_to_sums(row, in, args.filter, get_copy_options(in, true)),
+      store_sum(args.values, row, args.filter, {}),
       copy_gradient(args.values, args.out_delta, args.filter, get_copy_options(args.out_delta));
   const auto add_gradients = [&](range gradient_range) {
-    for (size_t i = gradient_range.begin; i < gradient_range.end; ++i) add(sums.data(), gradients[i].second);
+    for (size_t i = gradient_range.begin; i < gradient_range.end; ++i) add_to_sums(sums.data(), gradients[i].second);
   };
-  for (size_t i = 0, end = 0; i < gradients.size(); i = end) {
-    while (end < gradients.size() && gradients[end].first == gradients[i].first) ++end;
-    if (end - i == 1) {                          // a single gradient is copied without conversion to fp32
+  for (size_t i = 0, entry_end = 0; i < gradients.size(); i = entry_end) {
+    while (entry_end < gradients.size() && gradients[entry_end].first == gradients[i].first) ++entry_end;
+    if (entry_end - i == 1) {                    // a single gradient is copied without conversion to fp32
       if (!args.is_in_place) copy_gradient(args.entry_ptr(gradients[i].first), gradients[i].second);
       continue;
     }
     std::ranges::fill(sums, 0.0f);
-    if (end - i <= max_fp32_terms) add_gradients({i, end});
-    else precise_sums(sums.data(), row_length, totals.data()).sum_in_parts({i, end}, max_fp32_terms, add_gradients);
+    if (entry_end - i <= max_fp32_terms) add_gradients({i, entry_end});
+    else
+      precise_sums(sums.data(), row_length, totals.data()).sum_in_parts({i, entry_end}, max_fp32_terms, add_gradients);
     if (args.filter.scales_by_frequency)
-      for (float& sum : sums) sum /= static_cast<float>(end - i);
+      for (float& sum : sums) sum /= static_cast<float>(entry_end - i);
     store_sum(args.entry_ptr(gradients[i].first), sums.data());
   }
   return entry_count;
@@ -320,24 +323,26 @@ bool check_new_fields(const row_optimizer& optimizer, const void* fields) {
          log_step_error("The new fields need more accumulators than the filter was made with");
 }
 
-// Calls f(row, gradient) for each entry of a sparse gradient whose index is in the table.
+// Calls process_entry(row, gradient) for each entry of a sparse gradient whose index is in the table.
 template <class F>
-void for_each_entry_in_table(const sparse_embedding_filter& filter, const sparse_tensor& gradient, const F& f) {
-  with_type(gradient.indices.data_type, [&]<class T>(std::type_identity<T>) {
+void for_each_entry_in_table(const sparse_embedding_filter& filter, const sparse_tensor& gradient,
+                             const F& process_entry) {
+  dispatch_by_type(gradient.indices.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>)
-      for (size_t j = 0; j < gradient.count; ++j) {
-        const auto row = static_cast<size_t>(static_cast<const T*>(gradient.indices.data)[j * gradient.indices_stride]);
+      for (size_t entry = 0; entry < gradient.count; ++entry) {
+        const auto row =
+            static_cast<size_t>(static_cast<const T*>(gradient.indices.data)[entry * gradient.indices_stride]);
         if (row < filter.row_count())
-          f(row, static_cast<const float*>(gradient.values.data) + j * gradient.values_stride);
+          process_entry(row, static_cast<const float*>(gradient.values.data) + entry * gradient.values_stride);
       }
   });
 }
 
 // A queue that processes an entry after eight more entries have been pushed. This gives the memory that was prefetched
 // for the entry time to arrive. The order of entries is kept.
-template <class Entry, class Process> class delayed_queue {
+template <class Entry, class ProcessEntry> class delayed_queue {
  public:
-  explicit delayed_queue(const Process& process) : process_(process) {}
+  explicit delayed_queue(const ProcessEntry& process) : process_(process) {}
   void push(const Entry& entry) {
     if (count_ >= capacity) process_(entries_[count_ % capacity]);
     entries_[count_++ % capacity] = entry;
@@ -349,7 +354,7 @@ template <class Entry, class Process> class delayed_queue {
 
  private:
   static constexpr size_t capacity = 8;
-  const Process& process_;
+  const ProcessEntry& process_;
   Entry entries_[capacity];
   size_t count_ = 0;
 };

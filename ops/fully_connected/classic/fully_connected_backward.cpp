@@ -26,10 +26,10 @@ bool is_supported_gradient_type(VELTDataType type) {
 
 // Whether the buffer of a gradient can hold a row of n elements. Returns true for a descriptor without sizes, because
 // the layer then determines them.
-bool can_hold_row(const descriptor& delta, size_t n) {
-  if (delta.size[0] == 0 || n == 0) return true;
-  if (delta.layout == VELTDataLayoutVector) return delta.size[0] >= n;
-  const auto last_offset = checked_mul(n - 1, std::max<size_t>(delta.stride[0], 1));
+bool can_hold_row(const descriptor& delta, size_t row_length) {
+  if (delta.size[0] == 0 || row_length == 0) return true;
+  if (delta.layout == VELTDataLayoutVector) return delta.size[0] >= row_length;
+  const auto last_offset = checked_mul(row_length - 1, std::max<size_t>(delta.stride[0], 1));
   return last_offset && *last_offset < ndarray_data_size(delta) / element_bytes(delta.data_type);
 }
 
@@ -48,14 +48,14 @@ view make_packed_view(const view& rows, void* data) {
 bool are_transposed_strides_valid(const view& dw) {
   const size_t inputs = dw.size[0], neurons = dw.size[1];
   const auto input_stride = static_cast<size_t>(dw.stride[0]), neuron_stride = static_cast<size_t>(dw.stride[1]);
-  const auto is_overlapping = [&](size_t inner_stride, size_t outer_stride) {
+  const auto do_elements_overlap = [&](size_t inner_stride, size_t outer_stride) {
     const size_t common_divisor = std::gcd(inner_stride, outer_stride);
     return outer_stride / common_divisor < inputs && inner_stride / common_divisor < neurons;
   };
   const bool exceeds_buffer =
       (inputs > neurons && input_stride > neuron_stride) || (inputs < neurons && input_stride < neuron_stride);
-  return !is_overlapping(input_stride, neuron_stride) &&
-         (!exceeds_buffer || is_overlapping(neuron_stride, input_stride));
+  return !do_elements_overlap(input_stride, neuron_stride) &&
+         (!exceeds_buffer || do_elements_overlap(neuron_stride, input_stride));
 }
 
 matrix make_matrix(const view& rows) { return matrix(rows, rows.stride[0], rows.stride[1]); }
@@ -63,7 +63,7 @@ matrix make_matrix(const view& rows) { return matrix(rows, rows.stride[0], rows.
 // Computes result = dy * f'(y) for an activation f with the output y. Returns false if the derivative also depends on
 // the input of the activation.
 bool multiply_by_activation_derivative(const VELTActivation& activation, const view& y, const view& dy,
-                                       const view& result) {
+                                       const view& activation_input_delta) {
   if (activation_backward_needs_input(activation, false)) return false;
   const size_t n = dy.size[0];
   std::vector<float> outputs(round_up(n, 8)), output_deltas(outputs.size());
@@ -73,31 +73,31 @@ bool multiply_by_activation_derivative(const VELTActivation& activation, const v
     activation_backward_operands operands;
     operands.out = outputs.data();
     operands.out_delta = output_deltas.data();
-    operands.in_delta_type = result.data_type;
-    operands.in_delta = element_ptr(result, row * n);
+    operands.in_delta_type = activation_input_delta.data_type;
+    operands.in_delta = element_ptr(activation_input_delta, row * n);
     apply_activation_backward(activation, operands, n);
   }
   return true;
 }
 
-// Copies the rows of `source` to `target`, or adds them to `target` if `accumulate` is set. If `target` has a single
-// row, it receives the sum of all source rows.
-int copy_or_sum_rows(const view& source, const view& target, bool accumulate, size_t threads) {
+// Copies `rows` to `target`, or adds them to `target` if `accumulate` is set. If `target` has a single row, it receives
+// the sum of all rows.
+int copy_or_sum_rows(const view& rows, const view& target, bool accumulate, size_t threads) {
   static constexpr float one = 1;
   contraction_params params;
-  params.out_type = target.data_type, params.a_type = source.data_type, params.b_type = VELTDataTypeFloat32;
+  params.out_type = target.data_type, params.a_type = rows.data_type, params.b_type = VELTDataTypeFloat32;
   params.accumulate = accumulate;
-  params.output_nest.add(target.size[0], {target.stride[0], source.stride[0], 0});
-  if (target.size[1] == source.size[1]) params.output_nest.add(target.size[1], {target.stride[1], source.stride[1], 0});
-  else params.sum_nest.add(source.size[1], {source.stride[1], 0});
-  return contract(std::move(params), target.data, source.data, &one, threads);
+  params.output_nest.add(target.size[0], {target.stride[0], rows.stride[0], 0});
+  if (target.size[1] == rows.size[1]) params.output_nest.add(target.size[1], {target.stride[1], rows.stride[1], 0});
+  else params.sum_nest.add(rows.size[1], {rows.stride[1], 0});
+  return contract(std::move(params), target.data, rows.data, &one, threads);
 }
 
 // Computes the gradients of the input, weights and bias from dy, the gradient of the output.
 class gradient_computation {
  public:
   gradient_computation(const fully_connected_filter& filter, size_t rows, const view& dy)
-      : filter_(filter), rows_(rows), dy_(dy) {}
+      : filter_(filter), row_count_(rows), dy_(dy) {}
 
   int compute_input_delta(const batched_descriptor& requested_delta) const {
     descriptor dx_descriptor = *requested_delta.item_descriptor;
@@ -108,7 +108,7 @@ class gradient_computation {
       return report_failure<1>("VELT Fully Connected Backward: failed to compute input delta");
     ndarray_fill_default_strides(dx_descriptor);
     dx_descriptor.size[0] = filter_.layer.i_desc.size[0];
-    const view dx = make_batch_view(dx_descriptor, dx_descriptor.data, rows_,
+    const view dx = make_batch_view(dx_descriptor, dx_descriptor.data, row_count_,
                                     requested_delta.batch_stride == 0 ? dx_descriptor.size[0] * dx_descriptor.stride[0]
                                                                       : requested_delta.batch_stride);
     const view w = transposed(make_weights_view(filter_.layer.w_desc));
@@ -118,7 +118,7 @@ class gradient_computation {
                  : report_failure<1>("VELT Fully Connected Backward: failed to compute input delta");
     };
     if (!is_accumulated_gradient(&dx_descriptor)) return multiply_by_weights(dx);
-    const call_scratch scratch(filter_.parameters, checked_mul(rows_, dx_descriptor.size[0]),
+    const call_scratch scratch(filter_.parameters, checked_mul(row_count_, dx_descriptor.size[0]),
                                element_bytes(dx_descriptor.data_type));
     if (!scratch.data)
       return report_failure("VELT Fully Connected Backward: failed to allocate input delta scratch buffer");
@@ -149,7 +149,7 @@ class gradient_computation {
     if (has_contiguous_neurons) std::swap(dw.stride[0], dw.stride[1]);
     if (has_array_layout && !are_transposed_strides_valid(dw))
       return report_failure<1>("VELT Fully Connected Backward: unsupported weights delta layout");
-    const view in = make_batch_view(filter_.layer.i_desc, x, rows_, x_stride);
+    const view in = make_batch_view(filter_.layer.i_desc, x, row_count_, x_stride);
     return fully_connected_weight_gradient(in, dy_, dw, is_accumulated_gradient(&requested_delta),
                                            filter_.parameters.thread_count) == 0
                ? 0
@@ -157,26 +157,26 @@ class gradient_computation {
   }
 
   // Computes the gradient of the bias, with as many elements as the bias. Both descriptors may leave out their size.
-  int compute_bias_delta(descriptor delta) const {
+  int compute_bias_delta(descriptor bias_delta) const {
     const descriptor& bias = filter_.layer.bias;
-    flatten_bias(delta);
-    size_t bias_size = bias.size[0] != 0 ? bias.size[0] : bias.data ? dy_.size[0] : delta.size[0];
-    if (delta.size[0] != 0) bias_size = std::min(bias_size, delta.size[0]);
-    if (!bias.data && is_accumulated_gradient(&delta)) {
+    flatten_bias(bias_delta);
+    size_t bias_size = bias.size[0] != 0 ? bias.size[0] : bias.data ? dy_.size[0] : bias_delta.size[0];
+    if (bias_delta.size[0] != 0) bias_size = std::min(bias_size, bias_delta.size[0]);
+    if (!bias.data && is_accumulated_gradient(&bias_delta)) {
       if (get_global_config().parameter_dumps)
         report_failure("VELT Fully Connected Backward: no bias, bias delta ignored");
       return 0;
     }
-    view bias_delta_view = make_batch_view(delta, delta.data, 1, 0), out_delta_view = dy_;
+    view bias_delta_view = make_batch_view(bias_delta, bias_delta.data, 1, 0), out_delta_view = dy_;
     bias_delta_view.size[0] = bias.data ? std::min(bias_size, out_delta_view.size[0]) : bias_size;
-    if (!bias.data) out_delta_view.size[1] = 0;      // without a bias, the gradient is 0
-    return copy_or_sum_rows(out_delta_view, bias_delta_view, is_accumulated_gradient(&delta),
+    if (!bias.data) out_delta_view.size[1] = 0;      // without a bias, the gradient is 0: the sum of no rows
+    return copy_or_sum_rows(out_delta_view, bias_delta_view, is_accumulated_gradient(&bias_delta),
                             filter_.parameters.thread_count);
   }
 
  private:
   const fully_connected_filter& filter_;
-  const size_t rows_;
+  const size_t row_count_;
   const view& dy_;
 };
 
@@ -189,7 +189,7 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
   if (!out_delta.item_descriptor) return report_failure("VELT Fully Connected Backward: output delta is NULL");
   if (!is_supported_gradient_type(out_delta.item_descriptor->data_type))
     return report_failure("VELT Fully Connected Backward: only float32 or bfloat16 output delta are supported");
-  const struct { const descriptor* delta; const char* message;
+  const struct { const descriptor* delta; const char* type_error;
   } requests[] = {
       {gradients.in_delta.item_descriptor,
        "VELT Fully Connected Backward: input delta only support float32 or bfloat16"},
@@ -215,11 +215,11 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
     return report_failure("VELT Fully Connected Backward: output delta has fewer elements than the layer has outputs");
   ndarray_fill_default_strides(dy_descriptor);
   dy_descriptor.size[0] = layer.o_desc.size[0];
-  const auto row_stride = [](size_t stride, const descriptor& rows) {
+  const auto given_or_packed_stride = [](size_t stride, const descriptor& rows) {
     return stride == 0 ? rows.size[0] * std::max<size_t>(rows.stride[0], 1) : stride;
   };
   view dy = make_batch_view(dy_descriptor, dy_descriptor.data, batch_count,
-                            row_stride(out_delta.batch_stride, dy_descriptor));
+                            given_or_packed_stride(out_delta.batch_stride, dy_descriptor));
 
   std::optional<call_scratch> activation_delta_buffer;
   if (layer.activation.function != VELTActivationFunctionIdentity) {
@@ -230,7 +230,7 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
     const view activation_input_delta = make_packed_view(dy, activation_delta_buffer->data);
     if (!y || !multiply_by_activation_derivative(
                   with_rounded_bounds(layer.activation, layer.o_desc),
-                  make_batch_view(layer.o_desc, y, batch_count, row_stride(y_stride, layer.o_desc)), dy,
+                  make_batch_view(layer.o_desc, y, batch_count, given_or_packed_stride(y_stride, layer.o_desc)), dy,
                   activation_input_delta))
       return report_failure<1>("VELT Fully Connected Backward: apply activation backward failed");
     dy = activation_input_delta;
@@ -239,7 +239,8 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
   int status = 0;
   if (gradients.in_delta.item_descriptor) status = computation.compute_input_delta(gradients.in_delta);
   if (status == 0 && gradients.weights_delta)
-    status = computation.compute_weights_delta(*gradients.weights_delta, x, row_stride(x_stride, layer.i_desc));
+    status =
+        computation.compute_weights_delta(*gradients.weights_delta, x, given_or_packed_stride(x_stride, layer.i_desc));
   if (status == 0 && gradients.bias_delta) status = computation.compute_bias_delta(*gradients.bias_delta);
   return status;
 }

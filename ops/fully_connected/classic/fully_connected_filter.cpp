@@ -32,7 +32,7 @@ constexpr const char *failed_allocation = "VELT Fully Connected Create: allocati
 // --- Checks -----------------------------------------------------------------------------------------
 
 // Sets missing strides and scales to their defaults. Returns false after logging an error if rows overlap.
-bool complete_and_check_strides(descriptor& d, size_t rank) {
+bool set_default_strides_and_check(descriptor& d, size_t rank) {
   if (d.stride[0] == 0) d.stride[0] = 1;
   if (d.data_scale == 0) d.data_scale = 1;
   if (rank < 2) return true;
@@ -53,14 +53,15 @@ bool normalize_vector_descriptor(descriptor& d, size_t batch_count, const char* 
   if (d.layout != VELTDataLayoutVector)
     return report_failure<false>("VELT Fully Connected Init: %s descriptor isn't set properly", name);
   if (batch_count != 0) d.size[1] = batch_count;
-  return complete_and_check_strides(d, d.size[1] < 2 ? 1 : 2) ||
+  return set_default_strides_and_check(d, d.size[1] < 2 ? 1 : 2) ||
          report_failure<false>("VELT Fully Connected Init: %s descriptor failed validation", name);
 }
 
 // Whether input and output have the same batch size. A size of 0 matches any other, because the call determines it.
-bool check_batch_sizes(size_t in_rows, size_t out_rows) {
-  return in_rows == 0 || out_rows == 0 || in_rows == out_rows ||
-         report_failure<false>("VELT Fully Connected Init: input has %zu rows, but output has %zu", in_rows, out_rows);
+bool check_batch_sizes(size_t input_row_count, size_t output_row_count) {
+  return input_row_count == 0 || output_row_count == 0 || input_row_count == output_row_count ||
+         report_failure<false>("VELT Fully Connected Init: input has %zu rows, but output has %zu", input_row_count,
+                               output_row_count);
 }
 
 bool normalize_bias_descriptor(layer_parameters& layer) {
@@ -91,7 +92,7 @@ bool normalize_weights_descriptor(layer_parameters& layer) {
       return report_failure<false>(
           "VELT Fully Connected Init: weights descriptor %s major size[%zu] doesn't match %s vector size",
           is_row_major ? "row" : "column", k, is_input_size ? "input" : "output");
-  if (!complete_and_check_strides(w, 2))
+  if (!set_default_strides_and_check(w, 2))
     return report_failure<false>("VELT Fully Connected Init: weights descriptor failed validation");
   if (!w.data) return report_failure<false>("VELT Fully Connected: Pointer to weight data must be non-NULL");
   if (is_indexed(w.data_type) && !w.table_data)
@@ -121,13 +122,14 @@ bool are_sizes_addressable(uint64_t inputs, uint64_t outputs, uint64_t bits) {
 }
 
 bool check_data_types(const layer_parameters& layer) {
-  const auto is_valid = [](descriptor vector) {
+  const auto is_valid_vector = [](descriptor vector) {
     vector.size[1] = 0;
     return validate_ndarray_descriptor(vector) == 0;
   };
   const descriptor &x = layer.i_desc, &w = layer.w_desc, &y = layer.o_desc;
-  if (!is_valid(x)) return report_failure_with_errno<false>("VELT Fully Connected: input descriptor is illegal");
-  if (!is_valid(y)) return report_failure_with_errno<false>("VELT Fully Connected: output descriptor is illegal");
+  if (!is_valid_vector(x)) return report_failure_with_errno<false>("VELT Fully Connected: input descriptor is illegal");
+  if (!is_valid_vector(y))
+    return report_failure_with_errno<false>("VELT Fully Connected: output descriptor is illegal");
   if (w.layout != VELTDataLayoutRowMajorMatrix && w.layout != VELTDataLayoutColumnMajorMatrix)
     return report_failure_with_errno<false>("VELT Fully Connected: weights must be a 2D array\n");
   if (validate_ndarray_descriptor(w) != 0)
@@ -243,14 +245,14 @@ struct copied_operand_sizes {
 };
 
 void copy_operands_to_buffer(layer_parameters& layer, const copied_operand_sizes& sizes, std::byte* buffer) {
-  const auto copy_to_buffer = [&](auto*& data, uint64_t bytes, uint64_t alignment) {
+  const auto copy_and_repoint = [&](auto*& data, uint64_t bytes, uint64_t alignment) {
     if (bytes == 0) return;
     data = std::memcpy(buffer, data, bytes);
     buffer += align_up(bytes, alignment);
   };
-  copy_to_buffer(layer.w_desc.data, sizes.weight_bytes, 128);
-  copy_to_buffer(layer.w_desc.table_data, palette_bytes(layer.w_desc), 64);
-  copy_to_buffer(layer.bias.data, sizes.bias_bytes, 64);
+  copy_and_repoint(layer.w_desc.data, sizes.weight_bytes, 128);
+  copy_and_repoint(layer.w_desc.table_data, palette_bytes(layer.w_desc), 64);
+  copy_and_repoint(layer.bias.data, sizes.bias_bytes, 64);
 }
 
 bool uses_caller_memory(const filter_parameters& parameters) {
@@ -263,10 +265,10 @@ void apply_tiny_layer(const layer_parameters& layer, size_t rows, const void* x,
                       size_t y_stride) {
   const descriptor& w = layer.w_desc;
   const bool is_row_major = w.layout == VELTDataLayoutRowMajorMatrix || w.stride[1] == 1;
-  const fully_connected_kernels& kernels = for_this_processor(fully_connected_table);
+  const fully_connected_kernels& kernels = select_fastest_build(fully_connected_table);
   (is_row_major ? kernels.tiny_dot_products : kernels.tiny_neuron_lanes)({.neurons = layer.o_desc.size[0],
                                                                           .input_count = layer.i_desc.size[0],
-                                                                          .rows = rows,
+                                                                          .input_rows = rows,
                                                                           .w = static_cast<const float*>(w.data),
                                                                           .w_stride = w.stride[1],
                                                                           .x = static_cast<const float*>(x),
@@ -294,8 +296,8 @@ class scoped_scratch_claim {
     if (memory_) prealloc_release_scratch(*arena_, memory_, size_);
   }
   scoped_scratch_claim(const scoped_scratch_claim&) = delete;
-  bool is_measuring() const { return arena_ && arena_->measure_only; }
-  bool has_failed() const { return size_ != 0 && !memory_ && !is_measuring(); }
+  bool only_measures_memory() const { return arena_ && arena_->measure_only; }
+  bool has_failed() const { return size_ != 0 && !memory_ && !only_measures_memory(); }
 
  private:
   prealloc_arena* arena_ = nullptr;
@@ -308,7 +310,7 @@ int apply_layer(const layer_parameters& layer, const stored_filter_parameters& p
   const std::span encoded_weights = find_sparse_weights(layer.w_desc);
   if (rows == 0 && encoded_weights.empty()) return 0;
   const scoped_scratch_claim scratch(parameters, layer, rows, use_tiny_kernel);
-  if (scratch.is_measuring()) return 0;
+  if (scratch.only_measures_memory()) return 0;
   if (scratch.has_failed()) return -1;
   if (use_tiny_kernel) {
     apply_tiny_layer(layer, rows, x, x_stride, y, y_stride);
@@ -384,20 +386,21 @@ view make_weights_view(const descriptor& w) {
   return w.layout == VELTDataLayoutColumnMajorMatrix ? transposed(v) : v;
 }
 
-fully_connected_filter* fully_connected_filter_create(const layer_parameters& description,
+fully_connected_filter* fully_connected_filter_create(const layer_parameters& layer_description,
                                                       const filter_parameters* parameters, size_t batch_count) {
   fully_connected_filter filter{
-      {filter_type::fully_connected}, copy_filter_parameters(parameters), description, nullptr};
+      {filter_type::fully_connected}, copy_filter_parameters(parameters), layer_description, nullptr};
   const bool is_preallocated = filter.parameters.flags & VELTFlagsPreallocatedMemory;
   if (is_preallocated && filter.parameters.memory_count == 0) return report_failure<nullptr>(failed_allocation);
   layer_parameters& layer = filter.layer;
   sparsified_weights sparsified{filter.parameters};
-  const auto is_supported = [&] {
+  const auto normalize_and_check_layer = [&] {
     if (!normalize_descriptors(layer, is_preallocated ? 0 : batch_count)) return false;
     sparsified.try_sparsify(layer);
     return check_kernel_support(layer);
   };
-  if (!is_supported()) return report_failure<nullptr>("VELT Fully Connected Create: failed to create layer context");
+  if (!normalize_and_check_layer())
+    return report_failure<nullptr>("VELT Fully Connected Create: failed to create layer context");
   const bool use_tiny_kernel = can_use_tiny_kernel(layer, layer.i_desc.size[1]);
   if (use_tiny_kernel) filter.type = filter_type::tiny_fully_connected;
 
@@ -442,33 +445,36 @@ void fully_connected_filter_destroy(fully_connected_filter* filter) {
 int fully_connected_filter_apply_batch(const fully_connected_filter& filter, size_t rows, const void* x,
                                        size_t x_stride, void* y, size_t y_stride) {
   const layer_parameters& layer = filter.layer;
-  descriptor in = layer.i_desc, out = layer.o_desc;
-  in.size[1] = out.size[1] = rows;
-  in.stride[1] = x_stride;
-  out.stride[1] = y_stride;
+  descriptor in_descriptor = layer.i_desc, out_descriptor = layer.o_desc;
+  in_descriptor.size[1] = out_descriptor.size[1] = rows;
+  in_descriptor.stride[1] = x_stride;
+  out_descriptor.stride[1] = y_stride;
   // Rows of the input may overlap, but rows of the output may not.
   const size_t rank = rows < 2 ? 1 : 2;
-  if (x_stride == 0) complete_and_check_strides(in, rank);
-  if (!complete_and_check_strides(out, rank)) return -1;
+  if (x_stride == 0) set_default_strides_and_check(in_descriptor, rank);
+  if (!set_default_strides_and_check(out_descriptor, rank)) return -1;
   const bool is_tiny_filter = filter.type == filter_type::tiny_fully_connected;
-  const bool use_tiny_kernel = is_tiny_filter ? rows <= 4096 && (rows == 1 || rows * in.size[0] * out.size[0] <= 4096)
-                                              : can_use_tiny_kernel(layer, rows);
-  return apply_layer(layer, filter.parameters, use_tiny_kernel, rows, x, in.stride[1], y, out.stride[1]);
+  const bool use_tiny_kernel =
+      is_tiny_filter ? rows <= 4096 && (rows == 1 || rows * in_descriptor.size[0] * out_descriptor.size[0] <= 4096)
+                     : can_use_tiny_kernel(layer, rows);
+  return apply_layer(layer, filter.parameters, use_tiny_kernel, rows, x, in_descriptor.stride[1], y,
+                     out_descriptor.stride[1]);
 }
 
-int fully_connected_direct_apply(const layer_parameters& description, const filter_parameters* parameters) {
-  if (!description.i_desc.data) return report_failure("VELT Fully Connected Direct Apply: input pointer is NULL");
-  if (!description.o_desc.data) return report_failure("VELT Fully Connected Direct Apply: output pointer is NULL");
-  layer_parameters layer = description;
+int fully_connected_direct_apply(const layer_parameters& layer_description, const filter_parameters* parameters) {
+  if (!layer_description.i_desc.data) return report_failure("VELT Fully Connected Direct Apply: input pointer is NULL");
+  if (!layer_description.o_desc.data)
+    return report_failure("VELT Fully Connected Direct Apply: output pointer is NULL");
+  layer_parameters layer = layer_description;
   if (!normalize_descriptors(layer, 0) || !check_kernel_support(layer))
     return report_failure("VELT Fully Connected Direct Apply: failed to create layer context");
   // The descriptor of an image can't state a batch size, so it always stands for one row.
-  const auto declared_row_count = [](const descriptor& original, const descriptor& checked) {
-    return original.layout == VELTDataLayoutImageCHW ? 1 : checked.size[1];
+  const auto declared_row_count = [](const descriptor& original_descriptor, const descriptor& normalized_descriptor) {
+    return original_descriptor.layout == VELTDataLayoutImageCHW ? 1 : normalized_descriptor.size[1];
   };
-  const size_t rows = declared_row_count(description.i_desc, layer.i_desc);
-  if (!check_batch_sizes(rows, declared_row_count(description.o_desc, layer.o_desc)) ||
-      !complete_and_check_strides(layer.o_desc, rows < 2 ? 1 : 2))
+  const size_t rows = declared_row_count(layer_description.i_desc, layer.i_desc);
+  if (!check_batch_sizes(rows, declared_row_count(layer_description.o_desc, layer.o_desc)) ||
+      !set_default_strides_and_check(layer.o_desc, rows < 2 ? 1 : 2))
     return report_failure("VELT Fully Connected Direct Apply: failed to create layer context");
   const stored_filter_parameters stored_parameters = copy_filter_parameters(parameters);
   if (get_global_config().parameter_dumps) {
@@ -484,10 +490,11 @@ fully_connected_filter* fully_connected_layer_from_legacy(const vector_descripto
                                                           const vector_descriptor& output,
                                                           const fully_connected_legacy_parameters& legacy,
                                                           const filter_parameters* parameters) {
-  const auto make_descriptor = [&](const layer_data& data, size_t size) {
-    descriptor d = vector_to_ndarray({size, data.data_type, data.data_scale, data.data_bias});
-    d.data = const_cast<void*>(data.data);
-    d.table_data = const_cast<float*>(data.data_table);
+  const auto make_descriptor = [&](const layer_data& legacy_operand, size_t size) {
+    descriptor d =
+        vector_to_ndarray({size, legacy_operand.data_type, legacy_operand.data_scale, legacy_operand.data_bias});
+    d.data = const_cast<void*>(legacy_operand.data);
+    d.table_data = const_cast<float*>(legacy_operand.data_table);
     d.table_data_type = VELTDataTypeFloat32;
     return d;
   };

@@ -1,5 +1,5 @@
-// The classic fully connected layer: checks of its descriptors, the filter, and the computation of gradients. The
-// kernels are in kernels/fully_connected/.
+// The fully connected layer of the C interface, which runs without a graph: checks of its descriptors, the filter, and
+// the computation of gradients. The kernels are in kernels/fully_connected/.
 #pragma once
 
 #include "foundation/filter.h"

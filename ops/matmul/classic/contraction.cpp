@@ -10,14 +10,14 @@ namespace velt {
 namespace {
 
 constexpr size_t no_index = ~size_t{0};
-using operand_member = operand_axis contraction_index::*;
+using operand_axis_member = operand_axis contraction_index::*;
 
 template <class F> size_t find_index(const contraction_indices& indices, F&& is_match) {
   const auto match = std::ranges::find_if(indices, is_match);
   return match == indices.end() ? no_index : static_cast<size_t>(match - indices.begin());
 }
 
-size_t find_contiguous_index(const contraction_indices& indices, operand_member operand) {
+size_t find_contiguous_index(const contraction_indices& indices, operand_axis_member operand) {
   return find_index(indices, [=](const contraction_index& index) { return (index.*operand).stride == 1; });
 }
 
@@ -45,35 +45,35 @@ contraction_params make_contraction_params(const contraction& definition) {
 
 // --- Workspace size -----------------------------------------------------------------------------------
 
-struct tiling { size_t m, n, tile_count; };
+struct tiling { size_t tile_m, tile_n, tile_count; };
 
-constexpr size_t divide_up(size_t size, size_t divisor) { return size / divisor + (size % divisor != 0); }
+constexpr size_t divide_rounding_up(size_t size, size_t divisor) { return size / divisor + (size % divisor != 0); }
 
 // Splits an m x n result into tiles below a maximum size. If this results in fewer tiles than threads, returns smaller
 // tiles, so that more threads have work.
 tiling choose_tiles(size_t m, size_t n, size_t batch_count, size_t threads) {
   tiling tiles{m, n, 1};
   const size_t max_tile_area = m < 256 || n < 256 ? 8192 : 18432;
-  for (size_t m_splits = 1, n_splits = 1; tiles.m * tiles.n >= max_tile_area;)
-    if (tiles.m > tiles.n) tiles.m = divide_up(m, m_splits *= 2);
-    else tiles.n = divide_up(n, n_splits *= 2);
-  tiles.tile_count = divide_up(m, tiles.m) * divide_up(n, tiles.n);
+  for (size_t m_splits = 1, n_splits = 1; tiles.tile_m * tiles.tile_n >= max_tile_area;)
+    if (tiles.tile_m > tiles.tile_n) tiles.tile_m = divide_rounding_up(m, m_splits *= 2);
+    else tiles.tile_n = divide_rounding_up(n, n_splits *= 2);
+  tiles.tile_count = divide_rounding_up(m, tiles.tile_m) * divide_rounding_up(n, tiles.tile_n);
   if (batch_count * tiles.tile_count >= threads) return tiles;
 
   size_t m_splits = 1, n_splits = 1;
   tiles = {m, n, 1};
   const auto try_split = [&](size_t size, size_t& splits, size_t other_splits, size_t& tile_size) {
     if (size / (splits + 1) < 32 || (splits + 1) * other_splits > threads) return false;
-    const size_t next_tile_size = divide_up(size, splits + 1);
+    const size_t next_tile_size = divide_rounding_up(size, splits + 1);
     if (next_tile_size * (splits + 1) >= next_tile_size + size) return false;  // the last tile would be empty
     tile_size = next_tile_size;
     ++splits;
     return true;
   };
   // The differences are unsigned: for a side below 32, they wrap around, and this side counts as the longer one.
-  while ((tiles.n - 32 >= tiles.m - 32 && try_split(n, n_splits, m_splits, tiles.n)) ||
-         try_split(m, m_splits, n_splits, tiles.m) || try_split(n, n_splits, m_splits, tiles.n)) {}
-  if (tiles.m * m_splits < m || tiles.n * n_splits < n) return {m, n, 1};
+  while ((tiles.tile_n - 32 >= tiles.tile_m - 32 && try_split(n, n_splits, m_splits, tiles.tile_n)) ||
+         try_split(m, m_splits, n_splits, tiles.tile_m) || try_split(n, n_splits, m_splits, tiles.tile_n)) {}
+  if (tiles.tile_m * m_splits < m || tiles.tile_n * n_splits < n) return {m, n, 1};
   tiles.tile_count = m_splits * n_splits;
   return tiles;
 }
@@ -83,8 +83,8 @@ tiling choose_tiles(size_t m, size_t n, size_t batch_count, size_t threads) {
 std::optional<matmul_plan> plan_matmul(const contraction& definition) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
   if (definition.a_type != fp32 || definition.b_type != fp32 || definition.out_type != fp32) return std::nullopt;
-  constexpr operand_member a = &contraction_index::a, b = &contraction_index::b;
-  const auto operand_has_index = [&](operand_member operand, size_t d) {
+  constexpr operand_axis_member a = &contraction_index::a, b = &contraction_index::b;
+  const auto operand_has_index = [&](operand_axis_member operand, size_t d) {
     return !(definition.output_indices[d].*operand).lacks_index();
   };
   const size_t row_index =
@@ -92,8 +92,8 @@ std::optional<matmul_plan> plan_matmul(const contraction& definition) {
   if (row_index == no_index || operand_has_index(a, row_index) == operand_has_index(b, row_index)) return std::nullopt;
 
   // `row_operand` is the operand with the row index. It must be contiguous along this index or along a summed one.
-  const operand_member row_operand = operand_has_index(a, row_index) ? a : b,
-                       column_operand = operand_has_index(a, row_index) ? b : a;
+  const operand_axis_member row_operand = operand_has_index(a, row_index) ? a : b,
+                            column_operand = operand_has_index(a, row_index) ? b : a;
   const size_t row_operand_contiguous_sum = find_contiguous_index(definition.summed_indices, row_operand),
                column_operand_contiguous_sum = find_contiguous_index(definition.summed_indices, column_operand);
   if (row_operand_contiguous_sum == no_index
@@ -106,7 +106,7 @@ std::optional<matmul_plan> plan_matmul(const contraction& definition) {
   const auto is_column = [&](const contraction_index& index) {
     return index.out_stride != 0 && (index.*column_operand).stride != 0 && (index.*row_operand).lacks_index();
   };
-  const auto is_in_both_operands = [](const contraction_index& index) {
+  const auto is_read_by_both_operands = [](const contraction_index& index) {
     return index.a.stride != 0 && index.b.stride != 0;
   };
   const size_t column_index = column_operand_contiguous_sum == no_index
@@ -115,11 +115,11 @@ std::optional<matmul_plan> plan_matmul(const contraction& definition) {
   const size_t inner_index = row_operand_contiguous_sum != no_index ? row_operand_contiguous_sum
                              : column_operand_contiguous_sum != no_index
                                  ? column_operand_contiguous_sum
-                                 : find_largest_index(definition.summed_indices, is_in_both_operands);
+                                 : find_largest_index(definition.summed_indices, is_read_by_both_operands);
   if (column_index == no_index || inner_index == no_index || operand_has_index(row_operand, column_index) ||
       !operand_has_index(column_operand, column_index))
     return std::nullopt;
-  // columns would overwrite each other
+  // all columns would be written to the same elements
   if (definition.output_indices[column_index].out_stride == 0) return std::nullopt;
 
   const size_t n = definition.output_indices[column_index].size;
@@ -160,20 +160,21 @@ uint64_t contraction_workspace_size(const contraction& definition, const std::op
   size_t batch_count = 1;
   for (size_t d = 0; d < definition.output_indices.size(); ++d)
     if (d != matmul->row && d != matmul->column) batch_count *= definition.output_indices[d].size;
-  const bool is_untiled = threads == 1 || m * n * batch_count * depth <= 32767;
-  const tiling tiles = is_untiled ? tiling{m, n, 1} : choose_tiles(m, n, batch_count, threads);
-  size_t task_count = 1, result_count = tiles.m * tiles.n;
-  for (size_t d = 0; d < definition.output_indices.size() && !is_untiled; ++d) {
+  const bool is_single_tile = threads == 1 || m * n * batch_count * depth <= 32767;
+  const tiling tiles = is_single_tile ? tiling{m, n, 1} : choose_tiles(m, n, batch_count, threads);
+  size_t task_count = 1, results_per_task = tiles.tile_m * tiles.tile_n;
+  for (size_t d = 0; d < definition.output_indices.size() && !is_single_tile; ++d) {
     if (d == matmul->row || d == matmul->column) continue;
     const contraction_index& index = definition.output_indices[d];
-    result_count *= index.size;
+    results_per_task *= index.size;
     if (index.out_stride == 0) continue;
     if (tiles.tile_count >= 2) task_count *= index.size;
-    else if (result_count >= 8192) task_count *= divide_up(index.size, divide_up(result_count, 4096));
+    else if (results_per_task >= 8192)
+      task_count *= divide_rounding_up(index.size, divide_rounding_up(results_per_task, 4096));
   }
   uint64_t max_gemm_bytes = 0;
-  for (const size_t rows : {tiles.m, m % tiles.m})
-    for (const size_t columns : {tiles.n, n % tiles.n}) {
+  for (const size_t rows : {tiles.tile_m, m % tiles.tile_m})
+    for (const size_t columns : {tiles.tile_n, n % tiles.tile_n}) {
       const gemm_operand fp32_operand{VELTDataTypeFloat32, 4, 4, 1};
       uint64_t gemm_bytes = 0;
       if (rows != 0 && columns != 0)

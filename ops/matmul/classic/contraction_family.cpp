@@ -47,10 +47,10 @@ void dump_contraction_filter(const filter_record& record, const filter_call&, co
   if (filter.matmul) {
     const matmul_plan& matmul = *filter.matmul;
     const auto transposition_letter = [](bool transposed) { return transposed ? 'T' : 'N'; };
-    const bool a_first = matmul.a_is_first;
-    details.append(" GEMM: %s %c%c %zu x %zu x %zu ", a_first ? "AB" : "BA",
-                   transposition_letter(a_first ? matmul.first_transposed : matmul.second_transposed),
-                   transposition_letter(a_first ? matmul.second_transposed : matmul.first_transposed), matmul.m,
+    const bool a_is_first = matmul.a_is_first;
+    details.append(" GEMM: %s %c%c %zu x %zu x %zu ", a_is_first ? "AB" : "BA",
+                   transposition_letter(a_is_first ? matmul.first_transposed : matmul.second_transposed),
+                   transposition_letter(a_is_first ? matmul.second_transposed : matmul.first_transposed), matmul.m,
                    matmul.n, matmul.depth);
   }
   details.append(" A:%s B:%s C:%s", element_name(c.a_type).data(), element_name(c.b_type).data(),

@@ -15,9 +15,9 @@ filter_record* broadcast_matmul_create(const broadcast_matmul_layer_parameters& 
 namespace {
 
 // A filter that exists only for one call. It is constructed in this object, without an allocation.
-class temporary_filter {
+class single_call_filter {
  public:
-  temporary_filter(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters)
+  single_call_filter(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters)
       : layer_(layer),
         filter_(static_cast<tensor_contraction_filter*>(broadcast_matmul_create(layer, filter_storage_, parameters))) {}
   explicit operator bool() const { return filter_ != nullptr; }
@@ -35,7 +35,7 @@ class temporary_filter {
 }  // namespace
 
 int64_t matmul_workspace_size(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters) {
-  const temporary_filter matmul(layer, parameters);
+  const single_call_filter matmul(layer, parameters);
   uint64_t size = 0;
   if (!matmul) return -1;
   if (matmul.apply(&size) != 0) return -2;
@@ -43,7 +43,7 @@ int64_t matmul_workspace_size(const broadcast_matmul_layer_parameters& layer, co
 }
 
 int matmul_apply(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters) {
-  const temporary_filter matmul(layer, parameters);
+  const single_call_filter matmul(layer, parameters);
   return matmul ? matmul.apply(nullptr) : -1;
 }
 

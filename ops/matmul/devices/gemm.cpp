@@ -15,7 +15,7 @@ constexpr VELTDataType float16 = VELTDataTypeFloat16, float32 = VELTDataTypeFloa
 constexpr uint64_t max_operand_bytes = 0x500000, max_packed_bytes = 0x800000;
 constexpr uint32_t accumulate_in_c_type = 3;                                 // value of gemm_arguments::accumulation
 
-constexpr bool is_16_bit(VELTDataType type) { return (type & 0x7ff8) == 0x10; }
+constexpr bool is_16_bit_float(VELTDataType type) { return (type & 0x7ff8) == 0x10; }
 constexpr uint64_t half_rounded_up(uint64_t x) { return x / 2 + x % 2; }
 
 int reject_call(const char* kernel) {
@@ -82,12 +82,12 @@ VELTDataType choose_packed_type(product_back_end generation, VELTDataType a, VEL
 struct stripe_widths { uint64_t a, b; };
 
 stripe_widths tile_stripe_widths(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type) {
-  const bool has_16_bit_sums =
-      generation == product_back_end::vxa2
-          ? is_16_bit(problem.c) && problem.c != bfloat16 && !(problem.c == float16 && problem.accumulation != float16)
-          : is_16_bit(problem.accumulation);
+  const bool has_16_bit_sums = generation == product_back_end::vxa2
+                                   ? is_16_bit_float(problem.c) && problem.c != bfloat16 &&
+                                         !(problem.c == float16 && problem.accumulation != float16)
+                                   : is_16_bit_float(problem.accumulation);
   if (has_16_bit_sums) return {128, 64};
-  if (is_16_bit(packed_type)) return {64, 64};
+  if (is_16_bit_float(packed_type)) return {64, 64};
   if (problem.n <= 16) return {256, 64};
   return {128, 128};
 }
@@ -97,26 +97,28 @@ stripe_widths tile_stripe_widths(product_back_end generation, const gemm_problem
 stripe_widths block_stripe_widths(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type,
                                   stripe_widths tile) {
   const gemm_blocking blocks = vxa_gemm_layout(generation, problem, packed_type);
-  const auto stays_unpacked = [&](bool is_large, VELTDataType type) {
+  const auto is_read_unpacked = [&](bool is_large, VELTDataType type) {
     return is_large && (generation != product_back_end::vxa1 || type == packed_type);
   };
-  const bool keeps_a_layout =
-      problem.keep_a || (problem.transpose_a ? problem.a == float32 : stays_unpacked(blocks.a_exceeds, problem.a));
-  const bool keeps_b_layout =
-      problem.keep_b || (problem.transpose_b ? stays_unpacked(blocks.b_exceeds, problem.b) : problem.b == float32);
+  const bool is_a_stripe_tile_wide =
+      problem.keep_a || (problem.transpose_a ? problem.a == float32 : is_read_unpacked(blocks.a_exceeds, problem.a));
+  const bool is_b_stripe_tile_wide =
+      problem.keep_b || (problem.transpose_b ? is_read_unpacked(blocks.b_exceeds, problem.b) : problem.b == float32);
   const auto stripe_width = [&](uint64_t block) { return align_up(block * get_data_size(packed_type), uint64_t{128}); };
-  return {keeps_a_layout ? tile.a : stripe_width(blocks.m), keeps_b_layout ? tile.b : stripe_width(blocks.n)};
+  return {is_a_stripe_tile_wide ? tile.a : stripe_width(blocks.m),
+          is_b_stripe_tile_wide ? tile.b : stripe_width(blocks.n)};
 }
 
 stripe_widths vxa2_block_stripe_widths(const gemm_problem& problem, VELTDataType packed_type,
                                        stripe_widths tile) {
   const uint64_t element_size = get_data_size(packed_type);
   const bool has_small_operands = get_operand_bytes(problem, packed_type, packed_type).packed_total <= max_packed_bytes,
-             keeps_b_layout = problem.transpose_b || problem.keep_b || problem.b == float32;
+             is_b_stripe_tile_wide = problem.transpose_b || problem.keep_b || problem.b == float32;
   const auto stripe_width = [&](uint64_t n) { return align_up(n * element_size, uint64_t{128}); };
   if (!problem.transpose_a || problem.keep_a)
-    return {tile.a,
-            keeps_b_layout ? tile.b : stripe_width(has_small_operands ? 32 : std::min<uint64_t>(problem.n, 4096))};
+    return {tile.a, is_b_stripe_tile_wide
+                        ? tile.b
+                        : stripe_width(has_small_operands ? 32 : std::min<uint64_t>(problem.n, 4096))};
   const uint64_t a_stripe_width = problem.a == float32 ? tile.a : 128;
   if (problem.transpose_b || problem.keep_b) return {a_stripe_width, tile.b};
   if (has_small_operands)
@@ -133,19 +135,20 @@ gemm_problem make_problem(const gemm_arguments& args) {
 
 // --- ARM kernels ------------------------------------------------------------------------------------
 
-struct arm_kernel {
+struct arm_workspace_rule {
   const char* name;
-  uint64_t element_size, fixed_bytes;                // in bytes
-  uint64_t min_workspace_rows;                       // simple products with fewer rows need no workspace
+  uint64_t element_size, padding_bytes;              // in bytes
+  uint64_t min_workspace_rows;                       // Products with fewer rows need no workspace, unless they are
+                                                     // transposed, scaled or accumulated.
 };
-constexpr arm_kernel float16_kernel = {"armv8.2", 2, 48, 16}, float32_kernel = {"ARM64", 4, 96, 8},
-                     mixed_kernel = {"ARM64", 4, 96, 0};
+constexpr arm_workspace_rule float16_kernel = {"armv8.2", 2, 48, 16}, float32_kernel = {"ARM64", 4, 96, 8},
+                             mixed_kernel = {"ARM64", 4, 96, 0};
 
-int write_workspace_size(const arm_kernel& kernel, const gemm_arguments& args, uint64_t depth) {
+int write_workspace_size(const arm_workspace_rule& kernel, const gemm_arguments& args, uint64_t depth) {
   if (!args.workspace_size) return reject_call(kernel.name);
   const bool is_unmodified_product = !args.transpose_a && !args.transpose_b && args.alpha == 1 && args.beta == 0;
   const uint64_t bytes =
-      kernel.element_size * (args.n * depth + (depth << (args.m >= 512 ? 8 : 6))) + kernel.fixed_bytes;
+      kernel.element_size * (args.n * depth + (depth << (args.m >= 512 ? 8 : 6))) + kernel.padding_bytes;
   *args.workspace_size = (is_unmodified_product && args.m < kernel.min_workspace_rows) || bytes <= 65536 ? 0 : bytes;
   return 0;
 }
@@ -170,10 +173,10 @@ int write_max_slice_workspace_size(gemm_arguments args, uint64_t gemm_arguments:
   args.*dimension = max_size;
   const int status = arm64_gemm_launcher(args);
   if (status != 0 || remainder == 0) return status;
-  const uint64_t first_size = *args.workspace_size;
+  const uint64_t full_slice_bytes = *args.workspace_size;
   args.*dimension = remainder;
   const int last_status = arm64_gemm_launcher(args);
-  *args.workspace_size = std::max(first_size, *args.workspace_size);
+  *args.workspace_size = std::max(full_slice_bytes, *args.workspace_size);
   return last_status;
 }
 
@@ -194,18 +197,18 @@ int arm64_gemm_launcher(const gemm_arguments& args) {
 }
 
 gemm_blocking vxa_gemm_layout(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type) {
-  gemm_problem adjusted_problem = problem;
+  gemm_problem packed_problem = problem;
   const bool is_vxa3 = generation == product_back_end::vxa3;
-  if (is_vxa3 && adjusted_problem.keep_a) adjusted_problem.transpose_a = false;
-  if (is_vxa3 && adjusted_problem.keep_b) adjusted_problem.transpose_b = true;
-  const operand_bytes bytes = get_operand_bytes(adjusted_problem, packed_type, packed_type);
-  gemm_blocking blocks = choose_initial_blocks(adjusted_problem, bytes, false);
-  const bool has_narrow_result = adjusted_problem.n <= 16 && adjusted_problem.accumulation == float32 &&
+  if (is_vxa3 && packed_problem.keep_a) packed_problem.transpose_a = false;
+  if (is_vxa3 && packed_problem.keep_b) packed_problem.transpose_b = true;
+  const operand_bytes bytes = get_operand_bytes(packed_problem, packed_type, packed_type);
+  gemm_blocking blocks = choose_initial_blocks(packed_problem, bytes, false);
+  const bool has_narrow_result = packed_problem.n <= 16 && packed_problem.accumulation == float32 &&
                                  (generation != product_back_end::vxa1 || packed_type == float32);
-  adjust_blocks_to_layout(blocks, adjusted_problem, bytes, has_narrow_result, 64, 16);
+  adjust_blocks_to_layout(blocks, packed_problem, bytes, has_narrow_result, 64, 16);
   if (is_vxa3) {
-    blocks.a_exceeds |= adjusted_problem.keep_a;
-    blocks.b_exceeds |= adjusted_problem.keep_b;
+    blocks.a_exceeds |= packed_problem.keep_a;
+    blocks.b_exceeds |= packed_problem.keep_b;
   }
   return blocks;
 }

@@ -28,13 +28,14 @@ QEF::shape deduce_output_shape(const ShapeCall& call) {
                           : weights_size == 1            ? x_size
                                                          : weights_size);
   }
-  QEF::shape sizes;
-  for (size_t i = 0; i < rank; ++i) sizes.add(out[i]);
-  return sizes;
+  QEF::shape out_shape;
+  for (size_t i = 0; i < rank; ++i) out_shape.add(out[i]);
+  return out_shape;
 }
 
-int set_scratch_size(const ShapeCall& call, int64_t bytes) {
-  if (call.op.output_count > 1) call.output_sizes(1).set_if_dynamic(0, bytes < 0 ? IR::dynamic_size : bytes);
+int set_scratch_size(const ShapeCall& call, int64_t bytes_or_negative) {
+  if (call.op.output_count > 1)
+    call.output_sizes(1).set_if_dynamic(0, bytes_or_negative < 0 ? IR::dynamic_size : bytes_or_negative);
   return 0;
 }
 

@@ -21,24 +21,24 @@ constexpr uint64_t ceil_div(uint64_t n, uint64_t size) { return (n + size - 1) /
 constexpr uint64_t groups_per_chunk(VELTDataType type) { return type == VELTDataTypeFloat32 ? 16 : 32; }
 
 // Returns the position of a group in its chunk of the table. In chunks of 32 groups, the positions are interleaved.
-constexpr uint64_t index_in_chunk(uint64_t group_index, uint64_t chunk_groups) {
-  return chunk_groups == 16 ? group_index : 8 * (group_index % 4) + 2 * (group_index / 4 % 4) + group_index / 16;
+constexpr uint64_t index_in_chunk(uint64_t group_index, uint64_t groups_in_chunk) {
+  return groups_in_chunk == 16 ? group_index : 8 * (group_index % 4) + 2 * (group_index / 4 % 4) + group_index / 16;
 }
 
-// Calls f(row, column, codes_offset, table_index) for each group of 128 weights: its row and first column, the offset
-// of its codes in bytes, and the index of its first value in the table. The table has `values_per_group` values for
-// each group.
+// Calls process_group(row, column, codes_offset, table_index) for each group of 128 weights: its row and first column,
+// the offset of its codes in bytes, and the index of its first value in the table. The table has `values_per_group`
+// values for each group.
 template <class F>
-void for_each_group(const int4_matrix& matrix, uint64_t chunk_groups, uint64_t values_per_group, F&& f) {
+void for_each_group(const int4_matrix& matrix, uint64_t groups_in_chunk, uint64_t values_per_group, F&& process_group) {
   uint64_t codes_offset = 0, group_index = 0;
   for (uint64_t block_begin = 0; block_begin < matrix.n; block_begin += matrix.block_columns) {
-    if (chunk_groups == 32) group_index = align_up(group_index, chunk_groups);
+    if (groups_in_chunk == 32) group_index = align_up(group_index, groups_in_chunk);
     for (uint64_t row = 0; row < matrix.k; ++row)
       for (uint64_t column = block_begin; column < std::min(block_begin + matrix.block_columns, matrix.n);
            column += group_size) {
-        f(row, column, codes_offset,
-          group_index / chunk_groups * chunk_groups * values_per_group +
-              index_in_chunk(group_index % chunk_groups, chunk_groups));
+        process_group(row, column, codes_offset,
+                      group_index / groups_in_chunk * groups_in_chunk * values_per_group +
+                          index_in_chunk(group_index % groups_in_chunk, groups_in_chunk));
         codes_offset += group_size / 2;
         ++group_index;
       }
@@ -49,7 +49,7 @@ void for_each_group(const int4_matrix& matrix, uint64_t chunk_groups, uint64_t v
 
 struct value_range {
   float low = std::numeric_limits<float>::infinity(), high = -low;
-  void include_group(const float* values) {            // ignores NaN
+  void extend_by_group(const float* values) {          // ignores NaN
     for (size_t i = 0; i < group_size; ++i) {
       low = values[i] < low ? values[i] : low;
       high = values[i] > high ? values[i] : high;
@@ -63,10 +63,10 @@ template <class T> float round_to_type(float x) { return to_float(from_float<T>(
 template <class T> struct int4_group_quantizer {
   float offset = 0, scale = 0;
 
-  explicit int4_group_quantizer(const value_range& range) {
-    if (range.low > range.high) return;                // all values are NaN
-    offset = range.low;
-    scale = round_to_type<T>((range.high - range.low) / 15);
+  explicit int4_group_quantizer(const value_range& weight_range) {
+    if (weight_range.low > weight_range.high) return;  // all values are NaN
+    offset = weight_range.low;
+    scale = round_to_type<T>((weight_range.high - weight_range.low) / 15);
   }
   void store_parameters(T* offset_out, T* scale_out) const {
     *offset_out = from_float<T>(offset);
@@ -78,11 +78,11 @@ template <class T> struct int4_group_quantizer {
     float scaled[group_size];
     const float inverse_scale = scale == 0 ? 0 : 1 / scale;
     if constexpr (std::is_same_v<T, half>) {
-      half rounded[group_size];
-      const float rounded_inverse_scale = inverse_scale < 65504 ? round_to_type<half>(inverse_scale) : inverse_scale;
-      for (size_t i = 0; i < group_size; ++i) scaled[i] = (values[i] - offset) * rounded_inverse_scale;
-      convert_elements(group_size, VELTDataTypeFloat32, scaled, VELTDataTypeFloat16, rounded);
-      convert_elements(group_size, VELTDataTypeFloat16, rounded, VELTDataTypeFloat32, scaled);
+      half fp16_values[group_size];
+      const float fp16_inverse_scale = inverse_scale < 65504 ? round_to_type<half>(inverse_scale) : inverse_scale;
+      for (size_t i = 0; i < group_size; ++i) scaled[i] = (values[i] - offset) * fp16_inverse_scale;
+      convert_elements(group_size, VELTDataTypeFloat32, scaled, VELTDataTypeFloat16, fp16_values);
+      convert_elements(group_size, VELTDataTypeFloat16, fp16_values, VELTDataTypeFloat32, scaled);
     } else {
       for (size_t i = 0; i < group_size; ++i) scaled[i] = (values[i] - offset) * inverse_scale;
     }
@@ -105,16 +105,18 @@ template <class T> struct weight_rows {
 };
 
 template <class T>
-void quantize_matrix(const int4_matrix& matrix, const weight_rows<T>& weights, std::byte* codes, T* table) {
+void quantize_matrix(const int4_matrix& matrix, const weight_rows<T>& weights, std::byte* codes,
+                     T* offsets_and_scales) {
   constexpr uint64_t chunk_groups = groups_per_chunk(data_type_of<T>);
   for_each_group(matrix, chunk_groups, 2,
                  [&](uint64_t row, uint64_t column, uint64_t codes_offset, uint64_t table_index) {
                    float values[group_size];
                    weights.read_group(row, column, values);
                    value_range range;
-                   range.include_group(values);
+                   range.extend_by_group(values);
                    const int4_group_quantizer<T> quantizer(range);
-                   quantizer.store_parameters(table + table_index, table + table_index + chunk_groups);
+                   quantizer.store_parameters(offsets_and_scales + table_index,
+                                              offsets_and_scales + table_index + chunk_groups);
                    quantizer.quantize_group(values, codes + codes_offset);
                  });
 }
@@ -152,7 +154,7 @@ void quantize_to_int4_tiles(const void* data, size_t row_stride, uint64_t n, uin
       for (uint64_t column = left; column < right; column += group_size, table_entry += 2) {
         value_range range;
         for (uint64_t row = top; row < bottom; ++row)
-          weights.read_group(row, column, values), range.include_group(values);
+          weights.read_group(row, column, values), range.extend_by_group(values);
         const int4_group_quantizer<bf16> quantizer(range);
         quantizer.store_parameters(table_entry, table_entry + 1);
         for (uint64_t row = top; row < bottom; ++row) {

@@ -31,7 +31,7 @@ void quantize_to_int4(VELTDataType type, int4_matrix matrix, const void* weights
                       std::byte* table);
 
 // Packs weights that the model has already quantized to 4 bits. The model stores them as K rows of N codes or, if
-// `transposed`, as N rows of K codes. Each row begins with a full byte.
+// `transposed`, as N rows of K codes. Each row begins at a byte boundary.
 void pack_int4_codes(const int4_matrix& matrix, bool transposed, const std::byte* model_codes, std::byte* codes);
 
 // The scales and optional zero points of weights that the model has quantized. Their order is [row][group] or, if
@@ -46,7 +46,7 @@ void pack_int4_table(const int4_matrix& matrix, const int4_scales& model_scales,
 
 // A second layout, for bf16 weights where N is a multiple of 256 and K a multiple of 8. The matrix is split into tiles
 // of up to 256 rows and 512 columns. Every 128 columns of a tile share an offset and a scale. The offsets and scales of
-// all tiles are stored first. The codes follow from the next multiple of 256 bytes on.
+// all tiles are stored first, and then the codes, aligned to 256 bytes.
 uint64_t int4_tile_table_bytes(uint64_t n, uint64_t k);
 void quantize_to_int4_tiles(const void* weights, size_t row_stride, uint64_t n, uint64_t k, std::byte* tables);
 

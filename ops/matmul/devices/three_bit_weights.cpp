@@ -21,7 +21,7 @@ bool is_divisible_into_blocks(const three_bit_matrix& m) {
 }
 
 // Packed indices of four adjacent columns: a word for each of three rows, with 4 bits per column.
-struct packed_words { uint16_t row[3] = {}; };
+struct packed_words { uint16_t row_words[3] = {}; };
 
 // Packs the 3-bit indices of four rows and four columns into three words. `indices` has 12 bits for each column. A
 // packed word has 4 bits for each column. Their lower bits are the index of the word's own row. The upper bits of the
@@ -29,15 +29,15 @@ struct packed_words { uint16_t row[3] = {}; };
 // 2) + (W2 >> 1). An upper bit is set if the sum would be wrong without it.
 packed_words pack_indices(const uint16_t (&indices)[4]) {
   packed_words words;
-  auto& packed_rows = words.row;
+  auto& packed_rows = words.row_words;
   for (unsigned column = 0; column < 4; ++column)
     for (unsigned row = 0; row < 3; ++row)
       packed_rows[row] = static_cast<uint16_t>(packed_rows[row] | (indices[column] >> (3 * row) & 7) << (4 * column));
   for (unsigned column = 0; column < 4; ++column)
     for (unsigned bit = 0; bit < 3; ++bit) {
-      const unsigned sum = (packed_rows[0] >> 3) + (packed_rows[1] >> 2) + (packed_rows[2] >> 1),
-                     expected = indices[column] >> (9 + bit) & 1;
-      if ((sum >> (4 * column + bit) & 1) != expected)
+      const unsigned decoded_bits = (packed_rows[0] >> 3) + (packed_rows[1] >> 2) + (packed_rows[2] >> 1),
+                     expected_bit = indices[column] >> (9 + bit) & 1;
+      if ((decoded_bits >> (4 * column + bit) & 1) != expected_bit)
         packed_rows[bit] = static_cast<uint16_t>(packed_rows[bit] | 8 << (4 * column));
     }
   return words;
@@ -87,16 +87,17 @@ int three_bit_lut_matvec_pack_indices(const three_bit_matrix& matrix, const std:
     const uint64_t columns = std::min(block_columns, matrix.n - block_begin), row_bytes = columns / 2;
     for (uint64_t column = 0; column < columns; column += 4)
       for (uint64_t k = 0; k < matrix.k; k += 4) {
-        uint16_t column_indices[4];                    // 12 bits each: the indices of four rows
+        uint16_t indices_of_columns[4];                // 12 bits each: the indices of four rows
         for (uint64_t i = 0; i < 4; ++i) {
           const uint64_t bit_offset = 3 * ((block_begin + column + i) * matrix.k + k);
-          uint16_t two_bytes;
-          std::memcpy(&two_bytes, indices + bit_offset / 8, sizeof two_bytes);
-          column_indices[i] = two_bytes >> bit_offset % 8 & 0xfff;
+          uint16_t packed_bits;
+          std::memcpy(&packed_bits, indices + bit_offset / 8, sizeof packed_bits);
+          indices_of_columns[i] = packed_bits >> bit_offset % 8 & 0xfff;
         }
-        const packed_words words = pack_indices(column_indices);
+        const packed_words words = pack_indices(indices_of_columns);
         for (uint64_t row = 0; row < 3; ++row)
-          std::memcpy(packed + (k / 4 * 3 + row) * row_bytes + column / 2, &words.row[row], sizeof words.row[row]);
+          std::memcpy(packed + (k / 4 * 3 + row) * row_bytes + column / 2, &words.row_words[row],
+                      sizeof words.row_words[row]);
       }
     packed += rows * row_bytes;
   }

@@ -9,14 +9,14 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-void replace_consumer(matmul& op, const Operation& consumer) {
+void take_over_consumer_output(matmul& op, const Operation& consumer) {
   op.owner->take_over_output(consumer.output("output"), &op, "output");
 }
 
 // An addition that is the only consumer of a matrix product. `bias` is the tensor that it adds to the product.
 struct bias_addition { const binary_arithmetic* op = nullptr; Tensor* bias = nullptr; };
 
-bias_addition find_consumer_add(const Tensor& product) {
+bias_addition find_bias_addition(const Tensor& product) {
   const auto* add = dynamic_cast<const binary_arithmetic*>(find_sole_user(&product));
   if (!add || add->function != VELTArithmeticAdd || add->output("output")->shape != product.shape) return {};
   return {add, add->input(add->input("input0") == &product ? "input1" : "input0")};
@@ -43,27 +43,27 @@ bool matmul_output_cast_fusable(const matmul& op) {
 }
 
 bool do_fold_output_copy(matmul& op) {
-  replace_consumer(op, *find_sole_user(op.output("output")));
+  take_over_consumer_output(op, *find_sole_user(op.output("output")));
   return true;
 }
 
 bool matmul_bias_add_fusable(const matmul& op) {
   const Tensor& out = *op.output("output");
-  if (op.preset_kernel_id || op.large_n_repack || op.find_input("bias") || !op.owner->sole_producer_of(&out))
+  if (op.preset_kernel_id || op.large_n_repack || op.find_input("bias") || !op.owner->find_sole_producer(&out))
     return false;
-  const Tensor* bias = find_consumer_add(out).bias;
+  const Tensor* bias = find_bias_addition(out).bias;
   return bias && !bias->has_dynamic_shape() && bias->rank() >= 1 && bias->shape.back() == out.shape.back() &&
          bias->num_elements() == out.shape.back();
 }
 
 void fold_vector_bias(matmul& op) {
-  if (matmul_bias_add_fusable(op) && find_consumer_add(*op.output("output")).bias->rank() == 1) do_fold_bias_add(op);
+  if (matmul_bias_add_fusable(op) && find_bias_addition(*op.output("output")).bias->rank() == 1) do_fold_bias_add(op);
 }
 
 bool do_fold_bias_add(matmul& op) {
-  const bias_addition add = find_consumer_add(*op.output("output"));
+  const bias_addition add = find_bias_addition(*op.output("output"));
   op.set_input("bias", add.bias);
-  replace_consumer(op, *add.op);
+  take_over_consumer_output(op, *add.op);
   return true;
 }
 

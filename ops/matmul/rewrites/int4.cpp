@@ -12,15 +12,15 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// The layout of a constant that holds quantized matrices. All tables of offsets and scales are stored first. The codes
-// follow from the next multiple of 256 bytes on. If `is_tiled`, each matrix has its table directly before its codes.
-struct int4_packing final : ComparableRecord<int4_packing> {
+// The layout of a constant that holds quantized matrices. The tables of offsets and scales of all matrices are stored
+// first, and then the codes, aligned to 256 bytes. If `is_tiled`, each matrix has its table directly before its codes.
+struct int4_constant_layout final : ComparableParams<int4_constant_layout> {
   int4_matrix matrix;
   uint64_t matrix_count = 1;
   uint64_t element_size = 0;                   // in bytes
   bool is_tiled = false;
 
-  bool operator==(const int4_packing&) const = default;
+  bool operator==(const int4_constant_layout&) const = default;
   // Returns the size in bytes of the table of a matrix, with an offset and a scale for each group. If there are several
   // matrices, each table is padded to a multiple of 64 groups.
   uint64_t table_size() const {
@@ -36,22 +36,22 @@ struct int4_packing final : ComparableRecord<int4_packing> {
 };
 
 bool generate_int4_constant(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                            const GeneratorRecord* record) {
-  const auto& packing = static_cast<const int4_packing&>(*record);
+                            const GeneratorParams* record) {
+  const auto& layout = static_cast<const int4_constant_layout&>(*record);
   const ConstantDescriptor& weights = inputs[0];
   const size_t rank = weights.rank();
   loop_nest<1> matrix_nest;
   for (size_t i = rank - 2; i-- > 0;) matrix_nest.add(size_t(weights.shape[i]), {weights.strides[i]});
   const auto row_stride = static_cast<size_t>(weights.strides[rank - 2]);
   std::fill_n(output.data, tensor_storage_byte_size(output), std::byte{0});
-  const int4_matrix& matrix = packing.matrix;
-  std::byte* const codes = output.data + packing.codes_offset();
+  const int4_matrix& matrix = layout.matrix;
+  std::byte* const codes = output.data + layout.codes_offset();
   uint64_t i = 0;
   for_each_run(matrix_nest, all_runs(matrix_nest), [&](const auto& offset, size_t) {
-    const std::byte* matrix_data = weights.data + offset[0] * ptrdiff_t(packing.element_size);
-    std::byte* const table = output.data + i * packing.table_size();
+    const std::byte* matrix_data = weights.data + offset[0] * ptrdiff_t(layout.element_size);
+    std::byte* const table = output.data + i * layout.table_size();
     const uint64_t matrix_offset = i++ * matrix.code_bytes();
-    if (packing.is_tiled) quantize_to_int4_tiles(matrix_data, row_stride, matrix.n, matrix.k, table + matrix_offset);
+    if (layout.is_tiled) quantize_to_int4_tiles(matrix_data, row_stride, matrix.n, matrix.k, table + matrix_offset);
     else quantize_to_int4(weights.data_type, matrix, matrix_data, row_stride, codes + matrix_offset, table);
   });
   return true;
@@ -93,18 +93,18 @@ bool do_use_int4_matvec(matmul& op) {
   const auto* weights = static_cast<const TensorConstant*>(op.input("input1"));
   const size_t rank = weights->rank();
   const int32_t generation = get_vxa_generation(op);
-  auto packing = std::make_shared<int4_packing>();
-  packing->matrix = {uint64_t(weights->shape[rank - 1]), uint64_t(weights->shape[rank - 2]),
-                     op.compute_type == VELTDataTypeFloat32 && generation != 2 ? 512u : 1024u};
-  for (size_t i = 0; i + 2 < rank; ++i) packing->matrix_count *= uint64_t(weights->shape[i]);
-  packing->element_size = element_bytes(weights->data_type);
-  packing->is_tiled = generation >= 3 && packing->matrix.n % 256 == 0 && packing->matrix.k % 8 == 0 &&
-                      weights->data_type == VELTDataTypeBFloat16;
+  auto layout = std::make_shared<int4_constant_layout>();
+  layout->matrix = {uint64_t(weights->shape[rank - 1]), uint64_t(weights->shape[rank - 2]),
+                    op.compute_type == VELTDataTypeFloat32 && generation != 2 ? 512u : 1024u};
+  for (size_t i = 0; i + 2 < rank; ++i) layout->matrix_count *= uint64_t(weights->shape[i]);
+  layout->element_size = element_bytes(weights->data_type);
+  layout->is_tiled = generation >= 3 && layout->matrix.n % 256 == 0 && layout->matrix.k % 8 == 0 &&
+                     weights->data_type == VELTDataTypeBFloat16;
 
-  auto packed = make_packed_constant(op, *weights, packing->total_size());
-  packed->set_generator(generate_int4_constant, {weights->source}, packing);
-  if (!packing->is_tiled) fold_vector_bias(op);
-  op.preset_kernel_id = packing->is_tiled                           ? KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3
+  auto packed = make_packed_constant(op, *weights, layout->total_size());
+  packed->set_generator(generate_int4_constant, {weights->source}, layout);
+  if (!layout->is_tiled) fold_vector_bias(op);
+  op.preset_kernel_id = layout->is_tiled                           ? KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3
                         : weights->data_type == VELTDataTypeFloat32 ? KERNEL_MATMUL_VXA2_GRP_INT4
                                                                     : KERNEL_MATMUL_VXA3_GRP_INT4_V2;
   op.set_input("input1", op.owner->add_tensor(std::move(packed)));

@@ -17,11 +17,11 @@ namespace {
 
 template <class Op> Op* find_weight_producer(const matmul& op) {
   const Tensor* weights = op.input("input1");
-  return weights->is_constant() ? nullptr : dynamic_cast<Op*>(op.owner->sole_producer_of(weights));
+  return weights->is_constant() ? nullptr : dynamic_cast<Op*>(op.owner->find_sole_producer(weights));
 }
 
 uint32_t predefined_optimizations(const matmul& op) { return op.owner->options()->get_predefined_optimizations(); }
-bool prefers_packed_weights(const matmul& op) {
+bool allows_packed_weights(const matmul& op) {
   return (predefined_optimizations(op) == PredefinedOptimization::KORV ||
           predefined_optimizations(op) == PredefinedOptimization::KORV_noint4) &&
          !op.large_n_repack && !op.transpose_x;
@@ -78,13 +78,13 @@ bool matmul_dequantize_repack_fusable(const matmul& op) {
 
 bool do_dequantize_weights_repack(matmul& op) {
   const auto* dequantize_op = find_weight_producer<affine_dequantize>(op);
-  auto new_op =
+  auto repack_op =
       make_internal_op<affine_dequantize_weights_repack>("affine_dequantize_weights_repack", dequantize_op->location);
-  new_op->axis = dequantize_op->axis;
+  repack_op->axis = dequantize_op->axis;
   for (const char* name : {"quantized_data", "scale", "zero_point"})
-    new_op->set_input(name, dequantize_op->input(name));
+    repack_op->set_input(name, dequantize_op->input(name));
   auto* transposed_op =
-      static_cast<affine_dequantize*>(replace_producer(std::move(new_op), "output", op.input("input1")));
+      static_cast<affine_dequantize*>(replace_producer(std::move(repack_op), "output", op.input("input1")));
   transposed_op->transpose_quantized_data();
   op.transpose_y = false;
   return true;
@@ -114,34 +114,34 @@ bool do_use_affine_quantize_weight(matmul& op) {
 
 namespace {
 
-// The layout of packed 4-bit weights. The tables of scales of all matrices are stored first. The codes follow from the
-// next multiple of 256 bytes on.
-struct code_packing final : ComparableRecord<code_packing> {
+// The layout of packed 4-bit weights. The tables of scales of all matrices are stored first, and then the codes,
+// aligned to 256 bytes.
+struct packed_codes_layout final : ComparableParams<packed_codes_layout> {
   int4_matrix matrix;
   // `scale_size` is in bytes. `values_per_group` is 2 if there are zero points, otherwise 1.
   uint64_t matrix_count = 1, scale_size = 0, values_per_group = 1;
   bool transposed = false, are_offsets_scaled = false;
 
-  bool operator==(const code_packing&) const = default;
+  bool operator==(const packed_codes_layout&) const = default;
   uint64_t table_size() const { return align_up(matrix.table_groups(), uint64_t{64}) * values_per_group * scale_size; }
   uint64_t codes_offset() const { return align_up(matrix_count * table_size(), uint64_t{256}); }
   uint64_t total_size() const { return codes_offset() + matrix_count * matrix.code_bytes(); }
 };
 
 bool generate_packed_codes(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                           const GeneratorRecord* record) {
-  const auto& packing = static_cast<const code_packing&>(*record);
+                           const GeneratorParams* record) {
+  const auto& layout = static_cast<const packed_codes_layout&>(*record);
   const ConstantDescriptor& scales = inputs[1];
-  const uint64_t scale_bytes = tensor_storage_byte_size(scales) / packing.matrix_count;
+  const uint64_t scale_bytes = tensor_storage_byte_size(scales) / layout.matrix_count;
   std::fill_n(output.data, tensor_storage_byte_size(output), std::byte{0});
-  for (uint64_t i = 0; i < packing.matrix_count; ++i) {
-    pack_int4_codes(packing.matrix, packing.transposed, inputs[0].data + i * packing.matrix.code_bytes(),
-                    output.data + packing.codes_offset() + i * packing.matrix.code_bytes());
-    pack_int4_table(packing.matrix,
+  for (uint64_t i = 0; i < layout.matrix_count; ++i) {
+    pack_int4_codes(layout.matrix, layout.transposed, inputs[0].data + i * layout.matrix.code_bytes(),
+                    output.data + layout.codes_offset() + i * layout.matrix.code_bytes());
+    pack_int4_table(layout.matrix,
                     {scales.data_type, scales.data + i * scale_bytes,
-                     inputs.size() > 2 ? inputs[2].data + i * scale_bytes : nullptr, packing.transposed,
-                     packing.are_offsets_scaled},
-                    output.data + i * packing.table_size());
+                     inputs.size() > 2 ? inputs[2].data + i * scale_bytes : nullptr, layout.transposed,
+                     layout.are_offsets_scaled},
+                    output.data + i * layout.table_size());
   }
   return true;
 }
@@ -149,23 +149,23 @@ bool generate_packed_codes(const ConstantDescriptor& output, std::span<const Con
 }  // namespace
 
 bool matmul_dequant_matvec_fusable(const matmul& op) {
-  if (!prefers_packed_weights(op) || get_vxa_generation(op) < 2 || !has_uniform_type(op) ||
+  if (!allows_packed_weights(op) || get_vxa_generation(op) < 2 || !has_uniform_type(op) ||
       !grouped_int4_input_type_supported(op))
     return false;
   const auto* dequantize = find_weight_producer<quantize>(op);
-  if (!dequantize || !dequantize->is_dequantize || dequantize->code_type() != VELTDataTypeUInt4) return false;
-  const auto is_constant = [&](const char* name) {
+  if (!dequantize || !dequantize->is_dequantize || dequantize->quantized_type() != VELTDataTypeUInt4) return false;
+  const auto is_constant_or_absent = [&](const char* name) {
     const Tensor* tensor = dequantize->find_input(name);
     return !tensor || tensor->is_constant();
   };
   const auto blocked_axis = dequantize->blocked_axis();
   const size_t rank = op.input("input1")->rank();
   const weight_sizes sizes(op);
-  // Each row of codes must begin with a full byte. Scales must have the type that weights are dequantized to.
+  // Each row of codes must begin at a byte boundary. Scales must have the type that weights are dequantized to.
   return blocked_axis && blocked_axis->block_size == int4_matrix::group_size &&
-         blocked_axis->axis == rank - (op.transpose_y ? 2 : 1) && is_constant("input") && is_constant("scale") &&
-         is_constant("zero_point") && sizes.n % int4_matrix::group_size == 0 && sizes.k % 2 == 0 &&
-         sizes.n * sizes.k * sizes.matrix_count != 0 &&
+         blocked_axis->axis == rank - (op.transpose_y ? 2 : 1) && is_constant_or_absent("input") &&
+         is_constant_or_absent("scale") && is_constant_or_absent("zero_point") &&
+         sizes.n % int4_matrix::group_size == 0 && sizes.k % 2 == 0 && sizes.n * sizes.k * sizes.matrix_count != 0 &&
          dequantize->input("scale")->data_type == op.input("input1")->data_type;
 }
 
@@ -178,19 +178,19 @@ bool do_fuse_dequant_matvec(matmul& op) {
   const weight_sizes sizes(op);
   const bool is_fp32 = op.input("input0")->data_type == VELTDataTypeFloat32;
   const bool has_zero_point = dequantize.find_input("zero_point");
-  auto packing = std::make_shared<code_packing>();
-  packing->matrix = {sizes.n, sizes.k, op.compute_type == VELTDataTypeFloat32 && !is_fp32 ? 512u : 1024u};
-  packing->matrix_count = sizes.matrix_count;
-  packing->scale_size = element_bytes(op.input("input1")->data_type);
-  packing->values_per_group = has_zero_point ? 2 : 1;
-  packing->transposed = op.transpose_y;
-  packing->are_offsets_scaled = scheme == asymmetric_scale_outside;
+  auto layout = std::make_shared<packed_codes_layout>();
+  layout->matrix = {sizes.n, sizes.k, op.compute_type == VELTDataTypeFloat32 && !is_fp32 ? 512u : 1024u};
+  layout->matrix_count = sizes.matrix_count;
+  layout->scale_size = element_bytes(op.input("input1")->data_type);
+  layout->values_per_group = has_zero_point ? 2 : 1;
+  layout->transposed = op.transpose_y;
+  layout->are_offsets_scaled = scheme == asymmetric_scale_outside;
 
-  auto packed = make_packed_constant(op, *dequantize.input("input"), packing->total_size());
+  auto packed = make_packed_constant(op, *dequantize.input("input"), layout->total_size());
   std::vector<ConstantSource::pointer> sources = {constant_source(dequantize, "input"),
                                                   constant_source(dequantize, "scale")};
   if (has_zero_point) sources.push_back(constant_source(dequantize, "zero_point"));
-  packed->set_generator(generate_packed_codes, std::move(sources), packing);
+  packed->set_generator(generate_packed_codes, std::move(sources), layout);
   fold_vector_bias(op);
   op.preset_kernel_id = is_fp32 ? KERNEL_MATMUL_VXA2_GRP_INT4 : KERNEL_MATMUL_VXA3_GRP_INT4_V2;
   op.transpose_y = false;
@@ -205,10 +205,10 @@ bool do_fuse_dequant_matvec(matmul& op) {
 
 namespace {
 
-struct index_packing final : ComparableRecord<index_packing> {
+struct packed_indices_layout final : ComparableParams<packed_indices_layout> {
   three_bit_matrix matrix;
-  explicit index_packing(const three_bit_matrix& matrix) : matrix(matrix) {}
-  bool operator==(const index_packing&) const = default;
+  explicit packed_indices_layout(const three_bit_matrix& matrix) : matrix(matrix) {}
+  bool operator==(const packed_indices_layout&) const = default;
   uint64_t indices_offset() const {
     return align_up(uint64_t(three_bit_lut_matvec_lut_size(matrix)), uint64_t{256});
   }
@@ -216,11 +216,11 @@ struct index_packing final : ComparableRecord<index_packing> {
 };
 
 bool generate_packed_indices(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                             const GeneratorRecord* record) {
-  const auto& packing = static_cast<const index_packing&>(*record);
+                             const GeneratorParams* record) {
+  const auto& layout = static_cast<const packed_indices_layout&>(*record);
   std::fill_n(output.data, tensor_storage_byte_size(output), std::byte{0});
-  return three_bit_lut_matvec_pack_lut(packing.matrix, inputs[1].data, output.data) == 0 &&
-         three_bit_lut_matvec_pack_indices(packing.matrix, inputs[0].data, output.data + packing.indices_offset()) == 0;
+  return three_bit_lut_matvec_pack_lut(layout.matrix, inputs[1].data, output.data) == 0 &&
+         three_bit_lut_matvec_pack_indices(layout.matrix, inputs[0].data, output.data + layout.indices_offset()) == 0;
 }
 
 three_bit_matrix make_three_bit_matrix(const matmul& op, const block_depalettize& depalettize_op) {
@@ -234,7 +234,7 @@ three_bit_matrix make_three_bit_matrix(const matmul& op, const block_depalettize
 // Whether the weights are 3-bit palette indices that the VXA can read. Indices are packed as rows of K, so the weights
 // must be stored as [N, K].
 bool matmul_block_depalettize_fusable(const matmul& op) {
-  if (!prefers_packed_weights(op) || !op.transpose_y || !has_uniform_type(op) || op.input("input1")->rank() != 2)
+  if (!allows_packed_weights(op) || !op.transpose_y || !has_uniform_type(op) || op.input("input1")->rank() != 2)
     return false;
   const auto* depalettize_op = find_weight_producer<block_depalettize>(op);
   return depalettize_op && depalettize_op->input("input")->data_type == VELTDataTypeUInt3 &&
@@ -245,11 +245,11 @@ bool matmul_block_depalettize_fusable(const matmul& op) {
 
 bool do_fuse_block_depalettize_matvec(matmul& op) {
   const auto& depalettize_op = *find_weight_producer<block_depalettize>(op);
-  auto packing = std::make_shared<index_packing>(make_three_bit_matrix(op, depalettize_op));
-  const three_bit_matrix& matrix = packing->matrix;
-  auto packed = make_packed_constant(op, *depalettize_op.input("input"), packing->total_size());
+  auto layout = std::make_shared<packed_indices_layout>(make_three_bit_matrix(op, depalettize_op));
+  const three_bit_matrix& matrix = layout->matrix;
+  auto packed = make_packed_constant(op, *depalettize_op.input("input"), layout->total_size());
   packed->set_generator(generate_packed_indices,
-                        {constant_source(depalettize_op, "input"), constant_source(depalettize_op, "lut")}, packing);
+                        {constant_source(depalettize_op, "input"), constant_source(depalettize_op, "lut")}, layout);
   fold_vector_bias(op);
   op.preset_kernel_id = KERNEL_MATMUL_VXA3_DKM_INT3;
   op.transpose_y = false;

@@ -18,9 +18,9 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-Tensor* add_reshaped_tensor(const matmul& op, const Tensor& like, size_list shape) {
-  Tensor* result = add_tensor_like(*op.owner, like,
-                                   "reshape(of:" + like.name() + ", for: matmul(" + op.output("output")->name() + "))");
+Tensor* add_reshaped_tensor(const matmul& op, const Tensor& original, size_list shape) {
+  Tensor* result = add_tensor_like(
+      *op.owner, original, "reshape(of:" + original.name() + ", for: matmul(" + op.output("output")->name() + "))");
   result->set_shape(std::move(shape));
   return result;
 }
@@ -28,10 +28,10 @@ Tensor* add_reshaped_tensor(const matmul& op, const Tensor& like, size_list shap
 // Adds an operation that reshapes `in` to `out`. For dynamic sizes, the target shape is a constant input. In this
 // shape, 0 keeps the size that `in` has in this dimension, counted from the last one, and -1 stands for the remaining
 // elements.
-void insert_reshape(const matmul& op, const char* type, Tensor* in, Tensor* out, const Tensor* name_source) {
+void insert_reshape(const matmul& op, const char* operation_type, Tensor* in, Tensor* out, const Tensor* name_source) {
   auto reshape_op = std::make_unique<reshape>();
   reshape_op->kind = "reshape";
-  reshape_op->type = type;
+  reshape_op->type = operation_type;
   reshape_op->location = op.location;
   reshape_op->attributes = op.attributes;
   reshape_op->set_input("input", in);
@@ -49,7 +49,7 @@ void insert_reshape(const matmul& op, const char* type, Tensor* in, Tensor* out,
 }
 
 // Reshapes the left operand and the output of a matrix product.
-void reshape_rows(matmul& op, const std::string& name_prefix, size_list left_shape, size_list out_shape) {
+void reshape_left_and_output(matmul& op, const std::string& name_prefix, size_list left_shape, size_list out_shape) {
   Tensor *x = op.input("input0"), *out = op.output("output");
   Tensor* reshaped = add_reshaped_tensor(op, *x, std::move(left_shape));
   Tensor* reshaped_out = add_reshaped_tensor(op, *out, std::move(out_shape));
@@ -79,11 +79,11 @@ bool matmul_collapse_fusable(const matmul& op) {
 bool do_collapse_matmul_batch(matmul& op) {
   Tensor *x = op.input("input0"), *out = op.output("output");
   const int64_t inner = x->shape.back(), columns = out->shape.back();
-  const Tensor* shape_source = out->has_dynamic_shape() ? x : out;
+  const Tensor* row_shape_source = out->has_dynamic_shape() ? x : out;
   int64_t rows = 1;
-  for (size_t i = 0; i + 1 < shape_source->rank(); ++i)
-    rows = shape_source->shape[i] < 0 || rows < 0 ? -1 : rows * shape_source->shape[i];
-  reshape_rows(op, "matmul_collapse", {rows, inner}, {rows, columns});
+  for (size_t i = 0; i + 1 < row_shape_source->rank(); ++i)
+    rows = row_shape_source->shape[i] < 0 || rows < 0 ? -1 : rows * row_shape_source->shape[i];
+  reshape_left_and_output(op, "matmul_collapse", {rows, inner}, {rows, columns});
   return true;
 }
 
@@ -101,20 +101,20 @@ struct repetition {
 
 // Finds the operation that repeats a tensor: a tile, a concat of identical inputs, or a gather with constant indices.
 repetition find_repetition(const Tensor* tensor) {
-  const auto make_repetition = [](Tensor* source, size_t axis, size_t count) {
+  const auto make_repetition_of_one = [](Tensor* source, size_t axis, size_t count) {
     return source->shape[axis] == 1 ? repetition{source, axis, int64_t(count)} : repetition{};
   };
   if (const auto* tile_op = producer_of<tile>(tensor); tile_op && !tile_op->find_input("reps")) {
     const auto is_repeated = [](int32_t repeat_count) { return repeat_count != 1; };
     const auto repeated_axis = std::ranges::find_if(tile_op->reps, is_repeated);
     if (std::ranges::count_if(tile_op->reps, is_repeated) == 1)
-      return make_repetition(tile_op->input("input"), size_t(repeated_axis - tile_op->reps.begin()),
-                             size_t(*repeated_axis));
+      return make_repetition_of_one(tile_op->input("input"), size_t(repeated_axis - tile_op->reps.begin()),
+                                    size_t(*repeated_axis));
   } else if (const auto* concat_op = producer_of<concat>(tensor)) {
     const auto& parts = concat_op->inputs();
     const auto is_same_tensor = [&](const auto& part) { return part.second == parts.begin()->second; };
     if (std::ranges::all_of(parts, is_same_tensor))
-      return make_repetition(parts.begin()->second, size_t(concat_op->axis), parts.size());
+      return make_repetition_of_one(parts.begin()->second, size_t(concat_op->axis), parts.size());
   } else if (const auto* gather_op = producer_of<gather>(tensor)) {
     Tensor* source = gather_op->input("input");
     const auto axis = size_t(gather_op->axis);
@@ -134,18 +134,21 @@ repetition find_repetition(const Tensor* tensor) {
 // Right matrices that are repeated along a batch dimension. If `has_repetition_dimension`, `source` has a separate
 // dimension of size 1 for the repetition, which a reshape has merged with the dimension before it.
 struct repeated_matrices : repetition {
-  bool has_repetition_dimension = false, are_transposed = false;  // are_transposed: after they were repeated
+  // are_transposed: the matrices were transposed after they had been repeated
+  bool has_repetition_dimension = false, are_transposed = false;
   size_t batch_axis() const { return axis - has_repetition_dimension; }
 };
 
 // Whether a reshape that merges two dimensions keeps all other sizes, even if some of them are dynamic.
 bool keeps_unmerged_sizes(const reshape& reshape_op, size_t merged_axis) {
   const size_list& sizes = reshape_op.output("output")->shape;
-  const Tensor* target = reshape_op.find_input("shape");
-  const auto target_sizes = target ? read_constant_ints(target) : std::nullopt;
-  size_t end = sizes.size();
-  while (target_sizes && end > merged_axis + 1 && (sizes[end - 1] >= 0 || (*target_sizes)[end - 1] == 0)) --end;
-  return count_dynamic_sizes(std::span(sizes).first(end)) < 2;
+  const Tensor* target_shape = reshape_op.find_input("shape");
+  const auto target_sizes = target_shape ? read_constant_ints(target_shape) : std::nullopt;
+  size_t undetermined_end = sizes.size();
+  while (target_sizes && undetermined_end > merged_axis + 1 &&
+         (sizes[undetermined_end - 1] >= 0 || (*target_sizes)[undetermined_end - 1] == 0))
+    --undetermined_end;
+  return count_dynamic_sizes(std::span(sizes).first(undetermined_end)) < 2;
 }
 
 // Returns the operation that has transposed all matrices, or null.
@@ -166,7 +169,8 @@ repeated_matrices find_repeated_matrices(const matmul& op) {
   if (transpose) matrices = transpose->input("input");
   const auto* reshape_op = producer_of<reshape>(matrices);
   const Tensor* repeated = reshape_op ? reshape_op->input("input") : matrices;
-  if (repeated->owner != op.owner) return {};          // the matrices are repeated in an enclosing block
+  if (repeated->owner != op.owner) return {};          // the matrices are repeated outside of the loop or branch that
+                                                       // contains the product
   const repeated_matrices match{find_repetition(repeated), reshape_op != nullptr, transpose != nullptr};
   const size_t axis = match.batch_axis();
   if (!match.source || match.count < 2 || match.axis < match.has_repetition_dimension || axis + 2 >= matrices->rank())
@@ -187,10 +191,10 @@ bool matmul_repeated_matrices_fusable(const matmul& op) {
   if (!get_target_hardware(target_of(op)).is_host || op.preset_kernel_id || op.large_n_repack) return false;
   const repeated_matrices match = find_repeated_matrices(op);
   const Tensor &x = *op.input("input0"), &out = *op.output("output");
-  const auto batch = std::span(out.shape).first(match.batch_axis() + 1);
-  // The target shape of a reshape can't have a size of 0, which means that the old size is kept.
-  return match.source && count_dynamic_sizes(batch) < 2 && std::ranges::count(batch, 0) == 0 &&
-         std::ranges::equal(batch, std::span(x.shape).first(batch.size()));
+  const auto outer_batch_sizes = std::span(out.shape).first(match.batch_axis() + 1);
+  // A reshape can't produce a size of 0, because 0 in a target shape means that the old size is kept.
+  return match.source && count_dynamic_sizes(outer_batch_sizes) < 2 && std::ranges::count(outer_batch_sizes, 0) == 0 &&
+         std::ranges::equal(outer_batch_sizes, std::span(x.shape).first(outer_batch_sizes.size()));
 }
 
 // Lets all batch items that share a matrix read the same one. For this, splits the batch dimension of the left operand
@@ -205,15 +209,16 @@ bool do_share_repeated_matrices(matmul& op) {
     sizes.insert(sizes.begin() + ptrdiff_t(axis) + 1, inner_size);
     return sizes;
   };
-  Tensor* shared = match.source;
+  Tensor* shared_matrices = match.source;
   if (match.has_repetition_dimension || matrix_count > 1) {
     if (!match.has_repetition_dimension)
-      shared = add_reshaped_copy(*op.owner, op, shared, split_axis(shared->shape, matrix_count, 1),
-                                 "expand_dims(of:" + shared->name() + ")", false);
-    reshape_rows(op, "matmul_repeated", split_axis(op.input("input0")->shape, matrix_count, match.count),
-                 split_axis(op.output("output")->shape, matrix_count, match.count));
+      shared_matrices =
+          add_reshaped_copy(*op.owner, op, shared_matrices, split_axis(shared_matrices->shape, matrix_count, 1),
+                            "expand_dims(of:" + shared_matrices->name() + ")", false);
+    reshape_left_and_output(op, "matmul_repeated", split_axis(op.input("input0")->shape, matrix_count, match.count),
+                            split_axis(op.output("output")->shape, matrix_count, match.count));
   }
-  op.set_input("input1", shared);
+  op.set_input("input1", shared_matrices);
   op.transpose_y ^= match.are_transposed;
   return true;
 }

@@ -10,7 +10,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-bool is_fusable(const matmul& op) {
+bool has_fusable_kernel(const matmul& op) {
   return !op.preset_kernel_id && !op.large_n_repack && !op.input("input0")->has_dynamic_shape();
 }
 
@@ -30,12 +30,13 @@ matmul* find_matmul_sibling(const matmul& op) {
   // On hosts, weights that the graph computes aren't concatenated, because this takes longer at each execution than a
   // wider product saves.
   const bool is_host = !get_target_hardware(target_of(op)).is_device;
-  if (!is_fusable(op) || (!weights.is_constant() && is_host)) return nullptr;
-  const bool may_have_other_consumers = is_host && op.owner->program()->functions.size() > 1;
+  if (!has_fusable_kernel(op) || (!weights.is_constant() && is_host)) return nullptr;
+  const bool may_duplicate_weights = is_host && op.owner->program()->functions.size() > 1;
   return find_sibling(op, "input0", [&](const matmul& other) {
     const Tensor& other_weights = *other.input("input1");
-    return is_fusable(other) && &other_weights != &weights && other_weights.is_constant() == weights.is_constant() &&
-           (!may_have_other_consumers || is_sibling_fusion_faster(weights, other_weights)) &&
+    return has_fusable_kernel(other) && &other_weights != &weights &&
+           other_weights.is_constant() == weights.is_constant() &&
+           (!may_duplicate_weights || is_sibling_fusion_faster(weights, other_weights)) &&
            other.transpose_x == op.transpose_x && other.transpose_y == op.transpose_y &&
            other.compute_type == op.compute_type && have_equal_batches(out, *other.output("output")) &&
            have_equal_batches(weights, other_weights) &&

@@ -54,10 +54,10 @@ namespace {
 // Returns the permutation that computes an operand, or null if the product can't read the original tensor instead. The
 // operand must have no other consumer, and the last dimension before the permutation must be a matrix dimension, so
 // that rows stay contiguous.
-const permute* find_foldable_permute(const matmul& op, const char* operand) {
-  const Tensor* tensor = op.input(operand);
+const permute* find_foldable_permute(const matmul& op, const char* input_name) {
+  const Tensor* tensor = op.input(input_name);
   if (!find_sole_user(tensor)) return nullptr;
-  const auto* producer = dynamic_cast<const permute*>(op.owner->sole_producer_of(tensor));
+  const auto* producer = dynamic_cast<const permute*>(op.owner->find_sole_producer(tensor));
   const auto last_axis = static_cast<int64_t>(tensor->rank()) - 1;
   const bool keeps_last_axis_in_matrix =
       producer && (producer->perm[last_axis] == last_axis || producer->perm[last_axis - 1] == last_axis);
@@ -80,13 +80,14 @@ bool do_fold_permute_into_strided_matmul(matmul& op) {
   strided->compute_type = op.compute_type;
   const size_t rank = out->rank();
   product_dims& dims = strided->dims = matmul_dims(rank, rank, op.transpose_y, op.transpose_x);
-  const auto bypass_permute = [&](const char* operand, int64_t& dim, int64_t& other_dim, int64_t(&batch)[8]) {
-    const permute* producer = find_foldable_permute(op, operand);
-    strided->set_input(operand, producer ? producer->input("input") : op.input(operand));
+  const auto bypass_permute = [&](const char* input_name, int64_t& first_matrix_dim, int64_t& second_matrix_dim,
+                                  int64_t(&batch_dims)[8]) {
+    const permute* producer = find_foldable_permute(op, input_name);
+    strided->set_input(input_name, producer ? producer->input("input") : op.input(input_name));
     if (!producer) return;
-    dim = producer->perm[dim];
-    other_dim = producer->perm[other_dim];
-    for (size_t i = 0; i + 2 < rank; ++i) batch[i] = producer->perm[batch[i]];
+    first_matrix_dim = producer->perm[first_matrix_dim];
+    second_matrix_dim = producer->perm[second_matrix_dim];
+    for (size_t i = 0; i + 2 < rank; ++i) batch_dims[i] = producer->perm[batch_dims[i]];
   };
   bypass_permute("input0", dims.left_row, dims.left_inner, dims.left_batch);
   bypass_permute("input1", dims.right_column, dims.right_inner, dims.right_batch);

@@ -7,7 +7,7 @@ namespace {
 
 // Normalizes a batch. In training calls, also stores what the gradients need in the cache, beginning with sample
 // `first_sample`.
-void normalize_batch(const normalization_filter& filter, const filter_call& call, bool training,
+void normalize_batch(const normalization_filter& filter, const filter_call& call, bool is_training,
                      size_t first_sample = 0) {
   // Used in place of a missing beta: adding 0 doesn't change a sum, which is never -0.
   static constexpr float zero = 0;
@@ -31,12 +31,12 @@ void normalize_batch(const normalization_filter& filter, const filter_call& call
                                   make_indices(filter.has_beta(), varying_dimensions),
                                   {},
                                   make_indices(true, norm_channel | norm_group),
-                                  make_indices(training, ~normalized_axes),
-                                  make_indices(training, ~0u)},
+                                  make_indices(is_training, ~normalized_axes),
+                                  make_indices(is_training, ~0u)},
                                  normalized_axes);
   normalization_data data{};
   std::ranges::transform(layer.values, data.begin(), [](const float_tensor& tensor) { return tensor.element_ptr(0); });
-  if (training) {
+  if (is_training) {
     data[norm_inv_std] = filter.inverse_variance + first_sample * filter.channels();
     data[norm_x_hat] = filter.x_hat + first_sample * filter.sample_count();
   }
@@ -54,9 +54,9 @@ void free_gradient_cache(normalization_filter& filter) {
   filter.max_batch_size = 0;
 }
 
-bool allocate_if_missing(const normalization_filter& filter, float*& buffer, size_t count, size_t batch_size,
-                         const char* name) {
-  const auto total = checked_mul(count, batch_size);
+bool allocate_if_missing(const normalization_filter& filter, float*& buffer, size_t floats_per_sample,
+                         size_t batch_size, const char* name) {
+  const auto total = checked_mul(floats_per_sample, batch_size);
   const auto bytes = checked_mul(total, sizeof(float));
   if (!buffer && bytes) buffer = static_cast<float*>(filter_alloc(&filter.parameters, *bytes));
   return buffer || report_failure<false>("VELT Normalization: %s allocation failed", name);
@@ -78,7 +78,7 @@ bool ensure_gradient_cache(normalization_filter& filter, size_t batch_size) {
 
 }  // namespace
 
-int normalization_filter_apply_batch(normalization_filter& filter, const filter_call& call, bool training) {
+int normalization_filter_apply_batch(normalization_filter& filter, const filter_call& call, bool is_training) {
   const size_t batch_size = call.batch_size;
   if (batch_size == 0) return 0;
   if (!call.in) return report_failure("VELT Normalization: input pointer is NULL");
@@ -91,17 +91,17 @@ int normalization_filter_apply_batch(normalization_filter& filter, const filter_
     if (batch_size > filter.max_batch_size)
       return report_failure("VELT Normalization: batch_size too large. Backprop cache size limits batch_size <= %zu.",
                             filter.max_batch_size);
-  } else if (!training) {
+  } else if (!is_training) {
     free_gradient_cache(filter);
   } else if (!ensure_gradient_cache(filter, batch_size)) {
     return -1;
   }
   // If an instance normalization updates its moving statistics, the samples must be processed in order.
   const bool updates_statistics_per_sample =
-      training && filter.type == filter_type::instance_normalization &&
+      is_training && filter.type == filter_type::instance_normalization &&
       (filter.layer.moving_mean_desc.data || filter.layer.moving_variance_desc.data);
   if (!updates_statistics_per_sample) {
-    normalize_batch(filter, call, training);
+    normalize_batch(filter, call, is_training);
     return 0;
   }
   for (size_t sample = 0; sample < batch_size; ++sample) {
@@ -110,7 +110,7 @@ int normalization_filter_apply_batch(normalization_filter& filter, const filter_
     };
     const void* in = sample_ptr(call.in, filter.layer.i_desc, call.in_stride);
     const void* out = sample_ptr(call.out, filter.layer.o_desc, call.out_stride);
-    normalize_batch(filter, {1, in, 0, const_cast<void*>(out), 0}, training, sample);
+    normalize_batch(filter, {1, in, 0, const_cast<void*>(out), 0}, is_training, sample);
   }
   return 0;
 }

@@ -43,7 +43,7 @@ class backward_pass {
  public:
   backward_pass(const normalization_filter& filter, const filter_call& call, const deltas& gradients)
       : filter_(filter), deltas_(gradients), out_(filter.layer.o_desc, call.out), gamma_(filter.layer.gamma_desc),
-        kernels_(for_this_processor(normalizations).gradients),
+        kernels_(select_fastest_build(normalizations).gradients),
         images_(make_images_view(filter, make_contiguous(filter.layer.i_desc), call.batch_size, gradients.out_stride)),
         views_{images_, make_images_view(filter, filter.layer.o_desc, call.batch_size, call.out_stride),
                make_images_view(filter, make_contiguous(filter.layer.i_desc), call.batch_size, gradients.in_stride),
@@ -54,10 +54,11 @@ class backward_pass {
     const uint32_t all_dimensions = (1u << norm_rank) - 1, normalized_axes = normalized_dimensions(filter_),
                    other_dimensions = all_dimensions & ~gamma_and_beta_dimensions(filter_);
     if (deltas_.in && (deltas_.beta || deltas_.gamma) && filter_.type == filter_type::instance_normalization) {
-      const image_groups channels = make_groups(other_dimensions);
-      const size_t plane = filter_.layer.i_desc.size[0] * filter_.layer.i_desc.size[1];
-      if (channels.has_broadcast_statistics() && channels.run_length() == plane && plane <= float_tensor::buffer_size)
-        return compute_plane_deltas(channels);
+      const image_groups channel_groups = make_groups(other_dimensions);
+      const size_t plane_size = filter_.layer.i_desc.size[0] * filter_.layer.i_desc.size[1];
+      if (channel_groups.has_broadcast_statistics() && channel_groups.run_length() == plane_size &&
+          plane_size <= float_tensor::buffer_size)
+        return compute_plane_deltas(channel_groups);
     }
     if (!deltas_.in || normalized_axes != other_dimensions) compute_parameter_deltas(make_groups(other_dimensions));
     if (deltas_.in) compute_input_deltas(make_groups(normalized_axes), normalized_axes == other_dimensions);
@@ -72,9 +73,9 @@ class backward_pass {
   image_groups make_groups(uint32_t normalized_axes) const { return {views_, normalized_axes}; }
   size_t threads() const { return layer_thread_count(filter_.parameters); }
 
-  // Splits a run into blocks that fit into fp32 buffers, and calls f(offsets, n, first, g, x) for each block. `first`
-  // is the index of the block's first element in the run.
-  template <class F> void for_each_fp32_block(const offsets& run_offset, size_t n, F&& f) const {
+  // Splits a run into blocks that fit into fp32 buffers, and calls visit_block(offsets, n, first, gradient, x_hat) for
+  // each block. `first` is the index of the block's first element in the run.
+  template <class F> void for_each_fp32_block(const offsets& run_offset, size_t n, F&& visit_block) const {
     for (size_t first = 0, count; first < n; first += count) {
       count = std::min(n - first, float_tensor::buffer_size);
       offsets offset = run_offset;
@@ -90,12 +91,12 @@ class backward_pass {
                                   count);
         gradient = activation_delta;
       }
-      f(offset, count, first, gradient, filter_.x_hat + offset[x_hat_index]);
+      visit_block(offset, count, first, gradient, filter_.x_hat + offset[x_hat_index]);
     }
   }
 
   struct group_sums {
-    alignas(64) float gradient[image_groups::max_groups], gradient_times_x[image_groups::max_groups];
+    alignas(64) float gradient[image_groups::max_groups], gradient_times_x_hat[image_groups::max_groups];
   };
 
   // Computes the sums of some groups: calls add_run(offsets, n, group) for each run, which adds the run to `sums`. If
@@ -104,18 +105,18 @@ class backward_pass {
   static void accumulate_runs(const image_groups& groups, const group_chunk& chunk, group_sums& sums,
                               const F& add_run) {
     std::fill_n(sums.gradient, (chunk.group_count + 7) / 8 * 8, 0.0f);
-    std::fill_n(sums.gradient_times_x, (chunk.group_count + 7) / 8 * 8, 0.0f);
+    std::fill_n(sums.gradient_times_x_hat, (chunk.group_count + 7) / 8 * 8, 0.0f);
     const bool has_many_runs = chunk.runs.end > max_fp32_terms;
     double totals[2][image_groups::max_groups];
-    std::optional<precise_sums> precise_g, precise_gx;
+    std::optional<precise_sums> precise_gradients, precise_products;
     if (has_many_runs)
-      precise_g.emplace(sums.gradient, chunk.group_count, totals[0]),
-          precise_gx.emplace(sums.gradient_times_x, chunk.group_count, totals[1]);
+      precise_gradients.emplace(sums.gradient, chunk.group_count, totals[0]),
+          precise_products.emplace(sums.gradient_times_x_hat, chunk.group_count, totals[1]);
     for_each_subrange(chunk.runs, has_many_runs ? 1024 : chunk.runs.end, [&](range runs) {
       groups.visit_runs({chunk.offset, chunk.group_count, runs}, add_run);
-      if (has_many_runs) precise_g->flush_sums(), precise_gx->flush_sums();
+      if (has_many_runs) precise_gradients->add_sums_to_totals(), precise_products->add_sums_to_totals();
     });
-    if (has_many_runs) precise_g->store_totals(), precise_gx->store_totals();
+    if (has_many_runs) precise_gradients->store_totals(), precise_products->store_totals();
   }
 
   // For each group, sums the gradients, and the gradients times the normalized input. With `includes_gamma`, all terms
@@ -124,15 +125,16 @@ class backward_pass {
                      group_sums& sums) const {
     accumulate_runs(groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t group) {
       for_each_fp32_block(
-          run_offset, n, [&](const offsets&, size_t count, size_t first, const float* g, const float* x) {
+          run_offset, n, [&](const offsets&, size_t count, size_t first, const float* gradient, const float* x_hat) {
             if (!groups.has_broadcast_statistics())
-              return kernels_.accumulate_gradients(sums.gradient + first, sums.gradient_times_x + first, g, x, count);
+              return kernels_.accumulate_gradients(sums.gradient + first, sums.gradient_times_x_hat + first, gradient,
+                                                   x_hat, count);
             float_tensor::fp32_buffer buffer;
             const normalization_operand gamma =
                 includes_gamma ? load_gamma(groups, run_offset, first, count, buffer) : normalization_operand{};
-            const auto [g_sum, gx_sum] = kernels_.sum_gradients(g, x, gamma, count);
-            sums.gradient[group] += g_sum;
-            sums.gradient_times_x[group] += gx_sum;
+            const auto [gradient_sum, product_sum] = kernels_.sum_gradients(gradient, x_hat, gamma, count);
+            sums.gradient[group] += gradient_sum;
+            sums.gradient_times_x_hat[group] += product_sum;
           });
     });
   }
@@ -151,7 +153,7 @@ class backward_pass {
   void write_parameter_deltas(const group_chunk& chunk, const group_sums& sums) const {
     const ptrdiff_t index = chunk.offset[parameter_index];
     if (deltas_.beta) deltas_.beta.write_fp32(index, chunk.group_count, sums.gradient);
-    if (deltas_.gamma) deltas_.gamma.write_fp32(index, chunk.group_count, sums.gradient_times_x);
+    if (deltas_.gamma) deltas_.gamma.write_fp32(index, chunk.group_count, sums.gradient_times_x_hat);
   }
 
   void compute_parameter_deltas(const image_groups& groups) const {
@@ -167,7 +169,7 @@ class backward_pass {
     // Whether gamma varies within a group. If each group has a single element, it doesn't.
     const bool gamma_varies = groups.has_broadcast_statistics() && (filter_.type == filter_type::layer_normalization ||
                                                                     filter_.type == filter_type::group_normalization);
-    const auto members = static_cast<float>(groups.group_size());
+    const auto group_size = static_cast<float>(groups.group_size());
     groups.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
       group_sums sums;
       sum_gradients(groups, chunk, gamma_varies, sums);
@@ -179,55 +181,68 @@ class backward_pass {
         if (gamma_varies || !gamma_) continue;
         const float gamma = gamma_.read_as_fp32(group_offset[parameter_index]);
         sums.gradient[i] *= gamma;
-        sums.gradient_times_x[i] *= gamma;
+        sums.gradient_times_x_hat[i] *= gamma;
       }
       groups.visit_runs(chunk, [&](const offsets& run_offset, size_t n, size_t group) {
-        for_each_fp32_block(run_offset, n,
-                            [&](const offsets& offset, size_t count, size_t first, const float* g, const float* x) {
-                              const bool is_broadcast = groups.has_broadcast_statistics();
-                              const size_t sum_index = is_broadcast ? group : first;
-                              float_tensor::fp32_buffer gamma;
-                              write_input_deltas(offset,
-                                                 {nullptr, g, x, load_gamma(groups, run_offset, first, count, gamma),
-                                             {sums.gradient + sum_index, is_broadcast},
-                                             {sums.gradient_times_x + sum_index, is_broadcast},
-                                             {factors + sum_index, is_broadcast}, {}},
-                                                 members, count);
-                            });
+        for_each_fp32_block(
+            run_offset, n,
+            [&](const offsets& offset, size_t count, size_t first, const float* gradient, const float* x_hat) {
+              const bool is_broadcast = groups.has_broadcast_statistics();
+              const size_t sum_index = is_broadcast ? group : first;
+              float_tensor::fp32_buffer gamma;
+              write_input_deltas(offset,
+                                 {nullptr,
+                                  gradient,
+                                  x_hat,
+                                  load_gamma(groups, run_offset, first, count, gamma),
+                                  {sums.gradient + sum_index, is_broadcast},
+                                  {sums.gradient_times_x_hat + sum_index, is_broadcast},
+                                  {factors + sum_index, is_broadcast},
+                                  {}},
+                                 group_size, count);
+            });
       });
     });
   }
 
   // Computes all gradients of an instance normalization with small images, in a single pass: the sums of each image are
   // used for the gradient of the input, and added to those of the channel for gamma and beta.
-  void compute_plane_deltas(const image_groups& channels) const {
-    channels.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
+  void compute_plane_deltas(const image_groups& channel_groups) const {
+    channel_groups.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
       group_sums sums;
-      accumulate_runs(channels, chunk, sums, [&](const offsets& plane, size_t n, size_t channel) {
-        for_each_fp32_block(plane, n, [&](const offsets& offset, size_t, size_t, const float* g, const float* x) {
-          const auto [g_sum, gx_sum] = kernels_.sum_gradients(g, x, {}, n);
-          sums.gradient[channel] += g_sum;
-          sums.gradient_times_x[channel] += gx_sum;
-          const float gamma = gamma_ ? gamma_.read_as_fp32(offset[parameter_index]) : 1;
-          // adding 0 converts -0 to 0, as in sums over several runs
-          const float scaled_sums[] = {(0 + g_sum) * gamma, (0 + gx_sum) * gamma};
-          write_input_deltas(offset, {nullptr, g, x, {&gamma}, {&scaled_sums[0]}, {&scaled_sums[1]},
-                                      {filter_.inverse_variance + offset[statistic_index]}, {}},
-                             static_cast<float>(n), n);
-        });
+      accumulate_runs(channel_groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t channel) {
+        for_each_fp32_block(run_offset, n,
+                            [&](const offsets& offset, size_t, size_t, const float* gradient, const float* x_hat) {
+                              const auto [gradient_sum, product_sum] = kernels_.sum_gradients(gradient, x_hat, {}, n);
+                              sums.gradient[channel] += gradient_sum;
+                              sums.gradient_times_x_hat[channel] += product_sum;
+                              const float gamma = gamma_ ? gamma_.read_as_fp32(offset[parameter_index]) : 1;
+                              // adding 0 converts -0 to 0, as in sums over several runs
+                              const float scaled_sums[] = {(0 + gradient_sum) * gamma, (0 + product_sum) * gamma};
+                              write_input_deltas(offset,
+                                                 {nullptr,
+                                                  gradient,
+                                                  x_hat,
+                                                  {&gamma},
+                                                  {&scaled_sums[0]},
+                                                  {&scaled_sums[1]},
+                                                  {filter_.inverse_variance + offset[statistic_index]},
+                                                  {}},
+                                                 static_cast<float>(n), n);
+                            });
       });
       write_parameter_deltas(chunk, sums);
     });
   }
 
   // Writes the gradient of the input, or adds to it if the caller accumulates gradients. The fields `out` and `addend`
-  // of `block` are set here.
-  void write_input_deltas(const offsets& offset, input_delta_args block, float members, size_t n) const {
+  // of `args` are set here.
+  void write_input_deltas(const offsets& offset, input_delta_args args, float group_size, size_t n) const {
     float_tensor::fp32_buffer old_values, new_values;
-    block.out = deltas_.in.result_buffer(offset[in_delta_index], new_values);
-    if (deltas_.accumulate) block.addend = {deltas_.in.read_as_fp32(offset[in_delta_index], n, old_values), false};
-    kernels_.compute_input_delta(block, members, n);
-    deltas_.in.write_fp32(offset[in_delta_index], n, block.out);
+    args.out = deltas_.in.result_buffer(offset[in_delta_index], new_values);
+    if (deltas_.accumulate) args.addend = {deltas_.in.read_as_fp32(offset[in_delta_index], n, old_values), false};
+    kernels_.compute_input_delta(args, group_size, n);
+    deltas_.in.write_fp32(offset[in_delta_index], n, args.out);
   }
 
   const normalization_filter& filter_;
@@ -310,7 +325,8 @@ int check_arguments(const normalization_filter& filter, const filter_call& call,
   if (check_parameter_delta(filter, beta) != 0 || check_parameter_delta(filter, gamma) != 0) return -1;
   if (!gradients.out_delta || !gradients.out_delta->data) return fail("out delta data is NULL");
   for (const VELTNDArrayDescriptor* delta : {gradients.in_delta, gradients.out_delta, beta.delta, gamma.delta})
-    if (delta && !with_type(delta->data_type, [](auto) {})) return fail("the data type of a delta isn't supported");
+    if (delta && !dispatch_by_type(delta->data_type, [](auto) {}))
+      return fail("the data type of a delta isn't supported");
   return check_image_delta(filter, *gradients.out_delta, filter.layer.o_desc,
                            "Error Normalization output delta and output must have the same sizes",
                            "out delta should be contiguous and same size as input size");
@@ -323,23 +339,24 @@ float_tensor make_float_tensor(const VELTNDArrayDescriptor* delta) {
 }  // namespace
 
 int normalization_filter_apply_backward_batch(const normalization_filter& filter, const filter_call& call,
-                                              const filter_gradients& g, const VELTNDArrayDescriptor* beta_delta,
+                                              const filter_gradients& gradients,
+                                              const VELTNDArrayDescriptor* beta_delta,
                                               const VELTNDArrayDescriptor* gamma_delta) {
-  if (call.batch_size == 0 || (!g.in_delta && !beta_delta && !gamma_delta)) return 0;
+  if (call.batch_size == 0 || (!gradients.in_delta && !beta_delta && !gamma_delta)) return 0;
   const parameter_delta beta{"beta", beta_delta, filter.layer.beta_desc,
                              "VELT Normalization Apply Backward: Error beta_delta descriptor must match the shape of "
                              "input up to the normalizaton axis"},
       gamma{"gamma", gamma_delta, filter.layer.gamma_desc,
             "VELT Layer Normalization: Error gamma_delta descriptor must match the shape of input up to the "
             "normalizaton axis"};
-  if (check_arguments(filter, call, g, beta, gamma) != 0) return -1;
-  const deltas float_gradients{make_float_tensor(g.out_delta),
-                               make_float_tensor(g.in_delta),
+  if (check_arguments(filter, call, gradients, beta, gamma) != 0) return -1;
+  const deltas float_gradients{make_float_tensor(gradients.out_delta),
+                               make_float_tensor(gradients.in_delta),
                                make_float_tensor(beta_delta),
                                make_float_tensor(gamma_delta),
-                               g.out_delta_stride,
-                               g.in_delta_stride,
-                               is_accumulated_gradient(g.in_delta)};
+                               gradients.out_delta_stride,
+                               gradients.in_delta_stride,
+                               is_accumulated_gradient(gradients.in_delta)};
   backward_pass(filter, call, float_gradients).compute_deltas();
   return 0;
 }

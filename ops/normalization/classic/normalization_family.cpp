@@ -31,22 +31,22 @@ void describe_normalization(const normalization_filter& filter, text<400>& detai
 }
 
 const filter_family normalization_family = {
-    .destroy = [](filter_record* f) { normalization_filter_destroy(static_cast<normalization_filter*>(f)); },
-    .state_size = [](const filter_record& f) { return normalization_filter_state_size(as_layer(f)); },
+    .destroy = [](filter_record* filter) { normalization_filter_destroy(static_cast<normalization_filter*>(filter)); },
+    .state_size = [](const filter_record& filter) { return normalization_filter_state_size(as_layer(filter)); },
     .set_state =
-        [](filter_record& f, const void* state) {
-          return normalization_filter_set_state(static_cast<normalization_filter&>(f),
+        [](filter_record& filter, const void* state) {
+          return normalization_filter_set_state(static_cast<normalization_filter&>(filter),
                                                 *static_cast<const VELTNDArrayDescriptor*>(state));
         },
     .log_call =
-        [](const filter_record& f, const filter_call&, const char* call_description) {
+        [](const filter_record& filter, const filter_call&, const char* call_description) {
           text<400> details;
-          describe_normalization(as_layer(f), details);
-          log_dump_line(get_title(f.type), details.c_str(), call_description, &as_layer(f).parameters);
+          describe_normalization(as_layer(filter), details);
+          log_dump_line(get_title(filter.type), details.c_str(), call_description, &as_layer(filter).parameters);
         },
     .append_summary =
-        [](const filter_record& f, text<200>& summary) {
-          summary.append("I:%s", format_sizes(as_layer(f).layer.i_desc).c_str());
+        [](const filter_record& filter, text<200>& summary) {
+          summary.append("I:%s", format_sizes(as_layer(filter).layer.i_desc).c_str());
         }};
 
 }  // namespace velt

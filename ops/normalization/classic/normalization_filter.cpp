@@ -114,12 +114,12 @@ bool check_and_complete_layer(fused_layer_kind type, normalization_layer_paramet
 
 }  // namespace
 
-void convert_vector_to_image(VELTNDArrayDescriptor& d) {
-  if (d.layout != VELTDataLayoutVector) return;
-  d.layout = VELTDataLayoutImageCHW;
-  d.size[2] = d.size[0];
-  d.stride[2] = d.stride[0];
-  d.size[0] = d.size[1] = d.stride[0] = d.stride[1] = 1;
+void convert_vector_to_image(VELTNDArrayDescriptor& descriptor) {
+  if (descriptor.layout != VELTDataLayoutVector) return;
+  descriptor.layout = VELTDataLayoutImageCHW;
+  descriptor.size[2] = descriptor.size[0];
+  descriptor.stride[2] = descriptor.stride[0];
+  descriptor.size[0] = descriptor.size[1] = descriptor.stride[0] = descriptor.stride[1] = 1;
 }
 
 bool ndarray_matches_shape_up_to_axis(VELTNDArrayDescriptor& parameter, const VELTNDArrayDescriptor& input,
@@ -183,10 +183,12 @@ view make_images_view(const normalization_filter& filter, const VELTNDArrayDescr
   const bool has_groups = filter.type == filter_type::group_normalization;
   const size_t groups = has_groups ? filter.layer.num_groups : 1;
   const size_t channels = has_groups ? image.size[2] / groups : image.size[2];
-  const auto row = static_cast<ptrdiff_t>(image.stride[1]), plane = static_cast<ptrdiff_t>(image.stride[2]);
+  const auto row_stride = static_cast<ptrdiff_t>(image.stride[1]),
+             plane_stride = static_cast<ptrdiff_t>(image.stride[2]);
   return {.rank = norm_rank,
           .size = {batch_size, groups, channels, image.size[1], image.size[0]},
-          .stride = {static_cast<ptrdiff_t>(batch_stride), plane * static_cast<ptrdiff_t>(channels), plane, row, 1},
+          .stride = {static_cast<ptrdiff_t>(batch_stride), plane_stride * static_cast<ptrdiff_t>(channels),
+                     plane_stride, row_stride, 1},
           .data_type = image.data_type};
 }
 

@@ -25,7 +25,7 @@ struct normalization_filter : filter_record {
   size_t channels() const { return layer.i_desc.size[2]; }
   // returns the number of elements in an image
   size_t sample_count() const { return layer.i_desc.size[0] * layer.i_desc.size[1] * channels(); }
-  size_t statistics_per_sample() const;  // number of means of one sample
+  size_t statistics_per_sample() const;  // number of means (and variances) for one sample
 };
 
 extern const filter_family normalization_family;
@@ -40,7 +40,7 @@ normalization_filter* normalization_filter_create(fused_layer_kind type, const n
 void normalization_filter_destroy(normalization_filter* filter);       // does nothing if `filter` is null
 
 // Normalize a batch, or compute its gradients. Return 0, or -1 after logging an error.
-int normalization_filter_apply_batch(normalization_filter& filter, const filter_call& call, bool training);
+int normalization_filter_apply_batch(normalization_filter& filter, const filter_call& call, bool is_training);
 int normalization_filter_apply_backward_batch(const normalization_filter& filter, const filter_call& call,
                                               const filter_gradients& gradients,
                                               const VELTNDArrayDescriptor* beta_delta,

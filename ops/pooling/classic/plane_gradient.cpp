@@ -9,22 +9,23 @@
 
 namespace velt {
 
-// Splits some planes into contiguous runs of elements, as long as possible. Calls process_run(i, offset, count) for
-// each run: `i` is the index of its first element if the elements of all planes are numbered, and `offset` the offset
-// of this element in memory.
+// Splits some planes into contiguous runs of elements, which are as long as possible. Calls process_run(first_element,
+// offset, run_length) for each run:
+// - first_element: index of the run's first element, in row-major order through all planes
+// - offset: offset of this element in memory
 template <class F>
 static void for_each_packed_run(const VELTNDArrayDescriptor& image, size_t plane_count, F&& process_run) {
-  const size_t width = image.size[0], plane_elements = width * image.size[1],
-               element_count = plane_count * plane_elements;
+  const size_t width = image.size[0], plane_size = width * image.size[1],
+               element_count = plane_count * plane_size;
   const bool has_packed_rows = image.stride[0] == 1, has_packed_planes = has_packed_rows && image.stride[1] == width;
-  const size_t run_length = has_packed_planes && image.stride[2] == plane_elements ? element_count
-                            : has_packed_planes                                    ? plane_elements
-                            : has_packed_rows                                      ? width
-                                                                                   : 1;
-  for (size_t i = 0; i < element_count; i += run_length)
-    process_run(i,
-                i / plane_elements * image.stride[2] + i % plane_elements / width * image.stride[1] +
-                    i % width * image.stride[0],
+  const size_t run_length = has_packed_planes && image.stride[2] == plane_size ? element_count
+                            : has_packed_planes                                ? plane_size
+                            : has_packed_rows                                  ? width
+                                                                               : 1;
+  for (size_t first_element = 0; first_element < element_count; first_element += run_length)
+    process_run(first_element,
+                first_element / plane_size * image.stride[2] + first_element % plane_size / width * image.stride[1] +
+                    first_element % width * image.stride[0],
                 run_length);
 }
 
@@ -44,60 +45,58 @@ void image_batch::write_plane(size_t batch_item, size_t channel, const float* in
 
 namespace {
 
-// The gradients of one plane, in fp32. The output's gradient is contiguous and followed by at least `pool_block`
-// readable floats. Values are added to the input's gradient.
+// The gradients of one plane, in fp32. The output's gradient is contiguous and followed by at least `floats_per_vector`
+// readable floats. Kernels add their results to the input's gradient.
 struct plane_deltas {
   size_t batch_item, channel;
   const float* out_delta;
   float* in_delta;
 };
 
-// Iterates over the planes of a pool's gradient. The gradient of the input is computed in place if it is fp32, and
-// otherwise in a buffer, which is converted to its type afterwards.
+// Iterates over the planes of a pool's gradient. Writes the gradient of the input directly to the caller's memory if it
+// is fp32, and otherwise to a buffer, which is then converted to the type of the gradient.
 class plane_delta_loop {
  public:
   plane_delta_loop(const pool_gradient& gradient, range planes, float* scratch)
       : args(gradient),
-        in_delta_row_stride(is_in_place() ? args.in_delta.shape.stride[1] : args.in_delta.shape.size[0]),
+        in_delta_row_stride(writes_directly() ? args.in_delta.shape.stride[1] : args.in_delta.shape.size[0]),
         planes_(planes),
-        allocated_buffer_(is_in_place() || scratch ? 0 : args.in_delta.shape.size[0] * args.in_delta.shape.size[1]),
+        allocated_buffer_(writes_directly() || scratch ? 0 : args.in_delta.shape.size[0] * args.in_delta.shape.size[1]),
         buffer_(scratch ? scratch : allocated_buffer_.data()) {}
 
   // Calls process_plane(plane) for each plane.
-  // - transform_out_deltas: null, or a function that may change the output's gradient first. It is called with
-  //   (batch_item,
-  //   channel, count, out_delta) for several adjacent planes.
-  // - overwrites_in_delta: whether process_plane initializes the gradient of the input. Otherwise, the gradient is 0
-  //   or, if
-  //   the layer accumulates gradients, the old one.
+  // - transform_out_deltas: null, or a function that may change the output's gradient first. Its parameters, for
+  //   several adjacent planes, are (batch_item, first_channel, count, out_delta).
+  // - overwrites_in_delta: whether process_plane initializes the gradient of the input. Otherwise, it is initialized
+  //   with the old gradient if the layer accumulates gradients, and else with 0.
   template <class Transform, class F>
   void for_each_plane(bool overwrites_in_delta, Transform transform_out_deltas, F&& process_plane) const {
     constexpr bool has_transform = !std::is_null_pointer_v<Transform>;
     const VELTNDArrayDescriptor &in = args.in_delta.shape, &out = args.out_delta.shape;
     const size_t window_count = out.size[0] * out.size[1], max_planes = std::max<size_t>(1, 1024 / window_count);
-    const bool can_read_in_place = !has_transform && args.out_delta.type == VELTDataTypeFloat32 && out.stride[0] == 1 &&
+    const bool can_read_directly = !has_transform && args.out_delta.type == VELTDataTypeFloat32 && out.stride[0] == 1 &&
                                    out.stride[1] == out.size[0] && args.out_delta.data != args.in_delta.data;
-    std::vector<float> out_deltas(window_count * max_planes + pool_block);
+    std::vector<float> out_deltas(window_count * max_planes + floats_per_vector);
     for (size_t i = planes_.begin, count = 0; i < planes_.end; i += count) {
       const size_t batch_item = i / in.size[2], first_channel = i % in.size[2];
       count = std::min({max_planes, planes_.end - i, in.size[2] - first_channel});
-      // The output's gradient is read in place if at least `pool_block` elements follow it in memory.
-      const bool reads_in_place =
-          can_read_in_place && (in.size[2] - first_channel - count) * out.stride[2] >= pool_block;
-      if (!reads_in_place) args.out_delta.read_planes(batch_item, first_channel, out_deltas.data(), count);
+      // The output's gradient is read without a copy if at least `floats_per_vector` elements follow it in memory.
+      const bool reads_directly =
+          can_read_directly && (in.size[2] - first_channel - count) * out.stride[2] >= floats_per_vector;
+      if (!reads_directly) args.out_delta.read_planes(batch_item, first_channel, out_deltas.data(), count);
       if constexpr (has_transform) transform_out_deltas(batch_item, first_channel, count, out_deltas.data());
       for (size_t channel = first_channel; channel < first_channel + count; ++channel) {
         float* const in_delta =
-            is_in_place() ? reinterpret_cast<float*>(args.in_delta.plane_ptr(batch_item, channel)) : buffer_;
+            writes_directly() ? reinterpret_cast<float*>(args.in_delta.plane_ptr(batch_item, channel)) : buffer_;
         if (!overwrites_in_delta && !args.accumulates)
           for (size_t y = 0; y < in.size[1]; ++y) std::fill_n(in_delta + y * in_delta_row_stride, in.size[0], 0.0f);
-        if (args.accumulates && !is_in_place()) args.in_delta.read_planes(batch_item, channel, in_delta);
+        if (args.accumulates && !writes_directly()) args.in_delta.read_planes(batch_item, channel, in_delta);
         process_plane(plane_deltas{batch_item, channel,
-                                   reads_in_place
+                                   reads_directly
                                        ? reinterpret_cast<const float*>(args.out_delta.plane_ptr(batch_item, channel))
                                        : &out_deltas[(channel - first_channel) * window_count],
                                    in_delta});
-        if (!is_in_place()) args.in_delta.write_plane(batch_item, channel, in_delta);
+        if (!writes_directly()) args.in_delta.write_plane(batch_item, channel, in_delta);
       }
     }
   }
@@ -111,7 +110,9 @@ class plane_delta_loop {
   const size_t in_delta_row_stride;      // row stride of plane_deltas::in_delta
 
  private:
-  bool is_in_place() const { return args.in_delta.type == VELTDataTypeFloat32 && args.in_delta.shape.stride[0] == 1; }
+  bool writes_directly() const {
+    return args.in_delta.type == VELTDataTypeFloat32 && args.in_delta.shape.stride[0] == 1;
+  }
 
   const range planes_;
   std::vector<float> allocated_buffer_;
@@ -123,16 +124,16 @@ void add_deltas_to_maxima(const plane_delta_loop& planes) {
   const pooling_filter& filter = planes.args.filter;
   const image_batch& in = planes.args.in;
   const auto row_stride = ptrdiff_t(in.shape.stride[1]), column_stride = ptrdiff_t(in.shape.stride[0]);
-  const auto n = static_cast<size_t>(filter.columns.out_size);
-  std::vector<float> maxima(n);
-  std::vector<int64_t> offsets(n);
+  const auto outputs_per_row = static_cast<size_t>(filter.columns.out_size);
+  std::vector<float> maxima(outputs_per_row);
+  std::vector<int64_t> offsets(outputs_per_row);
   planes.for_each_plane([&](const plane_deltas& plane) {
     const std::byte* const x = in.plane_ptr(plane.batch_item, plane.channel);
     const float* out_delta = plane.out_delta;
-    for (int64_t y = 0; y < filter.rows.out_size; ++y, out_delta += n) {
+    for (int64_t y = 0; y < filter.rows.out_size; ++y, out_delta += outputs_per_row) {
       find_argmax(in.type, {x, row_stride, column_stride, filter.rows, filter.columns, y, maxima.data(), offsets.data(),
                             ptrdiff_t(planes.in_delta_row_stride), 1});
-      for (size_t i = 0; i < n; ++i)
+      for (size_t i = 0; i < outputs_per_row; ++i)
         if (offsets[i] >= 0) planes.accumulate(plane.in_delta[offsets[i]], out_delta[i]);
     }
   });
@@ -154,7 +155,8 @@ void add_deltas_by_index(const plane_delta_loop& planes, bool scatters_to_input)
   });
 }
 
-// Returns the factor by which elements are multiplied in averages, or nullopt if it isn't the same for all windows.
+// Returns the factor by which the sum of a window is multiplied to get the average. Returns nullopt if the factor isn't
+// the same for all windows.
 std::optional<float> find_uniform_factor(const pooling_filter& filter) {
   const auto is_last_window_inside = [](const window_axis& axis, uint64_t padded_size) {
     return (axis.out_size - 1) * axis.step + axis.window_size <= static_cast<int64_t>(padded_size);
@@ -169,8 +171,8 @@ std::optional<float> find_uniform_factor(const pooling_filter& filter) {
 // Computes the gradient of averages: each element of a window gets the same fraction of the window's gradient.
 void add_average_gradients(const plane_delta_loop& planes) {
   const pool_gradient& args = planes.args;
-  // The gradient of a single column that is processed as a row must get the same bits as that of a column. Adding -0
-  // where no window begins never changes a value, whereas adding 0 would change -0.
+  // A single column may be processed as a row, but must get the same bits as if it were processed as a column. Adding
+  // -0 where no window begins never changes a value, whereas adding 0 would change -0.
   const sum_gradient distributor(args.filter.rows, args.filter.columns, args.filter.is_transposed ? -0.0f : 0.0f);
   const std::optional<float> uniform_factor = find_uniform_factor(args.filter);
   const auto distribute_deltas = [&](const plane_deltas& plane) {
@@ -186,8 +188,8 @@ void add_average_gradients(const plane_delta_loop& planes) {
   else planes.for_each_plane(!args.accumulates, divide_by_window_sizes, distribute_deltas);
 }
 
-// Computes the gradient of L2 norms. The derivative by an element is the element divided by the norm, or 0 if the norm
-// is 0.
+// Computes the gradient of L2 norms. The derivative of the norm with respect to an element is the element divided by
+// the norm, or 0 if the norm is 0.
 void add_norm_gradients(const plane_delta_loop& planes) {
   const pool_gradient& args = planes.args;
   const window_axis &rows = args.filter.rows, &columns = args.filter.columns;
@@ -200,8 +202,8 @@ void add_norm_gradients(const plane_delta_loop& planes) {
   const sum_gradient distributor(rows, columns);
   std::vector<float> norms, delta_sums(width * height), elements(width * height);
   // Finds the elements that are in no window. They get 0, even if they are NaN or infinite.
-  distributor.distribute_window_values(std::vector<float>(window_count + pool_block, 1.0f).data(), 1, delta_sums.data(),
-                                       columns.in_size, false, false);
+  distributor.distribute_window_values(std::vector<float>(window_count + floats_per_vector, 1.0f).data(), 1,
+                                       delta_sums.data(), columns.in_size, false, false);
   std::vector<size_t> uncovered_elements;
   for (size_t i = 0; i < delta_sums.size(); ++i)
     if (delta_sums[i] == 0) uncovered_elements.push_back(i);
@@ -230,7 +232,8 @@ void add_norm_gradients(const plane_delta_loop& planes) {
 void compute_pool_gradient(const pool_gradient& gradient, range planes, float* scratch) {
   const plane_delta_loop loop(gradient, planes, scratch);
   switch (gradient.filter.function->gradient_rule) {
-    case pool_gradient_rule::none: return;               // check_gradient_operands has rejected these functions
+    case pool_gradient_rule::none: return;               // check_gradient_operands has rejected functions without a
+                                                         // gradient
     case pool_gradient_rule::equal_parts: return add_average_gradients(loop);
     case pool_gradient_rule::to_maximum:
       return gradient.indices.data ? add_deltas_by_index(loop, true) : add_deltas_to_maxima(loop);

@@ -30,8 +30,8 @@ struct pool_gradient {
   bool rounds_to_bf16;                   // sums are rounded to bf16 after each addition
 };
 
-// Computes the input's gradient for some planes. Planes are numbered through all images of the batch. `scratch` has a
-// float for each element of an input plane. If it is null, the function allocates memory.
+// Computes the input's gradient for a range of planes, which are numbered through all images of the batch. `scratch`
+// has a float for each element of an input plane. If it is null, the function allocates memory.
 void compute_pool_gradient(const pool_gradient& gradient, range planes, float* scratch);
 
 }  // namespace velt

@@ -13,8 +13,9 @@ namespace velt {
 
 class plane_workers {
  public:
-  // Allocates a scratch buffer of `scratch_size` bytes for each thread. If the layer has preallocated memory, takes the
-  // buffers from its arena, with at least `min_arena_size` bytes each. If `min_arena_size` is 0, doesn't use the arena.
+  // Allocates a scratch buffer of `scratch_size` bytes for each thread. If the layer has preallocated memory, the
+  // buffers are taken from its arena, and have at least `min_arena_size` bytes each. The arena isn't used if
+  // `min_arena_size` is 0.
   plane_workers(const stored_filter_parameters& parameters, size_t scratch_size, std::optional<size_t> min_arena_size)
       : parameters_(parameters), worker_count_(std::max<size_t>(1, layer_thread_count(parameters))) {
     const bool has_arena =
@@ -38,12 +39,13 @@ class plane_workers {
   }
   plane_workers(const plane_workers&) = delete;
   bool measures_size_only() const { return arena_ && arena_->measure_only; }
-  bool has_failed() const { return has_failed_; }
+  bool has_allocation_failed() const { return has_failed_; }
   bool has_arena() const { return arena_ != nullptr; }
 
-  // Calls process_planes(planes, rows, scratch) for ranges that cover all planes. If there are fewer planes than
-  // threads, large planes are split into ranges of rows.
-  template <class F> void run(size_t plane_count, size_t row_count, size_t plane_elements, F&& process_planes) const {
+  // Calls process_planes(planes, rows, scratch) on several threads, for ranges that cover all planes. If there are
+  // fewer planes than threads, large planes are split into ranges of rows.
+  template <class F>
+  void process_in_parallel(size_t plane_count, size_t row_count, size_t plane_elements, F&& process_planes) const {
     constexpr size_t chunk_elements = 0x10000;
     plane_elements = std::max<size_t>(1, plane_elements);
     const size_t planes_per_chunk = std::clamp<size_t>(chunk_elements / plane_elements, 1,
@@ -52,12 +54,12 @@ class plane_workers {
                                         ? std::clamp<size_t>(plane_elements / chunk_elements, 1, row_count)
                                         : 1;
     parallel_apply((plane_count + planes_per_chunk - 1) / planes_per_chunk * chunks_per_plane, worker_count_,
-                   [&](size_t i, size_t worker) {
+                   [&](size_t chunk_index, size_t worker_index) {
                      float* const scratch =
-                         scratch_ ? reinterpret_cast<float*>(scratch_ + worker * worker_size_) : nullptr;
-                     const size_t first_plane = i / chunks_per_plane * planes_per_chunk;
+                         scratch_ ? reinterpret_cast<float*>(scratch_ + worker_index * worker_size_) : nullptr;
+                     const size_t first_plane = chunk_index / chunks_per_plane * planes_per_chunk;
                      process_planes(range{first_plane, std::min(plane_count, first_plane + planes_per_chunk)},
-                                    even_chunk(row_count, i % chunks_per_plane, chunks_per_plane), scratch);
+                                    even_chunk(row_count, chunk_index % chunks_per_plane, chunks_per_plane), scratch);
                    });
   }
 

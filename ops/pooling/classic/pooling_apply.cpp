@@ -42,8 +42,8 @@ class forward_pass {
                     filter_.first_algorithm());
   }
 
-  // Returns 0, or logs an error and returns -1 if the layer needs indices and they are missing or have an unsupported
-  // type.
+  // Returns 0 if the indices of maxima are valid or not needed. Logs an error and returns -1 if the layer needs them,
+  // but they are missing or have an unsupported type.
   int check_indices() const {
     if (is_unpooling() && !indices_.data) return report_failure("VELT Pooling UnMax: indices array is NULL");
     if (!indices_.data) return 0;
@@ -63,49 +63,49 @@ class forward_pass {
                                  size_t(layer.kernel_height)).c_str());
   }
 
-  size_t bytes_per_worker() const { return writes_in_place() ? 0 : out_.size[0] * out_.size[1] * sizeof(float); }
-  // Returns the minimum scratch size per thread in bytes, for layers with preallocated memory. Callers have measured
-  // this size before they allocated the memory. Returns nullopt on overflow.
+  size_t bytes_per_worker() const { return writes_output_directly() ? 0 : out_.size[0] * out_.size[1] * sizeof(float); }
+  // Returns the minimum scratch size per thread in bytes, for layers with preallocated memory. Callers have queried
+  // this size before they allocated the memory, so it must not change. Returns nullopt on overflow.
   std::optional<size_t> min_arena_bytes() const {
     const uint64_t width = transposed_ ? filter_.padded_height : filter_.padded_width;
-    const auto rows = checked_mul<size_t>(filter_.layer.kernel_height + 4, width + 32);
-    const auto plane = checked_mul<size_t>(out_.stride[1], out_.size[1]);
+    const auto row_floats = checked_mul<size_t>(filter_.layer.kernel_height + 4, width + 32);
+    const auto plane_floats = checked_mul<size_t>(out_.stride[1], out_.size[1]);
     const bool needs_whole_plane =
         is_softmax(filter_.layer.activation.function) && in_.data_type != VELTDataTypeFloat32;
-    if (!rows || !plane) return std::nullopt;
-    return checked_mul(needs_whole_plane ? std::max(*rows, *plane) : *rows, sizeof(float));
+    if (!row_floats || !plane_floats) return std::nullopt;
+    return checked_mul(needs_whole_plane ? std::max(*row_floats, *plane_floats) : *row_floats, sizeof(float));
   }
 
-  // Computes some rows of some planes. If results are written in place, all channels of an image are pooled in one
-  // call.
-  void run(range planes, range rows, float* scratch) const {
-    const size_t max_channels = plan_ && writes_in_place() ? out_.size[2] : 1;
+  // Computes some rows of some planes. If results are written directly to the output, all channels of an image are
+  // pooled in one call.
+  void pool_planes(range planes, range rows, float* scratch) const {
+    const size_t max_channels = plan_ && writes_output_directly() ? out_.size[2] : 1;
     for (size_t plane = planes.begin, channel_count = 0; plane < planes.end; plane += channel_count) {
       channel_count = std::min(planes.end - plane, max_channels - plane % max_channels);
-      process_channels(plane / out_.size[2], plane % out_.size[2], channel_count, rows, scratch);
+      pool_channels(plane / out_.size[2], plane % out_.size[2], channel_count, rows, scratch);
     }
   }
-  size_t splittable_rows() const { return is_unpooling() ? 1 : out_.size[1]; }
+  size_t splittable_row_count() const { return is_unpooling() ? 1 : out_.size[1]; }
 
  private:
   bool is_unpooling() const { return function_.index_use == pool_index_use::reads; }
-  bool writes_in_place() const { return out_.data_type == VELTDataTypeFloat32 && out_.stride[0] == 1; }
+  bool writes_output_directly() const { return out_.data_type == VELTDataTypeFloat32 && out_.stride[0] == 1; }
   pool_strides make_row_strides() const {
-    return writes_in_place() ? make_pool_strides(out_) : pool_strides{0, ptrdiff_t(out_.size[0]), 1};
+    return writes_output_directly() ? make_pool_strides(out_) : pool_strides{0, ptrdiff_t(out_.size[0]), 1};
   }
 
-  void process_channels(size_t batch_item, size_t channel, size_t channel_count, range row_range,
-                        float* scratch) const {
+  void pool_channels(size_t batch_item, size_t channel, size_t channel_count, range row_range,
+                     float* scratch) const {
     const auto* in = element_ptr(call_.in, in_.data_type, batch_item * call_.in_stride + channel * in_.stride[2]);
     auto* out = element_ptr(call_.out, out_.data_type, batch_item * call_.out_stride + channel * out_.stride[2]);
-    fp32_rows rows = writes_in_place() ? fp32_rows{reinterpret_cast<float*>(out), ptrdiff_t(out_.stride[1])}
-                                       : fp32_rows{scratch, ptrdiff_t(out_.size[0])};
+    fp32_rows rows = writes_output_directly() ? fp32_rows{reinterpret_cast<float*>(out), ptrdiff_t(out_.stride[1])}
+                                              : fp32_rows{scratch, ptrdiff_t(out_.size[0])};
     if (plan_) plan_->run(in, rows.data, channel_count, row_range);
     else if (is_unpooling()) unpool(in, batch_item, channel, rows);
     else store_maxima_and_indices(in, batch_item * indices_.stride + channel * out_.stride[2], rows, row_range);
     const range finished_rows = is_unpooling() ? range{0, out_.size[1]} : row_range;
-    // If rows are contiguous, the epilogue processes them as one long row. Not for softmax, which is applied to each
-    // row.
+    // If rows are contiguous, the epilogue processes them as one long row. This doesn't work for a softmax, which is
+    // applied to each row.
     const size_t width = out_.size[0];
     const bool can_merge_rows = rows.row_stride == ptrdiff_t(width) && out_.stride[0] == 1 && out_.stride[1] == width &&
                                 !is_softmax(filter_.layer.activation.function);
@@ -150,13 +150,13 @@ class forward_pass {
   }
 
   // Copies each element to the output position that its index specifies, and sets all other outputs to 0. Ignores
-  // indices outside of the output. If several elements have the same index, the last one is stored.
+  // indices outside of the output. If several elements have the same index, the last one of them is stored.
   void unpool(const std::byte* in, size_t batch_item, size_t channel, const fp32_rows& rows) const {
     for (int64_t y = 0; y < filter_.rows.out_size; ++y) std::fill_n(rows[y], out_.size[0], 0.0f);
     with_floating_type(in_.data_type, [&]<class T>(std::type_identity<T>) {
       indices_.for_each_indexed_element(
-          batch_item, channel, in_, out_, size_t(rows.row_stride), [&](size_t y, size_t x, size_t target) {
-            rows.data[target] = to_float(reinterpret_cast<const T*>(in)[y * in_.stride[1] + x * in_.stride[0]]);
+          batch_item, channel, in_, out_, size_t(rows.row_stride), [&](size_t y, size_t x, size_t target_offset) {
+            rows.data[target_offset] = to_float(reinterpret_cast<const T*>(in)[y * in_.stride[1] + x * in_.stride[0]]);
           });
     });
   }
@@ -181,7 +181,7 @@ class forward_pass {
                            [&]<class T>(std::type_identity<T>) { bias = to_float(from_float<T>(bias)); });
       apply_bias_and_activation(VELTDataTypeFloat32, row, row, activation, value_count, bias);
     }
-    if (writes_in_place()) return;
+    if (writes_output_directly()) return;
     with_floating_type(out_.data_type, [&]<class T>(std::type_identity<T>) {
       T* const out_row = reinterpret_cast<T*>(out) + row_range.begin * out_.stride[1];
       if (out_.stride[0] == 1) convert_elements(value_count, VELTDataTypeFloat32, row, out_.data_type, out_row);
@@ -211,11 +211,12 @@ int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& 
   pass.report_slow_path();
   const plane_workers workers(filter.parameters, pass.bytes_per_worker(), pass.min_arena_bytes());
   if (workers.measures_size_only()) return 0;
-  if (workers.has_failed())
+  if (workers.has_allocation_failed())
     return workers.has_arena() ? -1 : report_failure("VELT Pooling Apply: allocation of work buffer failed");
   const auto &in = filter.layer.i_desc.size, &out = filter.layer.o_desc.size;
-  workers.run(call.batch_size * filter.channels(), pass.splittable_rows(), std::max(in[0] * in[1], out[0] * out[1]),
-              [&](range planes, range rows, float* scratch) { pass.run(planes, rows, scratch); });
+  workers.process_in_parallel(
+      call.batch_size * filter.channels(), pass.splittable_row_count(), std::max(in[0] * in[1], out[0] * out[1]),
+      [&](range planes, range rows, float* scratch) { pass.pool_planes(planes, rows, scratch); });
   return 0;
 }
 

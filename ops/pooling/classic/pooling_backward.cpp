@@ -26,9 +26,9 @@ int backpropagate_activation(const pooling_filter& filter, const filter_call& ca
                item_size = plane_elements * shape.size[2];
   buffer.emplace(filter.parameters, checked_mul(call.batch_size, item_size), sizeof(float));
   if (!buffer->data) return report_failure("VELT Pooling Backward: failed to allocate memory");
-  const call_scratch rows_memory(filter.parameters, 2 * plane_elements, sizeof(float));
-  if (!rows_memory.data) return report_failure("VELT Pooling Backward: failed to apply activation backward");
-  float *const out_values = static_cast<float*>(rows_memory.data), *const out_deltas = out_values + plane_elements;
+  const call_scratch plane_buffer(filter.parameters, 2 * plane_elements, sizeof(float));
+  if (!plane_buffer.data) return report_failure("VELT Pooling Backward: failed to apply activation backward");
+  float *const out_values = static_cast<float*>(plane_buffer.data), *const out_deltas = out_values + plane_elements;
   auto* in_deltas = static_cast<float*>(buffer->data);
   const image_batch out{shape, shape.data_type, call.out, call.out_stride};
   const VELTActivation activation = with_rounded_bounds(filter.layer.activation, shape);
@@ -48,8 +48,8 @@ int backpropagate_activation(const pooling_filter& filter, const filter_call& ca
 
 // --- The bias --------------------------------------------------------------------------------------------------------
 
-// Returns `sum` plus the n elements of a contiguous plane. The order of the partial sums (eight vectors of four lanes)
-// must not change, because the last bits of the result depend on it.
+// Returns `sum` plus the `plane_size` elements of a contiguous plane. The order of the partial sums (eight vectors of
+// four lanes) must not change, because the last bits of the result depend on it.
 float add_plane_elements(float sum, const float* elements, size_t plane_size) {
   float sums[8][4] = {}, even_sums[4], odd_sums[4];
   size_t i = 0;
@@ -89,53 +89,54 @@ void store_bias_delta(const image_batch& delta, size_t batch_size, VELTNDArrayDe
 
 bool is_supported_delta_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
 
-int check_deltas(const VELTNDArrayDescriptor* out, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* bias) {
-  if (!out) return report_failure("VELT Pooling Backward: cannot run backward without output delta");
-  if (!is_supported_delta_type(out->data_type))
+int check_deltas(const VELTNDArrayDescriptor* out_delta, const VELTNDArrayDescriptor* in_delta,
+                 const VELTNDArrayDescriptor* bias_delta) {
+  if (!out_delta) return report_failure("VELT Pooling Backward: cannot run backward without output delta");
+  if (!is_supported_delta_type(out_delta->data_type))
     return report_failure("VELT Pooling Backward: only float32 bfloat16 output delta are supported");
-  if (in && !is_supported_delta_type(in->data_type))
+  if (in_delta && !is_supported_delta_type(in_delta->data_type))
     return report_failure("VELT Pooling Backward: only float32 bfloat16 input delta are supported");
-  if (bias && !is_supported_delta_type(bias->data_type))
+  if (bias_delta && !is_supported_delta_type(bias_delta->data_type))
     return report_failure("VELT Pooling Backward: only float32 bfloat16 bias delta are supported");
-  if (in && in->data_type != out->data_type)
+  if (in_delta && in_delta->data_type != out_delta->data_type)
     return report_failure("VELT Pooling Backward: input and output delta have different types");
-  if (!out->data || (in && !in->data) || (bias && !bias->data))
+  if (!out_delta->data || (in_delta && !in_delta->data) || (bias_delta && !bias_delta->data))
     return report_failure("VELT Pooling Backward: a delta has no data");
   return 0;
 }
 
-// Finds the sizes and strides of a gradient, and stores them in `delta`. Returns false and logs an error if the
+// Finds the sizes and strides of a gradient, and stores them in `delta_layout`. Returns false and logs an error if the
 // descriptor doesn't match the layer's tensor. There are three valid cases:
-// - The descriptor has no sizes: `delta` gets those of the layer's tensor.
-// - It has the sizes of the layer's tensor: `delta` gets the strides of the descriptor. Dimensions after the third are
-//   ignored.
-// - Both are contiguous and have the same number of elements: `delta` gets the strides of the layer's tensor.
-bool find_delta_layout(const VELTNDArrayDescriptor& descriptor, const VELTNDArrayDescriptor& layer_tensor,
-                       VELTNDArrayDescriptor& delta) {
-  delta = layer_tensor;
-  view delta_view;
-  if (descriptor.size[0] == 0) return true;
-  if (validate_ndarray_descriptor(descriptor) == 0 && ndarray_to_last_major(descriptor, delta_view) == 0) {
-    if (delta_view.rank >= 3 && std::equal(delta_view.size, delta_view.size + 3, layer_tensor.size)) {
-      std::copy_n(delta_view.stride, 3, delta.stride);
+// - The descriptor has no sizes: `delta_layout` gets those of the layer's tensor.
+// - It has the sizes of the layer's tensor: `delta_layout` gets the strides of the descriptor. Dimensions after the
+//   third are ignored.
+// - Both are contiguous and have the same number of elements: `delta_layout` gets the strides of the layer's tensor.
+bool find_delta_layout(const VELTNDArrayDescriptor& caller_delta, const VELTNDArrayDescriptor& layer_tensor,
+                       VELTNDArrayDescriptor& delta_layout) {
+  delta_layout = layer_tensor;
+  view caller_view;
+  if (caller_delta.size[0] == 0) return true;
+  if (validate_ndarray_descriptor(caller_delta) == 0 && ndarray_to_last_major(caller_delta, caller_view) == 0) {
+    if (caller_view.rank >= 3 && std::equal(caller_view.size, caller_view.size + 3, layer_tensor.size)) {
+      std::copy_n(caller_view.stride, 3, delta_layout.stride);
       return true;
     }
-    const size_t count = packed_element_count(ndarray_with_strides(descriptor));
-    if (count != 0 && count == packed_element_count(layer_tensor)) return true;
+    const size_t packed_count = packed_element_count(ndarray_with_strides(caller_delta));
+    if (packed_count != 0 && packed_count == packed_element_count(layer_tensor)) return true;
   }
   return report_failure<false>("VELT Pooling Backward: a delta descriptor does not match the layer");
 }
 
-int check_activation(const pooling_filter& filter, const void* out) {
+int check_activation(const pooling_filter& filter, const void* output_data) {
   if (filter.layer.activation.function == VELTActivationFunctionIdentity) return 0;
-  if (!out) return report_failure("VELT Pooling Backward: invalid argument");
+  if (!output_data) return report_failure("VELT Pooling Backward: invalid argument");
   if (activation_backward_needs_input(filter.layer.activation, false))
     return report_failure(
         "VELT Pooling Backward: Fusion of compute with activation is unsupported for given activation function");
   return 0;
 }
 
-int check_gradient_operands(const pooling_function& function, const pool_indices& indices, const void* in) {
+int check_gradient_operands(const pooling_function& function, const pool_indices& indices, const void* input_data) {
   if (function.gradient_rule == pool_gradient_rule::none)
     return report_failure("VELT Pooling Backward: unsupported pooling function");
   const bool uses_indices =
@@ -143,7 +144,7 @@ int check_gradient_operands(const pooling_function& function, const pool_indices
   if (uses_indices && !indices.has_known_type()) return report_failure("VELT Pooling: case not implemented");
   if (uses_indices && !indices.data) return report_failure("VELT Pooling UnMax: indices array is NULL");
   const bool reads_input = !uses_indices && function.gradient_rule != pool_gradient_rule::equal_parts;
-  return reads_input && !in ? report_failure("VELT Pooling Backward: the input is needed") : 0;
+  return reads_input && !input_data ? report_failure("VELT Pooling Backward: the input is needed") : 0;
 }
 
 }  // namespace
@@ -176,7 +177,7 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
     in_delta_images.type = in_delta->data_type, in_delta_images.data = in_delta->data,
     in_delta_images.item_stride = gradients.in_delta_stride;
     // bf16 gradients are accumulated in fp32, and rounded at the end. Layers with preallocated memory round after each
-    // addition, unless both flags of `narrow_sums` are set.
+    // addition, unless both flags of `narrow_accumulation_flags` are set.
     const bool is_bf16 = in_delta_images.type == VELTDataTypeBFloat16,
                rounds_to_bf16 = is_bf16 && filter.parameters.flags & VELTFlagsPreallocatedMemory &&
                                 !accumulates_in_16_bits(filter.parameters);
@@ -184,13 +185,14 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
                  scratch_size = is_bf16 && !rounds_to_bf16 ? elements * sizeof(float) : 0;
     const plane_workers workers(filter.parameters, scratch_size, scratch_size);
     if (workers.measures_size_only()) return 0;
-    if (workers.has_failed())
+    if (workers.has_allocation_failed())
       return workers.has_arena() ? -1 : report_failure("VELT Pooling Apply: allocation of work buffer failed");
     const image_batch in{effective_filter.layer.i_desc, layer.i_desc.data_type, call.in, call.in_stride};
     const pool_gradient gradient{effective_filter,      indices,       in, out_delta_images, in_delta_images,
                                  is_accumulated_gradient(in_delta), rounds_to_bf16};
-    workers.run(call.batch_size * filter.channels(), 1, elements,
-                [&](range planes, range, float* scratch) { compute_pool_gradient(gradient, planes, scratch); });
+    workers.process_in_parallel(
+        call.batch_size * filter.channels(), 1, elements,
+        [&](range planes, range, float* scratch) { compute_pool_gradient(gradient, planes, scratch); });
   }
   if (bias_delta) store_bias_delta(out_delta_images, call.batch_size, *bias_delta);
   return 0;

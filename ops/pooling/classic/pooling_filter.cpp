@@ -139,9 +139,8 @@ void dump_pooling(const filter_record& record, const filter_call&, const char* c
   const pooling_layer_parameters& layer = to_pooling_filter(record).layer;
   details_text details("-C %zu %s%s-K %zu %zu -P %zu %zu -S %zu %zu ", layer.i_desc.size[2],
                        describe_image_planes("-I", layer.i_desc, 2).c_str(),
-                       describe_image_planes("-O", layer.o_desc, 2).c_str(), layer.kernel_width, layer.kernel_height, layer.padding_x,
-                       layer.padding_y, layer.stride_x,
-                       layer.stride_y);
+                       describe_image_planes("-O", layer.o_desc, 2).c_str(), layer.kernel_width, layer.kernel_height,
+                       layer.padding_x, layer.padding_y, layer.stride_x, layer.stride_y);
   if (const auto function = static_cast<uint32_t>(layer.activation.function)) details.append("-A %u ", function);
   details.append("%s  -D %s %s ", find_pooling_function(layer.pooling_function)->dump_option,
                  element_name(layer.i_desc.data_type).data(), describe_bias(layer.bias).c_str());
@@ -164,7 +163,7 @@ const filter_family pooling_family = {
     .log_call = dump_pooling,
 };
 
-// Returns the factor that corrects an average whose window ends after the padding: the size of the window, divided by
+// Returns the factor that corrects an average if its window ends after the padding: the size of the window, divided by
 // the number of elements up to the end of the padding. Only the last 16 outputs are corrected.
 static float clipped_window_factor(const window_axis& axis, uint64_t padded_size, int64_t output) {
   const int64_t elements_to_padding_end = static_cast<int64_t>(padded_size) - output * axis.step;
@@ -193,7 +192,7 @@ void pooling_filter::convert_sums_to_averages(float* sums, int64_t row) const {
     }
     return;
   }
-  // The first windows end before the end of the padding. Only the remaining ones need a correction.
+  // The first windows end before the end of the padding, so they need no correction.
   const int64_t full_windows = last_full_start < 0 ? 0 : std::min(columns.out_size, last_full_start / columns.step + 1);
   for (int64_t i = 0; i < full_windows; ++i) sums[i] = sums[i] * factor * row_factor;
   for (int64_t i = full_windows; i < columns.out_size; ++i)
@@ -212,8 +211,8 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* original,
   if (!check_images(layer, filter.function)) return nullptr;
   normalize_parameters(layer);
   if (!set_axes_and_padding(filter, *original)) return nullptr;
-  // Averages that include padding and averages that don't must have the same bits if there is no padding. So both use
-  // the function that includes it.
+  // Without padding, averages that include it must have the same bits as averages that don't. So both use the function
+  // that includes the padding.
   if (layer.pooling_function == VELTPoolingFunctionAvgE && !filter.has_padding())
     filter.function = find_pooling_function(VELTPoolingFunctionAvgI);
   if (!is_floating(layer.i_desc.data_type))
@@ -265,14 +264,17 @@ void transpose_column_image(VELTNDArrayDescriptor& image) {
 }
 
 std::optional<pooling_filter> transpose_single_column(const pooling_filter& filter) {
-  const window_axis &x = filter.columns, &y = filter.rows;
+  const window_axis &columns = filter.columns, &rows = filter.rows;
   const auto is_column = [](const VELTNDArrayDescriptor& image) { return image.size[0] == 1 && image.stride[1] == 1; };
-  // In rows with fewer than 8 sums, sums of four adjacent elements are added in pairs. In columns, they aren't, so a
-  // column with such sums must not be processed as a row. Neither must one with a softmax, which is applied to rows.
-  const bool has_paired_sums = filter.function->reduction && filter.function->reduction->is_sum && y.window_size == 4 &&
-                               y.step == 4 && y.out_size < 8;
-  if (!is_column(filter.layer.i_desc) || !is_column(filter.layer.o_desc) || x.window_size != 1 ||
-      x.padding_before != 0 || y.out_size == 1 || has_paired_sums || is_softmax(filter.layer.activation.function))
+  // A column isn't processed as a row in two cases:
+  // - Sums of four adjacent elements. In rows with fewer than 8 sums, their elements are added in pairs, but not in
+  //   columns.
+  // - A softmax, which is applied to each row.
+  const bool has_paired_sums = filter.function->reduction && filter.function->reduction->is_sum &&
+                               rows.window_size == 4 && rows.step == 4 && rows.out_size < 8;
+  if (!is_column(filter.layer.i_desc) || !is_column(filter.layer.o_desc) || columns.window_size != 1 ||
+      columns.padding_before != 0 || rows.out_size == 1 || has_paired_sums ||
+      is_softmax(filter.layer.activation.function))
     return std::nullopt;
   pooling_filter transposed = filter;
   std::swap(transposed.rows, transposed.columns), std::swap(transposed.padded_width, transposed.padded_height);
@@ -283,12 +285,12 @@ std::optional<pooling_filter> transpose_single_column(const pooling_filter& filt
 }
 
 bool check_batch_strides(const pooling_filter& filter, const filter_call& call) {
-  const auto check_stride = [](size_t stride, const VELTNDArrayDescriptor& image, const char* name) {
-    const size_t plane = image.stride[2], channels = image.size[2];
-    const auto item_size = checked_mul(plane, channels);
-    return (item_size && channels <= stride && plane <= stride && *item_size <= stride) ||
-           report_failure<false>("VELT Pooling: %s batch stride doesn't make sense (%zu < %zu x %zu)", name, stride,
-                                 plane, channels);
+  const auto check_stride = [](size_t batch_stride, const VELTNDArrayDescriptor& image, const char* name) {
+    const size_t channel_stride = image.stride[2], channels = image.size[2];
+    const auto item_size = checked_mul(channel_stride, channels);
+    return (item_size && channels <= batch_stride && channel_stride <= batch_stride && *item_size <= batch_stride) ||
+           report_failure<false>("VELT Pooling: %s batch stride doesn't make sense (%zu < %zu x %zu)", name,
+                                 batch_stride, channel_stride, channels);
   };
   return call.batch_size < 2 || (check_stride(call.in_stride, filter.layer.i_desc, "input") &&
                                  check_stride(call.out_stride, filter.layer.o_desc, "output"));

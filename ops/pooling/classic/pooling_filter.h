@@ -1,5 +1,5 @@
-// The classic pooling layer, which computes maxima (with their indices), averages and L2 norms of the windows of
-// images, and gradients.
+// The pooling layer of the C interface. It computes maxima (with their indices), averages and L2 norms of the windows
+// of images, and gradients.
 #pragma once
 
 #include "foundation/filter.h"
@@ -14,10 +14,11 @@ namespace velt {
 struct pooling_filter : filter_record {
   stored_filter_parameters parameters;
   pooling_layer_parameters layer;        // default strides, steps and dilations are filled in
-  const pooling_function* function;      // the row of the table in functions.h
+  const pooling_function* function;      // entry of the table in functions.h
   window_axis rows, columns;
   uint64_t padded_width, padded_height;  // size of the input, including the padding on both sides
-  bool is_transposed;                    // a column that is processed as a row; set by `transpose_single_column`
+  bool is_transposed;                    // the image is a single column, which is processed as a row; set by
+                                         // `transpose_single_column`
   float* bias;                           // one value for each channel, or null
 
   size_t channels() const { return layer.o_desc.size[2]; }
@@ -27,8 +28,8 @@ struct pooling_filter : filter_record {
   // The first algorithm that `pooling_plan` may use. The first two algorithms add rows in another order than columns,
   // so they are skipped if a column is processed as a row.
   size_t first_algorithm() const { return is_transposed ? 2 : 0; }
-  // Divides the sums of a row of windows by the number of their elements. If averages include the padding, elements
-  // after its end aren't counted.
+  // Divides the sums of a row of windows by the number of elements in each window. If averages include the padding,
+  // elements after the end of the padding aren't counted.
   void convert_sums_to_averages(float* sums, int64_t row) const;
 };
 
@@ -45,9 +46,9 @@ struct pool_indices {
   size_t stride = 0;
 
   bool has_known_type() const { return type == VELTDataTypeUInt32 || type == VELTDataTypeUInt64; }
-  // Calls process_element(y, x, offset) for each element (y, x) in a plane of `indexed`. Its index refers to an element
-  // in a plane of `target`, and `offset` is the offset of that element if rows are contiguous and have a stride of
-  // `target_row_stride`. Skips elements whose index is outside of the plane.
+  // Calls process_element(y, x, offset) for each element (y, x) in a plane of `indexed`. The element's index refers to
+  // an element in a plane of `target`. `offset` is the offset of that element if rows are contiguous and have a stride
+  // of `target_row_stride`. Skips elements whose index is outside of the plane.
   template <class F>
   void for_each_indexed_element(size_t batch_item, size_t channel, const VELTNDArrayDescriptor& indexed,
                                 const VELTNDArrayDescriptor& target, size_t target_row_stride,
@@ -74,12 +75,12 @@ struct pool_indices {
 };
 
 // Creates a layer. Returns null and logs an error if the parameters are invalid or memory is exhausted. Also returns
-// null if preallocated memory is only measured.
+// null if the caller only asks how much preallocated memory the layer needs.
 pooling_filter* pooling_filter_create(const pooling_layer_parameters* layer, const filter_parameters* parameters);
 pooling_filter* pooling_layer_from_legacy(const image_stack_descriptor& in, const image_stack_descriptor& out,
                                           const legacy_pooling_parameters& layer, const filter_parameters* parameters);
 
-// Both functions return 0, or log an error and return -1 without having written anything.
+// Both functions return 0 on success. Otherwise they log an error, write nothing, and return -1.
 int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& call, const pool_indices& indices);
 int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filter_call& call,
                                         const filter_gradients& gradients, const pool_indices& indices,
@@ -90,7 +91,8 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
 std::optional<pooling_filter> transpose_single_column(const pooling_filter& filter);
 void transpose_column_image(VELTNDArrayDescriptor& image);
 
-// Whether the batch strides of a call are at least as large as an image. If not, logs an error.
+// Returns true if the batch strides of a call are at least as large as an image. Otherwise logs an error and returns
+// false.
 bool check_batch_strides(const pooling_filter& filter, const filter_call& call);
 
 }  // namespace velt

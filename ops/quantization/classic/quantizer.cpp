@@ -18,7 +18,9 @@ constexpr size_t chunk_size = 1024;                  // elements converted at a 
 using quantized_types = type_list<int8_t, uint8_t, int16_t, uint16_t, int32_t, uint32_t>;
 using unquantized_types = type_list<float, half, bf16, int32_t>;
 using scale_types = type_list<float, half, bf16, int8_t, int16_t, int32_t, uint8_t, uint16_t, uint32_t>;
-template <class Types> constexpr bool contains(Types, VELTDataType type) { return Types::index_of(type) < Types::size; }
+template <class Types> constexpr bool includes_type(Types, VELTDataType type) {
+  return Types::index_of(type) < Types::size;
+}
 
 // --- Checks ----------------------------------------------------------------------------------------------------------
 
@@ -39,7 +41,7 @@ bool check_types(const quantization_layer_parameters& layer) {
   const bool is_quantizing = layer.function == VELTQuantize;
   const char* const function = is_quantizing ? "VELTQuantize" : "VELTDeQuantize";
   const auto check_type = [&](const char* side, VELTDataType type, bool is_unquantized) {
-    return (is_unquantized ? contains(unquantized_types{}, type) : contains(quantized_types{}, type)) ||
+    return (is_unquantized ? includes_type(unquantized_types{}, type) : includes_type(quantized_types{}, type)) ||
            log_error(supported_types_message, function, side,
                      is_unquantized ? unquantized_type_names : quantized_type_names);
   };
@@ -47,9 +49,11 @@ bool check_types(const quantization_layer_parameters& layer) {
          check_type("output", layer.o_desc.data_type, !is_quantizing);
 }
 
-bool make_checked_view(const VELTNDArrayDescriptor& descriptor, const char* name, bool needs_data, view& result) {
-  if (ndarray_to_canonical(descriptor, result) != 0) return log_error("VELT Quantization: %s descriptor error", name);
-  return !needs_data || descriptor.data || log_error("VELT Quantization: %s descriptor data is NULL", name);
+bool make_checked_view(const VELTNDArrayDescriptor& descriptor, const char* name, bool requires_data,
+                       view& checked_view) {
+  if (ndarray_to_canonical(descriptor, checked_view) != 0)
+    return log_error("VELT Quantization: %s descriptor error", name);
+  return !requires_data || descriptor.data || log_error("VELT Quantization: %s descriptor data is NULL", name);
 }
 
 // Checks `axis_mask`, which may contain a single axis. Sets `axis` to the dimension that has its own scales. Leaves
@@ -57,9 +61,11 @@ bool make_checked_view(const VELTNDArrayDescriptor& descriptor, const char* name
 bool find_scaled_axis(const quantization_layer_parameters& layer, size_t rank, size_t& axis) {
   if (std::popcount(layer.axis_mask) > 1)
     return log_error("VELT Quantization: invalid axis_mask, number of mask set bits must be lower or equal to 1");
-  const uint32_t mask = swap_matrix_axis_bits(layer.i_desc.layout, layer.axis_mask);
-  if (mask > 1u << rank) return log_error("VELT Quantization: axis_mask bits are set beyond batch dimension");
-  if (mask && (layer.scale.data || layer.bias.data)) axis = static_cast<size_t>(std::countr_zero(mask));
+  const uint32_t layout_axis_mask = swap_matrix_axis_bits(layer.i_desc.layout, layer.axis_mask);
+  if (layout_axis_mask > 1u << rank)
+    return log_error("VELT Quantization: axis_mask bits are set beyond batch dimension");
+  if (layout_axis_mask && (layer.scale.data || layer.bias.data))
+    axis = static_cast<size_t>(std::countr_zero(layout_axis_mask));
   return true;
 }
 
@@ -68,10 +74,10 @@ bool check_vector_layout(const VELTNDArrayDescriptor& vector, const char* name) 
          log_error("VELT Quantization Filter: %s layout must be VELTDataLayoutVector", name);
 }
 
-bool check_vector_size(const VELTNDArrayDescriptor& vector, const char* name, size_t expected) {
-  return !vector.data || vector.size[0] == expected ||
+bool check_vector_size(const VELTNDArrayDescriptor& vector, const char* name, size_t expected_size) {
+  return !vector.data || vector.size[0] == expected_size ||
          log_error("VELT Quantization: %s vector size does not match axis mask, %s size[0]=%zu, expected %zu", name,
-                  name, size_t{vector.size[0]}, expected);
+                  name, size_t{vector.size[0]}, expected_size);
 }
 
 // --- Conversion ------------------------------------------------------------------------------------------------------
@@ -150,7 +156,7 @@ void quantize_tensor(const quantization_layer_parameters& layer, const view& out
   const size_t input_type_index = dequantized_types::index_of(sorted_in.data_type);
   const bool has_kernel = input_type_index < dequantized_types::size && element_bytes(sorted_out.data_type) == 1;
   const chunk_function convert_chunk =
-      has_kernel ? chunk_function(for_this_processor(code_kernel_table)
+      has_kernel ? chunk_function(select_fastest_build(code_kernel_table)
                                       .quantize[sorted_out.data_type == VELTDataTypeUInt8][input_type_index])
                  : scaling_converter(layer);
   for_each_scaled_chunk({sorted_out, sorted_in, make_scale_view(layer.scale, one), make_scale_view(layer.bias, zero),
@@ -180,24 +186,26 @@ int quantization_filter_apply(const quantization_layer_parameters* layer, size_t
   if (!is_valid) return -1;
   if (validate_only || element_count(in) == 0) return 0;
   in = add_batch_dimension(in, batch_size, input_stride), out = add_batch_dimension(out, batch_size, output_stride);
-  const size_t expected = axis == no_axis ? 1 : in.size[axis];
-  if (!check_vector_size(layer->bias, "bias", expected) || !check_vector_size(layer->scale, "scale", expected))
+  const size_t expected_scale_count = axis == no_axis ? 1 : in.size[axis];
+  if (!check_vector_size(layer->bias, "bias", expected_scale_count) ||
+      !check_vector_size(layer->scale, "scale", expected_scale_count))
     return -1;
   for (const VELTNDArrayDescriptor* vector : {&layer->bias, &layer->scale})
-    if (vector->data && !contains(scale_types{}, vector->data_type))
+    if (vector->data && !includes_type(scale_types{}, vector->data_type))
       return report_failure_with_errno("VELT Quantization: unsupported data type");
   quantize_tensor(*layer, out, in, axis);
   return 0;
 }
 
 details_text quantization_summary(const quantization_layer_parameters& layer) {
-  details_text line("%s%s", describe_tensor("-I", layer.i_desc).c_str(), describe_tensor("-O", layer.o_desc).c_str());
-  if (layer.scale.data) line.append(" -scale -SD %s", element_name(layer.scale.data_type).data());
-  if (layer.bias.data) line.append(" -bias  -BD %s", element_name(layer.bias.data_type).data());
-  if (layer.axis_mask == 0) line.append(" -axis 255 ");
-  else line.append(" -axis %d", std::min(std::countr_zero(layer.axis_mask), 8));
-  line.append(layer.function == VELTQuantize ? " -quantize " : " -dequantize ");
-  return line;
+  details_text summary("%s%s", describe_tensor("-I", layer.i_desc).c_str(),
+                       describe_tensor("-O", layer.o_desc).c_str());
+  if (layer.scale.data) summary.append(" -scale -SD %s", element_name(layer.scale.data_type).data());
+  if (layer.bias.data) summary.append(" -bias  -BD %s", element_name(layer.bias.data_type).data());
+  if (layer.axis_mask == 0) summary.append(" -axis 255 ");
+  else summary.append(" -axis %d", std::min(std::countr_zero(layer.axis_mask), 8));
+  summary.append(layer.function == VELTQuantize ? " -quantize " : " -dequantize ");
+  return summary;
 }
 
 }  // namespace velt

@@ -111,7 +111,7 @@ class dropout_pass {
     const work_split split = split_groups(run_count, word_nest_.run_length, elements_per_word_, threads_ == 1);
     for_each_chunk(split, word_nest_.run_length, threads_, [&](range runs, size_t first, size_t count) {
       pcg32_stream chunk_stream = stream;
-      chunk_stream.skip(runs.begin * word_nest_.run_length + first);
+      chunk_stream.skip_words(runs.begin * word_nest_.run_length + first);
       if (has_distinct_words_in_run_)
         for_each_run(word_nest_, runs,
                      [&](const auto& offsets, size_t) { process_words(chunk_stream, offsets, first, count); });
@@ -119,7 +119,7 @@ class dropout_pass {
         for_each_inner_loop(word_nest_, runs,
                             [&](const auto& offsets, size_t n) { process_words(chunk_stream, offsets, 0, n); });
     });
-    if (threshold_ != 0) stream.skip(run_count * word_nest_.run_length);
+    if (threshold_ != 0) stream.skip_words(run_count * word_nest_.run_length);
   }
 
  private:
@@ -132,7 +132,7 @@ class dropout_pass {
     to_fp32_.convert(n, rounded, x);
   }
 
-  bool drops(uint32_t word) const { return drops_all_ || word < threshold_; }
+  bool is_dropped(uint32_t word) const { return drops_all_ || word < threshold_; }
 
   // Draws `count` random words, and processes the elements that use them.
   void process_words(pcg32_stream& stream, const std::array<ptrdiff_t, 2>& offsets, size_t first,
@@ -141,7 +141,7 @@ class dropout_pass {
     loop_nest<3> element_nest = element_nest_;
     for (size_t chunk_size; count != 0; first += chunk_size, count -= chunk_size) {
       chunk_size = std::min(max_elements, count);
-      stream.draw(words, chunk_size);
+      stream.draw_words(words, chunk_size);
       (has_distinct_words_in_run_ ? element_nest.run_length : element_nest.size[element_nest.rank - 1]) = chunk_size;
       const auto offset = static_cast<ptrdiff_t>(first);
       process_elements(element_nest, words,
@@ -171,7 +171,7 @@ class dropout_pass {
     uint32_t repeated_words[max_elements];
     for_each_run(element_nest, all_runs(element_nest), [&](const auto& run_offsets, size_t run_length) {
       if (!has_distinct_words_in_run_) {
-        if (accumulate_ && drops(words[run_offsets[2]])) return;
+        if (accumulate_ && is_dropped(words[run_offsets[2]])) return;
         std::fill_n(repeated_words, std::min(max_elements, run_length), words[run_offsets[2]]);
       }
       for (size_t i = 0, n; i < run_length; i += n) {
@@ -193,12 +193,12 @@ class dropout_pass {
     float values[max_elements], output_values[max_elements];
     load(in_, 1, values);
     if (drops_all_) std::fill_n(values, n, 0.0f);
-    else for_this_processor(random_table).apply_dropout(words, n, threshold_, scale_, values);
+    else select_fastest_build(random_table).apply_dropout(words, n, threshold_, scale_, values);
     if (accumulate_) {
       load(out_, 0, output_values);
       if (rounds_products_) round_to_type(values, n);
       if (elements_per_word_ != 1)               // Adding -0 leaves dropped elements unchanged, even if they are -0.
-        for (size_t i = 0; i < n; ++i) values[i] = drops(words[i]) ? -0.0f : values[i];
+        for (size_t i = 0; i < n; ++i) values[i] = is_dropped(words[i]) ? -0.0f : values[i];
       for (size_t i = 0; i < n; ++i) values[i] = output_values[i] + values[i];
     }
     if (run_strides_[0] == 1) from_fp32_.convert(n, values, element_ptr(out_, offsets[0]));
@@ -217,18 +217,19 @@ class dropout_pass {
   // Whether products are rounded to the output's type before they are accumulated, as for contiguous 16-bit elements.
   bool rounds_products_;
   loop_nest<2> word_nest_;                     // loops over all random words
-  std::array<ptrdiff_t, 2> word_strides_;      // distances between the elements of successive words
+  std::array<ptrdiff_t, 2> word_strides_;      // from the elements of a word to those of the next word, in the output
+                                               // and the input
   size_t elements_per_word_;                   // number of elements that share a random word
   // Whether the elements of a run have different words; otherwise, they share one word.
   bool has_distinct_words_in_run_;
   // Loops over the elements that use some successive words. The number of words is set for each call.
   loop_nest<3> element_nest_;
-  std::array<ptrdiff_t, 2> run_strides_;       // distances between the elements of a run
+  std::array<ptrdiff_t, 2> run_strides_;       // strides of a run, in the output and the input
 };
 
-view make_batch_view(view tensor, void* data, size_t batch_size, size_t stride) {
+view make_batch_view(view tensor, void* data, size_t batch_size, size_t batch_stride) {
   tensor.data = data;
-  return batch_size < 2 ? tensor : add_batch_dimension(tensor, batch_size, stride);
+  return batch_size < 2 ? tensor : add_batch_dimension(tensor, batch_size, batch_stride);
 }
 
 bool check_strides(size_t batch_size, size_t in_stride, size_t out_stride) {
@@ -345,8 +346,8 @@ int dropout_filter_apply_backward(dropout_filter& filter, size_t batch_size, con
 }
 
 void dropout_advance_state(dropout_filter& filter, uint64_t word_count) {
-  filter.state.forward.skip(word_count);
-  filter.state.backward.skip(word_count);
+  filter.state.forward.skip_words(word_count);
+  filter.state.backward.skip_words(word_count);
 }
 
 }  // namespace velt

@@ -9,9 +9,9 @@
 namespace velt {
 namespace {
 
-// A condition that the arguments must fulfil, and the message that is logged if they don't. `actual` and `expected`
-// replace the placeholders of the message.
-struct checked_condition { bool is_valid; const char* message; size_t actual = 0, expected = 0; };
+// A condition that the arguments must fulfil, and the message that is logged if they don't. `actual_value` and
+// `expected_value` replace the placeholders of the message.
+struct checked_condition { bool is_valid; const char* message; size_t actual_value = 0, expected_value = 0; };
 
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
 #pragma GCC diagnostic ignored "-Wformat-security"
@@ -20,7 +20,7 @@ template <size_t N> bool report_failed_check(const checked_condition (&checks)[N
   const auto failed = std::ranges::find(checks, false, &checked_condition::is_valid);
   if (failed == std::end(checks)) return true;
   text<256> message("VELT GRU Fused Gates: ");
-  return report_failure<false>(message.append(failed->message, failed->actual, failed->expected).c_str());
+  return report_failure<false>(message.append(failed->message, failed->actual_value, failed->expected_value).c_str());
 }
 
 bool is_valid_stride(size_t stride, size_t min_stride) { return stride == 0 || stride >= min_stride; }
@@ -91,15 +91,16 @@ int function_gru_fused_gates(const VELTNDArrayDescriptor& output, const VELTNDAr
   const gate_strides input_strides(input), recurrent_strides(recurrent);
   const size_t out_stride = output.stride[1] ? output.stride[1] : units,
                hidden_stride = hidden.stride[1] ? hidden.stride[1] : units;
-  for (size_t b = 0; b < std::max<size_t>(batch, 1); ++b) {
-    const void* in[7];
-    for (size_t g = 0; g < 3; ++g) {
-      in[g] = element_ptr(input, b * input_strides.row + g * input_strides.gate);
-      in[3 + g] = element_ptr(recurrent, b * recurrent_strides.row + g * recurrent_strides.gate);
+  for (size_t sequence = 0; sequence < std::max<size_t>(batch, 1); ++sequence) {
+    const void* gate_operands[7];
+    for (size_t gate = 0; gate < 3; ++gate) {
+      gate_operands[gate] = element_ptr(input, sequence * input_strides.row + gate * input_strides.gate);
+      gate_operands[3 + gate] =
+          element_ptr(recurrent, sequence * recurrent_strides.row + gate * recurrent_strides.gate);
     }
-    in[6] = element_ptr(hidden, b * hidden_stride);
-    void* const out = element_ptr(output, b * out_stride);
-    compute_gru_gates(gru_pass::forward, output.data_type, &out, in, units);
+    gate_operands[6] = element_ptr(hidden, sequence * hidden_stride);
+    void* const out = element_ptr(output, sequence * out_stride);
+    compute_gru_gates(gru_pass::forward, output.data_type, &out, gate_operands, units);
   }
   return 0;
 }

@@ -30,15 +30,16 @@ struct transposed_weights {
 };
 
 struct backward_loop_memory {
-  packed_columns gate_deltas[2][lstm_gate_count];  // of the previously processed step and of the current step
+  // Gradients of the gates, at the step that was processed before and at the current one.
+  packed_columns gate_deltas[2][lstm_gate_count];
   float *hidden_delta, *cell_delta;              // gradients of the states, with a row for each sequence
   float *first_temp_row, *second_temp_row;       // temporary values of one row
 
   backward_loop_memory(const lstm_call& call, size_t rows, float_allocator& allocator)
       : hidden_delta(allocator.allocate(rows, call.row_stride)), cell_delta(allocator.allocate(rows, call.row_stride)),
         first_temp_row(allocator.allocate(call.row_stride)), second_temp_row(allocator.allocate(call.row_stride)) {
-    for (auto& step : gate_deltas)
-      for (packed_columns& columns : step)
+    for (auto& step_deltas : gate_deltas)
+      for (packed_columns& columns : step_deltas)
         columns = {allocator.allocate(packed_columns::required_floats(call.units, rows)), rows};
   }
 };
@@ -56,60 +57,65 @@ class backward_time_loop {
  public:
   backward_time_loop(const lstm_call& call, const time_loop_partition& partition, const lstm_cache& cache,
                      const transposed_weights& weights, backward_loop_memory& memory, const result_gradients& results,
-                     float* deltas, lstm_sublayer sublayer, range rows)
+                     float* gate_delta_rows, lstm_sublayer sublayer, range rows)
       : call_(call), partition_(partition), cache_(cache), weights_(weights), memory_(memory), results_(results),
-        deltas_(deltas), sublayer_(sublayer), rows_(rows) {}
+        gate_delta_rows_(gate_delta_rows), sublayer_(sublayer), rows_(rows) {}
 
   // Computes the gradients of all gates at all steps, and stores those of the initial states.
   void compute(const lstm_descriptor& initial_states) {
-    for (size_t i = 0; i < call_.steps; ++i) compute_step(i);
+    for (size_t position = 0; position < call_.steps; ++position) compute_step(position);
     partition_.for_each_unit_chunk([&](range units) { backpropagate_states(call_.steps, units); });
     const auto& [data, hidden, cell] = initial_states;
-    for (size_t j = 0; j < rows_.end - rows_.begin; ++j) {
-      const size_t b = rows_.begin + j;
-      store_gradient(hidden, state_offset(hidden, sublayer_, b), memory_.hidden_delta + j * call_.row_stride,
+    for (size_t row = 0; row < rows_.end - rows_.begin; ++row) {
+      const size_t sequence = rows_.begin + row;
+      store_gradient(hidden, state_offset(hidden, sublayer_, sequence), memory_.hidden_delta + row * call_.row_stride,
                      call_.units, false);
-      store_gradient(cell, state_offset(cell, sublayer_, b), memory_.cell_delta + j * call_.row_stride, call_.units,
-                     false);
+      store_gradient(cell, state_offset(cell, sublayer_, sequence), memory_.cell_delta + row * call_.row_stride,
+                     call_.units, false);
     }
   }
 
  private:
   size_t step_at(size_t position) const { return sublayer_.direction == 0 ? call_.steps - 1 - position : position; }
-  size_t active_row_count(size_t t) const { return std::clamp(call_.rows(t), rows_.begin, rows_.end) - rows_.begin; }
+  size_t active_row_count(size_t step) const {
+    return std::clamp(call_.rows(step), rows_.begin, rows_.end) - rows_.begin;
+  }
   // Returns the number of sequences in the step that was processed before.
-  size_t previous_rows(size_t position) const { return position == 0 ? 0 : active_row_count(step_at(position - 1)); }
+  size_t previous_row_count(size_t position) const {
+    return position == 0 ? 0 : active_row_count(step_at(position - 1));
+  }
 
   void compute_step(size_t position) {
-    const size_t t = step_at(position), row_count = active_row_count(t);
+    const size_t step = step_at(position), row_count = active_row_count(step);
     if (row_count > 0 && results_.dropout && results_.upper_layer_deltas) {
-      float* const rows = results_.upper_layer_deltas + (call_.first_row(t) + rows_.begin) * results_.row_stride;
-      apply_dropout_to_rows(call_, *results_.dropout, cache_.random_state(), sublayer_, t,
+      float* const rows = results_.upper_layer_deltas + (call_.first_row(step) + rows_.begin) * results_.row_stride;
+      apply_dropout_to_rows(call_, *results_.dropout, cache_.random_state(), sublayer_, step,
                             {rows_.begin, rows_.begin + row_count}, rows, rows, results_.row_stride);
     }
     const bool output_gate_reads_cell = weights_.cell_weights.has_gate(lstm_output_gate);
     partition_.for_each_unit_chunk([&](range units) {
       const size_t first_unit = units.begin, unit_count = units.end - first_unit;
       backpropagate_states(position, units);
-      for (size_t row = previous_rows(position); row < row_count; ++row)
-        load_last_state_deltas(row, first_unit, unit_count);
+      for (size_t row = previous_row_count(position); row < row_count; ++row)
+        load_final_state_deltas(row, first_unit, unit_count);
       for (size_t row = 0; row < row_count; ++row) {
-        backpropagate_output(t, row, first_unit, unit_count);
-        if (!output_gate_reads_cell) backpropagate_cell(t, row, first_unit, unit_count);
+        backpropagate_output(step, row, first_unit, unit_count);
+        if (!output_gate_reads_cell) backpropagate_cell(step, row, first_unit, unit_count);
       }
     });
     if (output_gate_reads_cell)
       partition_.for_each_unit_chunk([&](range units) {
         weights_.cell_weights.accumulate_gate(lstm_output_gate, units, memory_.gate_deltas[1][lstm_output_gate],
                                               row_count, memory_.cell_delta + units.begin, call_.row_stride);
-        for (size_t row = 0; row < row_count; ++row) backpropagate_cell(t, row, units.begin, units.end - units.begin);
+        for (size_t row = 0; row < row_count; ++row)
+          backpropagate_cell(step, row, units.begin, units.end - units.begin);
       });
     std::swap(memory_.gate_deltas[0], memory_.gate_deltas[1]);
   }
 
   // Propagates the gate gradients of the previously processed step to the hidden and cell states that were its inputs.
   void backpropagate_states(size_t position, range units) const {
-    const size_t row_count = previous_rows(position), first_unit = units.begin;
+    const size_t row_count = previous_row_count(position), first_unit = units.begin;
     for (size_t row = 0; row < row_count; ++row)
       std::fill_n(memory_.hidden_delta + row * call_.row_stride + first_unit, units.end - first_unit, 0.0f);
     for (size_t gate = 0; gate < lstm_gate_count; ++gate) {
@@ -122,7 +128,7 @@ class backward_time_loop {
   }
 
   // Loads the gradients of the final states, with which the backpropagation of a sequence begins.
-  void load_last_state_deltas(size_t row, size_t first_unit, size_t unit_count) const {
+  void load_final_state_deltas(size_t row, size_t first_unit, size_t unit_count) const {
     const auto& [data, hidden, cell] = results_.descriptor;
     read_row(hidden, first_unit + state_offset(hidden, sublayer_, rows_.begin + row), unit_count,
              memory_.hidden_delta + row * call_.row_stride + first_unit);
@@ -130,74 +136,75 @@ class backward_time_loop {
              memory_.cell_delta + row * call_.row_stride + first_unit);
   }
 
-  const float* cached_values(size_t slot, size_t t, size_t row, size_t first_unit) const {
-    return cache_.row_ptr(slot, sublayer_, t, rows_.begin + row) + first_unit;
+  const float* cached_values(size_t slot, size_t step, size_t row, size_t first_unit) const {
+    return cache_.row_ptr(slot, sublayer_, step, rows_.begin + row) + first_unit;
   }
 
   // Propagates the gradient of a gate's value through its activation.
-  void backpropagate_gate(size_t gate, size_t t, size_t row, size_t first_unit, size_t unit_count,
-                          const float* delta) const {
-    float* const gate_delta = deltas_ + (call_.first_row(t) + rows_.begin + row) * call_.gates_stride() +
+  void backpropagate_gate(size_t gate, size_t step, size_t row, size_t first_unit, size_t unit_count,
+                          const float* value_delta) const {
+    float* const gate_delta = gate_delta_rows_ + (call_.first_row(step) + rows_.begin + row) * call_.gates_stride() +
                               gate * call_.row_stride + first_unit;
     apply_activation_backward(call_.gate(gate).activation,
-                              {.in = cached_values(2 * gate, t, row, first_unit),
-                               .out = cached_values(gate_value_slot(gate), t, row, first_unit),
-                               .out_delta = delta,
+                              {.in = cached_values(2 * gate, step, row, first_unit),
+                               .out = cached_values(gate_value_slot(gate), step, row, first_unit),
+                               .out_delta = value_delta,
                                .in_delta = gate_delta},
                               unit_count);
     memory_.gate_deltas[1][gate].write_column(first_unit, unit_count, row, gate_delta);
   }
 
   // Propagates the gradient of the hidden state to the output gate and the cell state.
-  void backpropagate_output(size_t t, size_t row, size_t first_unit, size_t unit_count) const {
-    const size_t b = rows_.begin + row;
+  void backpropagate_output(size_t step, size_t row, size_t first_unit, size_t unit_count) const {
+    const size_t sequence = rows_.begin + row;
     float *const output_delta = memory_.first_temp_row + first_unit,
                  *const state_delta = memory_.second_temp_row + first_unit,
                  *const cell_delta = memory_.cell_delta + row * call_.row_stride + first_unit;
     const float *const hidden_delta = memory_.hidden_delta + row * call_.row_stride + first_unit,
-                       *const output = cached_values(gate_value_slot(lstm_output_gate), t, row, first_unit),
-                       *const activated_cell = cached_values(lstm_activated_cell, t, row, first_unit);
+                       *const output = cached_values(gate_value_slot(lstm_output_gate), step, row, first_unit),
+                       *const activated_cell = cached_values(lstm_activated_cell, step, row, first_unit);
     if (results_.upper_layer_deltas)
-      std::copy_n(results_.upper_layer_deltas + (call_.first_row(t) + b) * results_.row_stride + first_unit, unit_count,
-                  output_delta);
+      std::copy_n(results_.upper_layer_deltas + (call_.first_row(step) + sequence) * results_.row_stride + first_unit,
+                  unit_count, output_delta);
     else {
       const VELTNDArrayDescriptor& y = results_.descriptor.data_desc;
-      read_row(y, first_unit + sublayer_.direction * y.stride[1] + b * y.stride[2] + t * y.stride[3], unit_count,
-               output_delta);
+      read_row(y, first_unit + sublayer_.direction * y.stride[1] + sequence * y.stride[2] + step * y.stride[3],
+               unit_count, output_delta);
     }
     for (size_t i = 0; i < unit_count; ++i)
       output_delta[i] += hidden_delta[i], state_delta[i] = output_delta[i] * output[i],
           output_delta[i] *= activated_cell[i];
     apply_activation_backward(call_.layer.hidden_activation,
-                              {.in = cached_values(lstm_cell_state, t, row, first_unit),
+                              {.in = cached_values(lstm_cell_state, step, row, first_unit),
                                .out = activated_cell,
                                .out_delta = state_delta,
                                .in_delta = state_delta},
                               unit_count);
     for (size_t i = 0; i < unit_count; ++i) cell_delta[i] += state_delta[i];
-    backpropagate_gate(lstm_output_gate, t, row, first_unit, unit_count, output_delta);
+    backpropagate_gate(lstm_output_gate, step, row, first_unit, unit_count, output_delta);
   }
 
   // Propagates the gradient of the cell state to the forget, input and candidate gates and to the previous cell state.
-  void backpropagate_cell(size_t t, size_t row, size_t first_unit, size_t unit_count) const {
+  void backpropagate_cell(size_t step, size_t row, size_t first_unit, size_t unit_count) const {
     float *const gate_value_delta = memory_.second_temp_row + first_unit,
                  *const cell_delta = memory_.cell_delta + row * call_.row_stride + first_unit;
     const auto backpropagate_product = [&](size_t gate, const float* factor) {
       for (size_t i = 0; i < unit_count; ++i) gate_value_delta[i] = cell_delta[i] * factor[i];
-      backpropagate_gate(gate, t, row, first_unit, unit_count, gate_value_delta);
+      backpropagate_gate(gate, step, row, first_unit, unit_count, gate_value_delta);
     };
-    if (t == (sublayer_.direction == 0 ? 0 : call_.steps - 1)) {
+    if (step == (sublayer_.direction == 0 ? 0 : call_.steps - 1)) {
       const VELTNDArrayDescriptor& initial_cell = call_.layer.input_descriptor.cell_state_desc;
       read_row(initial_cell, first_unit + state_offset(initial_cell, sublayer_, rows_.begin + row), unit_count,
                memory_.first_temp_row + first_unit);
       backpropagate_product(lstm_forget_gate, memory_.first_temp_row + first_unit);
     } else {
-      backpropagate_product(lstm_forget_gate,
-                            cached_values(lstm_cell_state, sublayer_.direction == 0 ? t - 1 : t + 1, row, first_unit));
+      backpropagate_product(
+          lstm_forget_gate,
+          cached_values(lstm_cell_state, sublayer_.direction == 0 ? step - 1 : step + 1, row, first_unit));
     }
-    backpropagate_product(lstm_input_gate, cached_values(gate_value_slot(lstm_candidate_gate), t, row, first_unit));
-    backpropagate_product(lstm_candidate_gate, cached_values(gate_value_slot(lstm_input_gate), t, row, first_unit));
-    const float* const forget = cached_values(gate_value_slot(lstm_forget_gate), t, row, first_unit);
+    backpropagate_product(lstm_input_gate, cached_values(gate_value_slot(lstm_candidate_gate), step, row, first_unit));
+    backpropagate_product(lstm_candidate_gate, cached_values(gate_value_slot(lstm_input_gate), step, row, first_unit));
+    const float* const forget = cached_values(gate_value_slot(lstm_forget_gate), step, row, first_unit);
     for (size_t i = 0; i < unit_count; ++i) cell_delta[i] *= forget[i];
   }
 
@@ -207,7 +214,7 @@ class backward_time_loop {
   const transposed_weights& weights_;
   backward_loop_memory& memory_;
   const result_gradients& results_;
-  float* const deltas_;
+  float* const gate_delta_rows_;
   const lstm_sublayer sublayer_;
   const range rows_;
 };
@@ -217,43 +224,43 @@ class backward_time_loop {
 struct backward_memory {
   size_t row_size;                               // floats in a row, which holds either inputs or units
   float *matrix_buffer, *sources;                // `sources`: values that were multiplied by weights
-  float *deltas[2], *input_deltas[2];            // for both directions: a row for each sequence of each step
+  float *gate_deltas[2], *input_deltas[2];       // for both directions: a row for each sequence of each step
   std::vector<transposed_weights> weights;
   std::vector<backward_loop_memory> loops;
-  std::optional<size_t> size;
+  std::optional<size_t> required_floats;
 
   backward_memory(const lstm_call& call, const time_loop_partition& partition, float_allocator allocator)
       : row_size(std::max<size_t>(call.layer.input_size, call.row_stride)),
         matrix_buffer(allocator.allocate(row_size, call.units)),
         sources(allocator.allocate(row_size, call.total_row_count())) {
     for (size_t d = 0; d < call.directions; ++d) {
-      deltas[d] = allocator.allocate(call.gates_stride(), call.total_row_count());
+      gate_deltas[d] = allocator.allocate(call.gates_stride(), call.total_row_count());
       input_deltas[d] = allocator.allocate(row_size, call.total_row_count());
       weights.emplace_back(call, allocator);
     }
     for (size_t i = 0; i < partition.parallel_loop_count; ++i)
       loops.emplace_back(call, partition.rows_per_chunk, allocator);
-    size = allocator.used_floats();
+    required_floats = allocator.used_floats();
   }
 };
 
 class lstm_gradient_computation {
  public:
   lstm_gradient_computation(const lstm_call& call, const time_loop_partition& partition,
-                            const lstm_layer_parameters& delta, const lstm_cache& cache, const dropout_filter* dropout,
-                            backward_memory& memory)
-      : call_(call), partition_(partition), delta_(delta), cache_(cache), dropout_(dropout), memory_(memory) {}
+                            const lstm_layer_parameters& gradients, const lstm_cache& cache,
+                            const dropout_filter* dropout, backward_memory& memory)
+      : call_(call), partition_(partition), gradients_(gradients), cache_(cache), dropout_(dropout), memory_(memory) {}
 
   int compute() {
     for (size_t layer = call_.layers; layer-- > 0;) {
       for (size_t d = 0; d < call_.directions; ++d) memory_.weights[d].pack(call_, {layer, d}, memory_.matrix_buffer);
       partition_.for_each_time_loop([&](size_t d, range rows, size_t loop_index) {
-        const result_gradients results = {delta_.output_descriptor,
+        const result_gradients results = {gradients_.output_descriptor,
                                           layer + 1 < call_.layers ? memory_.input_deltas[d] : nullptr,
                                           memory_.row_size, dropout_};
         backward_time_loop(call_, partition_, cache_, memory_.weights[d], memory_.loops[loop_index], results,
-                           memory_.deltas[d], {layer, d}, rows)
-            .compute(delta_.input_descriptor);
+                           memory_.gate_deltas[d], {layer, d}, rows)
+            .compute(gradients_.input_descriptor);
       });
       for (size_t d = 0; d < call_.directions; ++d)
         if (store_parameter_gradients({layer, d}) || backpropagate_inputs({layer, d})) return -1;
@@ -264,37 +271,38 @@ class lstm_gradient_computation {
 
  private:
   const float* gate_deltas(lstm_sublayer sublayer, size_t gate) const {
-    return memory_.deltas[sublayer.direction] + gate * call_.row_stride;
+    return memory_.gate_deltas[sublayer.direction] + gate * call_.row_stride;
   }
 
-  // Returns the values that weights were multiplied by, for all steps. load_row(t, b, row) must write those of sequence
-  // b at step t to `row`.
+  // Returns the values that weights were multiplied by, for all steps. load_row(step, sequence, row) must write the
+  // values of a sequence at a step to `row`.
   template <class F> source_rows collect_rows(const F& load_row) const {
-    parallel_apply(call_.steps, call_.threads, [&](size_t t, size_t) {
-      for (size_t b = 0; b < call_.rows(t); ++b)
-        load_row(t, b, memory_.sources + (call_.first_row(t) + b) * memory_.row_size);
+    parallel_apply(call_.steps, call_.threads, [&](size_t step, size_t) {
+      for (size_t sequence = 0; sequence < call_.rows(step); ++sequence)
+        load_row(step, sequence, memory_.sources + (call_.first_row(step) + sequence) * memory_.row_size);
     });
     return {memory_.sources, memory_.row_size};
   }
   source_rows collect_inputs(lstm_sublayer sublayer) const {
     const VELTNDArrayDescriptor& x = call_.layer.input_descriptor.data_desc;
-    return collect_rows([&](size_t t, size_t b, float* row) {
-      if (sublayer.layer > 0) std::copy_n(cache_.input_row(sublayer, t, b), call_.units, row);
-      else read_row(x, b * x.stride[1] + t * x.stride[2], x.size[0], row);
+    return collect_rows([&](size_t step, size_t sequence, float* row) {
+      if (sublayer.layer > 0) std::copy_n(cache_.input_row(sublayer, step, sequence), call_.units, row);
+      else read_row(x, sequence * x.stride[1] + step * x.stride[2], x.size[0], row);
     });
   }
   // Returns the hidden or cell states before each step.
   source_rows collect_previous_states(lstm_sublayer sublayer, lstm_slot slot,
                                       const VELTNDArrayDescriptor& initial_state) const {
-    return collect_rows([&](size_t t, size_t b, float* row) {
-      if (t == (sublayer.direction == 0 ? 0 : call_.steps - 1))
-        return read_row(initial_state, state_offset(initial_state, sublayer, b), call_.units, row);
-      std::copy_n(cache_.row_ptr(slot, sublayer, sublayer.direction == 0 ? t - 1 : t + 1, b), call_.units, row);
+    return collect_rows([&](size_t step, size_t sequence, float* row) {
+      if (step == (sublayer.direction == 0 ? 0 : call_.steps - 1))
+        return read_row(initial_state, state_offset(initial_state, sublayer, sequence), call_.units, row);
+      std::copy_n(cache_.row_ptr(slot, sublayer, sublayer.direction == 0 ? step - 1 : step + 1, sequence), call_.units,
+                  row);
     });
   }
   source_rows collect_cells(lstm_sublayer sublayer) const {
-    return collect_rows([&](size_t t, size_t b, float* row) {
-      std::copy_n(cache_.row_ptr(lstm_cell_state, sublayer, t, b), call_.units, row);
+    return collect_rows([&](size_t step, size_t sequence, float* row) {
+      std::copy_n(cache_.row_ptr(lstm_cell_state, sublayer, step, sequence), call_.units, row);
     });
   }
 
@@ -304,11 +312,12 @@ class lstm_gradient_computation {
   int store_weight_gradients(lstm_sublayer sublayer, lstm_source source, range gates,
                              const Collect& collect_sources) const {
     std::optional<source_rows> sources;
-    for (size_t g = gates.begin; g < gates.end; ++g) {
-      const lstm_matrix out = find_weight_matrix(delta_.*lstm_gates[g], source, sublayer);
-      if (!out) continue;
+    for (size_t gate = gates.begin; gate < gates.end; ++gate) {
+      const lstm_matrix weight_gradient = find_weight_matrix(gradients_.*lstm_gates[gate], source, sublayer);
+      if (!weight_gradient) continue;
       if (!sources) sources = collect_sources();
-      if (store_weight_gradient(call_, out, gate_deltas(sublayer, g), *sources, memory_.matrix_buffer)) return -1;
+      if (store_weight_gradient(call_, weight_gradient, gate_deltas(sublayer, gate), *sources, memory_.matrix_buffer))
+        return -1;
     }
     return 0;
   }
@@ -317,8 +326,8 @@ class lstm_gradient_computation {
     const auto& [data, hidden, cell] = call_.layer.input_descriptor;
     constexpr range all_gates = {0, lstm_gate_count}, output_gate = {lstm_output_gate, lstm_gate_count},
                     other_gates = {0, lstm_output_gate};
-    for (size_t g = 0; g < lstm_gate_count; ++g)
-      store_bias_gradient(call_, (delta_.*lstm_gates[g]).bias, sublayer, gate_deltas(sublayer, g),
+    for (size_t gate = 0; gate < lstm_gate_count; ++gate)
+      store_bias_gradient(call_, (gradients_.*lstm_gates[gate]).bias, sublayer, gate_deltas(sublayer, gate),
                           memory_.matrix_buffer);
     return store_weight_gradients(sublayer, lstm_source::input, all_gates, [&] { return collect_inputs(sublayer); }) ||
                    store_weight_gradients(sublayer, lstm_source::hidden, all_gates,
@@ -334,35 +343,36 @@ class lstm_gradient_computation {
   // Computes the gradient of a layer's input. In the first layer, both directions read the same input, so their
   // gradients are added.
   int backpropagate_inputs(lstm_sublayer sublayer) const {
-    const bool is_first = sublayer.layer == 0;
-    if (is_first && !delta_.input_descriptor.data_desc.data) return 0;
-    const size_t sources = is_first ? call_.layer.input_size : call_.units, rows = call_.total_row_count();
-    float* const out = memory_.input_deltas[is_first ? 0 : sublayer.direction];
-    if (!is_first || sublayer.direction == 0) std::fill_n(out, rows * memory_.row_size, 0.0f);
-    for (size_t g = 0; g < lstm_gate_count; ++g) {
-      const lstm_matrix weights = find_weight_matrix(call_.gate(g), lstm_source::input, sublayer);
-      if (!weights || sources == 0) continue;
+    const bool is_first_layer = sublayer.layer == 0;
+    if (is_first_layer && !gradients_.input_descriptor.data_desc.data) return 0;
+    const size_t input_length = is_first_layer ? call_.layer.input_size : call_.units,
+                 row_count = call_.total_row_count();
+    float* const input_delta = memory_.input_deltas[is_first_layer ? 0 : sublayer.direction];
+    if (!is_first_layer || sublayer.direction == 0) std::fill_n(input_delta, row_count * memory_.row_size, 0.0f);
+    for (size_t gate = 0; gate < lstm_gate_count; ++gate) {
+      const lstm_matrix weights = find_weight_matrix(call_.gate(gate), lstm_source::input, sublayer);
+      if (!weights || input_length == 0) continue;
       if (gemm_batch(transposed(view_for_gemm(weights, memory_.matrix_buffer)),
-                     fp32_columns(gate_deltas(sublayer, g), call_.units, rows, call_.gates_stride()),
-                     fp32_columns(out, sources, rows, memory_.row_size), {}, 1, 1, {}, call_.threads))
+                     fp32_columns(gate_deltas(sublayer, gate), call_.units, row_count, call_.gates_stride()),
+                     fp32_columns(input_delta, input_length, row_count, memory_.row_size), {}, 1, 1, {}, call_.threads))
         return -1;
     }
     return 0;
   }
 
   void store_input_gradient() const {
-    const VELTNDArrayDescriptor& out = delta_.input_descriptor.data_desc;
-    if (!out.data) return;
-    for (size_t t = 0; t < call_.steps; ++t)
-      for (size_t b = 0; b < call_.rows(t); ++b)
-        store_gradient(out, b * out.stride[1] + t * out.stride[2],
-                       memory_.input_deltas[0] + (call_.first_row(t) + b) * memory_.row_size, call_.layer.input_size,
-                       is_accumulated_gradient(&out));
+    const VELTNDArrayDescriptor& input_gradient = gradients_.input_descriptor.data_desc;
+    if (!input_gradient.data) return;
+    for (size_t step = 0; step < call_.steps; ++step)
+      for (size_t sequence = 0; sequence < call_.rows(step); ++sequence)
+        store_gradient(input_gradient, sequence * input_gradient.stride[1] + step * input_gradient.stride[2],
+                       memory_.input_deltas[0] + (call_.first_row(step) + sequence) * memory_.row_size,
+                       call_.layer.input_size, is_accumulated_gradient(&input_gradient));
   }
 
   const lstm_call& call_;
   const time_loop_partition& partition_;
-  const lstm_layer_parameters& delta_;
+  const lstm_layer_parameters& gradients_;
   const lstm_cache& cache_;
   const dropout_filter* const dropout_;
   backward_memory& memory_;
@@ -370,46 +380,46 @@ class lstm_gradient_computation {
 
 // --- Requested gradients ---------------------------------------------------------------------------------------
 
-// Calls f(gradient) for the gradients of all parameters and initial states.
-template <class F> void for_each_parameter_gradient(const lstm_layer_parameters& delta, const F& f) {
-  f(delta.input_descriptor.hidden_desc);
-  f(delta.input_descriptor.cell_state_desc);
+// Calls process_gradient(gradient) for the gradients of all parameters and initial states.
+template <class F> void for_each_parameter_gradient(const lstm_layer_parameters& gradients, const F& process_gradient) {
+  process_gradient(gradients.input_descriptor.hidden_desc);
+  process_gradient(gradients.input_descriptor.cell_state_desc);
   for (const auto gate : lstm_gates) {
-    const lstm_gate_parameters& gate_gradients = delta.*gate;
+    const lstm_gate_parameters& gate_gradients = gradients.*gate;
     for (const VELTNDArrayDescriptor* gradient :
          {&gate_gradients.input_weights[0], &gate_gradients.input_weights[1], &gate_gradients.recurrent_weights,
           &gate_gradients.peephole_weights, &gate_gradients.bias})
-      f(*gradient);
+      process_gradient(*gradient);
   }
 }
 
 // Whether all gradients have supported types. Gradients of weights may have any type that can be written. All other
 // gradients must have one of the types listed here.
-bool have_supported_gradient_types(const lstm_layer_parameters& delta) {
+bool have_supported_gradient_types(const lstm_layer_parameters& gradients) {
   const auto is_supported = [](const VELTNDArrayDescriptor& tensor) {
     return !tensor.data || is_one_of(tensor.data_type, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt8,
                                                         VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt8,
                                                         VELTDataTypeUInt16, VELTDataTypeUInt32});
   };
-  const lstm_descriptor &inputs = delta.input_descriptor, &results = delta.output_descriptor;
+  const lstm_descriptor &inputs = gradients.input_descriptor, &results = gradients.output_descriptor;
   bool are_supported = is_supported(inputs.data_desc) && is_supported(inputs.hidden_desc) &&
                        is_supported(inputs.cell_state_desc) && is_supported(results.data_desc) &&
                        is_supported(results.hidden_desc);
-  for (const auto gate : lstm_gates) are_supported = are_supported && is_supported((delta.*gate).bias);
-  for_each_parameter_gradient(delta, [&](const VELTNDArrayDescriptor& tensor) {
-    are_supported = are_supported && (!tensor.data || with_type(tensor.data_type, [](auto) {}));
+  for (const auto gate : lstm_gates) are_supported = are_supported && is_supported((gradients.*gate).bias);
+  for_each_parameter_gradient(gradients, [&](const VELTNDArrayDescriptor& tensor) {
+    are_supported = are_supported && (!tensor.data || dispatch_by_type(tensor.data_type, [](auto) {}));
   });
   return are_supported;
 }
 
 // Returns a layer description that has the descriptors of the gradients in place of the tensors. Sizes and options are
 // those of `layer`.
-lstm_layer_parameters make_gradient_layer(const lstm_layer_parameters& layer, const lstm_layer_parameters& delta) {
+lstm_layer_parameters make_gradient_layer(const lstm_layer_parameters& layer, const lstm_layer_parameters& gradients) {
   lstm_layer_parameters result = layer;
-  result.input_descriptor = delta.input_descriptor;
-  result.output_descriptor = delta.output_descriptor;
+  result.input_descriptor = gradients.input_descriptor;
+  result.output_descriptor = gradients.output_descriptor;
   for (const auto gate : lstm_gates) {
-    result.*gate = delta.*gate;
+    result.*gate = gradients.*gate;
     (result.*gate).activation = (layer.*gate).activation;
   }
   return result;
@@ -417,18 +427,19 @@ lstm_layer_parameters make_gradient_layer(const lstm_layer_parameters& layer, co
 
 // Whether the forward pass ran in place, and has overwritten values that the gradients depend on. With a cache, the
 // inputs and the initial hidden states are only needed for the gradients of weights.
-bool has_overwritten_inputs(const lstm_layer_parameters& layer, const lstm_layer_parameters& delta, bool has_cache) {
+bool has_overwritten_inputs(const lstm_layer_parameters& layer, const lstm_layer_parameters& gradients,
+                            bool has_cache) {
   const auto is_overwritten = [&](VELTNDArrayDescriptor lstm_descriptor::* tensor) {
     const void* const data = (layer.input_descriptor.*tensor).data;
     return data && data == (layer.output_descriptor.*tensor).data;
   };
-  bool reads_input = !has_cache, reads_hidden = !has_cache;
+  bool needs_input = !has_cache, needs_hidden = !has_cache;
   for (const auto gate : lstm_gates) {
-    reads_input |= (delta.*gate).input_weights[0].data != nullptr;
-    reads_hidden |= (delta.*gate).recurrent_weights.data != nullptr;
+    needs_input |= (gradients.*gate).input_weights[0].data != nullptr;
+    needs_hidden |= (gradients.*gate).recurrent_weights.data != nullptr;
   }
-  return (reads_input && is_overwritten(&lstm_descriptor::data_desc)) ||
-         (reads_hidden && is_overwritten(&lstm_descriptor::hidden_desc)) ||
+  return (needs_input && is_overwritten(&lstm_descriptor::data_desc)) ||
+         (needs_hidden && is_overwritten(&lstm_descriptor::hidden_desc)) ||
          is_overwritten(&lstm_descriptor::cell_state_desc);
 }
 
@@ -443,17 +454,18 @@ int recompute_cache(const lstm_layer_parameters& layer, const filter_parameters*
   return status;
 }
 
-int execute_backward(lstm_call& call, const lstm_layer_parameters& delta, void* training_cache) {
+int execute_backward(lstm_call& call, const lstm_layer_parameters& gradients, void* training_cache) {
   const time_loop_partition partition = partition_time_loops(call);
-  const bool has_memory = call.count_rows_by_step();
-  const reusable_memory memory(call.call_parameters,
-                               has_memory ? backward_memory(call, partition, float_allocator()).size : std::nullopt);
+  const bool has_row_counts = call.count_rows_by_step();
+  const reusable_memory memory(
+      call.call_parameters,
+      has_row_counts ? backward_memory(call, partition, float_allocator()).required_floats : std::nullopt);
   if (!memory.data) return report_failure("VELT LSTM Direct Apply Backward: failed to allocate scratch buffer");
-  backward_memory backward(call, partition, float_allocator(memory.data));
+  backward_memory buffers(call, partition, float_allocator(memory.data));
   const lstm_cache cache(call, training_cache, false);
   dropout_filter* const dropout = call.layer.dropout > 0 ? create_lstm_dropout(call, 0) : nullptr;
   if (call.layer.dropout > 0 && !dropout) return -1;
-  const int status = lstm_gradient_computation(call, partition, delta, cache, dropout, backward).compute();
+  const int status = lstm_gradient_computation(call, partition, gradients, cache, dropout, buffers).compute();
   free_filter<dropout_filter>(dropout);
   return status;
 }
@@ -474,19 +486,20 @@ int lstm_direct_apply_backward(const lstm_layer_parameters& layer, const lstm_la
         "layer_delta->input_descriptor.data_desc.");
   if (has_overwritten_inputs(layer, layer_delta, training_cache))
     return report_failure("VELT LSTM Direct Apply Backward: results have replaced inputs or first states");
-  lstm_layer_parameters completed_layer = layer, delta = make_gradient_layer(layer, layer_delta);
+  lstm_layer_parameters completed_layer = layer, gradient_layer = make_gradient_layer(layer, layer_delta);
   if (lstm_init(completed_layer) != 0)
     return report_failure("VELT LSTM Direct Apply Backward: layer_params initialization failed");
-  if (lstm_init(delta) != 0)
+  if (lstm_init(gradient_layer) != 0)
     return report_failure("VELT LSTM Direct Apply Backward: layer_delta initialization failed");
-  if (!have_supported_gradient_types(delta)) return report_failure("VELT LSTM: Data type not supported, fail\n");
+  if (!have_supported_gradient_types(gradient_layer))
+    return report_failure("VELT LSTM: Data type not supported, fail\n");
 
   lstm_call call(completed_layer, parameters);
   const size_t required_capacity = lstm_training_cache_capacity(completed_layer);
   if (training_cache)
     return required_capacity > capacity
                ? report_failure("VELT LSTM Direct Apply Backward: training cache capacity isn't sufficient")
-               : execute_backward(call, delta, training_cache);
+               : execute_backward(call, gradient_layer, training_cache);
   if (completed_layer.dropout > 0)
     return report_failure("VELT LSTM APPLY BACKWARD: Use of dropout without training cache is not supported.");
   log_when_dumping(
@@ -495,7 +508,7 @@ int lstm_direct_apply_backward(const lstm_layer_parameters& layer, const lstm_la
   if (!temporary_cache.data)
     return report_failure("VELT LSTM Direct Apply Backward: failed to allocate training cache buffer");
   if (const int status = recompute_cache(layer, parameters, temporary_cache.data, required_capacity)) return status;
-  return execute_backward(call, delta, temporary_cache.data);
+  return execute_backward(call, gradient_layer, temporary_cache.data);
 }
 
 }  // namespace velt

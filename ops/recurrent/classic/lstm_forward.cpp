@@ -12,15 +12,15 @@
 namespace velt {
 namespace {
 
-void store_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t n, const float* row) {
+void store_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t count, const float* values) {
   if (!tensor.data) return;
-  if (tensor.data_type == VELTDataTypeFloat32) std::copy_n(row, n, static_cast<float*>(tensor.data) + offset);
+  if (tensor.data_type == VELTDataTypeFloat32) std::copy_n(values, count, static_cast<float*>(tensor.data) + offset);
   else
-    for (size_t i = 0; i < n; ++i) ndarray_set_float(tensor, offset + i, row[i]);
+    for (size_t i = 0; i < count; ++i) ndarray_set_float(tensor, offset + i, values[i]);
 }
 
 // One direction of an LSTM layer. It has the members that `time_loop` requires.
-struct classic_layer {
+struct lstm_direction {
   const lstm_call& call;
   const lstm_cache& cache;
   const dropout_filter* dropout;                 // applied to the outputs of this layer; may be null
@@ -29,21 +29,21 @@ struct classic_layer {
   size_t inputs = sublayer.layer > 0 ? call.units : call.layer.input_size;
   bool has_h = call.layer.input_descriptor.hidden_desc.data, has_c = call.layer.input_descriptor.cell_state_desc.data;
 
-  size_t rows(size_t t) const { return call.rows(t); }
-  void load_input(size_t t, size_t sequence, size_t k, size_t n, float* out) const {
+  size_t rows(size_t step) const { return call.rows(step); }
+  void load_input(size_t step, size_t sequence, size_t first_input, size_t count, float* out) const {
     const VELTNDArrayDescriptor& x = call.layer.input_descriptor.data_desc;
-    if (sublayer.layer > 0) std::copy_n(cache.input_row(sublayer, t, sequence) + k, n, out);
-    else read_row(x, sequence * x.stride[1] + t * x.stride[2] + k, n, out);
+    if (sublayer.layer > 0) std::copy_n(cache.input_row(sublayer, step, sequence) + first_input, count, out);
+    else read_row(x, sequence * x.stride[1] + step * x.stride[2] + first_input, count, out);
   }
-  void load_states(size_t t, size_t sequence, float* h, float* c) const {
+  void load_states(size_t step, size_t sequence, float* h, float* c) const {
     const auto& [data, hidden, cell_state] = call.layer.input_descriptor;
     read_row(hidden, state_offset(hidden, sublayer, sequence), call.units, h);
     read_row(cell_state, state_offset(cell_state, sublayer, sequence), call.units, c);
     // In the reverse direction, sequences may begin at different steps. The backward pass looks for the states before a
     // step in the cache, so store the initial states there, too.
-    if (sublayer.direction == 0 || t + 1 == call.steps || !cache.has_all_slots()) return;
-    std::copy_n(h, call.units, cache.row_ptr(lstm_hidden, sublayer, t + 1, sequence));
-    std::copy_n(c, call.units, cache.row_ptr(lstm_cell_state, sublayer, t + 1, sequence));
+    if (sublayer.direction == 0 || step + 1 == call.steps || !cache.has_all_slots()) return;
+    std::copy_n(h, call.units, cache.row_ptr(lstm_hidden, sublayer, step + 1, sequence));
+    std::copy_n(c, call.units, cache.row_ptr(lstm_cell_state, sublayer, step + 1, sequence));
   }
   void cache_values(const cell_row& row, size_t slot, const float* values) const {
     if (float* const cached = cache.row_ptr(slot, sublayer, row.step, row.sequence))
@@ -58,11 +58,11 @@ struct classic_layer {
                 row.first_unit + sublayer.direction * y.stride[1] + row.sequence * y.stride[2] + row.step * y.stride[3],
                 row.unit_count, row.h);
   }
-  void finish_step(size_t t, range rows) const {
+  void finish_step(size_t step, range rows) const {
     if (dropout)
-      apply_dropout_to_rows(call, *dropout, cache.random_state(), sublayer, t, rows,
-                            cache.row_ptr(lstm_hidden, sublayer, t, rows.begin),
-                            cache.row_ptr(lstm_dropped_hidden, sublayer, t, rows.begin), call.row_stride);
+      apply_dropout_to_rows(call, *dropout, cache.random_state(), sublayer, step, rows,
+                            cache.row_ptr(lstm_hidden, sublayer, step, rows.begin),
+                            cache.row_ptr(lstm_dropped_hidden, sublayer, step, rows.begin), call.row_stride);
   }
   void finish_sequence(size_t sequence, const float* h, const float* c) const {
     const auto& [data, hidden, cell_state] = call.layer.output_descriptor;
@@ -118,7 +118,7 @@ void compute_layers(const lstm_call& call, const time_loop_partition& partition,
     for (size_t d = 0; d < call.directions; ++d)
       pack_sublayer_weights(call, {layer, d}, memory.converted_weights, *memory.layer.weights[d]);
     partition.for_each_time_loop([&](size_t d, range rows, size_t loop_index) {
-      const classic_layer layer_direction = {call, cache, layer + 1 < call.layers ? dropout : nullptr, {layer, d}};
+      const lstm_direction layer_direction = {call, cache, layer + 1 < call.layers ? dropout : nullptr, {layer, d}};
       time_loop(layer_direction, partition, *memory.layer.weights[d], memory.layer.loops[loop_index], d == 1, rows)
           .compute();
     });
@@ -163,22 +163,22 @@ int lstm_direct_apply_training_caching(const lstm_layer_parameters& layer, const
   time_loop_partition partition = partition_time_loops(call);
   if (overwrites_unread_inputs(call, partition))
     return report_failure("VELT LSTM Direct Apply: the output of this layer cannot take the place of its input");
-  const bool has_memory = call.count_rows_by_step();
+  const bool has_row_counts = call.count_rows_by_step();
   float_allocator size_counter;
   forward_memory(call, partition, training_cache, size_counter);
-  const reusable_memory memory(call.call_parameters, has_memory ? size_counter.used_floats() : std::nullopt);
+  const reusable_memory memory(call.call_parameters, has_row_counts ? size_counter.used_floats() : std::nullopt);
   if (!memory.data) return report_failure("VELT LSTM Direct Apply: failed to allocate scratch buffer");
   float_allocator allocator(memory.data);
-  forward_memory forward(call, partition, training_cache, allocator);
+  forward_memory buffers(call, partition, training_cache, allocator);
 
-  const lstm_cache cache(call, training_cache ? training_cache : forward.hidden, !training_cache);
+  const lstm_cache cache(call, training_cache ? training_cache : buffers.hidden, !training_cache);
   dropout_filter* dropout = nullptr;
   if (completed_layer.dropout > 0) {
     dropout = create_lstm_dropout(call, static_cast<uint32_t>(next_gumbel_seeds()[0]));
     if (!dropout) return -1;
     std::memcpy(cache.random_state(), &dropout->state, sizeof dropout->state);
   }
-  compute_layers(call, partition, cache, forward, dropout);
+  compute_layers(call, partition, cache, buffers, dropout);
   free_filter<dropout_filter>(dropout);
   return 0;
 }

@@ -10,15 +10,16 @@
 
 namespace velt {
 
-void store_gradient(const VELTNDArrayDescriptor& out, size_t offset, const float* row, size_t n, bool accumulate) {
-  if (!out.data) return;
-  with_type(out.data_type, [&]<class T>(std::type_identity<T>) {
-    T* const elements = static_cast<T*>(out.data) + offset;
-    for (size_t i = 0; i < n; ++i)
+void store_gradient(const VELTNDArrayDescriptor& gradient, size_t offset, const float* values, size_t count,
+                    bool accumulate) {
+  if (!gradient.data) return;
+  dispatch_by_type(gradient.data_type, [&]<class T>(std::type_identity<T>) {
+    T* const elements = static_cast<T*>(gradient.data) + offset;
+    for (size_t i = 0; i < count; ++i)
       if constexpr (std::integral<T>)
-        elements[i] = truncate_to<T>(accumulate ? static_cast<float>(elements[i]) + row[i] : row[i]);
+        elements[i] = truncate_to<T>(accumulate ? static_cast<float>(elements[i]) + values[i] : values[i]);
       else if constexpr (!std::is_same_v<T, boolean>)
-        elements[i] = from_float<T>(accumulate ? to_float(elements[i]) + row[i] : row[i]);
+        elements[i] = from_float<T>(accumulate ? to_float(elements[i]) + values[i] : values[i]);
   });
 }
 
@@ -27,29 +28,33 @@ namespace {
 // Computes a weight gradient c, [sources, units]: the sum of source * delta over a range of rows.
 int compute_gradient_product(const lstm_call& call, const float* deltas, const source_rows& sources, range rows,
                              const view& gradient) {
-  const size_t n = rows.end - rows.begin;
+  const size_t row_count = rows.end - rows.begin;
   const view source_columns =
-                 fp32_columns(sources.data + rows.begin * sources.stride, gradient.size[0], n, sources.stride),
-             delta = fp32_columns(deltas + rows.begin * call.gates_stride(), call.units, n, call.gates_stride());
+                 fp32_columns(sources.data + rows.begin * sources.stride, gradient.size[0], row_count, sources.stride),
+             delta =
+                 fp32_columns(deltas + rows.begin * call.gates_stride(), call.units, row_count, call.gates_stride());
   return gemm_batch(source_columns, transposed(delta), gradient, {}, 1, 0, {}, call.threads);
 }
 
 // Computes a weight gradient of an integer type. It is accumulated and rounded step by step.
-int accumulate_integer_gradient(const lstm_call& call, const lstm_matrix& out, const float* deltas,
+int accumulate_integer_gradient(const lstm_call& call, const lstm_matrix& weight_gradient, const float* deltas,
                                 const source_rows& sources, float* buffer) {
-  const view product = fp32_columns(buffer, out.sources, out.units, out.sources);
-  const size_t bytes = element_bytes(out.tensor.data_type);
-  const auto for_each_element = [&](const auto& f) {
-    for (size_t j = 0; j < out.units; ++j)
-      for (size_t k = 0; k < out.sources; ++k)
-        f(out.offset + j * out.tensor.stride[1] + k, buffer[j * out.sources + k]);
+  const view product = fp32_columns(buffer, weight_gradient.sources, weight_gradient.units, weight_gradient.sources);
+  const size_t element_size = element_bytes(weight_gradient.tensor.data_type);
+  const auto for_each_element = [&](const auto& process_element) {
+    for (size_t j = 0; j < weight_gradient.units; ++j)
+      for (size_t k = 0; k < weight_gradient.sources; ++k)
+        process_element(weight_gradient.offset + j * weight_gradient.tensor.stride[1] + k,
+                        buffer[j * weight_gradient.sources + k]);
   };
-  for_each_element(
-      [&](size_t offset, float) { std::fill_n(static_cast<char*>(out.tensor.data) + offset * bytes, bytes, 0); });
-  for (size_t t = 0; t < call.steps; ++t) {
-    if (compute_gradient_product(call, deltas, sources, {call.first_row(t), call.first_row(t + 1)}, product)) return -1;
+  for_each_element([&](size_t offset, float) {
+    std::fill_n(static_cast<char*>(weight_gradient.tensor.data) + offset * element_size, element_size, 0);
+  });
+  for (size_t step = 0; step < call.steps; ++step) {
+    if (compute_gradient_product(call, deltas, sources, {call.first_row(step), call.first_row(step + 1)}, product))
+      return -1;
     for_each_element([&](size_t offset, float x) {
-      ndarray_set_float(out.tensor, offset, ndarray_get_float(out.tensor, offset) + x);
+      ndarray_set_float(weight_gradient.tensor, offset, ndarray_get_float(weight_gradient.tensor, offset) + x);
     });
   }
   return 0;
@@ -57,35 +62,35 @@ int accumulate_integer_gradient(const lstm_call& call, const lstm_matrix& out, c
 
 }  // namespace
 
-int store_weight_gradient(const lstm_call& call, const lstm_matrix& out, const float* deltas,
+int store_weight_gradient(const lstm_call& call, const lstm_matrix& weight_gradient, const float* deltas,
                           const source_rows& sources, float* buffer) {
-  if (out.sources == 0) return 0;
-  if (!is_gemm_float(gemm_type_index(out.tensor.data_type)))
-    return accumulate_integer_gradient(call, out, deltas, sources, buffer);
+  if (weight_gradient.sources == 0) return 0;
+  if (!is_gemm_float(gemm_type_index(weight_gradient.tensor.data_type)))
+    return accumulate_integer_gradient(call, weight_gradient, deltas, sources, buffer);
   return compute_gradient_product(call, deltas, sources, {0, call.total_row_count()},
-                                  transposed(view_for_gemm(out, nullptr)));
+                                  transposed(view_for_gemm(weight_gradient, nullptr)));
 }
 
 void store_bias_gradient(const lstm_call& call, const VELTNDArrayDescriptor& bias, lstm_sublayer sublayer,
                          const float* deltas, float* buffer) {
-  const auto [out, offset] = find_bias(bias, sublayer);
-  if (!out.data) return;
-  if (!is_floating(out.data_type)) {
+  const auto [bias_gradient, offset] = find_bias(bias, sublayer);
+  if (!bias_gradient.data) return;
+  if (!is_floating(bias_gradient.data_type)) {
     std::fill_n(buffer, call.units, 0.0f);
-    store_gradient(out, offset, buffer, call.units, false);
+    store_gradient(bias_gradient, offset, buffer, call.units, false);
     for (size_t i = 0; i < call.total_row_count(); ++i)
-      store_gradient(out, offset, deltas + i * call.gates_stride(), call.units, true);
+      store_gradient(bias_gradient, offset, deltas + i * call.gates_stride(), call.units, true);
     return;
   }
-  for (size_t first = 0, n; first < call.units; first += n) {
-    n = std::min(max_sums, call.units - first);
-    float* const sums = buffer + first;
-    accumulate_sums(sums, n, call.total_row_count(), [&](range rows) {
+  for (size_t first_unit = 0, unit_count; first_unit < call.units; first_unit += unit_count) {
+    unit_count = std::min(max_sums, call.units - first_unit);
+    float* const sums = buffer + first_unit;
+    accumulate_sums(sums, unit_count, call.total_row_count(), [&](range rows) {
       for (size_t i = rows.begin; i < rows.end; ++i)
-        for (size_t j = 0; j < n; ++j) sums[j] += deltas[i * call.gates_stride() + first + j];
+        for (size_t j = 0; j < unit_count; ++j) sums[j] += deltas[i * call.gates_stride() + first_unit + j];
     });
   }
-  store_gradient(out, offset, buffer, call.units, false);
+  store_gradient(bias_gradient, offset, buffer, call.units, false);
 }
 
 }  // namespace velt

@@ -5,9 +5,10 @@
 
 namespace velt {
 
-// Stores n elements of a gradient, or adds them to it. Integer types are truncated and wrap around. The scale and bias
-// of the descriptor are ignored.
-void store_gradient(const VELTNDArrayDescriptor& out, size_t offset, const float* row, size_t n, bool accumulate);
+// Stores `count` elements of a gradient, or adds them to it. Integer types are truncated and wrap around. The scale and
+// bias of the descriptor are ignored.
+void store_gradient(const VELTNDArrayDescriptor& gradient, size_t offset, const float* values, size_t count,
+                    bool accumulate);
 
 // The values that weights were multiplied by, with a row for each sequence of each step. The stride is in floats.
 struct source_rows {
@@ -17,7 +18,7 @@ struct source_rows {
 
 // Stores the gradient of a gate's weights: the sum of delta * source over all rows. `deltas` has a row of units for
 // each sequence of each step. The rows are `gates_stride` floats apart. `buffer` must have the size of a weight matrix.
-int store_weight_gradient(const lstm_call& call, const lstm_matrix& out, const float* deltas,
+int store_weight_gradient(const lstm_call& call, const lstm_matrix& weight_gradient, const float* deltas,
                           const source_rows& sources, float* buffer);
 void store_bias_gradient(const lstm_call& call, const VELTNDArrayDescriptor& bias, lstm_sublayer sublayer,
                          const float* deltas, float* buffer);

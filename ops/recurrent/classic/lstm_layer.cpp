@@ -21,7 +21,8 @@ namespace {
 bool complete_and_check_sizes(VELTNDArrayDescriptor& tensor, std::initializer_list<size_t> expected) {
   if (tensor.data && !can_read_elements(tensor))
     return report_failure<false>("VELT LSTM init: the data type of a tensor isn't supported");
-  if ((tensor.layout & 0x8001) == 0x8001) tensor.layout -= 1;   // sizes begin with the contiguous dimension
+  // Treat FirstMajor layouts as LastMajor ones: size[0] is always that of the contiguous dimension.
+  if ((tensor.layout & 0x8001) == 0x8001) tensor.layout -= 1;
   size_t k = 0;
   for (const size_t size : expected)
     if (size_t& tensor_size = tensor.size[k++]; tensor_size == 0) tensor_size = size;
@@ -29,11 +30,11 @@ bool complete_and_check_sizes(VELTNDArrayDescriptor& tensor, std::initializer_li
   return true;
 }
 
-const char* describe_sizes(const VELTNDArrayDescriptor& tensor, const char* sequence_major, const char* batch_major,
-                           const char* other) {
-  return tensor.layout == VELTDataLayoutSequenceMajor ? sequence_major
-         : tensor.layout == VELTDataLayoutBatchMajor  ? batch_major
-                                                      : other;
+const char* describe_sizes(const VELTNDArrayDescriptor& tensor, const char* sequence_major_text,
+                           const char* batch_major_text, const char* default_text) {
+  return tensor.layout == VELTDataLayoutSequenceMajor ? sequence_major_text
+         : tensor.layout == VELTDataLayoutBatchMajor  ? batch_major_text
+                                                      : default_text;
 }
 
 int reject_sizes(const char* name, const char* sizes) {
@@ -131,7 +132,7 @@ bool has_addressable_inputs(const lstm_layer_parameters& layer) {
 
 // Whether `batch_sizes_desc` has a type that can be read as uint32. The type may be missing, or be the floating-point
 // type of the other tensors. Values of 64 bits would be misread from the second step on.
-bool has_supported_lengths(const lstm_layer_parameters& layer) {
+bool has_supported_batch_size_type(const lstm_layer_parameters& layer) {
   const VELTDataType type = layer.batch_sizes_desc.data_type;
   if (!layer.batch_sizes_desc.data || !find_element_info(type) || is_floating(type)) return true;
   return element_bits(type) == 32 || (element_bits(type) == 64 && layer.seq_len == 1);
@@ -149,7 +150,7 @@ int lstm_init(lstm_layer_parameters& layer) {
   if (layer.lstm_flags & VELTLSTMFlagDefaultActivations) set_default_activations(layer);
   layer.num_layers = std::max<uint64_t>(layer.num_layers, 1);
   layer.seq_len = std::max<uint64_t>(layer.seq_len, 1);
-  if (!has_supported_lengths(layer)) return report_failure("VELT LSTM init: batch sizes must be uint32");
+  if (!has_supported_batch_size_type(layer)) return report_failure("VELT LSTM init: batch sizes must be uint32");
   if (layer.batch_sizes_desc.data) layer.batch_size = *static_cast<const uint32_t*>(layer.batch_sizes_desc.data);
   else layer.batch_size = std::max<uint64_t>(layer.batch_size, 1);
   if (!(layer.dropout >= 0 && layer.dropout <= 1))
@@ -242,22 +243,22 @@ lstm_matrix find_weight_matrix(const lstm_gate_parameters& gate, lstm_source sou
   return result;
 }
 
-view view_for_gemm(const lstm_matrix& matrix, float* buffer) {
-  const VELTNDArrayDescriptor& tensor = matrix.tensor;
+view view_for_gemm(const lstm_matrix& weights, float* buffer) {
+  const VELTNDArrayDescriptor& tensor = weights.tensor;
   if (is_gemm_float(gemm_type_index(tensor.data_type)))
-    return matrix_view(element_ptr(tensor, matrix.offset), tensor.data_type, matrix.units, matrix.sources,
+    return matrix_view(element_ptr(tensor, weights.offset), tensor.data_type, weights.units, weights.sources,
                      static_cast<ptrdiff_t>(tensor.stride[1]), 1);
-  for (size_t j = 0; j < matrix.units; ++j)
-    read_row(tensor, matrix.offset + j * tensor.stride[1], matrix.sources, buffer + j * matrix.sources);
-  return transposed(fp32_columns(buffer, matrix.sources, matrix.units, matrix.sources));
+  for (size_t j = 0; j < weights.units; ++j)
+    read_row(tensor, weights.offset + j * tensor.stride[1], weights.sources, buffer + j * weights.sources);
+  return transposed(fp32_columns(buffer, weights.sources, weights.units, weights.sources));
 }
 
-void read_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t n, float* row) {
-  if (!tensor.data) std::fill_n(row, n, 0.0f);
+void read_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t count, float* values) {
+  if (!tensor.data) std::fill_n(values, count, 0.0f);
   else if (tensor.data_type == VELTDataTypeFloat32)
-    std::copy_n(static_cast<const float*>(tensor.data) + offset, n, row);
+    std::copy_n(static_cast<const float*>(tensor.data) + offset, count, values);
   else
-    for (size_t i = 0; i < n; ++i) row[i] = ndarray_get_float(tensor, offset + i);
+    for (size_t i = 0; i < count; ++i) values[i] = ndarray_get_float(tensor, offset + i);
 }
 
 // --- Calls ---------------------------------------------------------------------------------------------------
@@ -278,8 +279,8 @@ bool lstm_call::count_rows_by_step() {
   if (!first_rows_) return false;
   const auto* const batch_sizes = static_cast<const uint32_t*>(layer.batch_sizes_desc.data);
   first_rows_[0] = 0;
-  for (size_t t = 0; t < steps; ++t)
-    first_rows_[t + 1] = first_rows_[t] + (batch_sizes ? std::min<size_t>(batch_sizes[t], batch) : batch);
+  for (size_t step = 0; step < steps; ++step)
+    first_rows_[step + 1] = first_rows_[step] + (batch_sizes ? std::min<size_t>(batch_sizes[step], batch) : batch);
   return true;
 }
 

@@ -1,4 +1,5 @@
-// The description of a classic LSTM after its check, and access to its tensors and its training cache.
+// The parameters of an LSTM of the C interface, which runs without a graph, and access to its tensors and its training
+// cache.
 #pragma once
 
 #include "foundation/filter.h"
@@ -50,15 +51,15 @@ lstm_bias find_bias(const VELTNDArrayDescriptor& bias, lstm_sublayer sublayer);
 
 // Returns the weights as a matrix [units, sources] that matrix kernels can read. If the kernels don't support the type
 // of the weights, converts them to fp32 in `buffer`.
-view view_for_gemm(const lstm_matrix& matrix, float* buffer);
+view view_for_gemm(const lstm_matrix& weights, float* buffer);
 
 // Returns a view of a matrix with contiguous fp32 columns. The stride is the distance between columns in floats.
 inline view fp32_columns(const float* data, size_t rows, size_t columns, size_t stride) {
   return matrix_view(data, VELTDataTypeFloat32, rows, columns, 1, static_cast<ptrdiff_t>(stride));
 }
 
-// Reads n elements as fp32. If the tensor has no data, they are 0.
-void read_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t n, float* row);
+// Reads `count` elements as fp32. If the tensor has no data, they are 0.
+void read_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t count, float* values);
 
 inline size_t state_offset(const VELTNDArrayDescriptor& state, lstm_sublayer sublayer, size_t row) {
   return row * state.stride[1] + sublayer.direction * state.stride[2] + sublayer.layer * state.stride[3];

@@ -1,4 +1,4 @@
-// The forward and the backward pass of a classic LSTM.
+// The forward and the backward pass of an LSTM of the C interface, which runs without a graph.
 #pragma once
 
 #include "ops/recurrent/classic/lstm_layer.h"

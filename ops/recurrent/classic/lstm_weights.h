@@ -1,4 +1,4 @@
-// Packs the weights of a classic LSTM for `time_loop`.
+// Packs the weights of an LSTM of the C interface for `time_loop`.
 #pragma once
 
 #include "ops/recurrent/classic/lstm_layer.h"

@@ -21,11 +21,11 @@ struct tensor_names { const char *delta, *layer; };
 
 // Converts the descriptor of a gradient to a view. Returns 0, or an error code after logging an error if the gradient
 // doesn't have the shape of its tensor.
-int load_delta(const VELTNDArrayDescriptor& delta, const view& shape, const tensor_names& names, view& result) {
-  if (const int status = ndarray_to_canonical(delta, result); status != 0) return status;
+int load_delta(const VELTNDArrayDescriptor& delta, const view& shape, const tensor_names& names, view& delta_view) {
+  if (const int status = ndarray_to_canonical(delta, delta_view); status != 0) return status;
   constexpr const char* format = "VELT Reduction Backward: %s must have the same %s as %s";
-  if (result.rank != shape.rank) return report_failure(format, names.delta, "number of dimensions", names.layer);
-  return std::equal(shape.size, shape.size + shape.rank, result.size)
+  if (delta_view.rank != shape.rank) return report_failure(format, names.delta, "number of dimensions", names.layer);
+  return std::equal(shape.size, shape.size + shape.rank, delta_view.size)
              ? 0
              : report_failure(format, names.delta, "shape", names.layer);
 }
@@ -49,10 +49,10 @@ int check_required_tensors(VELTReductionFunction function, const filter_call& ca
 
 float* to_float_ptr(const void* data) { return static_cast<float*>(const_cast<void*>(data)); }
 
-int apply_backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
+int apply_backward(const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
   const reduction_filter& filter = as_reduction(record);
-  return g.bias_delta ? report_failure("VELT Reduction filter has no bias: bias_delta must be NULL.")
-                      : reduction_filter_apply_backward_batch(filter, call, g);
+  return gradients.bias_delta ? report_failure("VELT Reduction filter has no bias: bias_delta must be NULL.")
+                              : reduction_filter_apply_backward_batch(filter, call, gradients);
 }
 
 void dump_call(const filter_record& record, const filter_call&, const char* label) {
@@ -67,15 +67,18 @@ void dump_call(const filter_record& record, const filter_call&, const char* labe
 }  // namespace
 
 int reduction_filter_apply_backward_batch(const reduction_filter& filter, const filter_call& call,
-                                          const filter_gradients& g) {
+                                          const filter_gradients& gradients) {
   const reduction& args = filter.args;
   view in_delta, out_delta, weights_delta;
-  if (g.in_delta)
-    if (const int status = load_delta(*g.in_delta, args.input, {"input_delta", "i_desc"}, in_delta)) return status;
-  if (!g.out_delta) return report_failure("VELT Reduction Backward: output_delta must not be NULL");
-  if (const int status = load_delta(*g.out_delta, args.output, {"output_delta", "o_desc"}, out_delta)) return status;
-  if (g.weights_delta)
-    if (const int status = load_delta(*g.weights_delta, args.weights, {"weights_delta", "w_desc"}, weights_delta))
+  if (gradients.in_delta)
+    if (const int status = load_delta(*gradients.in_delta, args.input, {"input_delta", "i_desc"}, in_delta))
+      return status;
+  if (!gradients.out_delta) return report_failure("VELT Reduction Backward: output_delta must not be NULL");
+  if (const int status = load_delta(*gradients.out_delta, args.output, {"output_delta", "o_desc"}, out_delta))
+    return status;
+  if (gradients.weights_delta)
+    if (const int status =
+            load_delta(*gradients.weights_delta, args.weights, {"weights_delta", "w_desc"}, weights_delta))
       return status;
   if (!in_delta.data && !weights_delta.data) return 0;
   const auto is_fp32 = [](const view& tensor) { return !tensor.data || tensor.data_type == VELTDataTypeFloat32; };
@@ -90,18 +93,19 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
     precise_weights_delta.emplace(weights_delta, filter.parameters, true);
     if (!precise_weights_delta->sums().data)
       return report_failure("VELT Reduction Backward: failed to allocate memory");
-    precise_weights_delta->initialize_sums(is_accumulated_gradient(g.weights_delta));
+    precise_weights_delta->initialize_sums(is_accumulated_gradient(gradients.weights_delta));
     weights_delta = precise_weights_delta->sums();
-  } else if (weights_delta.data && !is_accumulated_gradient(g.weights_delta)) {
+  } else if (weights_delta.data && !is_accumulated_gradient(gradients.weights_delta)) {
     canonical_zero_fill(weights_delta, weights_delta.data);
   }
   reduction_gradient gradient{args.function,           args.epsilon, args.reduced_axes, call.batch_size,
-                              is_accumulated_gradient(g.in_delta), {},           args.threads};
+                              is_accumulated_gradient(gradients.in_delta), {},           args.threads};
   gradient.tensors[gradient_operands::input] = {args.input, to_float_ptr(call.in), call.in_stride};
   gradient.tensors[gradient_operands::weights] = {args.weights, to_float_ptr(args.weights.data), 0};
   gradient.tensors[gradient_operands::output] = {args.output, to_float_ptr(call.out), call.out_stride};
-  gradient.tensors[gradient_operands::output_delta] = {out_delta, to_float_ptr(out_delta.data), g.out_delta_stride};
-  gradient.tensors[gradient_operands::input_delta] = {in_delta, to_float_ptr(in_delta.data), g.in_delta_stride};
+  gradient.tensors[gradient_operands::output_delta] = {out_delta, to_float_ptr(out_delta.data),
+                                                       gradients.out_delta_stride};
+  gradient.tensors[gradient_operands::input_delta] = {in_delta, to_float_ptr(in_delta.data), gradients.in_delta_stride};
   gradient.tensors[gradient_operands::weights_delta] = {weights_delta, to_float_ptr(weights_delta.data), 0};
   for_each_subrange({0, call.batch_size}, precise_weights_delta ? 1024 : call.batch_size, [&](range items) {
     gradient.batch_count = items.end - items.begin;

@@ -46,10 +46,12 @@ std::optional<reduce_kernelpool_kernel> reduce_kernelpool_choose_kernel(const re
   if (type != parameters.output.data_type || generation < (is_bf16 ? 3 : 1) ||
       (!is_bf16 && type != VELTDataTypeFloat32))
     return std::nullopt;
-  const auto* const shape = std::ranges::find_if(kernel_shapes, [&](const kernelpool_shape& s) {
-    return parameters.axes == s.axes &&
-           (parameters.function == VELTReductionSum || (s.supports_mean && parameters.function == VELTReductionMean)) &&
-           has_packed_shape(parameters.input, s, 0) && has_packed_shape(parameters.output, s, s.axes);
+  const auto* const shape = std::ranges::find_if(kernel_shapes, [&](const kernelpool_shape& candidate) {
+    return parameters.axes == candidate.axes &&
+           (parameters.function == VELTReductionSum ||
+            (candidate.supports_mean && parameters.function == VELTReductionMean)) &&
+           has_packed_shape(parameters.input, candidate, 0) &&
+           has_packed_shape(parameters.output, candidate, candidate.axes);
   });
   if (shape == std::end(kernel_shapes)) return std::nullopt;
   const uint32_t target_index = is_bf16 ? 2 : generation > 1 ? 1 : 0;

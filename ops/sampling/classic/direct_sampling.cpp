@@ -1,4 +1,4 @@
-// The classic functions that crop and warp images without a layer object.
+// The functions of the C interface that crop and warp images without a layer object.
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "kernels/sampling/pixels.h"
@@ -11,7 +11,8 @@
 namespace velt {
 namespace {
 
-// Whether a layout lists the innermost dimension first. The layout of `in` applies to all tensors of the call.
+// Whether a layout lists the innermost dimension first. Only the layout of the input is checked, and applies to all
+// tensors of the call.
 bool is_innermost_first(VELTDataLayout layout) {
   return layout == 0x18001 || ((layout & 0xffff) == 0x8000 && layout_rank(layout) >= 1 && layout_rank(layout) <= 8);
 }
@@ -91,13 +92,14 @@ int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELT
   out_image.stride[1] = static_cast<ptrdiff_t>(out.size[3]);
   const sampled_image in_image(image, 0, 0);
   const size_t rows = out.size[2], columns = out.size[3];
-  const auto make_grid = [](size_t n) {
-    std::vector<float> positions(n, 0);
-    const float step = 2 / (static_cast<float>(n) - 1);
-    for (size_t i = 0; n > 1 && i < n; ++i) positions[i] = i + 1 == n ? 1 : static_cast<float>(i) * step + -1;
+  const auto make_normalized_coordinates = [](size_t count) {
+    std::vector<float> positions(count, 0);
+    const float step = 2 / (static_cast<float>(count) - 1);
+    for (size_t i = 0; count > 1 && i < count; ++i)
+      positions[i] = i + 1 == count ? 1 : static_cast<float>(i) * step + -1;
     return positions;
   };
-  const std::vector<float> xs = make_grid(columns), ys = make_grid(rows);
+  const std::vector<float> xs = make_normalized_coordinates(columns), ys = make_normalized_coordinates(rows);
   const float max_x = static_cast<float>(in_image.width - 1), max_y = static_cast<float>(in_image.height - 1);
   // Clamps a position to the image. Returns 0 for a NaN.
   const auto clamp_to_image = [](float x, float max_position) { return x > 0 ? std::min(x, max_position) : 0; };

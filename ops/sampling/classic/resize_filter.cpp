@@ -54,22 +54,25 @@ int backpropagate_resize(const filter_record& record, const filter_call& call, c
 void dump_resize(const filter_record& record, const filter_call&, const char* call_text) {
   const resize_filter& filter = to_resize_filter(record);
   const details_text details("%s%s-M %d %s", describe_tensor("-I", filter.input).c_str(),
-                             describe_tensor("-O", filter.output).c_str(), filter.method, filter.align_corners ? "-AC " : "");
+                             describe_tensor("-O", filter.output).c_str(), filter.method,
+                             filter.align_corners ? "-AC " : "");
   log_dump_line("VELT RESIZE ", details.c_str(), call_text, &filter.parameters);
 }
 
 // --- Traversal, for both passes --------------------------------------------------------------------------------------
 
-// How to resize images along one or two dimensions: the taps of these dimensions, and a loop nest over all others.
+// How to resize images along one or two dimensions: how to interpolate along these dimensions, and a loop nest over all
+// other dimensions.
 struct resize_plan {
   axis_taps columns, rows;
   size_t column_dimension, row_dimension;  // if only one dimension is resized, the other index may be the rank
-  loop_nest<2> outer_nest;               // offsets are in the output and the input
+  loop_nest<2> outer_nest;               // strides of the output, and of the input
 };
 
-axis_taps make_filter_taps(const resize_filter& filter, size_t k) {
-  if (k == filter.input.rank) return make_ratio_taps(1, 1, 1, false, filter.method == 0);
-  const auto in = static_cast<int64_t>(filter.input.size[k]), out = static_cast<int64_t>(filter.output.size[k]);
+axis_taps make_filter_taps(const resize_filter& filter, size_t dimension) {
+  if (dimension == filter.input.rank) return make_ratio_taps(1, 1, 1, false, filter.method == 0);
+  const auto in = static_cast<int64_t>(filter.input.size[dimension]),
+             out = static_cast<int64_t>(filter.output.size[dimension]);
   const bool is_aligned = filter.align_corners && filter.method == 1;
   const double ratio = !is_aligned   ? static_cast<double>(in) / static_cast<double>(out)
                        : out == 1 ? 0
@@ -77,7 +80,8 @@ axis_taps make_filter_taps(const resize_filter& filter, size_t k) {
   return make_ratio_taps(in, out, ratio, !is_aligned && filter.method != 0, filter.method == 0);
 }
 
-// `out` and `in` have the sizes of the filter's tensors, and any strides.
+// Plans resizing along two dimensions. `out` and `in` must have the sizes of the filter's tensors, but may have other
+// strides.
 resize_plan make_resize_plan(const resize_filter& filter, const view& out, const view& in, size_t column_dimension,
                              size_t row_dimension) {
   resize_plan plan{make_filter_taps(filter, column_dimension),
@@ -98,7 +102,9 @@ std::vector<size_t> find_resized_dimensions(const resize_filter& filter) {
   return dimensions;
 }
 
-ptrdiff_t stride_or_zero(const view& v, size_t k) { return k < v.rank ? v.stride[k] : 0; }
+ptrdiff_t stride_or_zero(const view& tensor, size_t dimension) {
+  return dimension < tensor.rank ? tensor.stride[dimension] : 0;
+}
 
 int check_downsampling(const resize_filter& filter, bool is_backward) {
   if (filter.direction >= 0) return 0;
@@ -111,28 +117,28 @@ int check_downsampling(const resize_filter& filter, bool is_backward) {
                                        : "VELT Resize: downsampling has no support for 3 or higher dimension.\n");
 }
 
-// Returns a view of the first element of each plane: both dimensions of the planes have size 1.
+// Returns a view of the first element of each plane: the row and column dimensions have size 1.
 view collapse_plane(view tensor, size_t column_dimension, size_t row_dimension) {
   tensor.size[column_dimension] = tensor.size[row_dimension] = 1;
   return tensor;
 }
 
-// Calls process_pair(output offset, input offset) for each output element and the input element nearest to it. Any
-// number of dimensions may be resized.
+// Calls process_pair(out_offset, in_offset) for each output element and the input element nearest to it. Any number of
+// dimensions may be resized.
 template <class F>
 void for_each_nearest_pair(const resize_filter& filter, const view& out, const view& in, F&& process_pair) {
   std::vector<axis_taps> taps;
   for (size_t k = 0; k < out.rank; ++k) taps.push_back(make_filter_taps(filter, k));
-  size_t index[max_rank] = {};
-  for (size_t rows = element_count(out) / out.size[0]; rows > 0; --rows) {
+  size_t out_index[max_rank] = {};
+  for (size_t remaining_rows = element_count(out) / out.size[0]; remaining_rows > 0; --remaining_rows) {
     ptrdiff_t out_offset = 0, in_offset = 0;
     for (size_t k = 1; k < out.rank; ++k) {
-      out_offset += static_cast<ptrdiff_t>(index[k]) * out.stride[k];
-      in_offset += taps[k].positions[index[k]] * in.stride[k];
+      out_offset += static_cast<ptrdiff_t>(out_index[k]) * out.stride[k];
+      in_offset += taps[k].positions[out_index[k]] * in.stride[k];
     }
     for (size_t i = 0; i < out.size[0]; ++i, out_offset += out.stride[0])
       process_pair(out_offset, in_offset + taps[0].positions[i] * in.stride[0]);
-    for (size_t k = 1; k < out.rank && ++index[k] == out.size[k]; ++k) index[k] = 0;
+    for (size_t k = 1; k < out.rank && ++out_index[k] == out.size[k]; ++k) out_index[k] = 0;
   }
 }
 
@@ -165,33 +171,35 @@ resize_filter* resize_filter_create(const resize_layer_parameters& layer, const 
 int resize_filter_apply_batch(const resize_filter& filter, const filter_call& call) {
   if (!call.in) return report_failure_with_errno("VELT Resize: input is NULL\n");
   if (const int status = check_downsampling(filter, false)) return status;
-  const size_t bytes = element_bytes(filter.input.data_type);
-  std::vector<size_t> resized = find_resized_dimensions(filter);
-  // Nearest-neighbour resizing copies elements, so it may process the dimensions in any order. The order of the strides
-  // is the fastest.
-  if (filter.method == 0) std::ranges::sort(resized, {}, [&](size_t k) { return filter.output.stride[k]; });
-  const auto item_ptr = [&](auto* data, size_t stride, size_t i) { return data + i * stride * bytes; };
+  const size_t element_size = element_bytes(filter.input.data_type);
+  std::vector<size_t> resized_dimensions = find_resized_dimensions(filter);
+  // Nearest-neighbour resizing copies elements, so it may process the dimensions in any order. The dimension with the
+  // smallest stride comes first, which is fastest.
+  if (filter.method == 0) std::ranges::sort(resized_dimensions, {}, [&](size_t k) { return filter.output.stride[k]; });
+  const auto item_ptr = [&](auto* data, size_t stride, size_t batch_item) {
+    return data + batch_item * stride * element_size;
+  };
   const auto *in = static_cast<const std::byte*>(call.in);
   auto* out = static_cast<std::byte*>(call.out);
-  // If fewer than two dimensions are resized, other dimensions are processed as rows and columns, without a change of
-  // size.
-  size_t column_dimension = resized.empty() ? 0 : resized[0],
-         row_dimension = resized.size() > 1 ? resized[1] : filter.input.rank;
-  if (resized.size() < 2)
+  // If fewer than two dimensions are resized, another dimension is processed as rows or columns, without a change of
+  // its size.
+  size_t column_dimension = resized_dimensions.empty() ? 0 : resized_dimensions[0],
+         row_dimension = resized_dimensions.size() > 1 ? resized_dimensions[1] : filter.input.rank;
+  if (resized_dimensions.size() < 2)
     for (size_t k = filter.input.rank; k-- > 0;)
       if (k != column_dimension) row_dimension = k;
   const resize_plan plan = make_resize_plan(filter, filter.output, filter.input, column_dimension, row_dimension);
   const image_resize resize(plan.rows, plan.columns, filter.input.data_type);
   std::vector<float> scratch(resize.scratch_size());
-  for (size_t i = 0; i < call.batch_size; ++i) {
+  for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item) {
     const auto resize_plane = [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
-      resize.run(item_ptr(in, call.in_stride, i) + in_offset * ptrdiff_t(bytes),
+      resize.run(item_ptr(in, call.in_stride, batch_item) + in_offset * ptrdiff_t(element_size),
                  {stride_or_zero(filter.input, row_dimension), stride_or_zero(filter.input, column_dimension)},
-                 item_ptr(out, call.out_stride, i) + out_offset * ptrdiff_t(bytes),
+                 item_ptr(out, call.out_stride, batch_item) + out_offset * ptrdiff_t(element_size),
                  {stride_or_zero(filter.output, row_dimension), stride_or_zero(filter.output, column_dimension)},
                  scratch.data());
     };
-    if (resized.size() > 2)
+    if (resized_dimensions.size() > 2)
       for_each_nearest_pair(filter, collapse_plane(filter.output, column_dimension, row_dimension), filter.input,
                             resize_plane);
     else
@@ -205,31 +213,31 @@ int resize_filter_apply_batch(const resize_filter& filter, const filter_call& ca
 
 namespace {
 
-// Whether a gradient has the type and the sizes of the layer's tensor. If not, logs an error. A gradient with type 0
-// has the type of the tensor.
-bool check_delta(const view& delta, const view& tensor, const char* name, const char* tensor_name) {
+// Returns true if a gradient has the type and the sizes of the layer's tensor. Otherwise logs an error and returns
+// false. A gradient with type 0 has the type of the tensor.
+bool check_delta(const view& delta, const view& tensor, const char* delta_name, const char* tensor_name) {
   if (delta.data_type != 0 && delta.data_type != tensor.data_type)
-    return log_error("VELT Resize: %s_delta must have the data type of %s\n", name, tensor_name);
+    return log_error("VELT Resize: %s_delta must have the data type of %s\n", delta_name, tensor_name);
   if (delta.rank != tensor.rank)
-    return log_error("VELT Resize: %s_delta has %zu dimensions but must match %s that has %zu\n", name, delta.rank,
-                     tensor_name, tensor.rank);
+    return log_error("VELT Resize: %s_delta has %zu dimensions but must match %s that has %zu\n", delta_name,
+                     delta.rank, tensor_name, tensor.rank);
   for (size_t k = 0; k < tensor.rank; ++k)
     if (delta.size[k] != tensor.size[k])
-      return log_error("VELT Resize: %s_delta size[%zu]=%zu but must match %s size[%zu]=%zu\n", name, k, delta.size[k],
-                      tensor_name, k, tensor.size[k]);
+      return log_error("VELT Resize: %s_delta size[%zu]=%zu but must match %s size[%zu]=%zu\n", delta_name, k,
+                       delta.size[k], tensor_name, k, tensor.size[k]);
   return true;
 }
 
 float round_to_type(VELTDataType type, float x) { return type == VELTDataTypeFloat32 ? x : to_float(to_half(x)); }
 
 // Adds the gradient of an output row to rows of the input's gradient. The taps of an input element are the outputs that
-// were interpolated from it, with their weights. Taps are stored in layers (the first tap of each element, then the
-// second tap of each element, and so on), so that the kernel adds them in the order of the outputs.
+// were interpolated from it, with their weights. Taps are stored in layers: the first tap of each element, then the
+// second tap of each element, and so on. So the kernel adds them in the order of the outputs.
 class row_gradient_taps {
  public:
   row_gradient_taps(const axis_taps& taps, VELTDataType type)
-      : type_(type), columns_(static_cast<size_t>(taps.in)), blocks_((columns_ - 1) / 16 + 1), output_count_(taps.out),
-        fp32_outputs_(padded_row_size(taps.out)) {
+      : type_(type), columns_(static_cast<size_t>(taps.in_size)), blocks_((columns_ - 1) / 16 + 1),
+        output_count_(taps.out_size), fp32_outputs_(padded_row_size(taps.out_size)) {
     std::vector<size_t> tap_counts(columns_);
     const auto add_tap = [&](int64_t in_index, size_t out_index, float weight) {
       const auto i = static_cast<size_t>(in_index);
@@ -238,37 +246,37 @@ class row_gradient_taps {
       taps_[block_index].positions[i % 16] = static_cast<int32_t>(out_index),
       taps_[block_index].weights[i % 16] = weight;
     };
-    for (size_t i = 0; i < taps.out; ++i) {
+    for (size_t i = 0; i < taps.out_size; ++i) {
       const float right_weight = round_to_type(type, taps.weights[i]);
       add_tap(taps.positions[i], i, round_to_type(type, 1 - right_weight));
-      if (right_weight != 0) add_tap(std::min<int64_t>(taps.positions[i] + 1, taps.in - 1), i, right_weight);
+      if (right_weight != 0) add_tap(std::min<int64_t>(taps.positions[i] + 1, taps.in_size - 1), i, right_weight);
     }
     // Missing taps get the position of the next tap, so that positions are ascending, as kernels need them.
-    auto next_position = static_cast<int32_t>(taps.out - 1);
+    auto next_position = static_cast<int32_t>(taps.out_size - 1);
     for (size_t i = 16 * taps_.size(); i-- > 0;) {
       int32_t& position = taps_[i / 16].positions[i % 16];
       if (taps_[i / 16].weights[i % 16] < 0) position = next_position;
-      next_position = i % (16 * blocks_) == 0 ? static_cast<int32_t>(taps.out - 1) : position;
+      next_position = i % (16 * blocks_) == 0 ? static_cast<int32_t>(taps.out_size - 1) : position;
     }
   }
 
   struct weighted_sum_row { float* data; ptrdiff_t stride; float weight; };
 
-  // Adds the gradient `out_delta` to two rows, which may be the same one. `readable_after` is the number of elements
-  // that can be read after the end of `out_delta`.
-  void add_to_rows(const std::byte* out_delta, ptrdiff_t stride, size_t readable_after, weighted_sum_row upper,
+  // Adds the gradient `out_delta` of an output row to two rows, which may be the same one. `readable_after` is the
+  // number of elements that can be read after the end of `out_delta`.
+  void add_to_rows(const std::byte* out_delta, ptrdiff_t out_stride, size_t readable_after, weighted_sum_row upper,
                    weighted_sum_row lower) {
     const float* fp32_deltas = fp32_outputs_.data();
-    if (type_ == VELTDataTypeFloat32 && stride == 1 && readable_after >= resize_slack)
+    if (type_ == VELTDataTypeFloat32 && out_stride == 1 && readable_after >= row_end_padding)
       fp32_deltas = reinterpret_cast<const float*>(out_delta);
     if (fp32_deltas == fp32_outputs_.data())
-      stride == 1 ? to_fp32_.convert(output_count_, out_delta, fp32_outputs_.data())
-                  : to_fp32_.convert_transposed(1, output_count_, out_delta, static_cast<size_t>(stride), fp32_outputs_.data(),
-                                                output_count_);
+      out_stride == 1 ? to_fp32_.convert(output_count_, out_delta, fp32_outputs_.data())
+                      : to_fp32_.convert_transposed(1, output_count_, out_delta, static_cast<size_t>(out_stride),
+                                                    fp32_outputs_.data(), output_count_);
     const bool is_same_row = upper.data == lower.data;
     float* const packed_upper = pack_row(upper, packed_rows_[0]);
     float* const packed_lower = is_same_row || lower.weight == 0 ? packed_upper : pack_row(lower, packed_rows_[1]);
-    for_this_processor(sampling_table)
+    select_fastest_build(sampling_table)
         .add_row_gradient({fp32_deltas, taps_.data(), taps_.size() / blocks_, packed_upper, packed_lower, columns_,
                            upper.weight, lower.weight});
     unpack_row(packed_upper, upper);
@@ -299,28 +307,29 @@ class row_gradient_taps {
   size_t columns_, blocks_, output_count_;
   std::vector<float> fp32_outputs_;
   std::vector<float> packed_rows_[2];
-  std::vector<tap_block> taps_;          // `blocks_` blocks for each layer of taps
+  std::vector<tap_block> taps_;          // each layer of taps has `blocks_` blocks
 };
 
-// Calls add_rows(output offset, rows, sums, strides) for the rows of all planes. add_rows has to add the gradients of
-// these rows to `sums`. If an element would get more than `max_fp32_terms` terms, the rows are split into ranges, whose
-// sums are added in double precision.
+// Computes the gradient of all planes by calling add_rows(out_offset, rows, sums, strides), which has to add the
+// gradients of some output rows to `sums`. If an element would get more than `max_fp32_terms` terms, the rows are split
+// into ranges, whose sums are added in double precision.
 template <class F>
 void accumulate_plane_gradients(const resize_plan& plan, float* delta, plane_strides strides, F&& add_rows) {
-  const auto height = static_cast<size_t>(plan.rows.in), width = static_cast<size_t>(plan.columns.in);
-  const size_t outputs_per_column = (plan.columns.out - 1) / width + 1,
+  const auto height = static_cast<size_t>(plan.rows.in_size), width = static_cast<size_t>(plan.columns.in_size);
+  const size_t outputs_per_column = (plan.columns.out_size - 1) / width + 1,
                max_rows = std::max<size_t>(max_fp32_terms / outputs_per_column, 1);
-  if (plan.rows.out / height <= max_rows)
+  if (plan.rows.out_size / height <= max_rows)
     return for_each_run(plan.outer_nest, all_runs(plan.outer_nest), [&](const auto& offset, size_t) {
-      add_rows(offset[0], range{0, plan.rows.out}, delta + offset[1], strides);
+      add_rows(offset[0], range{0, plan.rows.out_size}, delta + offset[1], strides);
     });
   std::vector<float> sums(height * width);
   std::vector<double> totals(sums.size());
   for_each_run(plan.outer_nest, all_runs(plan.outer_nest), [&](const auto& offset, size_t) {
     std::ranges::fill(sums, 0.0f);
-    precise_sums(sums.data(), sums.size(), totals.data()).sum_in_parts({0, plan.rows.out}, max_rows, [&](range rows) {
-      add_rows(offset[0], rows, sums.data(), plane_strides{plan.columns.in, 1});
-    });
+    precise_sums(sums.data(), sums.size(), totals.data())
+        .sum_in_parts({0, plan.rows.out_size}, max_rows, [&](range rows) {
+          add_rows(offset[0], rows, sums.data(), plane_strides{plan.columns.in_size, 1});
+        });
     for (size_t i = 0; i < sums.size(); ++i) {
       const auto y = static_cast<ptrdiff_t>(i / width), x = static_cast<ptrdiff_t>(i % width);
       delta[offset[1] + y * strides.row + x * strides.column] += sums[i];
@@ -331,40 +340,41 @@ void accumulate_plane_gradients(const resize_plan& plan, float* delta, plane_str
 void accumulate_input_gradient(const resize_filter& filter, const view& out, const view& in) {
   auto* const delta = static_cast<float*>(in.data);
   const VELTDataType type = out.data_type;
-  const std::vector<size_t> resized = find_resized_dimensions(filter);
-  size_t column_dimension = resized.empty() ? 0 : resized[0], row_dimension = resized.size() > 1 ? resized[1] : in.rank;
+  const std::vector<size_t> resized_dimensions = find_resized_dimensions(filter);
+  size_t column_dimension = resized_dimensions.empty() ? 0 : resized_dimensions[0],
+         row_dimension = resized_dimensions.size() > 1 ? resized_dimensions[1] : in.rank;
   // With three or more resized dimensions and short or strided rows, adding single elements is faster than adding rows.
-  if (resized.size() > 2 && (out.size[column_dimension] < 32 || out.stride[column_dimension] != 1))
+  if (resized_dimensions.size() > 2 && (out.size[column_dimension] < 32 || out.stride[column_dimension] != 1))
     return for_each_nearest_pair(filter, out, in, [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
       delta[in_offset] += type == VELTDataTypeFloat32 ? static_cast<const float*>(out.data)[out_offset]
                                                       : to_float(static_cast<const half*>(out.data)[out_offset]);
     });
-  // accumulate_plane_gradients only splits long sums by rows, so a single resized dimension is processed as that of the
-  // rows.
+  // accumulate_plane_gradients only splits long sums by rows, so the only resized dimension is processed as the rows.
   if (row_dimension == in.rank && out.size[column_dimension] / in.size[column_dimension] > max_fp32_terms)
     std::swap(column_dimension, row_dimension);
   const resize_plan plan = make_resize_plan(filter, out, in, column_dimension, row_dimension);
   row_gradient_taps row_taps(plan.columns, type);
   const plane_strides delta_strides{stride_or_zero(in, row_dimension), stride_or_zero(in, column_dimension)};
   const auto add_rows = [&](ptrdiff_t out_offset, range rows, float* sums, plane_strides strides) {
-    for (size_t j = rows.begin; j < rows.end; ++j) {
-      const float lower_weight = round_to_type(type, plan.rows.weights[j]),
+    for (size_t out_row = rows.begin; out_row < rows.end; ++out_row) {
+      const float lower_weight = round_to_type(type, plan.rows.weights[out_row]),
                   upper_weight = round_to_type(type, 1 - lower_weight);
-      const int64_t upper = plan.rows.positions[j], lower = std::min(upper + 1, plan.rows.in - 1);
+      const int64_t upper = plan.rows.positions[out_row], lower = std::min(upper + 1, plan.rows.in_size - 1);
       const auto make_sum_row = [&](int64_t y, float weight) {
         return row_gradient_taps::weighted_sum_row{sums + y * strides.row, strides.column, weight};
       };
-      const bool is_packed = stride_or_zero(out, row_dimension) == static_cast<ptrdiff_t>(plan.columns.out);
+      const bool is_packed = stride_or_zero(out, row_dimension) == static_cast<ptrdiff_t>(plan.columns.out_size);
       row_taps.add_to_rows(
-          element_ptr(out, out_offset + static_cast<ptrdiff_t>(j) * stride_or_zero(out, row_dimension)),
-          stride_or_zero(out, column_dimension), is_packed ? (plan.rows.out - 1 - j) * plan.columns.out : 0,
-          make_sum_row(upper, upper_weight), make_sum_row(lower, lower_weight));
+          element_ptr(out, out_offset + static_cast<ptrdiff_t>(out_row) * stride_or_zero(out, row_dimension)),
+          stride_or_zero(out, column_dimension),
+          is_packed ? (plan.rows.out_size - 1 - out_row) * plan.columns.out_size : 0, make_sum_row(upper, upper_weight),
+          make_sum_row(lower, lower_weight));
     }
   };
-  if (resized.size() < 3) return accumulate_plane_gradients(plan, delta, delta_strides, add_rows);
+  if (resized_dimensions.size() < 3) return accumulate_plane_gradients(plan, delta, delta_strides, add_rows);
   for_each_nearest_pair(filter, collapse_plane(out, column_dimension, row_dimension), in,
                         [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
-                          add_rows(out_offset, {0, plan.rows.out}, delta + in_offset, delta_strides);
+                          add_rows(out_offset, {0, plan.rows.out_size}, delta + in_offset, delta_strides);
                         });
 }
 
@@ -379,10 +389,10 @@ int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch
     return -1;
   if (const int status = check_downsampling(filter, true)) return status;
   in.data_type = out.data_type = filter.input.data_type;
-  for (size_t i = 0; i < batch_size; ++i) {
+  for (size_t batch_item = 0; batch_item < batch_size; ++batch_item) {
     view delta = in, out_item = out;
-    delta.data = element_ptr(in, i * gradients.in_delta_stride),
-    out_item.data = element_ptr(out, i * gradients.out_delta_stride);
+    delta.data = element_ptr(in, batch_item * gradients.in_delta_stride),
+    out_item.data = element_ptr(out, batch_item * gradients.out_delta_stride);
     if (!is_accumulated_gradient(gradients.in_delta)) canonical_zero_fill(delta, delta.data);
     accumulate_in_fp32(delta, [&](const view& sums) { accumulate_input_gradient(filter, out_item, sums); });
   }

@@ -1,4 +1,4 @@
-// The classic resize layer, and the classic functions that crop and warp images without a layer object.
+// The resize layer of the C interface, and the functions that crop and warp images without a layer object.
 #pragma once
 
 #include "foundation/filter.h"
@@ -23,7 +23,7 @@ extern const filter_family resize_family;
 // Creates a layer. Returns null and logs an error if the parameters are invalid.
 resize_filter* resize_filter_create(const resize_layer_parameters& layer, const filter_parameters* parameters);
 
-// Both functions return 0, or log an error and return -1 without having written anything.
+// Both functions return 0 on success. Otherwise they log an error, write nothing, and return -1.
 int resize_filter_apply_batch(const resize_filter& filter, const filter_call& call);
 int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch_size,
                                        const filter_gradients& gradients);

@@ -11,7 +11,7 @@
 namespace velt {
 namespace {
 
-// Returns whether a result has k elements along the axis, and otherwise the sizes of the input. Logs an error if it
+// Whether a result has k elements along the axis, and the sizes of the input along all other axes. Logs an error if it
 // doesn't.
 bool check_result_shape(const char* name, const view& result, const view& input, size_t axis, size_t k) {
   view expected = input;

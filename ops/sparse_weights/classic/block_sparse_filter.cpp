@@ -22,7 +22,7 @@ const block_sparse_filter& as_block_sparse(const filter_record& record) {
 
 // --- Creation ------------------------------------------------------------------------------------------------
 
-bool check_vector(const VELTNDArrayDescriptor& descriptor, const char* name) {
+bool check_vector_descriptor(const VELTNDArrayDescriptor& descriptor, const char* name) {
   if (descriptor.layout != VELTDataLayoutVector)
     return log_error("VELT Sparse Fully Connected: %s must be a 1D array\n", name);
   return validate_ndarray_descriptor(descriptor) == 0 ||
@@ -43,7 +43,7 @@ bool has_valid_indices(const block_sparse_matrix& weights) {
 
 bool check_block_sparse_layer(const layer_parameters& layer) {
   const block_sparse_matrix& weights = layer.weights;
-  if (!check_vector(layer.i_desc, "input") || !check_vector(layer.o_desc, "output")) return false;
+  if (!check_vector_descriptor(layer.i_desc, "input") || !check_vector_descriptor(layer.o_desc, "output")) return false;
   if (weights.layout != VELTDataLayoutBlockSparseMatrix)
     return log_error("VELT Sparse Fully Connected: invalid matrix layout");
   if (weights.block_rows == 0 || weights.rows % weights.block_rows != 0)
@@ -80,11 +80,11 @@ void transpose_4x4_blocks(size_t block_count, const half* in, half* out) {
 
 block_sparse_filter* create_block_sparse_filter(const layer_parameters& layer, const filter_parameters* parameters) {
   if (!check_block_sparse_layer(layer)) return nullptr;
-  const auto fail_allocation = [] {
+  const auto report_failed_allocation = [] {
     return report_failure<nullptr>("VELT Sparse Fully Connected: Allocation of the setup structure failed");
   };
   void* const memory = filter_alloc(parameters, sizeof(block_sparse_filter));
-  if (!memory) return fail_allocation();
+  if (!memory) return report_failed_allocation();
   auto* const filter = new (memory) block_sparse_filter{
       {filter_type::sparse_fully_connected}, layer, parameters ? *parameters : filter_parameters{}, nullptr};
   const size_t block_count = layer.weights.row_offsets[filter->block_row_count()];
@@ -93,7 +93,7 @@ block_sparse_filter* create_block_sparse_filter(const layer_parameters& layer, c
       static_cast<half*>(filter_alloc(parameters, block_count * values_per_block * sizeof(half)));
   if (!filter->transposed_blocks) {
     filter_free(parameters, memory);
-    return fail_allocation();
+    return report_failed_allocation();
   }
   transpose_4x4_blocks(block_count, static_cast<const half*>(layer.weights.data), filter->transposed_blocks);
   return filter;
@@ -103,34 +103,36 @@ block_sparse_filter* create_block_sparse_filter(const layer_parameters& layer, c
 
 namespace {
 
-matrix batch_matrix(const VELTNDArrayDescriptor& descriptor, const void* data, size_t stride) {
+matrix make_batch_matrix(const VELTNDArrayDescriptor& descriptor, const void* data, size_t stride) {
   return {const_cast<void*>(data), descriptor.data_type,
           static_cast<ptrdiff_t>(std::max<size_t>(descriptor.stride[0], 1)), static_cast<ptrdiff_t>(stride)};
 }
 
-// Computes the outputs that belong to some rows of blocks, for all items of the batch.
-void compute_block_rows(const block_sparse_filter& filter, const filter_call& call, range rows) {
+// Computes the outputs of the layer that belong to the rows of blocks in `block_rows`, for all batch items.
+void compute_outputs_of_block_rows(const block_sparse_filter& filter, const filter_call& call, range block_rows) {
   const layer_parameters& layer = filter.layer;
   const block_sparse_matrix& weights = layer.weights;
-  const size_t first_output = rows.begin * weights.block_rows,
-               output_count = (rows.end - rows.begin) * weights.block_rows;
+  const size_t first_output = block_rows.begin * weights.block_rows,
+               output_count = (block_rows.end - block_rows.begin) * weights.block_rows;
   const size_t padded_input_count = round_up(weights.columns, 8);
   auto* const input =
       static_cast<float*>(thread_scratch((padded_input_count + 2 * round_up(output_count, 8)) * sizeof(float)));
   float *const output = input + padded_input_count, *const bias = output + round_up(output_count, 8);
-  if (layer.bias.data) read_column(batch_matrix(layer.bias, layer.bias.data, 0), first_output, 0, output_count, bias);
-  const auto& kernels = for_this_processor(block_matrix_table);
+  if (layer.bias.data)
+    read_column(make_batch_matrix(layer.bias, layer.bias.data, 0), first_output, 0, output_count, bias);
+  const auto& kernels = select_fastest_build(block_matrix_table);
   const auto multiply_blocks = weights.block_cols == 4 ? kernels.multiply_4x4_blocks : kernels.multiply_16x1_blocks;
   const half* const values =
       filter.transposed_blocks ? filter.transposed_blocks : static_cast<const half*>(weights.data);
   for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item) {
-    read_column(batch_matrix(layer.i_desc, call.in, call.in_stride), 0, batch_item, weights.columns, input);
-    multiply_blocks({weights.row_offsets + rows.begin, weights.column_indices, values}, rows.end - rows.begin, input,
-                    output);
+    read_column(make_batch_matrix(layer.i_desc, call.in, call.in_stride), 0, batch_item, weights.columns, input);
+    multiply_blocks({weights.row_offsets + block_rows.begin, weights.column_indices, values},
+                    block_rows.end - block_rows.begin, input, output);
     for (size_t i = 0; i < output_count && layer.bias.data; ++i) output[i] += bias[i];
     if (is_elementwise_activation(layer.activation))
       apply_bias_and_activation(VELTDataTypeFloat32, output, output, layer.activation, output_count, 0);
-    write_column(batch_matrix(layer.o_desc, call.out, call.out_stride), first_output, batch_item, output_count, output);
+    write_column(make_batch_matrix(layer.o_desc, call.out, call.out_stride), first_output, batch_item, output_count,
+                 output);
   }
 }
 
@@ -138,8 +140,8 @@ int apply_block_sparse_layer(const filter_record& record, const filter_call& cal
   const block_sparse_filter& filter = as_block_sparse(record);
   if (!call.in) return report_failure("VELT Sparse Fully Connected: input pointer is NULL");
   const size_t row_count = filter.block_row_count();
-  // A single thread is used if there are fewer multiplications than the square of this size, since waking other threads
-  // would take longer.
+  // Use a single thread if there are fewer multiplications than the square of `min_parallel_size`, since waking other
+  // threads would take longer.
   const size_t min_parallel_size = get_global_config().fp32_fully_connected.min_sqrt_weights;
   const size_t mac_count = filter.layer.weights.row_offsets[row_count] * values_per_block * call.batch_size;
   const size_t task_count = mac_count < min_parallel_size * min_parallel_size
@@ -147,7 +149,7 @@ int apply_block_sparse_layer(const filter_record& record, const filter_call& cal
                                 : std::min(layer_thread_count(filter.parameters), row_count);
   try {
     parallel_apply(task_count, task_count, [&](size_t task, size_t) {
-      compute_block_rows(filter, call, {task * row_count / task_count, (task + 1) * row_count / task_count});
+      compute_outputs_of_block_rows(filter, call, {task * row_count / task_count, (task + 1) * row_count / task_count});
     });
   } catch (const std::bad_alloc&) {
     return report_failure("VELT Sparse Fully Connected: no memory for a copy of the input");
@@ -165,12 +167,12 @@ int apply_block_sparse_layer(const filter_record& record, const filter_call& cal
 void dump_call(const filter_record& record, const filter_call&, const char* call_description) {
   const block_sparse_filter& filter = as_block_sparse(record);
   const layer_parameters& layer = filter.layer;
-  const auto name = [](VELTDataType type) { return element_name(type).data(); };
+  const auto type_name = [](VELTDataType type) { return element_name(type).data(); };
   const details_text details("-I %zu -O %zu -K %u %u -LPA %u -A %u -ID %s -OD %s -WD %s%s ", layer.i_desc.size[0],
                              layer.o_desc.size[0], layer.weights.block_rows, layer.weights.block_cols,
                              filter.parameters.flags >> 20 & 3, static_cast<uint32_t>(layer.activation.function),
-                             name(layer.i_desc.data_type), name(layer.o_desc.data_type), name(layer.weights.data_type),
-                             describe_bias(layer.bias).c_str());
+                             type_name(layer.i_desc.data_type), type_name(layer.o_desc.data_type),
+                             type_name(layer.weights.data_type), describe_bias(layer.bias).c_str());
   log_dump_line("VELT SPARSE FULLY CONNECTED PARAMETERS: ", details.c_str(), call_description, &filter.parameters);
 }
 

@@ -30,7 +30,7 @@ bool check_and_complete_layer(conv_layer_parameters& layer) {
     return report_failure<false>("VELT Sparse Convolution Create: groups for Sparse Convolution is not supported");
   if (layer.x_stride > 1 || layer.y_stride > 1)
     return report_failure<false>("VELT Sparse Convolution Create: stride > 1 for Sparse Convolution is not supported");
-  // The checks only support dense weights, so describe dense weights of the same size during the checks.
+  // The following checks only support dense weights, so they get a descriptor of dense weights of the same size.
   const VELTNDArrayDescriptor encoded_weights = layer.w_desc;
   layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
   std::fill_n(layer.w_desc.stride, 4, 0);
@@ -38,7 +38,7 @@ bool check_and_complete_layer(conv_layer_parameters& layer) {
   layer.w_desc = encoded_weights;
   if (!is_valid || !check_fused_activation(layer.activation, layer.o_desc)) return false;
   layer.activation = with_single_slope(layer.activation);
-  // Layers with a softmax ignore the bias. This is the same for dense weights.
+  // A layer with a softmax ignores the bias, as with dense weights.
   if (is_softmax(layer.activation.function)) layer.bias.data = nullptr;
   return is_floating(layer.o_desc.data_type) ||
          report_failure<false>("VELT Sparse Convolution Create: only floating-point outputs are supported");
@@ -49,7 +49,7 @@ bool reads_bias_in_place(const filter_parameters* parameters) {
 }
 
 // Allocates a single buffer for the layer, its decoded weights, and a copy of its bias. The bias isn't copied if the
-// caller promises to keep it.
+// caller has set `VELTFlagsUseClientPtr`, and so keeps it in memory.
 sparse_convolution_filter* allocate_filter(const conv_layer_parameters& layer, const filter_parameters* parameters,
                                            const decoded_convolution& decoded) {
   const std::span weights(decoded.weights.weights);
@@ -78,35 +78,36 @@ sparse_convolution_filter* allocate_filter(const conv_layer_parameters& layer, c
 
 // --- Calls ---------------------------------------------------------------------------------------------------
 
-view batch_view(const VELTNDArrayDescriptor& descriptor, const void* data, const filter_call& call, size_t stride) {
+view make_batch_view(const VELTNDArrayDescriptor& descriptor, const void* data, const filter_call& call,
+                     size_t stride) {
   view images;
   ndarray_to_last_major(descriptor, images);
   images.data = const_cast<void*>(data);
   return add_batch_dimension(images, call.batch_size, stride);
 }
 
-view with_packed_strides(view tensor, VELTDataType type) {
+view make_contiguous_view(view tensor, VELTDataType type) {
   tensor.data_type = type;
   ptrdiff_t stride = 1;
   for (size_t k = 0; k < tensor.rank; stride *= static_cast<ptrdiff_t>(tensor.size[k++])) tensor.stride[k] = stride;
   return tensor;
 }
 
-// Images that are converted to the type in which the convolution is computed. If they already have this type, nothing
-// is converted.
+// Images with a copy in the data type in which the convolution is computed. If the images have this type already, they
+// are used without a copy.
 class converted_images {
  public:
   converted_images(const view& images, VELTDataType type) : images_(images) {
     if (images.data_type == type) return;
-    converted_ = with_packed_strides(images, type);
+    converted_ = make_contiguous_view(images, type);
     buffer_.resize(element_count(images) * element_bytes(type));
     converted_.data = buffer_.data();
   }
-  void convert_to_computed_type() const {
-    if (converted_.rank) copy(converted_, images_);
+  void convert_input() const {
+    if (converted_.rank) copy_converted(converted_, images_);
   }
-  void convert_from_computed_type() const {
-    if (converted_.rank) copy(images_, converted_);
+  void convert_output() const {
+    if (converted_.rank) copy_converted(images_, converted_);
   }
   image_planes planes() const {
     const view& images = converted_.rank ? converted_ : images_;
@@ -114,7 +115,7 @@ class converted_images {
   }
 
  private:
-  static void copy(const view& out, const view& in) {
+  static void copy_converted(const view& out, const view& in) {
     run_copy(*plan_copy(out, in), false, out.data, out.data_type, in.data, in.data_type);
   }
   const view images_;
@@ -125,20 +126,20 @@ class converted_images {
 int compute_convolution(const sparse_convolution_filter& filter, const filter_call& call) {
   const conv_layer_parameters& layer = filter.layer;
   const VELTDataType computed_type = filter.encoding->is_fp16 ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
-  // If the type is fp32, `convolve` converts floating-point images itself.
+  // `convolve` converts images of other floating-point types itself if it computes in fp32.
   const bool computes_in_fp32 = computed_type == VELTDataTypeFloat32;
   const size_t threads = layer_thread_count(filter.parameters);
-  view input = batch_view(layer.i_desc, call.in, call, call.in_stride);
-  contiguous_fp32 dequantized;                                    // fp32 values of integer images
+  view input = make_batch_view(layer.i_desc, call.in, call, call.in_stride);
+  contiguous_fp32 dequantized;                                    // the values of integer images, converted to fp32
   if (!is_floating(input.data_type)) {
     dequantized = images_as_fp32(layer.i_desc, call.in, call.in_stride, call.batch_size, threads);
-    input = with_packed_strides(input, VELTDataTypeFloat32);
+    input = make_contiguous_view(input, VELTDataTypeFloat32);
     input.data = const_cast<float*>(dequantized.data);
   }
   const converted_images input_images(input, computes_in_fp32 ? input.data_type : computed_type),
-      output_images(batch_view(layer.o_desc, call.out, call, call.out_stride),
+      output_images(make_batch_view(layer.o_desc, call.out, call, call.out_stride),
                     computes_in_fp32 ? layer.o_desc.data_type : computed_type);
-  input_images.convert_to_computed_type();
+  input_images.convert_input();
   const size_t output_channels = layer.o_desc.size[2];
   std::vector<float> bias(layer.bias.data ? output_channels : 0);
   for (size_t i = 0; i < bias.size(); ++i) {
@@ -149,8 +150,8 @@ int compute_convolution(const sparse_convolution_filter& filter, const filter_ca
   const int status = convolve({.images = call.batch_size,
                                .input_channels = layer.i_desc.size[2],
                                .output_channels = output_channels,
-                               .rows = rows_of(layer),
-                               .columns = columns_of(layer),
+                               .rows = row_axis_of(layer),
+                               .columns = column_axis_of(layer),
                                .input = input_images.planes(),
                                .output = output_images.planes(),
                                .sparse = &filter.weights,
@@ -158,10 +159,10 @@ int compute_convolution(const sparse_convolution_filter& filter, const filter_ca
                                .activation = has_softmax ? VELTActivation{} : layer.activation,
                                .threads = threads});
   if (status != 0) return status;
-  output_images.convert_from_computed_type();
+  output_images.convert_output();
   if (!has_softmax) return 0;
-  const view results = batch_view(layer.o_desc, call.out, call, call.out_stride);
-  return apply_softmax(layer.activation, 0b11, {results, results}, filter.parameters, threads);
+  const view output = make_batch_view(layer.o_desc, call.out, call, call.out_stride);
+  return apply_softmax(layer.activation, 0b11, {output, output}, filter.parameters, threads);
 }
 
 int apply_sparse_convolution(const filter_record& record, const filter_call& call) {
@@ -180,15 +181,17 @@ int apply_sparse_convolution(const filter_record& record, const filter_call& cal
 const filter_family sparse_convolution_family = {
     .apply = apply_sparse_convolution,
     .destroy = free_filter<sparse_convolution_filter>,
-    .log_call = [](const filter_record& f, const filter_call&, const char* about) {
-      dump_ordinary_convolution(f.type, as_sparse_convolution(f).layer, about, as_sparse_convolution(f).parameters);
-    },
-    .append_summary = [](const filter_record& f,
-                         text<200>& summary) { summarize_convolution(as_sparse_convolution(f).layer, summary); }};
+    .log_call =
+        [](const filter_record& record, const filter_call&, const char* call_description) {
+          dump_ordinary_convolution(record.type, as_sparse_convolution(record).layer, call_description,
+                                    as_sparse_convolution(record).parameters);
+        },
+    .append_summary = [](const filter_record& record,
+                         text<200>& summary) { summarize_convolution(as_sparse_convolution(record).layer, summary); }};
 
-sparse_convolution_filter* sparse_convolution_filter_create(const conv_layer_parameters& parameters_of_layer,
+sparse_convolution_filter* sparse_convolution_filter_create(const conv_layer_parameters& user_layer,
                                                             const filter_parameters* parameters) {
-  conv_layer_parameters layer = parameters_of_layer;
+  conv_layer_parameters layer = user_layer;
   if (!check_and_complete_layer(layer)) return nullptr;
   try {
     const decoded_convolution decoded =

@@ -74,8 +74,7 @@ bool check_layer(const loss_layer_parameters& layer) {
     return log_error(
         "VELT Loss: Error a matrix has no dimension for classes. Pass a batch of vectors, or a tensor with the "
         "classes in size[2]");
-  // Without a class order, only the sum of a categorical cross entropy is correct: it doesn't depend on which elements
-  // belong to a class.
+  // The sum of a categorical cross entropy doesn't depend on which elements belong to a class. All other results do.
   const bool needs_class_order =
       layer.function == VELTLossFunctionSoftmaxCrossEntropy || layer.reduction == VELTLossReductionNone;
   if (has_classes && needs_class_order && !are_classes_outermost(layer.i_desc))
@@ -92,15 +91,15 @@ bool check_layer(const loss_layer_parameters& layer) {
 // Copies the parameters of a layer, and sets missing sizes and strides. Only reads the fields for YOLO if the layer has
 // this loss, because all other callers may pass a shorter struct.
 loss_layer_parameters copy_layer_with_defaults(const loss_layer_parameters& layer) {
-  loss_layer_parameters copy{};
+  loss_layer_parameters layer_with_defaults{};
   constexpr size_t common_size = offsetof(loss_layer_parameters, label_smoothing) + sizeof(float);
-  std::memcpy(&copy, &layer, layer.function == VELTLossFunctionYolo ? sizeof layer : common_size);
-  for (VELTNDArrayDescriptor* d : {&copy.i_desc, &copy.o_desc})
+  std::memcpy(&layer_with_defaults, &layer, layer.function == VELTLossFunctionYolo ? sizeof layer : common_size);
+  for (VELTNDArrayDescriptor* d : {&layer_with_defaults.i_desc, &layer_with_defaults.o_desc})
     for (size_t k = 0; k < 5; ++k) {
       if (d->size[k] == 0) d->size[k] = 1;
       if (d->stride[k] == 0) d->stride[k] = k == 0 ? 1 : d->size[k - 1] * d->stride[k - 1];
     }
-  return copy;
+  return layer_with_defaults;
 }
 
 std::optional<size_t> count_elements(const VELTNDArrayDescriptor& d) {
@@ -117,17 +116,17 @@ constexpr call_message_parts forward_messages = {"VELT Loss", "in pointer", "i_d
 
 // Checks the arguments that forward and backward calls have in common. Returns false after logging an error. Batch
 // items must be at least `min_stride` elements apart.
-bool check_call_arguments(const call_message_parts& parts, const filter_call& call, const void* labels,
+bool check_call_arguments(const call_message_parts& message_parts, const filter_call& call, const void* labels,
                           size_t labels_stride, loss_weights weights, size_t min_stride) {
-  if (call.batch_size == 0) return log_error("%s: Error batch_size is 0", parts.prefix);
-  if (!call.in) return log_error("%s: Error %s is NULL", parts.prefix, parts.in_name);
+  if (call.batch_size == 0) return log_error("%s: Error batch_size is 0", message_parts.prefix);
+  if (!call.in) return log_error("%s: Error %s is NULL", message_parts.prefix, message_parts.in_name);
   if (call.batch_size != 1 && call.in_stride < min_stride)
-    return log_error("%s: Error in_stride is smaller than %s", parts.prefix, parts.width_name);
-  if (!labels) return log_error("%s: Error labels is NULL", parts.prefix);
+    return log_error("%s: Error in_stride is smaller than %s", message_parts.prefix, message_parts.width_name);
+  if (!labels) return log_error("%s: Error labels is NULL", message_parts.prefix);
   if (labels_stride < min_stride)
-    return log_error("%s: Error labels_stride is smaller than %s", parts.prefix, parts.width_name);
+    return log_error("%s: Error labels_stride is smaller than %s", message_parts.prefix, message_parts.width_name);
   return weights.count == 0 || weights.data ||
-         log_error("%s: Error weights_size>0 but weights pointer is NULL", parts.prefix);
+         log_error("%s: Error weights_size>0 but weights pointer is NULL", message_parts.prefix);
 }
 
 // Checks the descriptor of a gradient, which must have the memory layout of the input. Returns false after logging an
@@ -165,12 +164,13 @@ const filter_family loss_family = {
 
 loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter_parameters* parameters) {
   if (!check_layer(layer)) return nullptr;
-  const loss_layer_parameters copy = copy_layer_with_defaults(layer);
-  const std::optional<size_t> width = count_elements(copy.i_desc);
-  if (!width) return report_failure_with_errno<nullptr>("VELT Loss Error: Input tensors must be contiguous.");
-  const loss_filter filter{{filter_type::loss}, copy, copy_filter_parameters(parameters), *width};
-  if (copy.reduction == VELTLossReductionNone && copy.function != VELTLossFunctionYolo && layer.o_desc.size[0] != 0 &&
-      count_elements(copy.o_desc) == size_t{1} && count_losses(filter) > 1)
+  const loss_layer_parameters layer_with_defaults = copy_layer_with_defaults(layer);
+  const std::optional<size_t> item_elements = count_elements(layer_with_defaults.i_desc);
+  if (!item_elements) return report_failure_with_errno<nullptr>("VELT Loss Error: Input tensors must be contiguous.");
+  const loss_filter filter{
+      {filter_type::loss}, layer_with_defaults, copy_filter_parameters(parameters), *item_elements};
+  if (layer_with_defaults.reduction == VELTLossReductionNone && layer_with_defaults.function != VELTLossFunctionYolo &&
+      layer.o_desc.size[0] != 0 && count_elements(layer_with_defaults.o_desc) == size_t{1} && count_losses(filter) > 1)
     return report_failure_with_errno<nullptr>("VELT Loss: Error an output of one element needs a reduction");
   void* const memory = filter_alloc(parameters, sizeof(loss_filter));
   return memory ? new (memory) loss_filter(filter)

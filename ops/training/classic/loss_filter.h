@@ -1,4 +1,5 @@
-// The classic loss layer. It computes the loss of a batch of outputs and labels, and the gradient of the loss.
+// The loss layer of the C interface. It computes the loss of a batch of outputs and labels, and the gradient of the
+// loss.
 #pragma once
 
 #include "foundation/checked.h"

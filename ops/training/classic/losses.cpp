@@ -107,7 +107,7 @@ class loss_reducer {
   }
 
   // Returns the factor by which the gradient of an item is multiplied to get the gradient of the reduced loss. If the
-  // reduction is a mean, the factor is also divided by `terms`.
+  // reduction is a mean, the factor is also divided by `term_count`.
   float item_gradient_factor(VELTLossReduction reduction, size_t term_count) const {
     float divisor = 1;
     if (reduction == VELTLossReductionWeightedMean) divisor = sum_weights();
@@ -118,7 +118,7 @@ class loss_reducer {
   }
 
  private:
-  float weight(size_t i) const {
+  float load_weight(size_t i) const {
     return is_bf16_ ? to_float(static_cast<const bf16*>(call_.weights.data)[i])
                     : static_cast<const float*>(call_.weights.data)[i];
   }
@@ -127,7 +127,7 @@ class loss_reducer {
     if (count == 0) return static_cast<float>(call_.batch_size);
     float sum;
     accumulate_sums(&sum, 1, count, [&](range weights) {
-      for (size_t i = weights.begin; i < weights.end; ++i) sum += weight(i);
+      for (size_t i = weights.begin; i < weights.end; ++i) sum += load_weight(i);
     });
     return count == 1 ? sum * static_cast<float>(call_.batch_size) : sum;
   }
@@ -135,7 +135,7 @@ class loss_reducer {
     const size_t count = call_.weights.count;
     if (count == 0) return call_.batch_size;
     size_t nonzero_count = 0;
-    for (size_t i = 0; i < count; ++i) nonzero_count += weight(i) != 0;
+    for (size_t i = 0; i < count; ++i) nonzero_count += load_weight(i) != 0;
     return count == 1 ? nonzero_count * call_.batch_size : nonzero_count;
   }
   // Divides a total by a count. For bf16 data, rounds both to bf16 first.
@@ -158,7 +158,7 @@ class loss_batch {
   loss_batch(const loss_filter& filter, const loss_call& call)
       : filter_(filter), call_(call), traits_(get_loss_traits(filter.layer.function)),
         element_size_(element_bytes(type())) {
-    const loss_kernels& kernels = for_this_processor(loss_table);
+    const loss_kernels& kernels = select_fastest_build(loss_table);
     kernel_ = (type() == VELTDataTypeBFloat16 ? kernels.bf16 : kernels.fp32)[filter.layer.function];
     const size_t item_elements = filter.input_width, class_count = count_classes(filter);
     const size_t weight_count = call.weights.count;
@@ -191,9 +191,9 @@ class loss_batch {
     const inline_float_buffer losses(filter_.parameters, call_.out ? call_.batch_size : 0, traits_.name, "loss");
     if (!scratch.data() || !losses.data()) return -1;
     item_.scratch = scratch.data();
-    for (size_t b = 0; b < call_.batch_size; ++b) {
-      const float item_loss = compute_item(b);
-      if (call_.out) losses.data()[b] = item_loss;
+    for (size_t batch_item = 0; batch_item < call_.batch_size; ++batch_item) {
+      const float item_loss = compute_item_loss(batch_item);
+      if (call_.out) losses.data()[batch_item] = item_loss;
     }
     if (call_.out && reduction() != VELTLossReductionNone)
       store_loss(loss_reducer(call_, type()).reduce_losses(losses.data(), reduction()));
@@ -209,7 +209,7 @@ class loss_batch {
                                                             : 1;
   }
 
-  float compute_item(size_t batch_item) {
+  float compute_item_loss(size_t batch_item) {
     const size_t item_elements = filter_.input_width;
     const bool is_reduced = reduction() != VELTLossReductionNone;
     item_.x = offset_ptr(call_.in, batch_item * call_.in_stride, element_size_);

@@ -34,61 +34,63 @@ ptrdiff_t group_stride(const axis_plan<2>& plan, size_t operand) {
   return plan.kept_nest.rank > 0 ? plan.kept_nest.stride[operand][0] : 0;
 }
 
-template <class F> void for_each_group_chunk(const axis_plan<2>& plan, F&& f) {
+template <class F> void for_each_group_chunk(const axis_plan<2>& plan, F&& process_groups) {
   // With so many elements, a chunk of groups stays in the cache between the computation of its norms and its scaling.
   constexpr size_t cached_elements = 0x4000;
-  const size_t elements = has_adjacent_groups(plan) ? 0 : plan.reduced_nest.run_count() * plan.reduced_nest.run_length,
-               max_groups = std::clamp<size_t>(cached_elements / std::max<size_t>(elements, 1), 1, max_adjacent_groups);
+  const size_t group_elements =
+                   has_adjacent_groups(plan) ? 0 : plan.reduced_nest.run_count() * plan.reduced_nest.run_length,
+               max_groups =
+                   std::clamp<size_t>(cached_elements / std::max<size_t>(group_elements, 1), 1, max_adjacent_groups);
   for_each_inner_loop(plan.kept_nest, all_runs(plan.kept_nest), [&](std::array<ptrdiff_t, 2> offsets, size_t count) {
-    for (size_t n; count > 0; count -= n) {
-      n = std::min(max_groups, count);
-      f(offsets, n);
-      for (size_t i = 0; i < 2; ++i) offsets[i] += static_cast<ptrdiff_t>(n) * group_stride(plan, i);
+    for (size_t chunk_groups; count > 0; count -= chunk_groups) {
+      chunk_groups = std::min(max_groups, count);
+      process_groups(offsets, chunk_groups);
+      for (size_t i = 0; i < 2; ++i) offsets[i] += static_cast<ptrdiff_t>(chunk_groups) * group_stride(plan, i);
     }
   });
 }
 
-// Computes the sum of squares of each of `count` adjacent groups. Contiguous elements are added in fp32, and the
+// Computes the sum of squares of each of `group_count` adjacent groups. Contiguous elements are added in fp32, and the
 // results are added in double precision.
 using group_sums = std::array<double, max_adjacent_groups + 8>;
-void compute_sums_of_squares(const axis_plan<2>& plan, const float* x, size_t count, group_sums& sums) {
-  const optimizer_kernels& kernels = for_this_processor(optimizer_table);
-  std::fill_n(sums.begin(), count, 0.0);
+void compute_sums_of_squares(const axis_plan<2>& plan, const float* x, size_t group_count, group_sums& sums) {
+  const optimizer_kernels& kernels = select_fastest_build(optimizer_table);
+  std::fill_n(sums.begin(), group_count, 0.0);
   if (has_adjacent_groups(plan))
-    return for_each_inner_loop(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& member, size_t rows) {
-      kernels.add_squares(sums.data(), x + member[0], count, rows,
+    return for_each_inner_loop(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offsets, size_t rows) {
+      kernels.add_squares(sums.data(), x + offsets[0], group_count, rows,
                           plan.reduced_nest.rank ? plan.reduced_nest.stride[0][0] : 0);
     });
   constexpr size_t max_fp32_run = 2048;
-  for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& member, size_t run_length) {
+  for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offsets, size_t run_length) {
     float run_sums[max_adjacent_groups];
-    for (size_t position = 0, n; position < run_length; position += n) {
-      n = std::min(max_fp32_run, run_length - position);
-      kernels.sum_squares(run_sums, x + member[0] + position, n, count, group_stride(plan, 0));
-      for (size_t i = 0; i < count; ++i) sums[i] += run_sums[i];
+    for (size_t position = 0, chunk_length; position < run_length; position += chunk_length) {
+      chunk_length = std::min(max_fp32_run, run_length - position);
+      kernels.sum_squares(run_sums, x + offsets[0] + position, chunk_length, group_count, group_stride(plan, 0));
+      for (size_t i = 0; i < group_count; ++i) sums[i] += run_sums[i];
     }
   });
 }
 
-void compute_norms(const axis_plan<2>& plan, const float* x, size_t count, float* norms) {
+void compute_norms(const axis_plan<2>& plan, const float* x, size_t group_count, float* norms) {
   group_sums sums;
-  compute_sums_of_squares(plan, x, count, sums);
-  for_this_processor(optimizer_table).square_roots(norms, sums.data(), count);
+  compute_sums_of_squares(plan, x, group_count, sums);
+  select_fastest_build(optimizer_table).square_roots(norms, sums.data(), group_count);
 }
 
-// Multiplies each of `count` adjacent groups by its factor. Stores the products in `out`, or adds them to `out` if
-// `accumulates` is set. Both tensors have the strides of the plan's first tensor.
-void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t count, const float* factors,
+// Multiplies each of `group_count` adjacent groups by its factor. Stores the products in `out`, or adds them to `out`
+// if `accumulates` is set. Both tensors have the strides of the plan's first tensor.
+void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t group_count, const float* factors,
                   bool accumulates = false) {
-  const optimizer_kernels& kernels = for_this_processor(optimizer_table);
-  for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& member, size_t run_length) {
-    float* out_group = out + member[0];
-    const float* in_group = x + member[0];
+  const optimizer_kernels& kernels = select_fastest_build(optimizer_table);
+  for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offsets, size_t run_length) {
+    float* out_elements = out + offsets[0];
+    const float* x_elements = x + offsets[0];
     if (has_adjacent_groups(plan))
-      return (accumulates ? kernels.add_scaled_elementwise : kernels.scale_elementwise)(out_group, in_group, count,
-                                                                                        factors);
-    for (size_t i = 0; i < count; ++i, out_group += group_stride(plan, 0), in_group += group_stride(plan, 0))
-      (accumulates ? kernels.add_scaled : kernels.scale)(out_group, in_group, run_length, factors[i]);
+      return (accumulates ? kernels.add_scaled_elementwise : kernels.scale_elementwise)(out_elements, x_elements,
+                                                                                        group_count, factors);
+    for (size_t i = 0; i < group_count; ++i, out_elements += group_stride(plan, 0), x_elements += group_stride(plan, 0))
+      (accumulates ? kernels.add_scaled : kernels.scale)(out_elements, x_elements, run_length, factors[i]);
   });
 }
 
@@ -122,20 +124,22 @@ struct tensor_pair {
   }
 };
 
-int reject_tensor_pair(message_format<size_t, size_t> format, size_t i) { return report_failure_with_errno(format, i, i); }
+int reject_tensor_pair(message_format<size_t, size_t> format, size_t i) {
+  return report_failure_with_errno(format, i, i);
+}
 
 float compute_clip_factor(float max_norm, float norm) { return max_norm < norm ? max_norm / norm : 1; }
 
 // Changes the view of the norms so that it has the shape of `tensor`: the norms are broadcast along the dimensions in
 // `axes`. Returns false after logging an error if the norms don't have the sizes of all other dimensions.
 bool broadcast_norms(const char* function, view& norms, const view& tensor, uint32_t axes) {
-  view result = norms;
-  std::fill_n(result.stride, max_rank, 0);
+  view broadcast_view = norms;
+  std::fill_n(broadcast_view.stride, max_rank, 0);
   size_t kept_dims = 0, matching_dims = 0;
-  for (size_t k = 0; k < tensor.rank; ++k) {
-    if (axes >> k & 1) continue;
-    if (kept_dims < norms.rank && norms.size[kept_dims] == tensor.size[k])
-      ++matching_dims, result.stride[k] = norms.stride[kept_dims];
+  for (size_t dimension = 0; dimension < tensor.rank; ++dimension) {
+    if (axes >> dimension & 1) continue;
+    if (kept_dims < norms.rank && norms.size[kept_dims] == tensor.size[dimension])
+      ++matching_dims, broadcast_view.stride[dimension] = norms.stride[kept_dims];
     ++kept_dims;
   }
   if (kept_dims == 0) kept_dims = 1, matching_dims = norms.rank == 1 && norms.size[0] == 1;
@@ -144,9 +148,9 @@ bool broadcast_norms(const char* function, view& norms, const view& tensor, uint
                     function, kept_dims, norms.rank);
   if (matching_dims != kept_dims)
     return log_error("VELT %s: Error non-axis sizes of input tensor and output tensor must match", function);
-  result.rank = tensor.rank;
-  std::copy_n(tensor.size, tensor.rank, result.size);
-  norms = result;
+  broadcast_view.rank = tensor.rank;
+  std::copy_n(tensor.size, tensor.rank, broadcast_view.size);
+  norms = broadcast_view;
   return true;
 }
 
@@ -176,7 +180,7 @@ struct tensor_with_norms {
 int clip_by_value(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, float low, float high) {
   tensor_pair tensors;
   if (!tensors.load_views("ClipByValue", dest, src)) return -1;
-  const auto clamp = for_this_processor(optimizer_table).clamp;
+  const auto clamp = select_fastest_build(optimizer_table).clamp;
   const axis_plan<2> plan = tensors.plan_groups(~0u);
   for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offset, size_t run_length) {
     clamp(result_ptr(tensors.dest, offset[1]), source_ptr(tensors.src, offset[0]), run_length, low, high);
@@ -188,11 +192,11 @@ int clip_by_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor&
   tensor_pair tensors;
   if (!tensors.load_views("ClipByNorm", dest, src)) return -1;
   const axis_plan<2> plan = tensors.plan_groups(axes_or_all(axes));
-  for_each_group_chunk(plan, [&](const auto& offsets, size_t count) {
+  for_each_group_chunk(plan, [&](const auto& offsets, size_t group_count) {
     float factors[max_adjacent_groups];
-    compute_norms(plan, source_ptr(tensors.src, offsets[0]), count, factors);
-    for (size_t i = 0; i < count; ++i) factors[i] = compute_clip_factor(max_norm, factors[i]);
-    scale_groups(plan, result_ptr(tensors.dest, offsets[0]), source_ptr(tensors.src, offsets[0]), count, factors);
+    compute_norms(plan, source_ptr(tensors.src, offsets[0]), group_count, factors);
+    for (size_t i = 0; i < group_count; ++i) factors[i] = compute_clip_factor(max_norm, factors[i]);
+    scale_groups(plan, result_ptr(tensors.dest, offsets[0]), source_ptr(tensors.src, offsets[0]), group_count, factors);
   });
   return 0;
 }
@@ -244,11 +248,11 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
 int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, int norm_type, uint32_t axes) {
   tensor_with_norms tensors;
   if (!tensors.load_views("ComputeNorm", src, dest, norm_type, axes_or_all(axes))) return -1;
-  for_each_group_chunk(tensors.plan, [&, &plan = tensors.plan](const auto& offsets, size_t count) {
-    float values[max_adjacent_groups];
-    compute_norms(plan, source_ptr(tensors.tensor, offsets[0]), count, values);
-    float* norm = result_ptr(tensors.norms, offsets[1]);
-    for (size_t i = 0; i < count; ++i, norm += group_stride(plan, 1)) *norm = values[i];
+  for_each_group_chunk(tensors.plan, [&, &plan = tensors.plan](const auto& offsets, size_t group_count) {
+    float norm_values[max_adjacent_groups];
+    compute_norms(plan, source_ptr(tensors.tensor, offsets[0]), group_count, norm_values);
+    float* out_norm = result_ptr(tensors.norms, offsets[1]);
+    for (size_t i = 0; i < group_count; ++i, out_norm += group_stride(plan, 1)) *out_norm = norm_values[i];
   });
   return 0;
 }
@@ -259,14 +263,14 @@ int compute_norm_backward(const void* in, const VELTNDArrayDescriptor& in_delta,
                           const VELTNDArrayDescriptor& out_delta, int norm_type, uint32_t axes) {
   tensor_with_norms tensors;
   if (!tensors.load_views("ComputeNorm Backward", in_delta, out_delta, norm_type, axes_or_all(axes))) return -1;
-  for_each_group_chunk(tensors.plan, [&, &plan = tensors.plan](const auto& offsets, size_t count) {
+  for_each_group_chunk(tensors.plan, [&, &plan = tensors.plan](const auto& offsets, size_t group_count) {
     float factors[max_adjacent_groups];
-    for (size_t i = 0; i < count; ++i) {
+    for (size_t i = 0; i < group_count; ++i) {
       const ptrdiff_t norm_offset = offsets[1] + static_cast<ptrdiff_t>(i) * group_stride(plan, 1);
       const float norm = static_cast<const float*>(out)[norm_offset];
       factors[i] = norm == 0 ? 0 : *source_ptr(tensors.norms, norm_offset) / norm;
     }
-    scale_groups(plan, result_ptr(tensors.tensor, offsets[0]), static_cast<const float*>(in) + offsets[0], count,
+    scale_groups(plan, result_ptr(tensors.tensor, offsets[0]), static_cast<const float*>(in) + offsets[0], group_count,
                  factors, in_delta.flags & VELTNDArrayFlagBackpropAccumulate);
   });
   return 0;

@@ -89,17 +89,17 @@ constexpr size_t scratch_elements = 2048;
 
 // Returns the sum of the squares of all elements. The sums of chunks are added in double precision, since small terms
 // would be lost in a large fp32 sum.
-double sum_squares(const VELTNDArrayDescriptor& d, size_t count) {
+double sum_squares(const VELTNDArrayDescriptor& d, size_t element_count) {
   const element_conversion to_fp32(d.data_type, VELTDataTypeFloat32);
-  const auto sum_squares_kernel = for_this_processor(optimizer_table).sum_squares;
+  const auto sum_squares_kernel = select_fastest_build(optimizer_table).sum_squares;
   double total = 0;
   alignas(64) float scratch[scratch_elements];
-  for (size_t position = 0, n; position < count; position += n) {
-    n = std::min(scratch_elements, count - position);
+  for (size_t position = 0, chunk_length; position < element_count; position += chunk_length) {
+    chunk_length = std::min(scratch_elements, element_count - position);
     const void* elements = element_ptr(d, position);
-    if (d.data_type != VELTDataTypeFloat32) to_fp32.convert(n, elements, scratch), elements = scratch;
+    if (d.data_type != VELTDataTypeFloat32) to_fp32.convert(chunk_length, elements, scratch), elements = scratch;
     float chunk_sum;
-    sum_squares_kernel(&chunk_sum, static_cast<const float*>(elements), n, 1, 0);
+    sum_squares_kernel(&chunk_sum, static_cast<const float*>(elements), chunk_length, 1, 0);
     total += chunk_sum;
   }
   return total;
@@ -148,15 +148,16 @@ class optimizer_step_runner {
     for (size_t k = 2; k < operand_count_; ++k) names_[k] = get_accumulator_names(rule_, k - 2);
   }
 
-  int update_all_parameters(const clipping& clip) {
+  int update_all_parameters(const clipping& clipping_options) {
     const float gradient_scale = rule_.gradient_scale();
     for (size_t i = 0; i < tensors_.count; ++i) {
       const size_t count = load_parameter_tensors(i);
       if (count == 0) return -1;
-      if (clip.clipping_kind == VELTOptimizerClippingByNorm) {
+      if (clipping_options.clipping_kind == VELTOptimizerClippingByNorm) {
         const auto norm = static_cast<float>(std::sqrt(sum_squares(descriptors_[0], count)));
-        rule_.gradient_scale() =
-            norm > clip.max_norm ? compute_clipped_scale(gradient_scale, clip.max_norm, norm) : gradient_scale;
+        rule_.gradient_scale() = norm > clipping_options.max_norm
+                                     ? compute_clipped_scale(gradient_scale, clipping_options.max_norm, norm)
+                                     : gradient_scale;
       }
       if (i == 0 && rule_.validate_and_prepare() != 0) return -1;
       update_parameter(count);
@@ -178,7 +179,7 @@ class optimizer_step_runner {
     const auto all_operands_pass = [&](auto&& check) {
       return std::all_of(check_order, check_order + operand_count_, check);
     };
-    const bool is_valid =
+    const bool are_operands_valid =
         all_operands_pass([&](size_t k) {
           return has_data(pointers[k]) ||
                  report_failure<false>("VELT Optimizer Apply: %s pointer number %zu is NULL", names_[k]->pointer, i);
@@ -197,7 +198,7 @@ class optimizer_step_runner {
                      "VELT Optimizer Apply: Error in %s %zu: %s data type is not Float32 / Float16 / %s",
                      names_[k]->type, i, names_[k]->type_subject, names_[k]->bf16);
         });
-    if (!is_valid) return 0;
+    if (!are_operands_valid) return 0;
     const size_t count = count_contiguous_elements(descriptors_[1]);
     if (count == 0) reject_strides(i);
     return count;
@@ -216,19 +217,19 @@ class optimizer_step_runner {
       from_fp32[k] = {VELTDataTypeFloat32, descriptors_[k].data_type};
     }
     alignas(64) float scratch[scratch_elements];
-    for (size_t position = 0, n; position < count; position += n) {
-      n = std::min(max_elements, count - position);
-      float *arrays[max_operands], *next_scratch = scratch;
+    for (size_t position = 0, chunk_length; position < count; position += chunk_length) {
+      chunk_length = std::min(max_elements, count - position);
+      float *fp32_operands[max_operands], *next_scratch = scratch;
       for (size_t k = 0; k < operand_count_; ++k) {
         void* const elements = element_ptr(descriptors_[k], position);
-        arrays[k] = needs_conversion(descriptors_[k]) ? std::exchange(next_scratch, next_scratch + max_elements)
-                                                      : static_cast<float*>(elements);
-        if (needs_conversion(descriptors_[k])) to_fp32[k].convert(n, elements, arrays[k]);
+        fp32_operands[k] = needs_conversion(descriptors_[k]) ? std::exchange(next_scratch, next_scratch + max_elements)
+                                                             : static_cast<float*>(elements);
+        if (needs_conversion(descriptors_[k])) to_fp32[k].convert(chunk_length, elements, fp32_operands[k]);
       }
-      rule_(n, arrays[0], arrays + 1);
+      rule_(chunk_length, fp32_operands[0], fp32_operands + 1);
       for (size_t k = 1; k < operand_count_; ++k)
         if (needs_conversion(descriptors_[k]))
-          from_fp32[k].convert(n, arrays[k], element_ptr(descriptors_[k], position));
+          from_fp32[k].convert(chunk_length, fp32_operands[k], element_ptr(descriptors_[k], position));
     }
   }
 
@@ -261,11 +262,11 @@ std::optional<float> compute_global_norm(const optimizer_tensors& tensors, float
   return static_cast<float>(std::sqrt(sum));
 }
 
-int apply_global_clipping(optimizer_rule& rule, const clipping& clip, const optimizer_tensors& tensors) {
-  if (clip.clipping_kind != VELTOptimizerClippingByGlobalNorm) return 0;
-  const std::optional<float> norm = compute_global_norm(tensors, clip.global_norm);
+int apply_global_clipping(optimizer_rule& rule, const clipping& clipping_options, const optimizer_tensors& tensors) {
+  if (clipping_options.clipping_kind != VELTOptimizerClippingByGlobalNorm) return 0;
+  const std::optional<float> norm = compute_global_norm(tensors, clipping_options.global_norm);
   if (!norm) return -1;
-  if (*norm > clip.max_norm) rule.gradient_scale() *= clip.max_norm / *norm;
+  if (*norm > clipping_options.max_norm) rule.gradient_scale() *= clipping_options.max_norm / *norm;
   return 0;
 }
 

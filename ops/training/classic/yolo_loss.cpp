@@ -55,7 +55,7 @@ class yolo_loss {
       : layer_(layer),
         cells_(layer.grid_columns * layer.grid_rows),
         threshold_(layer.label_smoothing ? layer.label_smoothing : 1),
-        softmax_(for_this_processor(loss_table).fp32[VELTLossFunctionSoftmaxCrossEntropy]),
+        softmax_(select_fastest_build(loss_table).fp32[VELTLossFunctionSoftmaxCrossEntropy]),
         scratch_(scratch),
         anchors_(layer.num_anchors) {}
 
@@ -67,12 +67,13 @@ class yolo_loss {
   void add_cell_loss(const float* in, const float* labels, float* gradient) {
     const bool has_object = labels[4] == 1;
     if (has_object) match_anchors(in, {labels[0], labels[1], labels[2], labels[3]});
-    for (size_t a = 0; a < anchors_.size(); ++a) {
-      const size_t offset = a * layer_.anchor_box_size;
+    for (size_t anchor_index = 0; anchor_index < anchors_.size(); ++anchor_index) {
+      const size_t offset = anchor_index * layer_.anchor_box_size;
       float* const box_gradient = gradient ? gradient + offset : nullptr;
-      const bool is_responsible = has_object && anchors_[a].is_responsible;
-      if (is_responsible) add_box_loss(anchors_[a], in + offset, labels, labels + offset, box_gradient);
-      add_objectness_loss(has_object ? &anchors_[a] : nullptr, in[offset + 4], labels[offset + 4], box_gradient);
+      const bool is_responsible = has_object && anchors_[anchor_index].is_responsible;
+      if (is_responsible) add_box_loss(anchors_[anchor_index], in + offset, labels, labels + offset, box_gradient);
+      add_objectness_loss(has_object ? &anchors_[anchor_index] : nullptr, in[offset + 4], labels[offset + 4],
+                          box_gradient);
     }
   }
 
@@ -88,7 +89,7 @@ class yolo_loss {
   // only known after the last cell was added.
   void scale_cell_gradient(const float* labels, float* gradient) const {
     if (!(labels[4] > 0)) return;
-    for (size_t a = 0; a < anchors_.size(); ++a, gradient += layer_.anchor_box_size)
+    for (size_t anchor_index = 0; anchor_index < anchors_.size(); ++anchor_index, gradient += layer_.anchor_box_size)
       for (size_t i = 0; i < layer_.anchor_box_size; ++i)
         if (i != 4)
           gradient[i] *= i < 2   ? average_over_boxes(layer_.scale_xy)
@@ -101,14 +102,16 @@ class yolo_loss {
     return responsible_count_ == 0 ? 0 : scale / static_cast<float>(responsible_count_);
   }
 
-  void match_anchors(const float* in, const box& object) {
-    for (size_t a = 0; a < anchors_.size(); ++a, in += layer_.anchor_box_size) {
-      const float width = layer_.anchors[2 * a], height = layer_.anchors[2 * a + 1];
-      anchor_match& anchor = anchors_[a];
-      anchor.predicted = {sigmoid(in[0]), sigmoid(in[1]), width * std::exp(in[2]), height * std::exp(in[3])};
-      anchor.target_width = std::log(object.width / width + 1e-5f);
-      anchor.target_height = std::log(object.height / height + 1e-5f);
-      anchor.shape_iou = intersection_over_union({0, 0, width, height}, {0, 0, object.width, object.height});
+  void match_anchors(const float* predictions, const box& labeled_box) {
+    for (size_t anchor_index = 0; anchor_index < anchors_.size();
+         ++anchor_index, predictions += layer_.anchor_box_size) {
+      const float width = layer_.anchors[2 * anchor_index], height = layer_.anchors[2 * anchor_index + 1];
+      anchor_match& anchor = anchors_[anchor_index];
+      anchor.predicted = {sigmoid(predictions[0]), sigmoid(predictions[1]), width * std::exp(predictions[2]),
+                          height * std::exp(predictions[3])};
+      anchor.target_width = std::log(labeled_box.width / width + 1e-5f);
+      anchor.target_height = std::log(labeled_box.height / height + 1e-5f);
+      anchor.shape_iou = intersection_over_union({0, 0, width, height}, {0, 0, labeled_box.width, labeled_box.height});
       anchor.is_responsible = anchor.shape_iou > layer_.object_minimum_iou;
       anchor.is_background = layer_.no_object_maximum_iou > anchor.shape_iou;
     }
@@ -120,13 +123,13 @@ class yolo_loss {
         if (anchor.shape_iou == best_iou) anchor.is_responsible = true, anchor.is_background = false;
     }
     responsible_count_ += static_cast<size_t>(std::ranges::count_if(anchors_, &anchor_match::is_responsible));
-    object_ = object;
+    object_ = labeled_box;
   }
 
-  void add_box_loss(const anchor_match& anchor, const float* in, const float* object, const float* labels,
+  void add_box_loss(const anchor_match& anchor, const float* predictions, const float* labeled_box, const float* labels,
                     float* gradient) {
-    const float x = anchor.predicted.x, y = anchor.predicted.y, dx = x - object[0], dy = y - object[1],
-                dw = in[2] - anchor.target_width, dh = in[3] - anchor.target_height;
+    const float x = anchor.predicted.x, y = anchor.predicted.y, dx = x - labeled_box[0], dy = y - labeled_box[1],
+                dw = predictions[2] - anchor.target_width, dh = predictions[3] - anchor.target_height;
     sums_[centre_sum] += dx * dx + dy * dy;
     sums_[size_sum] += huber(dw) + huber(dh);
     if (gradient) {
@@ -137,7 +140,7 @@ class yolo_loss {
     }
     const loss_item box_classes = {.class_count = layer_.anchor_box_size - 5,
                                    .position_count = 1,
-                                   .x = in + 5,
+                                   .x = predictions + 5,
                                    .labels = labels + 5,
                                    .weights = nullptr,
                                    .has_single_weight = true,
@@ -146,21 +149,21 @@ class yolo_loss {
     sums_[class_sum] += softmax_(box_classes, {0, 1});
   }
 
-  float huber(float d) const {
-    const float size = std::abs(d);
-    return size <= threshold_ ? 0.5f * d * d : threshold_ * (size - 0.5f * threshold_);
+  float huber(float error) const {
+    const float magnitude = std::abs(error);
+    return magnitude <= threshold_ ? 0.5f * error * error : threshold_ * (magnitude - 0.5f * threshold_);
   }
 
   // Adds the loss of a box's objectness, and stores its gradient. `anchor` is null if the cell has no object: then all
   // boxes belong to the background, and the target is the label.
-  void add_objectness_loss(const anchor_match* anchor, float x, float label, float* gradient) {
+  void add_objectness_loss(const anchor_match* anchor, float logit, float label, float* gradient) {
     float target = label == 1 && layer_.rescore && anchor ? intersection_over_union(anchor->predicted, object_) : label;
     if (anchor && target > 0 && anchor->is_background) target = 0;
     const bool has_object = anchor && anchor->is_responsible;
     if (anchor && !has_object && !anchor->is_background) return;
-    sums_[has_object ? object_sum : no_object_sum] += binary_cross_entropy(x, target);
+    sums_[has_object ? object_sum : no_object_sum] += binary_cross_entropy(logit, target);
     if (gradient)
-      gradient[4] = (sigmoid(x) - target) * (has_object ? layer_.scale_object : layer_.scale_no_object) /
+      gradient[4] = (sigmoid(logit) - target) * (has_object ? layer_.scale_object : layer_.scale_no_object) /
                     static_cast<float>(cells_);
   }
 
@@ -179,17 +182,18 @@ int compute_yolo_batch(const loss_filter& filter, const loss_call& call, float* 
   const loss_layer_parameters& layer = filter.layer;
   const size_t cell_elements = layer.num_anchors * layer.anchor_box_size, width = layer.i_desc.size[0],
                cells = width / cell_elements;
-  const auto for_each_cell = [&](range cell_range, auto&& f) {
-    size_t b = cell_range.begin / cells, offset = cell_range.begin % cells * cell_elements;
+  const auto for_each_cell = [&](range cell_range, auto&& process_cell) {
+    size_t batch_item = cell_range.begin / cells, offset = cell_range.begin % cells * cell_elements;
     for (size_t i = cell_range.begin; i < cell_range.end; ++i) {
-      f(static_cast<const float*>(call.in) + b * call.in_stride + offset,
-        static_cast<const float*>(call.labels) + b * call.labels_stride + offset,
-        gradient ? gradient + b * call.in_delta_stride + offset : nullptr);
-      if ((offset += cell_elements) == width) offset = 0, ++b;
+      process_cell(static_cast<const float*>(call.in) + batch_item * call.in_stride + offset,
+                   static_cast<const float*>(call.labels) + batch_item * call.labels_stride + offset,
+                   gradient ? gradient + batch_item * call.in_delta_stride + offset : nullptr);
+      if ((offset += cell_elements) == width) offset = 0, ++batch_item;
     }
   };
   if (gradient)
-    for (size_t b = 0; b < call.batch_size; ++b) std::fill_n(gradient + b * call.in_delta_stride, width, 0.0f);
+    for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item)
+      std::fill_n(gradient + batch_item * call.in_delta_stride, width, 0.0f);
   yolo_loss loss(layer, scratch);
   const range all_cells{0, call.batch_size * cells};
   loss.accumulate_cells(all_cells.end, [&](range cell_range) {
@@ -226,11 +230,11 @@ int compute_yolo_loss(const loss_filter& filter, const loss_call& original_call)
   const call_scratch memory(filter.parameters, checked_mul(call.batch_size, width), sizeof(float));
   if (!memory.data) return report_failure_with_errno("VELT Yolo loss: alloc failed");
   auto* const gradient = static_cast<float*>(memory.data);
-  if (const int failure = compute_yolo_batch(filter, call, gradient, static_cast<float*>(scratch.data))) return failure;
-  for (size_t b = 0; b < call.batch_size; ++b)
+  if (const int status = compute_yolo_batch(filter, call, gradient, static_cast<float*>(scratch.data))) return status;
+  for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item)
     for (size_t i = 0; i < width; ++i) {
-      float& delta = in_delta[b * original_call.in_delta_stride + i];
-      delta = is_accumulated ? delta + gradient[b * width + i] : gradient[b * width + i];
+      float& delta = in_delta[batch_item * original_call.in_delta_stride + i];
+      delta = is_accumulated ? delta + gradient[batch_item * width + i] : gradient[batch_item * width + i];
     }
   return 0;
 }

@@ -57,13 +57,13 @@ class update_op : public plain_op {
  public:
   update_op() : plain_op("update") {}
   std::vector<Operation*> make_in_place(Tensor* previous, const CanDelay& can_run_earlier) override {
-    Operation* read = owner->sole_producer_of(input("input0"));
+    Operation* read = owner->find_sole_producer(input("input0"));
     Tensor *update = input("input1"), *state = output("output");
     if (!dynamic_cast<op::copy*>(read) || read->input("input") != previous || update->is_view()) return {};
     auto view = TensorView::make_view_of(*update, state);
     view->byte_offset += uint64_t(state->data_size_in_bytes() - update->data_size_in_bytes());
     Tensor* part = owner->add_tensor(std::move(view));
-    Operation* writer = find_sole_user(update) == this ? owner->sole_producer_of(update) : nullptr;
+    Operation* writer = find_sole_user(update) == this ? owner->find_sole_producer(update) : nullptr;
     if (writer && can_run_earlier(*writer)) writer->rebind_outputs(update, part);
     else writer = insert_copy(*owner, {"identity", "internal.identity", location}, update, part);
     insert_alias_op(*this, state, part, false);

@@ -63,7 +63,7 @@ TEST(Partition, EveryComputedShapeBeginsAPart) {
   ASSERT_THAT(first.children, SizeIs(1));
   EXPECT_EQ(kinds(*first.children[0]), "reshape work");
 
-  const Operation* plan = m.function->sole_producer_of(m.function->sole_producer_of(z)->input("plan"));
+  const Operation* plan = m.function->find_sole_producer(m.function->find_sole_producer(z)->input("plan"));
   EXPECT_EQ(plan->input("data_input0")->name(), "s2");
   EXPECT_EQ(plan->input("shape_input0"), t);
   EXPECT_EQ(a->owner, &first);

@@ -54,7 +54,7 @@ TEST(Normalization, WritesStatesAndConstantOutputs) {
   EXPECT_EQ(output->name(), "c");
   EXPECT_EQ(c->name(), "literal(c)");
   EXPECT_TRUE(g.function->outputs.contains(output) && !g.function->outputs.contains(c));
-  EXPECT_EQ(g.function->sole_producer_of(output)->kind, "manifest_literal");
+  EXPECT_EQ(g.function->find_sole_producer(output)->kind, "manifest_literal");
   EXPECT_EQ(normalize(*g.function), 0);
 }
 
@@ -154,7 +154,7 @@ class add_op : public plain_op {
     std::vector<ConstantSource::pointer> sources;
     for (const auto& [name, tensor] : inputs()) sources.push_back(dynamic_cast<const TensorConstant&>(*tensor).source);
     sum->set_generator(
-        [](const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs, const GeneratorRecord*) {
+        [](const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs, const GeneratorParams*) {
           for (int64_t i = 0; i < output.shape[0]; ++i) {
             float total = 0;
             for (const auto& input : inputs) total += reinterpret_cast<float*>(input.data)[input.shape[0] == 1 ? 0 : i];
@@ -181,7 +181,7 @@ TEST(Folding, ConstantArithmeticLeavesNoOperation) {
   g.function->add_output(z);
   EXPECT_EQ(constexpr_opt_pass(g.program), 1);       // folds all operations at once
   EXPECT_EQ(kinds(*g.function), "last");
-  const auto* folded = dynamic_cast<const TensorConstant*>(g.function->sole_producer_of(z)->input("input1"));
+  const auto* folded = dynamic_cast<const TensorConstant*>(g.function->find_sole_producer(z)->input("input1"));
   ASSERT_TRUE(folded);
   float values[4];
   folded->source->read_into(std::as_writable_bytes(std::span(values)));
@@ -213,7 +213,7 @@ TEST(Folding, FunctionOutputsAreCopiedFromTheConstant) {
   EXPECT_EQ(constexpr_opt_pass(g.program), 1);       // the shape is static, so it is constant although x isn't
   EXPECT_EQ(kinds(*g.function), "copy_constant");
   int32_t values[2];
-  const auto* constant = dynamic_cast<const TensorConstant*>(g.function->sole_producer_of(sizes)->input("input"));
+  const auto* constant = dynamic_cast<const TensorConstant*>(g.function->find_sole_producer(sizes)->input("input"));
   constant->source->read_into(std::as_writable_bytes(std::span(values)));
   EXPECT_THAT(values, ElementsAre(2, 5));
 }

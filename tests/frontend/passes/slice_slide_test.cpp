@@ -40,10 +40,11 @@ TEST(SliceSlide, ComputesNoMoreThanTheSliceNeeds) {
 TEST(SliceSlide, StaysBehindAddedDimensions) {
   fused_model_check check{.min_input = 1, .max_input = 1.9f};
   check.settings.predefined_optimizations = PredefinedOptimization::KORV;
-  fused_kernels("function main(p: fp32[1], a: fp32[4, 8]) opset tza18 { e = expand_dims(x: a, axes: [1]) z = abs(x: e) "
-                "i: int32[1] = cast(x: p) j = add(x: i, y: 2) b = concat(values: (i, int32[2]{0, 0}), axis: 0) "
-                "f = concat(values: (j, int32[2]{1, 8}), axis: 0) y = slice_by_index(x: z, begin: b, end: f) return y }",
-                check);
+  fused_kernels(
+      "function main(p: fp32[1], a: fp32[4, 8]) opset tza18 { e = expand_dims(x: a, axes: [1]) z = abs(x: e) "
+      "i: int32[1] = cast(x: p) j = add(x: i, y: 2) b = concat(values: (i, int32[2]{0, 0}), axis: 0) "
+      "f = concat(values: (j, int32[2]{1, 8}), axis: 0) y = slice_by_index(x: z, begin: b, end: f) return y }",
+      check);
 }
 
 }  // namespace

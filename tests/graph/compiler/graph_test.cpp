@@ -31,7 +31,7 @@ TEST(Graph, IndexFollowsEveryBinding) {
   removed->set_input("input0", x);
   g.function->add_operation(std::move(removed));
   EXPECT_THAT(g.function->users_of(x), ElementsAre(add));
-  EXPECT_EQ(g.function->sole_producer_of(z), add);
+  EXPECT_EQ(g.function->find_sole_producer(z), add);
   EXPECT_THROW(add->input("other"), std::out_of_range);
   EXPECT_THROW(add->set_input("input0", nullptr), std::invalid_argument);
 }
@@ -50,7 +50,7 @@ TEST(Graph, WalksFollowDependencies) {
 
   Tensor* last = g.tensor("last");
   Operation* after = g.op(last, {x}, "after");
-  g.function->sole_producer_of(large)->add_control_dependency(last);
+  g.function->find_sole_producer(large)->add_control_dependency(last);
   EXPECT_EQ(written(g.function->dag.schedule_order()), "small last large z");
   after->set_input("input0", z);
   EXPECT_FALSE(g.function->dag.has_no_cycle());
@@ -80,7 +80,7 @@ TEST(Graph, TakingOverAnOutputLeavesTheProducerItsResult) {
   second->set_input("input0", x);
   Operation* added = g.function->add(std::move(second));
   g.function->take_over_output(z, added, "output");
-  EXPECT_EQ(g.function->sole_producer_of(z), added);
+  EXPECT_EQ(g.function->find_sole_producer(z), added);
   EXPECT_NE(first->output("output"), z);
   EXPECT_EQ(first->output("output")->name(), "z");
 }

@@ -70,7 +70,7 @@ TEST(Tensor, VersionsAndViews) {
 // Adds 1 to the average of the first and the last input, and counts its calls.
 int generator_calls;
 bool average_plus_one(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                      const GeneratorRecord*) {
+                      const GeneratorParams*) {
   ++generator_calls;
   const auto* a = reinterpret_cast<const float*>(inputs[0].data);
   const auto* b = reinterpret_cast<const float*>(inputs.back().data);

@@ -131,7 +131,7 @@ TEST(Compiled, HalfPrecisionStaysNearFp32) {
     Tensor* x = m.input("x");
     Tensor* z = m.tensor("z");
     insert_copy(*m.function, {"identity", "", ""}, m.tensor("t"), z);
-    insert_copy(*m.function, {"identity", "", ""}, x, m.function->sole_producer_of(z)->input("input"));
+    insert_copy(*m.function, {"identity", "", ""}, x, m.function->find_sole_producer(z)->input("input"));
     m.function->add_output(z);
     executable_graph program(m.compile());
     values in{0.1f, 1000.7f, -3.3f, 1e-5f};

@@ -81,7 +81,7 @@ int value_length(const OpCall& call) {
 }
 
 int value_length_shape(const ShapeCall& call) {
-  if (!call.has_input_values(0)) return 2;
+  if (!call.are_input_values_known(0)) return 2;
   int64_t length;
   if (!call.read_input_ints(0, {&length, 1})) return -1;
   call.output_sizes().set_if_dynamic(0, length);

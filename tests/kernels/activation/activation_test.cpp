@@ -527,11 +527,11 @@ TEST(ActivationGradients, AreTheSlopesOfTheirFunctions) {
               << "code " << code << " type " << type << " given " << available_operands << " x " << x[i];
         elements sum(type, std::vector(x.size(), 2.0f));
         o.in_delta = sum.data();
-        o.accumulate = true;
+        o.accumulates_in_delta = true;
         apply_activation_backward(f, o, x.size());
         for (size_t i = 0; i < x.size(); ++i) ASSERT_NEAR(sum[i], 2 + slopes[i], tolerance) << "added, code " << code;
         o.in_delta = delta.data();
-        o.accumulate = false;
+        o.accumulates_in_delta = false;
         apply_activation_backward(f, o, x.size());
         ASSERT_EQ(delta, result) << "in place, code " << code;
       }
@@ -593,10 +593,10 @@ TEST(ActivationGradients, OfSlopesAndEdges) {
   EXPECT_EQ(slope, 1 - 2 - 1.5f);
   // If the derivative is 0, an accumulated gradient keeps every bit, and a new gradient is +0.
   std::vector<float> result = {-0.0f, -0.0f, -0.0f};
-  o.alpha_delta = nullptr, o.in_delta = result.data(), o.accumulate = true;
+  o.alpha_delta = nullptr, o.in_delta = result.data(), o.accumulates_in_delta = true;
   apply_activation_backward({VELTActivationFunctionReLU, 0, 0, {}}, o, 3);
   EXPECT_TRUE(same_bits(result[0], -0.0f));
-  o.accumulate = false;
+  o.accumulates_in_delta = false;
   apply_activation_backward({VELTActivationFunctionReLU, 0, 0, {}}, o, 3);
   EXPECT_TRUE(same_bits(result[0], 0) && result[1] == 5);
   // A hard sigmoid with a negative slope.

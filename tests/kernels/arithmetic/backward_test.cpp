@@ -123,14 +123,14 @@ TEST(UnaryGradients, RoundWhereTheyAlwaysDid) {
       const gradient g{out.data(), c.mode};
       const void* in[] = {x.data()};
       const auto& kernel = find_kernel(b.unary[c.from_output], c.type, c.code);
-      kernel.run(&g, in, d.data(), c.n);
+      kernel.compute_gradients(&g, in, d.data(), c.n);
       EXPECT_TRUE(same_bits(out[c.index], c.expected))
           << b.name << " type " << c.type << " " << arithmetic_function_name(c.code) << " x " << c.x << " d " << c.d
           << " n " << c.n << " gave " << out[c.index] << " not " << c.expected;
       if (c.mode != store) continue;
-      kernel.run(&g, in, d.data(), c.n);
+      kernel.compute_gradients(&g, in, d.data(), c.n);
       const gradient in_place{d.data(), store};
-      kernel.run(&in_place, in, d.data(), c.n);
+      kernel.compute_gradients(&in_place, in, d.data(), c.n);
       for (size_t i = 0; i < c.n; ++i) EXPECT_TRUE(same_bits(d[i], out[i]));
     }
 }
@@ -184,7 +184,7 @@ TEST(UnaryGradients, AreTheSlopesOfTheirFunctions) {
           for (size_t i = 0; i < n && from_output; ++i) forward.set(i, static_cast<float>(c.f(in[i])));
           const gradient g{out.data(), store};
           const void* operand[] = {forward.data()};
-          find_kernel(b.unary[from_output], type, c.code).run(&g, operand, d.data(), n);
+          find_kernel(b.unary[from_output], type, c.code).compute_gradients(&g, operand, d.data(), n);
           // Near its ends, the derivative of tanh is a small difference of numbers near 1.
           for (size_t i = 0; i < n; ++i) {
             const double exact = 0.5 * numeric_derivative(c.f, in[i]);
@@ -241,7 +241,7 @@ TEST(BinaryGradients, KeepTheirValues) {
         elements a_delta(c.type, std::vector(n, c.old)), b_delta(c.type, std::vector(n, c.old));
         const gradient g[] = {{a_delta.data(), c.mode}, {b_delta.data(), c.mode}};
         const void* in[] = {a.data(), b.data()};
-        find_kernel(isa.binary, c.type, c.code).run(g, in, d.data(), n);
+        find_kernel(isa.binary, c.type, c.code).compute_gradients(g, in, d.data(), n);
         for (size_t i : {size_t{0}, n - 1})
           EXPECT_TRUE(same_bits(a_delta[i], c.expected_a) && same_bits(b_delta[i], c.expected_b))
               << isa.name << " type " << c.type << " " << arithmetic_function_name(c.code) << " a " << c.a << " b "
@@ -296,7 +296,7 @@ TEST(BinaryGradients, SumInAFixedOrder) {
             elements out(type, old);
             const gradient g[] = {{out.data(), mode, is_single_element}, {}};
             const void* operands[] = {nullptr, in.data()};
-            find_kernel(isa.binary, type, VELTArithmeticMul).run(g, operands, delta.data(), n);
+            find_kernel(isa.binary, type, VELTArithmeticMul).compute_gradients(g, operands, delta.data(), n);
             const std::vector<float> expected = reference_gradient(products, old, mode, is_single_element, round);
             for (size_t i = 0; i < expected.size(); ++i)
               ASSERT_TRUE(same_bits(out[i], expected[i]))
@@ -315,16 +315,16 @@ TEST(BinaryGradients, ShareBuffersAndSpareSums) {
       d[0] = -0.0f;
       const void* shared_operands[] = {x.data(), x.data()};
       gradient g[] = {{d.data(), store}, {d.data(), store}};
-      find_kernel(isa.binary, fp32_kernels, VELTArithmeticAdd).run(g, shared_operands, d.data(), n);
+      find_kernel(isa.binary, fp32_kernels, VELTArithmeticAdd).compute_gradients(g, shared_operands, d.data(), n);
       EXPECT_TRUE(same_bits(d[0], -0.0f));
       EXPECT_TRUE(same_bits(d[n - 1], n > 1 ? 7 : -0.0f));
       g[0] = g[1] = {sum.data(), add};
-      find_kernel(isa.binary, fp32_kernels, VELTArithmeticSub).run(g, shared_operands, d.data(), n);
+      find_kernel(isa.binary, fp32_kernels, VELTArithmeticSub).compute_gradients(g, shared_operands, d.data(), n);
       EXPECT_TRUE(same_bits(sum[n - 1], -0.0f));
-      find_kernel(isa.binary, fp32_kernels, VELTArithmeticMul).run(g, shared_operands, d.data(), n);
+      find_kernel(isa.binary, fp32_kernels, VELTArithmeticMul).compute_gradients(g, shared_operands, d.data(), n);
       EXPECT_EQ(sum[n - 1], n > 1 ? 28 : 0);
       g[0] = g[1] = {sum.data(), store};
-      find_kernel(isa.binary, fp32_kernels, VELTArithmeticSub).run(g, shared_operands, d.data(), n);
+      find_kernel(isa.binary, fp32_kernels, VELTArithmeticSub).compute_gradients(g, shared_operands, d.data(), n);
       EXPECT_TRUE(same_bits(sum[n - 1], 0));
       // With `add_to_zero`, the buffer may contain anything.
       for (const uint32_t code : {VELTArithmeticMul, VELTArithmeticDivNoNaN}) {
@@ -333,7 +333,7 @@ TEST(BinaryGradients, ShareBuffersAndSpareSums) {
         g[1] = {shared_gradient.data(), add};
         const void* inputs[] = {x.data(), code == VELTArithmeticMul ? x.data() : d.data()};
         d.assign(n, 1);
-        find_kernel(isa.binary, fp32_kernels, code).run(g, inputs, d.data(), n);
+        find_kernel(isa.binary, fp32_kernels, code).compute_gradients(g, inputs, d.data(), n);
         EXPECT_EQ(shared_gradient, std::vector<float>(n, code == VELTArithmeticMul ? 4.0f : -1.0f)) << n;
       }
     }
@@ -344,14 +344,14 @@ TEST(BinaryGradients, ShareBuffersAndSpareSums) {
     const void* in[] = {nullptr, b.data()};
     gradient g[] = {{total.data(), store, true}, {}};
     const auto& kernel = find_kernel(isa.binary, fp16_kernels, VELTArithmeticMul);
-    kernel.run(g, in, d.data(), 5);
+    kernel.compute_gradients(g, in, d.data(), 5);
     EXPECT_EQ(total[0], 2048);
     g[0] = {&fp32_sum, add, true, true};
-    kernel.run(g, in, d.data(), 5);
+    kernel.compute_gradients(g, in, d.data(), 5);
     EXPECT_EQ(fp32_sum, 2048.25f);
     // Runs of one element, all accumulated into one gradient.
     const ptrdiff_t stride[] = {0, 0, 1, 1, 1};
-    kernel.run_strided(g, in, d.data(), 5, stride);
+    kernel.compute_strided_gradients(g, in, d.data(), 5, stride);
     EXPECT_EQ(fp32_sum, 4096.5f);
   }
 }
@@ -362,7 +362,7 @@ TEST(TernaryGradients, GoToTheirInputs) {
     float d[] = {nan, -0.0f, 3}, first[3], second[3];
     gradient g[] = {{}, {first, store}, {second, store}};
     const void* in[] = {condition, nullptr, nullptr};
-    find_kernel(isa.binary, fp32_kernels, VELTArithmeticSelect).run(g, in, d, 3);
+    find_kernel(isa.binary, fp32_kernels, VELTArithmeticSelect).compute_gradients(g, in, d, 3);
     EXPECT_TRUE(same_bits(first[0], nan) && same_bits(first[1], 0) && same_bits(first[2], 3));
     EXPECT_TRUE(same_bits(second[0], 0) && same_bits(second[1], -0.0f) && same_bits(second[2], 0));
     // a * b + c with a broadcast.
@@ -371,7 +371,7 @@ TEST(TernaryGradients, GoToTheirInputs) {
     gradient h[] = {{&a_delta, store, true}, {b_delta, store}, {c_delta, store}};
     const void* factors[] = {&a, b, nullptr};
     d[0] = 1;
-    find_kernel(isa.binary, fp32_kernels, VELTArithmeticMultiplyAdd).run(h, factors, d, 3);
+    find_kernel(isa.binary, fp32_kernels, VELTArithmeticMultiplyAdd).compute_gradients(h, factors, d, 3);
     EXPECT_EQ(a_delta, 26);
     EXPECT_EQ(b_delta[2], 6);
     EXPECT_TRUE(same_bits(c_delta[1], -0.0f));

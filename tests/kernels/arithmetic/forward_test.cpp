@@ -80,7 +80,7 @@ void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code,
     const arithmetic_kernel* kernel = kernels[isa];
     for (unsigned broadcast_mask = 0; broadcast_mask < all_broadcast; ++broadcast_mask) {
       bytes full_run(max_length * size);
-      kernel->run_broadcasting[broadcast_mask](full_run.data(), sources, max_length);
+      kernel->compute_elements[broadcast_mask](full_run.data(), sources, max_length);
       if (broadcast_mask == 0) {
         if (expected.empty()) expected = full_run;
         ASSERT_EQ(full_run, expected);
@@ -89,19 +89,19 @@ void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code,
         for (size_t shift = 0; shift < 3; ++shift) {
           bytes separate((n + 8) * size, 0xa5), expected_buffer = separate;
           std::memcpy(&expected_buffer[shift * size], full_run.data(), n * size);
-          kernel->run_broadcasting[broadcast_mask](&separate[shift * size], sources, n);
+          kernel->compute_elements[broadcast_mask](&separate[shift * size], sources, n);
           ASSERT_EQ(separate, expected_buffer) << "n " << n << " still " << broadcast_mask;
           for (size_t j = 0; j < input_count; ++j) {
             if ((broadcast_mask | constant_operands) >> j & 1 || element_size[types[j]] != size) continue;
             bytes in_place = in[j];
             const void* in_place_sources[] = {sources[0], sources[1], sources[2]};
             in_place_sources[j] = in_place.data();
-            kernel->run_broadcasting[broadcast_mask](in_place.data(), in_place_sources, n);
+            kernel->compute_elements[broadcast_mask](in_place.data(), in_place_sources, n);
             ASSERT_EQ(0, std::memcmp(in_place.data(), full_run.data(), n * size)) << "in place, n " << n;
           }
         }
       bytes empty_run(8, 0xa5);
-      kernel->run_broadcasting[broadcast_mask](empty_run.data(), sources, 0);
+      kernel->compute_elements[broadcast_mask](empty_run.data(), sources, 0);
       ASSERT_EQ(empty_run, bytes(8, 0xa5));
     }
     // Single elements: one at a time, broadcast and strided.
@@ -110,15 +110,15 @@ void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code,
       const void* single_sources[3] = {};
       for (size_t j = 0; j < input_count; ++j)
         single_sources[j] = constant_operands >> j & 1 ? sources[j] : &in[j][i * element_size[types[j]]];
-      kernel->run_broadcasting[0](&single_results[i * size], single_sources, 1);
-      kernel->run_broadcasting[all_broadcast](fill.data(), single_sources, 3);
+      kernel->compute_elements[0](&single_results[i * size], single_sources, 1);
+      kernel->compute_elements[all_broadcast](fill.data(), single_sources, 3);
       for (size_t k = 0; k < 3 && code != VELTArithmeticTanh; ++k)
         ASSERT_EQ(0, std::memcmp(&fill[k * size], &single_results[i * size], size)) << i;
     }
     for (const auto& step_pair : {std::array<ptrdiff_t, 2>{2, 1}, {1, 2}}) {
       const ptrdiff_t stride[] = {step_pair[0], step_pair[1], step_pair[1], step_pair[1]},
                       n = static_cast<ptrdiff_t>(max_length) / step_pair[1];
-      kernel->run_strided(strided.data(), sources, static_cast<size_t>(n), stride);
+      kernel->compute_strided(strided.data(), sources, static_cast<size_t>(n), stride);
       for (ptrdiff_t i = 0; i < n; ++i) {
         const auto *actual = strided.data() + i * step_pair[0] * ptrdiff_t(size),
                    *expected_element = single_results.data() + i * step_pair[1] * ptrdiff_t(size);
@@ -207,7 +207,7 @@ void check_value(size_t type, const value_case& c) {
                        reinterpret_cast<const unsigned char*>(&bits) + element_size[type]);
         }
       const void* sources[] = {in[0].data(), in[1].data()};
-      kernel->run_broadcasting[0](out.data(), sources, n);
+      kernel->compute_elements[0](out.data(), sources, n);
       uint32_t last = 0;
       std::memcpy(&last, &out[(n - 1) * element_size[type]], element_size[type]);
       expect_value(type, last, n == 1 ? c.single_result : c.run_result);
@@ -401,7 +401,7 @@ TEST(ArithmeticKernels, VectorFunctionsKeepTheirBits) {
         const std::vector<uint32_t> x(n, c.x);
         std::vector<uint32_t> out(n);
         const void* in[] = {x.data()};
-        find_kernel(b.unary, fp32_kernels, c.code)->run_broadcasting[0](out.data(), in, n);
+        find_kernel(b.unary, fp32_kernels, c.code)->compute_elements[0](out.data(), in, n);
         EXPECT_EQ(out.back(), c.expected)
             << b.name << " " << arithmetic_function_name(c.code) << std::hex << " " << c.x << " gave " << out.back();
       }
@@ -441,7 +441,7 @@ TEST(ArithmeticKernels, VectorFunctionsAreAccurate) {
       std::vector<float> x(n), y(n);
       for (size_t i = 0; i < n; ++i) x[i] = c.min_x + (c.max_x - c.min_x) * ((static_cast<float>(i) + 0.37f) / n);
       const void* in[] = {x.data()};
-      find_kernel(b.unary, fp32_kernels, c.code)->run_broadcasting[0](y.data(), in, n);
+      find_kernel(b.unary, fp32_kernels, c.code)->compute_elements[0](y.data(), in, n);
       double largest_error = 0;
       for (size_t i = 0; i < n; ++i) {
         const double exact = c.exact(x[i]), size = std::max({std::abs(exact), c.scale, 1e-30});
@@ -463,7 +463,7 @@ TEST(ArithmeticKernels, PowersAreRightToTheLastBit) {
   }
   const void* in[] = {x.data(), y.data()};
   for (const build& b : builds) {
-    find_kernel(b.binary, fp32_kernels, VELTArithmeticPow)->run_broadcasting[0](out.data(), in, n);
+    find_kernel(b.binary, fp32_kernels, VELTArithmeticPow)->compute_elements[0](out.data(), in, n);
     for (size_t i = 0; i < n; ++i) {
       const double exact = std::pow(static_cast<double>(x[i]), static_cast<double>(y[i]));
       ASSERT_LE(std::abs(out[i] - exact), 0.51 * std::ldexp(1.0, std::ilogb(exact) - 23))
@@ -483,8 +483,8 @@ TEST(ArithmeticKernels, CubesAreTheirPowers) {
     std::vector<uint32_t> cubes(n), powers(n);
     const void *const with_cubes[] = {x.data(), all_cubes.data()}, *const without_cubes[] = {x.data(),
                                                                                              mixed_exponents.data()};
-    pow.run_broadcasting[0](cubes.data(), with_cubes, n);
-    pow.run_broadcasting[0](powers.data(), without_cubes, n);
+    pow.compute_elements[0](cubes.data(), with_cubes, n);
+    pow.compute_elements[0](powers.data(), without_cubes, n);
     for (size_t i = 7; i < n; i += 8) powers[i] = cubes[i];
     EXPECT_EQ(cubes, powers) << b.name;
   }
@@ -542,12 +542,12 @@ TEST(ArithmeticKernels, BitFunctionsKeepPayloads) {
       const std::vector<uint16_t> signalling(n, 0x7d00);
       std::vector<uint16_t> out(n);
       const void* in[] = {signalling.data(), signalling.data()};
-      find_kernel(b.unary, fp16_kernels, VELTArithmeticNegate)->run_broadcasting[0](out.data(), in, n);
+      find_kernel(b.unary, fp16_kernels, VELTArithmeticNegate)->compute_elements[0](out.data(), in, n);
       EXPECT_EQ(out.back(), n < 4 ? 0xff00 : 0xfd00) << n;
-      find_kernel(b.unary, fp16_kernels, VELTArithmeticAbs)->run_broadcasting[0](out.data(), in, n);
+      find_kernel(b.unary, fp16_kernels, VELTArithmeticAbs)->compute_elements[0](out.data(), in, n);
       EXPECT_EQ(out.back(), n < 2 ? 0x7f00 : 0x7d00) << n;
       if (n == 1) continue;
-      find_kernel(b.binary, fp16_kernels, VELTArithmeticMin)->run_broadcasting[0](out.data(), in, n);
+      find_kernel(b.binary, fp16_kernels, VELTArithmeticMin)->compute_elements[0](out.data(), in, n);
       EXPECT_EQ(out.back(), 0x7d00) << n;
     }
 }
@@ -612,7 +612,7 @@ TEST(ArithmeticKernels, IntegersWrapAndNeverTrap) {
       const auto& table = arithmetic_function_input_count(c.code) == 1 ? b.unary : b.binary;
       const void* in[] = {&c.a, &c.b};
       int32_t out = 0;
-      find_kernel(table, int32_kernels, c.code)->run_broadcasting[0](&out, in, 1);
+      find_kernel(table, int32_kernels, c.code)->compute_elements[0](&out, in, 1);
       EXPECT_EQ(out, c.expected) << b.name << " " << arithmetic_function_name(c.code) << "(" << c.a << ", " << c.b
                                  << ")";
     }
@@ -621,7 +621,7 @@ TEST(ArithmeticKernels, IntegersWrapAndNeverTrap) {
 template <class T>
 std::vector<T> compute_run(const arithmetic_kernel& kernel, std::vector<const void*> in, size_t n) {
   std::vector<T> out(n);
-  kernel.run_broadcasting[0](out.data(), in.data(), n);
+  kernel.compute_elements[0](out.data(), in.data(), n);
   return out;
 }
 

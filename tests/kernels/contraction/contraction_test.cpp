@@ -20,7 +20,8 @@ struct typed_array {
   typed_array(VELTDataType t, size_t n) : type(t), bytes(n * element_bytes(t)) {}
   float get(ptrdiff_t i) const {
     float x = 0;
-    with_type(type, [&]<class T>(std::type_identity<T>) { x = to_float(reinterpret_cast<const T*>(bytes.data())[i]); });
+    dispatch_by_type(
+        type, [&]<class T>(std::type_identity<T>) { x = to_float(reinterpret_cast<const T*>(bytes.data())[i]); });
     return x;
   }
   void set(ptrdiff_t i, float x) {

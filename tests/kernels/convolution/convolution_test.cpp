@@ -484,8 +484,10 @@ TEST(Convolution, ZerosOutsideMeetInfiniteWeightsOfSingleChannels) {
     if (!algorithm->estimate_time || !algorithm->supports(test_layer.conv)) continue;
     convolve_with(*algorithm, test_layer.conv);
     for (size_t x = 0; x < 5; ++x) {
-      EXPECT_TRUE(std::isnan(*static_cast<const float*>(test_layer.conv.output.element_ptr(0, 18, 0, x)))) << algorithm->name;
-      EXPECT_TRUE(std::isfinite(*static_cast<const float*>(test_layer.conv.output.element_ptr(0, 17, 0, x)))) << algorithm->name;
+      EXPECT_TRUE(std::isnan(*static_cast<const float*>(test_layer.conv.output.element_ptr(0, 18, 0, x))))
+          << algorithm->name;
+      EXPECT_TRUE(std::isfinite(*static_cast<const float*>(test_layer.conv.output.element_ptr(0, 17, 0, x))))
+          << algorithm->name;
     }
   }
 }
@@ -739,7 +741,7 @@ TEST(Convolution, EveryBuildAddsChannelsOnTheirOwn) {
                                                                  .out_channel_stride = rows.out_size * columns.out_size,
                                                                  .rows = rows,
                                                                  .columns = columns,
-                                                                 .channels = 2,
+                                                                 .channel_count = 2,
                                                                  .weights = weights.data(),
                                                                  .bias = nullptr,
                                                                  .starts_with_bias = false,

@@ -233,9 +233,10 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
     convolution_shape shape{1 + random_below(3), 1,      1 + random_below(20), 1 + random_below(7),
                             random_axis(9),           random_axis(27), 1 + random_below(4)};
     shape.are_weights_packed = i % 5 != 0;
-    SCOPED_TRACE(testing::Message() << shape.input_channels << " to " << shape.output_channels << ", " << shape.rows.in_size
-                                    << " x " << shape.columns.in_size << " kernel " << shape.rows.window_size << " x "
-                                    << shape.columns.window_size << " step " << shape.columns.step);
+    SCOPED_TRACE(testing::Message() << shape.input_channels << " to " << shape.output_channels << ", "
+                                    << shape.rows.in_size << " x " << shape.columns.in_size << " kernel "
+                                    << shape.rows.window_size << " x " << shape.columns.window_size << " step "
+                                    << shape.columns.step);
     ASSERT_NO_FATAL_FAILURE(check_gradient(shape));
   }
   for (const int64_t window : {1, 3})

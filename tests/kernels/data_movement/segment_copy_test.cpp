@@ -57,7 +57,8 @@ TEST(Lines, PutShortRowsInOrder) {
     for (ptrdiff_t i = 0; i < count; ++i)
       for (ptrdiff_t k = 0, byte = random_below(size_t(max_elements)) * element; k < element; ++k)
         shuffled.source_offsets[i * element + k] = byte + k;
-    const auto [min_offset, max_offset] = std::minmax_element(shuffled.source_offsets, shuffled.source_offsets + count * element);
+    const auto [min_offset, max_offset] =
+        std::minmax_element(shuffled.source_offsets, shuffled.source_offsets + count * element);
     const ptrdiff_t last_row_offset = (rows - 1) * row_step,
                     begin = *min_offset + std::min<ptrdiff_t>(0, last_row_offset),
                     line_stride = *max_offset + 1 + std::max<ptrdiff_t>(0, last_row_offset) - begin + gap,

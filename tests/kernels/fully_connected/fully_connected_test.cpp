@@ -37,7 +37,7 @@ struct tensor {
   size_t offset(size_t i, size_t j) const { return v.stride[0] * i + v.stride[1] * j; }
   float get(size_t i, size_t j) const {
     float x = 0;
-    with_type(v.data_type, [&]<class T>(std::type_identity<T>) {
+    dispatch_by_type(v.data_type, [&]<class T>(std::type_identity<T>) {
       const T raw = reinterpret_cast<const T*>(bytes.data())[offset(i, j)];
       if constexpr (std::is_integral_v<T>) x = static_cast<float>(raw) * v.data_scale + v.data_bias;
       else x = to_float(raw);
@@ -48,7 +48,7 @@ struct tensor {
     std::uniform_real_distribution<float> distribution(-1, 1);
     for (size_t j = 0; j < v.size[1]; ++j)
       for (size_t i = 0; i < v.size[0]; ++i)
-        with_type(v.data_type, [&]<class T>(std::type_identity<T>) {
+        dispatch_by_type(v.data_type, [&]<class T>(std::type_identity<T>) {
           T& x = reinterpret_cast<T*>(bytes.data())[offset(i, j)];
           if constexpr (std::is_integral_v<T>) x = static_cast<T>(random());
           else if constexpr (std::is_same_v<T, half>) x = to_half(distribution(random));

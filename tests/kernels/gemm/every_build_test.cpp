@@ -105,7 +105,7 @@ TEST_F(EveryBuild, ThinProducts) {
       const gemm_output output = gemm_output::partial_sums(sums, 0, true);
       gemm.element_kernels[type].add_outer_products(
           {{{.m = m - 3, .n = 2, .k = 7, .b = b.data(), .output = output}, a, m}});
-      gemm.merge_four_sums(sums, m);
+      gemm.add_four_partial_sums(sums, m);
     });
     compare(initial, [&](const gemm_kernels& gemm, const auto&, float* c) {
       gemm.element_kernels[type].compute_dot_products(
@@ -119,7 +119,7 @@ TEST_F(EveryBuild, ThinProducts) {
                                           .w_stride = static_cast<ptrdiff_t>(computes_dots ? k : m),
                                           .neurons = m - 3,
                                           .input_count = k,
-                                          .rows = 3,
+                                          .input_rows = 3,
                                           .x = b.data(),
                                           .x_stride = static_cast<ptrdiff_t>(k),
                                           .out = y,

@@ -33,8 +33,9 @@ struct tensor {
   float get(size_t i, size_t j = 0) const { return read_element(v.stride[0] * i + v.stride[1] * j); }
   float read_element(size_t offset) const {
     float x = 0;
-    with_type(v.data_type,
-              [&]<class T>(std::type_identity<T>) { x = to_float(reinterpret_cast<const T*>(bytes.data())[offset]); });
+    dispatch_by_type(v.data_type, [&]<class T>(std::type_identity<T>) {
+      x = to_float(reinterpret_cast<const T*>(bytes.data())[offset]);
+    });
     return x;
   }
   void set(size_t i, size_t j, float x) {

@@ -244,13 +244,13 @@ TEST(Pooling, RepeatsNumbersOfWindows) {
   const window_axis rows{.in_size = 6, .out_size = 2, .window_size = 2, .step = 3, .padding_before = 1},
       columns{.in_size = 20, .out_size = 6, .window_size = 3, .step = 4, .padding_before = 2};
   block_windows blocks[2] = {{{}, 0, 0}, {{}, 4, 0}};
-  for (int64_t x = 0; x < 2 * pool_block; ++x) {
-    const int64_t position = x + columns.padding_before, k = x % pool_block;
-    block_windows& block = blocks[x / pool_block];
+  for (int64_t x = 0; x < 2 * floats_per_vector; ++x) {
+    const int64_t position = x + columns.padding_before, k = x % floats_per_vector;
+    block_windows& block = blocks[x / floats_per_vector];
     block.window_offsets[k] = static_cast<int32_t>(position / columns.step) - block.first_window;
     block.covered_mask |= uint32_t{position % columns.step < columns.window_size} << k;
   }
-  std::vector<float> window_values(12 + pool_block);
+  std::vector<float> window_values(12 + floats_per_vector);
   for (size_t i = 0; i < 12; ++i) window_values[i] = static_cast<float>(i + 1);
   for (const pool_gradient_kernels* kernels : test::get_runnable_tables(pool_gradient_table))
     for (const bool accumulates : {false, true}) {

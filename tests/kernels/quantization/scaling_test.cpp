@@ -39,7 +39,7 @@ struct tensor {
       for (size_t i = 0; i < element_count(shape); ++i) set(i, 0.3f * (float(random_below(41)) - 20));
   }
   void set(size_t i, float x) {
-    with_type(shape.data_type, [&]<class T>(std::type_identity<T>) {
+    dispatch_by_type(shape.data_type, [&]<class T>(std::type_identity<T>) {
       if constexpr (std::is_class_v<T> && !std::is_same_v<T, boolean>)
         reinterpret_cast<T*>(memory.get())[i] = from_float<T>(x);
       else if constexpr (std::is_same_v<T, float>) reinterpret_cast<T*>(memory.get())[i] = x;
@@ -51,7 +51,7 @@ struct tensor {
       const int code = int(read_code(memory.get(), 4, i));
       return float(shape.data_type == VELTDataTypeInt4 && code > 7 ? code - 16 : code);
     }
-    with_type(shape.data_type, [&]<class T>(std::type_identity<T>) {
+    dispatch_by_type(shape.data_type, [&]<class T>(std::type_identity<T>) {
       const T x = reinterpret_cast<const T*>(memory.get())[i];
       if constexpr (std::is_class_v<T>) value = to_float(x);
       else value = float(x);

@@ -17,7 +17,7 @@ constexpr std::array<size_t, 4> sizes{2, 3, 19, 5};
 
 double read_value(const std::byte* data, VELTDataType type, size_t i) {
   double value = 0;
-  with_type(type, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(type, [&]<class T>(std::type_identity<T>) {
     const T x = reinterpret_cast<const T*>(data)[i];
     if constexpr (std::is_class_v<T>) value = to_float(x);
     else value = static_cast<double>(x);

@@ -116,8 +116,7 @@ TEST(SparseLanes, TakeAnyCodeAndReadNothingBehindTheLast) {
         const size_t sums_stride = std::max<size_t>(f.lanes, 8);
         std::vector<float> interleaved_sums(f.lanes * interleaved_rows);
         (fp16_sums ? kernels->multiply_many_rows_fp16 : kernels->multiply_many_rows)[f.format](
-            steps, interleaved.data(),
-                                                                                           interleaved_rows, interleaved_sums.data());
+            steps, interleaved.data(), interleaved_rows, interleaved_sums.data());
         for (size_t rows = 1; rows <= max_rows; ++rows) {
           PageEnd<float> sums(rows * sums_stride);
           (fp16_sums ? kernels->multiply_few_rows_fp16 : kernels->multiply_few_rows)[f.format](

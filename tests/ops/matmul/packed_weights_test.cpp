@@ -25,7 +25,8 @@ unsigned read_code(const std::vector<std::byte>& codes, uint64_t i) { return uns
 
 struct element_location { uint64_t code, offset, scale; };  // of a weight's code, offset and scale
 element_location locate_element(const int4_matrix& m, uint64_t chunk, uint64_t row, uint64_t column) {
-  const uint64_t previous_blocks = column / m.block_columns, width = std::min(m.block_columns, m.n - previous_blocks * m.block_columns),
+  const uint64_t previous_blocks = column / m.block_columns,
+                 width = std::min(m.block_columns, m.n - previous_blocks * m.block_columns),
                  groups_per_row = width / 128, group_in_block = row * groups_per_row + column % m.block_columns / 128,
                  previous_groups = previous_blocks * m.block_columns / 128 * m.k;
   uint64_t t = previous_groups + group_in_block;

@@ -84,9 +84,9 @@ TEST(QuantizedWeights, OfFewBitsGiveTheSameProduct) {
   };
   const auto affine_weights = [](const char* axis, size_t scales) {
     const std::string n = std::to_string(scales);
-    return "constexpr_affine_dequantize() with (axis: int32{" + std::string(axis) + "}, quantized_data: int8[1109, 64]" +
-           integer_literal(1109 * 64, 251, 124) + ", scale: fp32[" + n + "]" + float_literal(scales, 9, 4, 0.3f) +
-           ", zero_point: int8[" + n + "]" + integer_literal(scales, 11, 5) + ")";
+    return "constexpr_affine_dequantize() with (axis: int32{" + std::string(axis) +
+           "}, quantized_data: int8[1109, 64]" + integer_literal(1109 * 64, 251, 124) + ", scale: fp32[" + n + "]" +
+           float_literal(scales, 9, 4, 0.3f) + ", zero_point: int8[" + n + "]" + integer_literal(scales, 11, 5) + ")";
   };
   const struct { const char* kernel; std::string weights; const char* opset = "tza18";
   } cases[] = {

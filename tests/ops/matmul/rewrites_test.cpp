@@ -249,8 +249,9 @@ TEST(Siblings, OfLargeWeightsStayApart) {
   for (const char* columns : {"64", "2100"})
     for (const char* other : {"", "\nfunction other(x: fp32[1]) opset tza18 { y = abs(x: x) return y }"}) {
       const std::string weights = "fp32[" + std::string(columns) + ", 1024]";
-      text_model model("function main(x: fp32[32, 1024]) opset tza18 {\n const a = " + weights + "{0.5} const b = " +
-                       weights + "{0.25}\n p = linear(x: x, weight: a) q = linear(x: x, weight: b) return p, q }" + other);
+      text_model model("function main(x: fp32[32, 1024]) opset tza18 {\n const a = " + weights +
+                       "{0.5} const b = " + weights +
+                       "{0.25}\n p = linear(x: x, weight: a) q = linear(x: x, weight: b) return p, q }" + other);
       const std::string kernels = model.kernels();
       EXPECT_EQ(kernels.find("MATMUL") == kernels.rfind("MATMUL"), columns == std::string("64") || !*other) << kernels;
     }

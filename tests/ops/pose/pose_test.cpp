@@ -80,7 +80,8 @@ std::string make_model(const pose_sizes& sizes) {
     var_37 = concat(values: (new_c1, new_c2), axis: 0)
     return var_36, var_37, var_58
 })";
-  return replace_all(replace_all(text, "X]", std::to_string(sizes.input) + "]"), "H]", std::to_string(sizes.state) + "]");
+  return replace_all(replace_all(text, "X]", std::to_string(sizes.input) + "]"), "H]",
+                     std::to_string(sizes.state) + "]");
 }
 
 // Memory for a blob. It is filled with NaNs, so that any read of an uninitialized value changes the results.

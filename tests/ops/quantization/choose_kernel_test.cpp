@@ -11,11 +11,11 @@ constexpr auto fp32 = VELTDataTypeFloat32, fp16 = VELTDataTypeFloat16, int4 = VE
 
 TEST(QuantizationKernels, FollowSchemesTypesAndBlocks) {
   using enum quantization_scheme;
-  constexpr auto along_one_axis = quantization_case::along_one_axis,
-                 along_several_axes = quantization_case::along_several_axes;
+  constexpr auto along_one_axis = quantization_kernel_query::along_one_axis,
+                 along_several_axes = quantization_kernel_query::along_several_axes;
   constexpr auto dequantize = true, quantize = false, kbit = true, affine = false;
   const struct {
-    quantization_case operation;
+    quantization_kernel_query operation;
     uint32_t kernel;
   } cases[] = {
       {{dequantize, affine, symmetric_full, int8, fp32}, 0x1fa8},

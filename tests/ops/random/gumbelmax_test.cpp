@@ -69,7 +69,7 @@ TEST(GumbelMax, KnowsSumsThatNobodyHasTakenApart) {
   draw->set_input("input", logits);
   g.function->add_output(choices);
   EXPECT_EQ(fusion_opt_pass(g.program), 1);
-  EXPECT_EQ(g.function->sole_producer_of(choices)->to_string(), "choices = gumbelmax(input=x)");
+  EXPECT_EQ(g.function->find_sole_producer(choices)->to_string(), "choices = gumbelmax(input=x)");
 }
 
 // Without the preset, with several rows, or if the sum is that of another tensor, the operations stay.

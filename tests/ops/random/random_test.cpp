@@ -62,7 +62,7 @@ TEST(Keystream, IsThatOfTheCipher) {
                                 0x30, 0x61, 0x36, 0x7f, 0x1d, 0x57, 0xa4, 0xe7, 0x45, 0x5a};
   EXPECT_EQ(std::memcmp(bytes, expected, 32), 0);
   uint32_t word;
-  random_stream(VELTRandomGeneratorMethodKeystream, 0).draw(&word, 1);
+  random_stream(VELTRandomGeneratorMethodKeystream, 0).draw_words(&word, 1);
   EXPECT_EQ(word, 0xd44be966);
 }
 
@@ -70,13 +70,13 @@ TEST(RandomStream, SkipsWhatItWouldDraw) {
   for (const VELTRandomGeneratorMethod method : methods) {
     random_stream reference(method, 3);
     std::vector<uint32_t> words(9000);
-    reference.draw(words.data(), words.size());
+    reference.draw_words(words.data(), words.size());
     for (const size_t position : {0, 1, 15, 16, 100, 2047, 2048, 2049, 5000, 8990}) {
       random_stream stream(method, 3);
-      stream.skip(position / 2);
-      stream.skip(position - position / 2);
+      stream.skip_words(position / 2);
+      stream.skip_words(position - position / 2);
       uint32_t next[10];
-      stream.draw(next, 3), stream.draw(next + 3, 7);
+      stream.draw_words(next, 3), stream.draw_words(next + 3, 7);
       EXPECT_TRUE(std::equal(next, next + 10, &words[position])) << method << " " << position;
     }
   }

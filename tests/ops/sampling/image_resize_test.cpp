@@ -53,7 +53,7 @@ TEST(Resize, IsTheSameInAllBuilds) {
       const float* const input = row.data();
       float* const out = stretched.data();
       build->resize_rows(&input, 1, length, blocks.data(), output_length, &out);
-      build->gather[1](row.data(), length, taps.positions.data(), output_length, picked.data());
+      build->gather_by_element_size[1](row.data(), length, taps.positions.data(), output_length, picked.data());
       for (size_t i = 0; i < output_length; ++i) {
         const auto position = static_cast<size_t>(taps.positions[i]);
         const float weight = taps.weights[i];
@@ -157,8 +157,8 @@ TEST(Resize, DoesNotDependOnGaps) {
   for (const size_t output_columns : {20u, 37u, 74u, 111u, 700u})
     for (const resize_alignment mode : {resize_alignment::unaligned, resize_alignment::aligned,
                                         resize_alignment::standard, resize_alignment::offset}) {
-      const image_resize resize(make_linear_taps(mode, rows, 17), make_linear_taps(mode, columns, int64_t(output_columns)),
-                                VELTDataTypeFloat32);
+      const image_resize resize(make_linear_taps(mode, rows, 17),
+                                make_linear_taps(mode, columns, int64_t(output_columns)), VELTDataTypeFloat32);
       std::vector<float> packed(rows * columns), padded(rows * (columns + 1), 1e30f), scratch(resize.scratch_size());
       for (size_t i = 0; i < packed.size(); ++i)
         packed[i] = padded[i / columns * (columns + 1) + i % columns] = 1 / static_cast<float>(i + 3);

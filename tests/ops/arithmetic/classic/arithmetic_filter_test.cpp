@@ -301,7 +301,8 @@ TEST(ArithmeticFilter, GradientsAreWhatDifferencesSay) {
   const operand full{{3, 2}}, row{{3, 1}}, column{{1, 2}, VELTTrainable}, shared{{3, 2}, VELTTrainable},
       constant_row{{3, 1}, VELTConstant};
   for (const arithmetic_function& f : arithmetic_functions) {
-    if (!f.has_gradient || (f.reads[0] == 0 && f.input_count == 1 && f.code != VELTArithmeticNegate)) continue;
+    if (!f.has_gradient || (f.gradient_inputs[0] == 0 && f.input_count == 1 && f.code != VELTArithmeticNegate))
+      continue;
     if (f.input_count == 1)
       for (const operand& a : {full, row, column}) {
         layer l{f.code, {a, full}, 2};

@@ -33,7 +33,7 @@ TEST(CompareTensors, EveryOperatorAndType) {
                {VELTComparisonLess, {0, 1, 0, 0, 0, 0}},    {VELTComparisonLessEqual, {0, 1, 1, 1, 1, 0}},
                {VELTComparisonGreater, {0, 0, 0, 0, 0, 1}}, {VELTComparisonGreaterEqual, {0, 0, 1, 1, 1, 1}}};
   for (const auto& [op, result] : cases)
-    with_type(VELTDataTypeFloat32, [&](auto) {
+    dispatch_by_type(VELTDataTypeFloat32, [&](auto) {
       const auto check = [&]<class T>(std::type_identity<T>) {
         T x[6], y[6];
         for (size_t i = 0; i < 6; ++i) x[i] = from_float<T>(a[i]), y[i] = from_float<T>(b[i]);

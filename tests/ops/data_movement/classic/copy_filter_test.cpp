@@ -45,7 +45,7 @@ template <class T> double to_number(T x) {
 
 std::vector<double> to_numbers(VELTDataType type, const std::vector<std::byte>& data) {
   std::vector<double> result;
-  with_type(type, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(type, [&]<class T>(std::type_identity<T>) {
     const T* elements = reinterpret_cast<const T*>(data.data());
     for (size_t i = 0; i < data.size() / sizeof(T); ++i) result.push_back(to_number(elements[i]));
   });
@@ -54,7 +54,7 @@ std::vector<double> to_numbers(VELTDataType type, const std::vector<std::byte>& 
 
 std::vector<std::byte> random_elements(std::mt19937& random, VELTDataType type, size_t n) {
   std::vector<std::byte> data(n * element_bytes(type));
-  with_type(type, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(type, [&]<class T>(std::type_identity<T>) {
     for (size_t i = 0; i < n; ++i) reinterpret_cast<T*>(data.data())[i] = from_number<T>(random() % 4);
   });
   return data;
@@ -144,7 +144,7 @@ bool matches_reference(std::mt19937& random, const tensor& in, const tensor& out
     reference(in, x, out, y, s.alpha, s.accumulate || (item != 0 && s.out_stride == 0));
     std::ranges::copy(y, expected.begin() + out_offset);
   }
-  with_type(s.to, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(s.to, [&]<class T>(std::type_identity<T>) {
     for (double& x : expected) x = to_number(from_number<T>(x));
   });
   EXPECT_EQ(apply_copysum_filter(*filter, s.batch, source.data(), s.in_stride, result.data(), s.out_stride), 0);
@@ -219,11 +219,11 @@ enum class copy_kind { single, run, tile, dropped, collected };
 double compute_element(copy_kind kind, VELTDataType from, const std::vector<double>& values, VELTDataType to,
                        float alpha, const double* old, uint32_t flags, float scale, float bias) {
   std::vector<std::byte> in(values.size() * 4 * element_bytes(from)), out(4 * element_bytes(to));
-  with_type(from, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(from, [&]<class T>(std::type_identity<T>) {
     for (size_t i = 0; i < in.size() / sizeof(T); ++i)
       reinterpret_cast<T*>(in.data())[i] = from_number<T>(values[i % values.size()]);
   });
-  with_type(to, [&]<class T>(std::type_identity<T>) {
+  dispatch_by_type(to, [&]<class T>(std::type_identity<T>) {
     for (size_t i = 0; i < 4; ++i) reinterpret_cast<T*>(out.data())[i] = from_number<T>(old ? *old : 9);
   });
   std::vector<size_t> sizes{values.size()}, out_sizes{1};

@@ -86,7 +86,7 @@ void expect_correct_copies(std::mt19937& random, const layout& l, size_t threads
   auto gathered = packed, scattered = indexed;
   for_each_index(packed.shape,
                  [&](const index& i) { gathered.at(i) = indexed.at(find_indexed_element(l, indices, i)); });
-  ASSERT_EQ(copy_indexed(*access, tensors, index_rule::wrap_or_first, gathered_side, threads), 0);
+  ASSERT_EQ(copy_selected_slices(*access, tensors, index_rule::wrap_or_first, gathered_side, threads), 0);
   ASSERT_EQ(packed.data, gathered.data) << "form " << l.kind << " of " << testing::PrintToString(l.indexed) << " by "
                                         << testing::PrintToString(l.indices) << " at " << l.axis;
   const bool is_adding = random() % 2;
@@ -126,7 +126,9 @@ TEST(IndexedCopy, OneThreadScattersToSharedElements) {
   const indexed_tensors tensors{indexed.shape, indices.shape, packed.shape};
   std::atomic<int> call_count = 0;
   const auto count_call = [&](const indexed_access&, const indexed_tensors&) { return ++call_count, 0; };
-  EXPECT_EQ(parallel_access(*plan_slice_access(tensors, 0, 0), tensors, index_rule::first, indexed_side, 0, count_call), 0);
+  EXPECT_EQ(parallel_indexed_access(*plan_slice_access(tensors, 0, 0), tensors, index_rule::first, indexed_side, 0,
+                                    count_call),
+            0);
   EXPECT_EQ(call_count, 1);
 }
 
@@ -144,7 +146,7 @@ TEST(IndexedCopy, StopsAtAnIndexThatIsRefused) {
     indices.data[1] = index;
     packed.data[0] = packed.data[1] = 9;
     const indexed_tensors tensors{indexed.shape, indices.shape, packed.shape};
-    EXPECT_EQ(copy_indexed(*plan_slice_access(tensors, 0, 0), tensors, rule, gathered_side), result);
+    EXPECT_EQ(copy_selected_slices(*plan_slice_access(tensors, 0, 0), tensors, rule, gathered_side), result);
     EXPECT_EQ(packed.data[0], size ? 1 : 9) << "what comes before stays";
     EXPECT_EQ(packed.data[1], value) << index;
   }
@@ -157,7 +159,7 @@ TEST(IndexedCopy, StopsAtAnIndexThatIsRefused) {
       packed{0, 2, {3, 2}, {2, 1}, gathered.data(), VELTDataTypeFloat32},
       indices{0, 2, {3, 2}, {2, 1}, element_indices, VELTDataTypeInt32};
   const indexed_tensors tensors{indexed, indices, packed};
-  EXPECT_EQ(copy_indexed(*plan_element_access(tensors, 1), tensors, index_rule::reject, gathered_side), -1005);
+  EXPECT_EQ(copy_selected_slices(*plan_element_access(tensors, 1), tensors, index_rule::reject, gathered_side), -1005);
   EXPECT_EQ(gathered, (std::vector<float>{4, 1, 6, 9, 9, 9}));
 }
 
