@@ -354,7 +354,7 @@ int VELTSparseSetRepresentation(VELTFilter filter, uint64_t num_accumulators, co
   const default_fp_environment fp_environment;
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return report_invalid_filter(filter, __func__);
-  const field_changes changes = {num_opt_field_changes, opt_field_changes_indices, opt_field_changes};
+  const hyperparameter_changes changes = {num_opt_field_changes, opt_field_changes_indices, opt_field_changes};
   return sparse_embedding_set_representation(*layer, num_accumulators, values, time_step, changes) ? 0 : -1;
 }
 

@@ -50,15 +50,15 @@ bool check_result_pointer(const void* pointer, const char* entry_point) {
   return pointer || report_failure<false>("%s: received NULL instead of a place for the answer.", entry_point);
 }
 
-// Calls fill(context, size_source), which reads either the declared sizes of the arguments or, with
+// Calls fill_result(context, size_source), which reads either the declared sizes of the arguments or, with
 // `use_current_sizes`, their current sizes. Current sizes are deduced first if they are unknown. They are also deduced
 // again if other contexts execute functions of this graph, and any context has changed since the last query.
-template <class Fill>
+template <class FillResult>
 int fill_with_context_sizes(velt_graph_context_t context, const char* entry_point, const char* function,
-                            bool use_current_sizes, Fill&& fill) {
+                            bool use_current_sizes, FillResult&& fill_result) {
   if (!use_current_sizes)
     return with_locked_context(context, entry_point,
-                               [&](auto& locked_context) { return fill(locked_context, SizeSource::declared); });
+                               [&](auto& locked_context) { return fill_result(locked_context, SizeSource::declared); });
   const auto fill_current_sizes = [&](GraphInternal& locked_context) {
     const auto is_other_context = [&](const GraphInternal* executing_context) {
       return executing_context != &locked_context;
@@ -69,15 +69,15 @@ int fill_with_context_sizes(velt_graph_context_t context, const char* entry_poin
                             (std::ranges::any_of(locked_context.function_contexts, is_other_context) &&
                              std::exchange(locked_context.state->last_size_query, size_query) != size_query)))
       get_function_workspace_size(locked_context, function);
-    return fill(locked_context, SizeSource::current);
+    return fill_result(locked_context, SizeSource::current);
   };
   return with_locked_context(context, entry_point, fill_current_sizes, LeaseScope::linked_contexts);
 }
 
-int copy_argument_names(const GraphView& graph, const char* entry_point, const char* function, uint64_t first,
+int copy_argument_names(const GraphView& graph, const char* entry_point, const char* function, uint64_t first_argument,
                         uint64_t capacity, const char** names) {
   if (capacity && !check_result_pointer(names, entry_point)) return -1;
-  const int result = for_each_argument(graph, function, first, capacity,
+  const int result = for_each_argument(graph, function, first_argument, capacity,
                                        [&](uint64_t i, auto&, const char* name) { names[i] = name; });
   if (result != 0) report_failure("VELT %s: function named '%s' not found", entry_point, function);
   return result;
@@ -190,9 +190,9 @@ int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* functi
 }
 
 int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, const char* argument) {
-  const EntryPoint caller{
+  const EntryPoint entry_point{
       .name = "VELTGraphGetArgumentPosition", .subject = "VELT GraphGetArgPosition", .uses_decimal_version = true};
-  return with_argument_view(graph, caller, int64_t{-1}, [&](const GraphView& view) -> int64_t {
+  return with_argument_view(graph, entry_point, int64_t{-1}, [&](const GraphView& view) -> int64_t {
     int64_t position = -1;
     const auto find_position = [&](uint64_t i, auto&, const char* name) {
       if (position < 0 && argument && std::string_view(name) == argument) position = static_cast<int64_t>(i);
@@ -251,9 +251,9 @@ int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function
 }
 
 int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
-  const EntryPoint caller{
+  const EntryPoint entry_point{
       .name = "VELTGraphGetWorkspaceSize", .subject = "VELT GraphGetWorkspaceSize", .uses_decimal_version = true};
-  return with_graph_view(graph, caller, int64_t{-1}, [&](const GraphView& view) -> int64_t {
+  return with_graph_view(graph, entry_point, int64_t{-1}, [&](const GraphView& view) -> int64_t {
     TemporaryContext context(view);
     const IR::SerializedFunction* function_record = find_function(view, function);
     if (!function_record || !function_record->has_dynamic_sizes())

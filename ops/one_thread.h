@@ -8,11 +8,11 @@
 
 namespace velt {
 
-template <class Record>
-void set_record(IR::gen::Operation& call, const graph_compiler::Operation& op, const Record& params) {
+template <class Params>
+void set_kernel_params(IR::gen::Operation& call, const graph_compiler::Operation& op, const Params& params) {
   call.set_parameters(params);
   if (has_single_thread_option(op)) call.parameters.push_back(std::byte{1});
 }
-template <class Record> bool keeps_to_one_thread(const OpCall& call) { return call.op.param_size > sizeof(Record); }
+template <class Params> bool is_single_threaded(const OpCall& call) { return call.op.param_size > sizeof(Params); }
 
 }  // namespace velt

@@ -32,7 +32,7 @@ class storage_sharing {
     block_.visit_operations([&](Operation* op) {
       record_computed_sizes(*op);
       if (const int alias_kind = op->alias_kind(); alias_kind != no_sharing) propose_sharing(op, alias_kind);
-      assign_partition(*op);
+      predict_partition(*op);
       return 0;
     });
     std::vector<std::pair<int64_t, Tensor*>> tensors;                  // sorted by id, for a reproducible result
@@ -61,9 +61,9 @@ class storage_sharing {
   // whose sizes depend on such sizes. These tensors can't share memory that must be allocated before. Also determines
   // how many such blocks and calls must be executed, one after the other, before each tensor is available.
   void record_computed_sizes(const Operation& op) {
-    const auto has_dynamic_shape = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
-    const auto has_computed_sizes = [&](const auto& entry) {
-      return tensors_with_computed_sizes_.contains(entry.second);
+    const auto has_dynamic_shape = [](const auto& named_tensor) { return named_tensor.second->has_dynamic_shape(); };
+    const auto has_computed_sizes = [&](const auto& named_tensor) {
+      return tensors_with_computed_sizes_.contains(named_tensor.second);
     };
     const auto has_size_dependency = [&](const Tensor* value) { return size_dependency_depth(value) != 0; };
     const bool executes_subgraphs = !op.carried_tensors().empty() || op.called_function();
@@ -206,25 +206,25 @@ class storage_sharing {
   bool needs_later_partition(const TensorSet& shape_inputs, Tensor* value) const {
     return shape_inputs.contains(value) || tensors_sized_by_subgraphs_.contains(value);
   }
-  void assign_partition(const Operation& op) {
+  void predict_partition(const Operation& op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(op);
     size_t partition_index = 0;
     bool adds_partition = false;
     const auto add_dependency = [&](Tensor* value) {
       const bool needs_new_partition = needs_later_partition(shape_inputs, value);
       adds_partition |= needs_new_partition;
-      if (needs_new_partition || !partition_indices_.empty())
+      if (needs_new_partition || !predicted_partitions_.empty())
         for (const Operation* producer : block_.producers_of(value))
-          partition_index = std::max(partition_index, partition_index_of(producer) + needs_new_partition);
+          partition_index = std::max(partition_index, predicted_partition_of(producer) + needs_new_partition);
     };
     for (const auto& [name, input] : op.inputs()) add_dependency(input);
     for (const Binding& tensor : op.control_dependencies()) add_dependency(tensor);
     last_partition_index_ += adds_partition;
-    if (partition_index != 0) partition_indices_[&op] = partition_index;
+    if (partition_index != 0) predicted_partitions_[&op] = partition_index;
   }
-  size_t partition_index_of(const Operation* op) const {
-    const auto entry = partition_indices_.find(op);
-    return entry == partition_indices_.end() ? 0 : entry->second;
+  size_t predicted_partition_of(const Operation* op) const {
+    const auto entry = predicted_partitions_.find(op);
+    return entry == predicted_partitions_.end() ? 0 : entry->second;
   }
 
   // Moves the producers of `tensor` to the predicted partition of `reader`. Operations that depend on these producers
@@ -239,18 +239,18 @@ class storage_sharing {
     const auto add_producers = [&](const Tensor* value, size_t partition_index) {
       for (const Operation* producer : block_.producers_of(value)) worklist.push_back({producer, partition_index});
     };
-    add_producers(tensor, partition_index_of(&reader));
+    add_producers(tensor, predicted_partition_of(&reader));
     while (!worklist.empty()) {
       const auto [op, partition_index] = worklist.back();
       worklist.pop_back();
-      if (partition_index_of(op) >= partition_index) continue;
+      if (predicted_partition_of(op) >= partition_index) continue;
       if (op == &reader || partition_index > last_partition_index_ || reassignment_budget_ == 0) {
         for (; !previous_assignments.empty(); previous_assignments.pop_back())
-          partition_indices_[previous_assignments.back().op] = previous_assignments.back().partition_index;
+          predicted_partitions_[previous_assignments.back().op] = previous_assignments.back().partition_index;
         return false;
       }
       --reassignment_budget_;
-      previous_assignments.push_back({op, std::exchange(partition_indices_[op], partition_index)});
+      previous_assignments.push_back({op, std::exchange(predicted_partitions_[op], partition_index)});
       for (const auto& [name, output] : op->outputs()) {
         add_producers(output, partition_index);
         for (const Operation* user : block_.users_of(output))
@@ -272,7 +272,7 @@ class storage_sharing {
   arena_map<const Tensor*, size_t> size_dependency_depths_;
   arena_set<const Tensor*> tensors_sized_by_subgraphs_;      // tensors whose sizes a block or call determines directly
   size_t last_partition_index_ = 0;                          // upper bound of all indices
-  arena_map<const Operation*, size_t> partition_indices_;    // operations in partition 0 have no entry
+  arena_map<const Operation*, size_t> predicted_partitions_;  // operations in partition 0 have no entry
   size_t reassignment_budget_ = 1'000'000 + 10 * block_.operation_count();
 };
 

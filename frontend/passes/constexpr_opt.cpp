@@ -65,7 +65,9 @@ class constant_folder {
         !sparse_weight_producers_.contains(&op))
       return false;
     // Operations in nested blocks may read the folded constants, so only results of this block matter.
-    const auto is_block_result = [&](const auto& entry) { return block_.is_visible_outside(entry.second); };
+    const auto is_block_result = [&](const auto& named_output) {
+      return block_.is_visible_outside(named_output.second);
+    };
     return !block_.parent || std::ranges::none_of(op.outputs(), is_block_result);
   }
 
@@ -100,7 +102,7 @@ class constant_folder {
   // only be removed if all its consumers are folded. So operations that share constants are folded together, or not at
   // all.
   void enqueue_group_if_smaller(Operation* first_op) {
-    if (not_worth_folding_.contains(first_op)) return;
+    if (rejected_operations_.contains(first_op)) return;
     std::vector<Operation*> group{first_op};
     operation_set group_members{first_op};
     TensorSet visited_inputs;
@@ -122,7 +124,7 @@ class constant_folder {
     }
     for (Operation* op : group)
       if (saved_bytes >= 0) enqueue(op);
-      else not_worth_folding_.insert(op);
+      else rejected_operations_.insert(op);
   }
 
   void replace_with_constants(Operation* op) {
@@ -144,7 +146,7 @@ class constant_folder {
   Subgraph& block_;
   const operation_set& sparse_weight_producers_;
   const bool wants_small_graph_;
-  operation_set enqueued_, not_worth_folding_;
+  operation_set enqueued_, rejected_operations_;
   std::deque<Operation*> queue_;           // operations that remain to be folded
 };
 

@@ -34,14 +34,14 @@ Fusions all_fusions() {
 // kinds of operations have no fusion: a bit mask excludes nearly all of them without a lookup.
 class enabled_fusions {
  public:
-  using list = std::vector<const Fusion*>;
+  using fusion_list = std::vector<const Fusion*>;
 
   explicit enabled_fusions(const Function& function) {
     for (const Fusion& fusion : platform::lazy_static<all_fusions>())
       if (fusion.is_enabled(function))
         for (const std::string_view kind : fusion.pattern->kinds) add_fusion(kind, fusion);
   }
-  const list* find(std::string_view kind) const {
+  const fusion_list* find(std::string_view kind) const {
     if (!(kind_filter_ & filter_bit(kind))) return nullptr;
     const auto found = fusions_.find(kind);
     return found == fusions_.end() ? nullptr : &found->second;
@@ -56,7 +56,7 @@ class enabled_fusions {
     return kind.empty() ? 0 : uint64_t{1} << (size_t(kind.front()) * 7 + size_t(kind.back()) + kind.size()) % 64;
   }
 
-  std::map<std::string_view, list> fusions_;
+  std::map<std::string_view, fusion_list> fusions_;
   uint64_t kind_filter_ = 0;
 };
 
@@ -81,7 +81,7 @@ class fusion_matcher {
   }
 
  private:
-  void match_outputs(const Operation& op, const enabled_fusions::list& fusions) {
+  void match_outputs(const Operation& op, const enabled_fusions::fusion_list& fusions) {
     const auto is_matched_internal = [&](const Tensor* tensor) { return matched_internal_tensors_.contains(tensor); };
     for (const auto& [name, output] : op.outputs()) {
       if (output->owner != &block_ || is_matched_internal(output)) continue;

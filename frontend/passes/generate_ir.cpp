@@ -71,11 +71,11 @@ class FunctionWriter {
       IR::gen::Subgraph* ir_block = stack.back();
       stack.pop_back();
       ir_block->index = ir_block->last_nested = index++;
-      numbered_blocks_.push_back({ir_block, blocks_by_ir_block.at(ir_block)});
-      numbered_blocks_.back().block->ir_index = ir_block->index;
+      blocks_by_index_.push_back({ir_block, blocks_by_ir_block.at(ir_block)});
+      blocks_by_index_.back().block->ir_index = ir_block->index;
       stack.insert(stack.end(), ir_block->children.rbegin(), ir_block->children.rend());
     }
-    for (auto block = numbered_blocks_.rbegin(); block != numbered_blocks_.rend(); ++block)
+    for (auto block = blocks_by_index_.rbegin(); block != blocks_by_index_.rend(); ++block)
       if (IR::gen::Subgraph* parent = block->ir_block->parent)
         parent->last_nested = std::max(parent->last_nested, block->ir_block->last_nested);
   }
@@ -86,14 +86,14 @@ class FunctionWriter {
     const auto is_writing_partition = [&](const BlockPair& entry) {
       return entry.block->id == int64_t(output.dynamic_part_id);
     };
-    const auto found = std::ranges::find_if(numbered_blocks_, is_writing_partition);
-    return output.dynamic_part_id == 0 || found == numbered_blocks_.end() ? &function_ : found->block;
+    const auto found = std::ranges::find_if(blocks_by_index_, is_writing_partition);
+    return output.dynamic_part_id == 0 || found == blocks_by_index_.end() ? &function_ : found->block;
   }
 
-  IR::gen::Tensor* add_tensor(const Tensor& tensor, Storage storage, const Subgraph* owner) {
+  IR::gen::Tensor* add_tensor(const Tensor& tensor, Storage storage, const Subgraph* block) {
     IR::gen::Tensor ir_tensor = tensor.generate_ir(builder_);
     ir_tensor.storage = storage;
-    const auto entry = block_pairs_.find(owner);
+    const auto entry = block_pairs_.find(block);
     if (entry != block_pairs_.end()) ir_tensor.owner = entry->second.ir_block;
     IR::gen::Tensor* added = builder_.add_tensor(std::move(ir_tensor));
     ir_tensors_.add(&tensor, added);
@@ -176,7 +176,7 @@ class FunctionWriter {
   }
 
   int add_operations() {
-    for (const auto& [ir_block, block] : numbered_blocks_) {
+    for (const auto& [ir_block, block] : blocks_by_index_) {
       builder_.current_subgraph = ir_block;
       for (Operation* op : PrefetchedList(block->operations)) {
         for (const auto* bindings : {&op->inputs(), &op->outputs()})
@@ -197,7 +197,7 @@ class FunctionWriter {
   Function& function_;
   TensorMap ir_tensors_;
   arena_map<const Subgraph*, BlockPair> block_pairs_;    // don't iterate over this map: its order depends on addresses
-  std::vector<BlockPair> numbered_blocks_;               // index: number of the block within the function
+  std::vector<BlockPair> blocks_by_index_;               // index: number of the block within the function
 };
 
 }  // namespace

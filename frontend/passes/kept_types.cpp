@@ -152,7 +152,7 @@ Function* find_callee(const Operation& op) {
 
 // The loop variables of a function. Each one has three values: the initial value, the current value in the blocks, and
 // the next value. Either all three keep their type, or none.
-class type_keeping_tensors::loop_variables {
+class unconverted_tensors::loop_variables {
  public:
   struct variable {
     const op::while_loop* loop;
@@ -202,22 +202,22 @@ class type_keeping_tensors::loop_variables {
   std::map<const op::while_loop*, TensorSet> forwarded_or_compared_;
 };
 
-void type_keeping_tensors::collect_kept_tensors() {
+void unconverted_tensors::collect_unconverted_tensors() {
   loop_variables loops(function_);
-  if (change_.is_narrowing) find_fp32_operations();
-  find_kept_tensors(loops, false);
+  if (conversion_.is_narrowing) find_fp32_operations();
+  collect_integer_tensors(loops, false);
   for (Tensor* output : function_.outputs)
     if (contains(output)) function_.unconverted_outputs->insert(output);
-  find_kept_tensors(loops, true);
+  collect_integer_tensors(loops, true);
 }
 
-void type_keeping_tensors::find_fp32_operations() {
+void unconverted_tensors::find_fp32_operations() {
   using fp32_request = std::pair<Tensor*, fp32_reason>;
   std::set<fp32_request> visited;
   std::vector<fp32_request> worklist;
   TensorSet reduction_results;
   const auto require_fp32 = [&](Tensor* tensor, fp32_reason reason) {
-    if (tensor->data_type == change_.old_type && visited.emplace(tensor, reason).second)
+    if (tensor->data_type == conversion_.old_type && visited.emplace(tensor, reason).second)
       worklist.emplace_back(tensor, reason);
   };
   visit_blocks_post_order(function_, [&](const Subgraph& block) {
@@ -263,22 +263,22 @@ void type_keeping_tensors::find_fp32_operations() {
 // - With `include_possible_integers`, tensors that only possibly contain integers also keep their type. This step comes
 //   last, since such tensors may be large: by then it is known which loop variables are only used in computations, and
 //   these are converted.
-void type_keeping_tensors::find_kept_tensors(loop_variables& loops, bool include_possible_integers) {
-  std::vector<Tensor*> worklist;                   // kept tensors whose consumers haven't been visited
+void unconverted_tensors::collect_integer_tensors(loop_variables& loops, bool include_possible_integers) {
+  std::vector<Tensor*> worklist;                   // unconverted tensors whose consumers haven't been visited
   // If the function's arguments are converted, states and output buffers are, too, because they are arguments
   // themselves. For other outputs, a cast is added.
   const auto is_converted_argument = [&](const Tensor& tensor) {
-    return change_.converts_arguments && (tensor.as_mutable() || (tensor.is_buffer() && tensor.is_function_output));
+    return conversion_.converts_arguments && (tensor.as_mutable() || (tensor.is_buffer() && tensor.is_function_output));
   };
   const auto keep_type = [&](Tensor* tensor) {
-    if (tensor->data_type != change_.old_type || contains(tensor) || is_converted_argument(*tensor)) return;
+    if (tensor->data_type != conversion_.old_type || contains(tensor) || is_converted_argument(*tensor)) return;
     MutableTensor* state = tensor->as_mutable();
     if (!state) tensors_.insert(tensor), worklist.push_back(tensor);
     else
       for (state = state->first_version(); state; state = state->next_version())
         tensors_.insert(state), worklist.push_back(state);
   };
-  if (function_.options()->state_mode == StateMode::streaming && !change_.converts_arguments)
+  if (function_.options()->state_mode == StateMode::streaming && !conversion_.converts_arguments)
     for (const Tensor* input : function_.inputs)
       if (input->as_mutable())
         for (Operation* user : function_.users_of(input))
@@ -287,7 +287,7 @@ void type_keeping_tensors::find_kept_tensors(loop_variables& loops, bool include
     block.visit_operations([&](Operation* op) {
       for (const auto& [name, tensor] : op->outputs())
         if ((include_possible_integers && may_return_integers(*op)) ||
-            (change_.is_narrowing && op->requires_fp32(name, VELTDataTypeFloat16)) ||
+            (conversion_.is_narrowing && op->requires_fp32(name, VELTDataTypeFloat16)) ||
             returns_unconverted_result(*op, name))
           keep_type(tensor);
       return 0;
@@ -295,13 +295,14 @@ void type_keeping_tensors::find_kept_tensors(loop_variables& loops, bool include
     return true;
   });
   while (!worklist.empty()) {
-    const Tensor* kept_tensor = worklist.back();
+    const Tensor* unconverted_tensor = worklist.back();
     worklist.pop_back();
-    for (const Operation* reader : function_.find_users_and_producers(kept_tensor))
-      if (propagates_kept_type(*reader) && reader->reads(kept_tensor))
+    for (const Operation* reader : function_.find_users_and_producers(unconverted_tensor))
+      if (propagates_old_type(*reader) && reader->reads(unconverted_tensor))
         for (const auto& [name, result] : reader->outputs()) keep_type(result);
-    for (const auto& variable : loops.variables_with_value(kept_tensor))
-      if (kept_tensor != variable.initial || !include_possible_integers || loops.is_forwarded_or_compared(variable))
+    for (const auto& variable : loops.variables_with_value(unconverted_tensor))
+      if (unconverted_tensor != variable.initial || !include_possible_integers ||
+          loops.is_forwarded_or_compared(variable))
         keep_type(variable.current), keep_type(variable.next);
   }
 }
@@ -309,28 +310,28 @@ void type_keeping_tensors::find_kept_tensors(loop_variables& loops, bool include
 // Whether the results of the operation keep their type if an operand does. Returns false for the maximum of a divisor
 // and a tiny constant, which keeps the divisor from being 0. The constant is rounded up in the new type, so the divisor
 // can be converted.
-bool type_keeping_tensors::propagates_kept_type(const Operation& op) const {
+bool unconverted_tensors::propagates_old_type(const Operation& op) const {
   const auto is_tiny_constant = [](const auto& operand) { return rounds_to_fp16_zero(operand.second); };
-  const bool keeps_divisor_nonzero = change_.new_type == VELTDataTypeFloat16 && op.kind == "maximum" &&
+  const bool keeps_divisor_nonzero = conversion_.new_type == VELTDataTypeFloat16 && op.kind == "maximum" &&
                                      std::ranges::any_of(op.inputs(), is_tiny_constant);
   return fp32_operations_.contains(&op) || (op.forwards_elements() && !keeps_divisor_nonzero);
 }
 
 // Whether a result may contain integers that fp16 can't represent. This includes results of called functions, which the
 // caller of the graph may replace, and integers that are cast.
-bool type_keeping_tensors::may_return_integers(const Operation& op) const {
-  return keeps_argument_types(op) || (change_.is_narrowing && casts_multibyte_integers(&op)) ||
+bool unconverted_tensors::may_return_integers(const Operation& op) const {
+  return keeps_argument_types(op) || (conversion_.is_narrowing && casts_multibyte_integers(&op)) ||
          (fp32_operations_.contains(&op) && (may_leave_fp16_range(op) || reads_function_input(op)));
 }
 
 // Whether the operation reads an argument of the function before the argument is converted to the new type. Arguments
 // may be ids or amounts, which the conversion would round. Nested blocks read converted arguments.
-bool type_keeping_tensors::reads_function_input(const Operation& op) const {
+bool unconverted_tensors::reads_function_input(const Operation& op) const {
   const auto is_argument = [](const auto& operand) { return operand.second->is_function_input; };
-  return !change_.converts_arguments && op.owner == &function_ && std::ranges::any_of(op.inputs(), is_argument);
+  return !conversion_.converts_arguments && op.owner == &function_ && std::ranges::any_of(op.inputs(), is_argument);
 }
 
-bool type_keeping_tensors::returns_unconverted_result(const Operation& op, std::string_view result) const {
+bool unconverted_tensors::returns_unconverted_result(const Operation& op, std::string_view result) const {
   const Function* callee = find_callee(op);
   if (!callee || !keeps_argument_types(op)) return false;
   const auto& results = static_cast<const op::call&>(op).results;
@@ -338,15 +339,15 @@ bool type_keeping_tensors::returns_unconverted_result(const Operation& op, std::
       callee->output_list[size_t(std::ranges::find(results, result) - results.begin())]);
 }
 
-bool type_keeping_tensors::keeps_operand_type(const Operation& op, std::string_view name) const {
+bool unconverted_tensors::keeps_operand_type(const Operation& op, std::string_view name) const {
   constexpr std::string_view loop_var_prefix = "loop_var";         // the current value of "loop_var3" is "output3"
   if (name.starts_with(loop_var_prefix))
     return contains(op.output("output" + std::string(name.substr(loop_var_prefix.size()))));
-  const auto is_kept = [&](const auto& other) { return contains(other.second); };
+  const auto is_unconverted = [&](const auto& other) { return contains(other.second); };
   const bool propagates = op.forwards_elements() || fp32_operations_.contains(&op);
-  return (propagates && std::ranges::any_of(op.outputs(), is_kept)) ||
-         (op.compares_elements() && std::ranges::any_of(op.inputs(), is_kept)) ||
-         (change_.is_narrowing && op.requires_fp32(name, change_.new_type));
+  return (propagates && std::ranges::any_of(op.outputs(), is_unconverted)) ||
+         (op.compares_elements() && std::ranges::any_of(op.inputs(), is_unconverted)) ||
+         (conversion_.is_narrowing && op.requires_fp32(name, conversion_.new_type));
 }
 
 }  // namespace velt::graph_compiler

@@ -9,19 +9,20 @@
 
 namespace velt::graph_compiler {
 
-struct type_change {
+struct type_conversion {
   VELTDataType old_type, new_type;
   bool is_narrowing;               // the new type has fewer bits
   bool converts_arguments;         // arguments of the function are converted, too
 };
 
-class type_keeping_tensors {
+class unconverted_tensors {
  public:
-  type_keeping_tensors(Function& function, const type_change& change) : function_(function), change_(change) {}
+  unconverted_tensors(Function& function, const type_conversion& conversion)
+      : function_(function), conversion_(conversion) {}
 
   // Finds all tensors that keep their type. Called functions must be converted before this call, and this function
   // after it. `Function::unconverted_outputs` tells callers which results keep their type.
-  void collect_kept_tensors();
+  void collect_unconverted_tensors();
   void add(Tensor* tensor) { tensors_.insert(tensor); }
 
   bool empty() const { return tensors_.empty(); }
@@ -29,20 +30,22 @@ class type_keeping_tensors {
   // Whether an operation reads or writes the operand `name` in its old type.
   bool keeps_operand_type(const Operation& op, std::string_view name) const;
   // Whether the operation calls a function whose arguments keep their type.
-  bool keeps_argument_types(const Operation& op) const { return op.called_function() && !change_.converts_arguments; }
+  bool keeps_argument_types(const Operation& op) const {
+    return op.called_function() && !conversion_.converts_arguments;
+  }
 
  private:
   class loop_variables;
 
   void find_fp32_operations();
-  void find_kept_tensors(loop_variables& loops, bool include_possible_integers);
-  bool propagates_kept_type(const Operation& op) const;
+  void collect_integer_tensors(loop_variables& loops, bool include_possible_integers);
+  bool propagates_old_type(const Operation& op) const;
   bool may_return_integers(const Operation& op) const;
   bool reads_function_input(const Operation& op) const;
   bool returns_unconverted_result(const Operation& op, std::string_view result) const;
 
   Function& function_;
-  const type_change change_;
+  const type_conversion conversion_;
   TensorSet tensors_;
   // Operations that compute in fp32, because intermediate values don't fit into fp16.
   std::set<const Operation*> fp32_operations_;

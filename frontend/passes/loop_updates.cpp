@@ -105,7 +105,7 @@ class variable_updates {
         // The operation may only have a control dependency on the tensor, without reading it.
         if ((user == overwriting_op && tensor == overwritten_tensor) || !user->reads(tensor)) continue;
         if (user->outputs().empty() ||
-            !orderings_.try_emplace(&block, block).first->second.try_order(user, overwriting_op))
+            !orderings_.try_emplace(&block, block).first->second.try_schedule_before(user, overwriting_op))
           return std::nullopt;
         if (!readers.insert(user).second) continue;
         if (const int kind = user->alias_kind(); kind == view_of_input || kind == both_directions)

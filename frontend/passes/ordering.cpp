@@ -58,23 +58,23 @@ std::vector<const Operation*> Ordering::find_reachable(const Operation* start, N
 }
 
 // Uses the algorithm of Pearce and Kelly for dynamic topological orders. Only operations between the positions of
-// `later` and `earlier` move: predecessors of `earlier` are placed before successors of `later`.
-bool Ordering::try_order(const Operation* earlier, const Operation* later) {
-  if (earlier == later) return false;
-  const uint64_t first_position = position(later), last_position = position(earlier);
-  if (last_position < first_position) return true;
+// `later_op` and `earlier_op` move: predecessors of `earlier_op` are placed before successors of `later_op`.
+bool Ordering::try_schedule_before(const Operation* earlier_op, const Operation* later_op) {
+  if (earlier_op == later_op) return false;
+  const uint64_t later_op_position = position(later_op), earlier_op_position = position(earlier_op);
+  if (earlier_op_position < later_op_position) return true;
   if (visit_budget_ == 0) return false;
-  const std::vector<const Operation*> successors = find_reachable(later, [&](const Operation* op, auto&& visit) {
+  const std::vector<const Operation*> successors = find_reachable(later_op, [&](const Operation* op, auto&& visit) {
     for (const auto& [name, output] : op->outputs())
       for (const Operation* user : block_.users_of(output))
-        if (const uint64_t user_position = position(user); user_position != 0 && user_position <= last_position)
+        if (const uint64_t user_position = position(user); user_position != 0 && user_position <= earlier_op_position)
           visit(user);
   });
-  if (std::find(successors.begin(), successors.end(), earlier) != successors.end()) return false;
-  move_before(find_reachable(earlier, [&](const Operation* op, auto&& visit) {
+  if (std::find(successors.begin(), successors.end(), earlier_op) != successors.end()) return false;
+  move_before(find_reachable(earlier_op, [&](const Operation* op, auto&& visit) {
             const auto visit_producers = [&](const Tensor* tensor) {
               for (const Operation* producer : block_.producers_of(tensor))
-                if (position(producer) >= first_position) visit(producer);
+                if (position(producer) >= later_op_position) visit(producer);
             };
             for (const auto& [name, input] : op->inputs()) visit_producers(input);
             for (const Binding& tensor : op->control_dependencies()) visit_producers(tensor);

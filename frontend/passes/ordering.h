@@ -14,12 +14,12 @@ class Ordering {
  public:
   explicit Ordering(const Subgraph& block);
 
-  // Returns whether `later` can be executed after `earlier`, given all dependencies that were accepted before. If so,
-  // updates the order, and the caller must add the dependency to the graph.
+  // Returns whether `later_op` can be executed after `earlier_op`, given all dependencies that were accepted before. If
+  // so, updates the order, and the caller must add the dependency to the graph.
   //
   // Also returns false if all calls together have visited too many operations. Otherwise, thousands of reads and writes
   // of one state would take quadratic time.
-  bool try_order(const Operation* earlier, const Operation* later);
+  bool try_schedule_before(const Operation* earlier_op, const Operation* later_op);
 
   // Adds a new operation to the order, directly after `previous`.
   void insert_after(const Operation* previous, const Operation* added);

@@ -30,7 +30,7 @@ bool has_computed_sizes(const Subgraph& block, const Tensor* tensor) {
 // Whether the predicate is true for all inputs and control dependencies of an operation, except constants.
 template <class F> bool do_nonconstant_dependencies_match(const Operation& op, F&& predicate) {
   const auto matches = [&](Tensor* tensor) { return tensor->is_constant() || predicate(tensor); };
-  return std::ranges::all_of(op.inputs(), [&](const auto& entry) { return matches(entry.second); }) &&
+  return std::ranges::all_of(op.inputs(), [&](const auto& named_tensor) { return matches(named_tensor.second); }) &&
          std::ranges::all_of(op.control_dependencies(), matches);
 }
 
@@ -44,9 +44,9 @@ std::unique_ptr<Operation> set_internal_kind(std::unique_ptr<Operation> op, cons
 // Adds the operation that plans a partition at run time. It is executed after the producers of all tensors that the
 // partition reads, since sizes may depend on a branch. Before the branch has been executed, shape deduction can only
 // estimate them.
-void add_plan_operation(Subgraph& partition, Tensor* plan) {
+void add_plan_operation(Subgraph& partition, Tensor* plan_tensor) {
   auto op = set_internal_kind(std::make_unique<op::subgraph_dynamic_plan>(&partition), "subgraph_dynamic_plan");
-  op->set_output("output", plan);
+  op->set_output("output", plan_tensor);
   TensorSet shape_inputs;                  // tensors whose values determine shapes in the partition
   partition.visit_operations(
       [&](const Operation* user) { return shape_inputs.merge(shape_inputs_if_dynamic(*user)), 0; });
@@ -58,7 +58,7 @@ void add_plan_operation(Subgraph& partition, Tensor* plan) {
   partition.parent->add_operation(std::move(op));
 }
 
-struct partition_result { int status; bool partitioned; };
+struct partition_result { int status; bool has_partitions; };
 using value_set = arena_set<const Tensor*>;
 // Partitions a block. `known_inputs` are the inputs whose values are known whenever the block is planned.
 // `moved_operation_count` is the total number of operations that were moved to later partitions. The number grows
@@ -72,25 +72,25 @@ class partitioner {
   partitioner(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& known_inputs,
               uint64_t& moved_operation_count)
       : block_(block), partition_(&block), known_inputs_(known_inputs), moved_operation_count_(moved_operation_count),
-        available_{{inputs.begin(), inputs.end()}, {}, {}} {}
+        tensor_state_{{inputs.begin(), inputs.end()}, {}, {}} {}
 
   partition_result create_partitions() {
     for (;;) {
-      if (!select_operations()) return {-1, result_.partitioned};
-      if (deferred_.empty()) break;
+      if (!select_operations()) return {-1, result_.has_partitions};
+      if (deferred_operations_.empty()) break;
       if (!partition_->extra_scheduling_successors->empty())
         return report_unsupported(
             "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
             "to share input/output pointers?");
       // If all operations are deferred, the partition is only useful if it makes more values known to the next one.
-      if (deferred_.size() == partition_->operation_count() &&
-          available_.known_values.size() == available_.computed_tensors.size())
+      if (deferred_operations_.size() == partition_->operation_count() &&
+          tensor_state_.known_values.size() == tensor_state_.computed_tensors.size())
         return report_unsupported("VELT cannot find an order in which the shapes of this function are known");
-      if ((moved_operation_count_ += deferred_.size()) > max_moved_operations)
+      if ((moved_operation_count_ += deferred_operations_.size()) > max_moved_operations)
         return report_unsupported("VELT does not support functions whose shapes become known in so many steps");
       create_next_partition();
     }
-    if (current_plan_) add_plan_operation(*partition_, current_plan_);
+    if (current_plan_tensor_) add_plan_operation(*partition_, current_plan_tensor_);
     return result_;
   }
 
@@ -104,19 +104,19 @@ class partitioner {
   // the same tensor must be in the same partition. If this defers an operation that was already selected, the selection
   // starts again.
   bool select_operations() {
-    deferred_.clear();
-    const tensor_state previous_tensors = available_;
+    deferred_operations_.clear();
+    const tensor_state previous_tensors = tensor_state_;
     do {
-      available_ = previous_tensors;
+      tensor_state_ = previous_tensors;
       deduced_tensors_.clear();
-      selected_.clear();
+      selected_operations_.clear();
       needs_retry_ = false;
       std::vector<Operation*> loops;
       partition_->visit_operations([&](Operation* op) {
-        if (deferred_.contains(op)) return 0;
+        if (deferred_operations_.contains(op)) return 0;
         // A loop whose variables change their shapes must be the first operation of its partition. Whether operations
         // before the loop are deferred is only known at the end, so loops are decided last.
-        if (as_shape_changing_loop(op) && !selected_.empty()) loops.push_back(op);
+        if (as_shape_changing_loop(op) && !selected_operations_.empty()) loops.push_back(op);
         else select_or_defer_operation(op);
         return 0;
       });
@@ -125,12 +125,12 @@ class partitioner {
     } while (needs_retry_);
     // Nested blocks are partitioned when the selection is final, since this can only be done once.
     const auto partition_blocks_of = [&](const Operation* op) {
-      return selected_.contains(op) && !partition_nested_blocks(*op) ? -1 : 0;
+      return selected_operations_.contains(op) && !partition_nested_blocks(*op) ? -1 : 0;
     };
     if (partition_->visit_operations(partition_blocks_of) < 0) return false;
     for (Tensor* tensor : deduced_tensors_) {
       tensor->view_target_or_self()->in_shape_workspace = true;
-      tensor->sd_available = available_.known_values.contains(tensor);
+      tensor->sd_available = tensor_state_.known_values.contains(tensor);
     }
     return true;
   }
@@ -138,28 +138,28 @@ class partitioner {
   void select_or_defer_operation(Operation* op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);
     if (!can_run_in_partition(*op, shape_inputs)) return defer_with_writers(op);
-    selected_.insert(op);
+    selected_operations_.insert(op);
     const bool has_deducible_outputs = can_deduce_outputs(*op);
     for (const auto& [name, binding] : op->outputs()) {
       Tensor* output = binding;
-      available_.computed_tensors.insert(output);
+      tensor_state_.computed_tensors.insert(output);
       if (!has_deducible_outputs) continue;
       deduced_tensors_.push_back(output);
-      if (partition_->producers_of(output).has_exactly(++available_.visited_producer_count[output]))
-        available_.known_values.insert(output);
+      if (partition_->producers_of(output).has_exactly(++tensor_state_.visited_producer_count[output]))
+        tensor_state_.known_values.insert(output);
     }
     // If the value of a shape input is unknown, sizes are still unknown when the block is planned.
-    result_.partitioned |= !std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
-      return tensor->is_constant() || available_.known_values.contains(tensor);
+    result_.has_partitions |= !std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
+      return tensor->is_constant() || tensor_state_.known_values.contains(tensor);
     });
   }
 
   bool is_available(const Tensor* tensor) const {
     // A view without a producer is available as soon as its target is computed.
-    while (tensor->is_view() && !available_.computed_tensors.contains(tensor) &&
+    while (tensor->is_view() && !tensor_state_.computed_tensors.contains(tensor) &&
            partition_->producers_of(tensor).empty())
       tensor = tensor->view_target_or_self();
-    return available_.computed_tensors.contains(tensor) || tensor->is_constant();
+    return tensor_state_.computed_tensors.contains(tensor) || tensor->is_constant();
   }
 
   // Whether the tensor is an input with a known value, or a reshaped view of one. Comparing storage roots would be
@@ -175,7 +175,7 @@ class partitioner {
 
   bool can_run_in_partition(const Operation& op, const TensorSet& shape_inputs) const {
     const bool has_known_shapes = std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
-      return tensor->is_constant() || available_.known_values.contains(tensor) || has_known_input_value(tensor);
+      return tensor->is_constant() || tensor_state_.known_values.contains(tensor) || has_known_input_value(tensor);
     });
     return has_known_shapes && do_nonconstant_dependencies_match(op, [&](const Tensor* tensor) {
       return is_available(tensor) && !has_computed_sizes(*op.owner, tensor);
@@ -193,15 +193,15 @@ class partitioner {
   // Whether shape deduction can compute the outputs of the operation. They must be small, and depend only on known
   // values. Shape deduction doesn't access buffers and states.
   bool can_deduce_outputs(const Operation& op) const {
-    const auto is_small = [&](const auto& entry) {
-      const Tensor *output = entry.second, *base = output->view_target_or_self();
+    const auto is_small = [&](const auto& named_output) {
+      const Tensor *output = named_output.second, *base = output->view_target_or_self();
       return is_inside_block(*base) && !output->has_dynamic_shape() && !base->has_dynamic_shape() &&
              base->data_size_in_bytes() <= max_deduced_bytes && !base->is_function_output &&
              !output->is_buffer() && !storage_root(output)->as_mutable();
     };
     return op.can_partition() && std::ranges::all_of(op.outputs(), is_small) &&
            (dynamic_cast<const op::shape*>(&op) || do_nonconstant_dependencies_match(op, [&](Tensor* tensor) {
-              return available_.known_values.contains(tensor);
+              return tensor_state_.known_values.contains(tensor);
             }));
   }
 
@@ -215,12 +215,12 @@ class partitioner {
       inputs.insert(inputs.end(), block.tensors.begin(), block.tensors.end());
       value_set known_inputs;
       for (const Tensor* tensor : inputs)
-        if (as_shape_changing_loop(&op) || available_.known_values.contains(tensor) || has_known_input_value(tensor))
+        if (as_shape_changing_loop(&op) || tensor_state_.known_values.contains(tensor) || has_known_input_value(tensor))
           known_inputs.insert(tensor);
       const partition_result result = partition_subgraph(*block.subgraph, inputs, known_inputs, moved_operation_count_);
       if (result.status < 0) return false;
       result_.status |= result.status;
-      result_.partitioned |= result.partitioned;
+      result_.has_partitions |= result.has_partitions;
     }
     return true;
   }
@@ -232,8 +232,8 @@ class partitioner {
     while (!worklist.empty()) {
       Operation* op = worklist.back();
       worklist.pop_back();
-      if (!deferred_.insert(op).second) continue;
-      needs_retry_ |= selected_.contains(op);
+      if (!deferred_operations_.insert(op).second) continue;
+      needs_retry_ |= selected_operations_.contains(op);
       const auto add_writers = [&](const Tensor* tensor) {
         for (Operation* writer : partition_->producers_of(tensor)) worklist.push_back(writer);
       };
@@ -247,10 +247,10 @@ class partitioner {
   // new one.
   void create_next_partition() {
     result_ = {1, true};
-    available_.known_values = available_.computed_tensors;
+    tensor_state_.known_values = tensor_state_.computed_tensors;
 
     Subgraph* next_partition = partition_->children.emplace_back(std::make_unique<Subgraph>(partition_)).get();
-    next_partition->move_operations(deferred_);
+    next_partition->move_operations(deferred_operations_);
     auto invocation = set_internal_kind(std::make_unique<op::subgraph_invocation>(next_partition), "subgraph");
     int binding_index = 0;
     for (Tensor* output : next_partition->outputs) {
@@ -262,19 +262,20 @@ class partitioner {
       if (!next_partition->outputs.contains(input))
         invocation->set_input("input" + std::to_string(binding_index++), input);
 
-    Tensor* plan = partition_->add_tensor(
+    Tensor* plan_tensor = partition_->add_tensor(
         std::make_unique<Tensor>("dynamic_subgraph_plan(" + std::to_string(partition_->id) + ")"));
-    invocation->set_input("plan", plan);
+    invocation->set_input("plan", plan_tensor);
     partition_->add_operation(std::move(invocation));
     // The current partition is complete, so all tensors that it reads from outside are known. Add the operation that
     // plans it.
-    if (partition_ != &block_) add_plan_operation(*partition_, current_plan_);
-    current_plan_ = plan;
+    if (partition_ != &block_) add_plan_operation(*partition_, current_plan_tensor_);
+    current_plan_tensor_ = plan_tensor;
     partition_ = next_partition;
   }
 
   struct tensor_state {
-    // Tensors that are computed in this partition or before, and those whose values are also known to the planner.
+    // `computed_tensors` are computed in this partition or before. `known_values` are tensors whose values the planner
+    // of the partition also knows.
     arena_set<const Tensor*> computed_tensors, known_values;
     arena_map<const Tensor*, size_t> visited_producer_count;  // only for tensors that shape deduction computes
   };
@@ -283,10 +284,10 @@ class partitioner {
   Subgraph* partition_;
   const value_set& known_inputs_;
   uint64_t& moved_operation_count_;
-  Tensor* current_plan_ = nullptr;
-  tensor_state available_;
-  OperationSet deferred_;
-  arena_set<const Operation*> selected_;
+  Tensor* current_plan_tensor_ = nullptr;
+  tensor_state tensor_state_;
+  OperationSet deferred_operations_;
+  arena_set<const Operation*> selected_operations_;
   bool needs_retry_ = false;
   std::vector<Tensor*> deduced_tensors_;   // tensors that shape deduction computes
   partition_result result_{0, false};
@@ -335,7 +336,7 @@ int dynamic_shape_subgraph_partition_pass(Program& program) {
     if (!function->has_dynamic_shapes()) continue;
     mark_size_computing_calls(program, *function);
     const partition_result result = partition_subgraph(*function, function->inputs, {}, moved_operation_count);
-    function->has_dynamic_partition = result.partitioned;
+    function->has_dynamic_partition = result.has_partitions;
     if (result.status < 0) return result.status;
     max_status = std::max(max_status, result.status);
   }

@@ -8,7 +8,8 @@ namespace {
 
 // Returns a pass that calls `process_function` for each function of the program. The pass returns the first negative
 // result of these calls, otherwise the largest result.
-template <class Step> compiler_pass make_pass_reporting_changes(std::string name, Step process_function) {
+template <class ProcessFunction>
+compiler_pass make_pass_reporting_changes(std::string name, ProcessFunction process_function) {
   return {[process_function](Program& program) {
             int max_result = 0;
             for (const auto& function : program.functions) {
@@ -23,7 +24,8 @@ template <class Step> compiler_pass make_pass_reporting_changes(std::string name
 
 // Returns a pass that calls `process_function` for each function of the program. Nonzero results of `process_function`
 // are errors: the pass returns the first one, or 1 if there is none.
-template <class Step> compiler_pass make_pass_reporting_errors(std::string name, Step process_function) {
+template <class ProcessFunction>
+compiler_pass make_pass_reporting_errors(std::string name, ProcessFunction process_function) {
   return {[process_function](Program& program) {
             for (const auto& function : program.functions)
               if (const int result = std::invoke(process_function, *function)) return result;
@@ -34,7 +36,7 @@ template <class Step> compiler_pass make_pass_reporting_errors(std::string name,
 
 // Calls `process_operation` for all operations, nested blocks first, each block in the order of execution. Returns the
 // first nonzero result.
-template <class Step> int for_each_operation(Subgraph& root, Step process_operation) {
+template <class ProcessOperation> int for_each_operation(Subgraph& root, ProcessOperation process_operation) {
   int status = 0;
   visit_blocks_post_order(root, [&](Subgraph& block) {
     for (Operation* op : block.operations)

@@ -75,7 +75,7 @@ bool passes_weights_to_blocks(const Operation& op, const Tensor& weights) {
 
 // Whether all consumers of the decompressed weights, including those in nested blocks, could read transposed weights if
 // each block decompressed the weights itself.
-bool can_transpose_copy_in_each_block(const Operation& op) {
+bool can_transpose_in_all_blocks(const Operation& op) {
   if (!can_decompress_by_tiles(op) || !op::can_transpose_weights(op)) return false;
   const Tensor& weights = *op.output("output");
   const auto is_compatible = [&](const Operation* other) {
@@ -86,7 +86,7 @@ bool can_transpose_copy_in_each_block(const Operation& op) {
 }
 
 bool can_transpose_shared_weights(const Operation& op) {
-  if (!can_transpose_copy_in_each_block(op)) return false;
+  if (!can_transpose_in_all_blocks(op)) return false;
   const Tensor& weights = *op.output("output");
   const auto is_compatible = [&](const Operation* reader) { return can_read_transposed(*reader, weights); };
   return op.owner->is_private(&weights) && std::ranges::all_of(op.owner->users_of(&weights), is_compatible);
@@ -97,7 +97,7 @@ const ConstantSource* quantized_data_of(const Operation& op) {
   return static_cast<const TensorConstant*>(data ? data : op.input("quantized_data"))->source.get();
 }
 
-struct source_hash_equal {
+struct source_content_traits {
   size_t operator()(const ConstantSource* source) const { return source->hash(); }
   bool operator()(const ConstantSource* a, const ConstantSource* b) const { return a == b || a->equals(*b); }
 };
@@ -107,7 +107,8 @@ struct weight_use { bool is_faster_transposed = false, needs_original_layout = f
 // these becomes faster. Equal constants are stored once for all functions, so they aren't transposed if any function
 // needs the original layout.
 void transpose_weights(Program& program) {
-  std::unordered_map<const ConstantSource*, weight_use, source_hash_equal, source_hash_equal> uses_by_quantized_data;
+  std::unordered_map<const ConstantSource*, weight_use, source_content_traits, source_content_traits>
+      uses_by_quantized_data;
   for_each_program_operation(program, [&](const Operation& op) {
     if (!can_transpose_shared_weights(op)) return;
     const Tensor& weights = *op.output("output");
@@ -166,7 +167,7 @@ std::vector<Operation*> find_matvecs_in_nested_blocks(const Subgraph& block, con
   const Tensor& weights = *decompression.output("output");
   if (fits_into_caches(weights) || block.is_visible_outside(&weights)) return {};
   std::vector<Operation*> readers = block.find_users_and_producers(&weights);
-  const bool can_be_transposed = can_transpose_copy_in_each_block(decompression);
+  const bool can_be_transposed = can_transpose_in_all_blocks(decompression);
   std::erase_if(readers, [&](const Operation* reader) {
     const auto* matvec = dynamic_cast<const op::matvec*>(reader);
     return !matvec || matvec->owner == &block || matvec->input("matrix") != &weights ||

@@ -26,22 +26,22 @@ accelerator choose_accelerator(const target_hardware& hardware, const std::vecto
 // operation uses the unit of its neighbors in the order of execution if this costs no more than it saves.
 // `chosen_units` and `supported_units` have an entry for each operation in this order.
 void reduce_unit_changes(std::vector<TargetUnit>& chosen_units, const std::vector<SupportedUnits>& supported_units,
-                         uint32_t flexible_mask) {
+                         uint32_t both_units_mask) {
   const size_t n = chosen_units.size();
-  const auto is_flexible = [&](size_t k) { return supported_units[k].unit_mask == flexible_mask; };
+  const auto supports_both_units = [&](size_t k) { return supported_units[k].unit_mask == both_units_mask; };
   const auto prefers_unit = [&](size_t k, TargetUnit unit) {
     return int64_t((unit == TargetUnit::Default) != supported_units[k].prefers_accelerator);
   };
   TargetUnit current_unit = TargetUnit::Default;
   for (size_t flexible_begin = 0; flexible_begin <= n;) {  // the units of operations before `flexible_begin` are final
-    while (flexible_begin < n && is_flexible(flexible_begin) && prefers_unit(flexible_begin, current_unit))
+    while (flexible_begin < n && supports_both_units(flexible_begin) && prefers_unit(flexible_begin, current_unit))
       chosen_units[flexible_begin++] = current_unit;
 
     int64_t cost = 0;
     size_t flexible_end = flexible_begin;
     for (; flexible_end < n; ++flexible_end) {
       cost += prefers_unit(flexible_end, current_unit);
-      if (!is_flexible(flexible_end)) break;
+      if (!supports_both_units(flexible_end)) break;
     }
     const TargetUnit next_unit = flexible_end < n ? chosen_units[flexible_end] : TargetUnit::Default;
     if (flexible_begin > 0) current_unit = chosen_units[flexible_begin - 1];

@@ -8,9 +8,9 @@
 namespace velt::graph_compiler {
 namespace {
 
-class shape_replacement {
+class shape_operation_replacer {
  public:
-  explicit shape_replacement(Subgraph& block) : block_(block) {}
+  explicit shape_operation_replacer(Subgraph& block) : block_(block) {}
 
   bool replace_shape_operations() {
     std::vector<Operation*> shapes;
@@ -76,7 +76,7 @@ int shape_op_replacement_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions)
     visit_blocks_post_order(*function, [&](Subgraph& block) {
-      changed |= shape_replacement(block).replace_shape_operations();
+      changed |= shape_operation_replacer(block).replace_shape_operations();
       return true;
     });
   return changed;

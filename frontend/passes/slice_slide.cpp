@@ -29,7 +29,7 @@ using DimensionMap = std::vector<size_t>;
 
 // Whether a size of the result only depends on this operand. If another operand has a size other than 1, it could
 // determine the size, since a dynamic size of this operand may be 1 at run time.
-bool determines_size_alone(const Operation& op, const Tensor& operand, size_t axis_from_end) {
+bool determines_result_size_alone(const Operation& op, const Tensor& operand, size_t axis_from_end) {
   return std::ranges::all_of(op.inputs(), [&](const auto& input) {
     const Tensor* other = input.second;
     return other == &operand || other->rank() < axis_from_end || other->shape[other->rank() - axis_from_end] == 1;
@@ -43,7 +43,8 @@ std::optional<DimensionMap> map_elementwise_dimensions(const Operation& op, cons
     const int64_t size = operand.shape[operand.rank() - axis_from_end];
     const size_t result_axis = result.rank() - axis_from_end;
     if (size == 1 && result.shape[result_axis] != 1) dimension_map.push_back(broadcast_dimension);
-    else if (size == result.shape[result_axis] && (size >= 0 || determines_size_alone(op, operand, axis_from_end)))
+    else if (size == result.shape[result_axis] &&
+             (size >= 0 || determines_result_size_alone(op, operand, axis_from_end)))
       dimension_map.push_back(result_axis);
     else return std::nullopt;
   }

@@ -32,7 +32,7 @@ class state_accesses {
  private:
   // Removes the copy that writes the next version of a state: lets the operation that computes the value write to the
   // state directly, after all readers of the previous version. Changes nothing if this order isn't possible.
-  void try_write_in_place(MutableTensor* previous, MutableTensor* next_version) {
+  void try_write_in_place(MutableTensor* previous_version, MutableTensor* next_version) {
     op::copy* copy_to_state = as_removable_copy(function_.find_sole_producer(next_version));
     if (!copy_to_state) return;
     Tensor* value = copy_to_state->input("input");
@@ -40,12 +40,13 @@ class state_accesses {
     if (!value_producer || has_nested_blocks(*value_producer) ||
         !(next_version->is_contiguous() || value_producer->can_use_view(*value, *next_version)))
       return;
-    if (value_producer->writes(previous)) return;  // the operation already writes both versions, which share memory
+    if (value_producer->writes(previous_version)) return;  // the operation already writes both versions, which share
+                                                           // memory
 
     TensorSet needed_before_write;         // tensors that must be computed before the state changes
     for (Tensor* tensor : copy_to_state->control_dependencies()) needed_before_write.insert(tensor);
-    for (Operation* reader : function_.users_of(previous)) {
-      if (reader == copy_to_state || !reader->reads(previous)) continue;
+    for (Operation* reader : function_.users_of(previous_version)) {
+      if (reader == copy_to_state || !reader->reads(previous_version)) continue;
       if (!dynamic_cast<op::copy*>(reader)) return;
       needed_before_write.insert(reader->output("output"));
     }
@@ -53,8 +54,9 @@ class state_accesses {
     const Operation::CanDelay can_be_delayed = [&](const Operation& op) {
       return std::all_of(needed_before_write.begin(), needed_before_write.end(), [&](Tensor* tensor) {
         const OperationList& producers = function_.producers_of(tensor);
-        return std::all_of(producers.begin(), producers.end(),
-                           [&](Operation* producer) { return producer == &op || ordering_.try_order(producer, &op); });
+        return std::all_of(producers.begin(), producers.end(), [&](Operation* producer) {
+          return producer == &op || ordering_.try_schedule_before(producer, &op);
+        });
       });
     };
     if (!can_be_delayed(*value_producer)) return;
@@ -63,8 +65,8 @@ class state_accesses {
     const std::string location = copy_to_state->location;
     function_.retire_operation(copy_to_state);
     value_producer->rebind_outputs(value, next_version);
-    read_state_directly(*value_producer, previous);
-    std::vector<Operation*> writers = value_producer->make_in_place(previous, can_be_delayed);
+    read_state_directly(*value_producer, previous_version);
+    std::vector<Operation*> writers = value_producer->make_in_place(previous_version, can_be_delayed);
     if (writers.empty()) writers.push_back(value_producer);
     for (Operation* writer : writers)
       for (Tensor* tensor : needed_before_write)
@@ -133,7 +135,7 @@ class state_accesses {
     if (has_nested_blocks(*user) || !(version->is_contiguous() || user->can_use_view(*snapshot, *version)))
       return false;
     for (Operation* writer : overwriting_operations)
-      if (!ordering_.try_order(user, writer)) return false;
+      if (!ordering_.try_schedule_before(user, writer)) return false;
     const Operation::Bindings inputs = user->inputs();
     for (const auto& [name, tensor] : inputs)
       if (tensor == snapshot) user->set_input(name, version);

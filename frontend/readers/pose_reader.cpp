@@ -45,7 +45,7 @@ class pose_reader {
  private:
   // Whether the tensor contains `remaining_row_count` rows of `row_length` fp32 values. Dynamic sizes match any number
   // of rows.
-  static bool has_row_count(const Tensor& tensor, size_t row_length, int64_t remaining_row_count) {
+  static bool can_have_row_count(const Tensor& tensor, size_t row_length, int64_t remaining_row_count) {
     if (tensor.data_type != VELTDataTypeFloat32 || tensor.rank() != 3 || tensor.is_buffer() ||
         tensor.shape[2] != static_cast<int64_t>(row_length))
       return false;
@@ -71,7 +71,7 @@ class pose_reader {
       const bool is_state = name[0] != 'x';
       size_t& row_length = is_state ? sizes_.state : sizes_.input;
       if (row_length == 0) row_length = find_row_length(*tensor);
-      if (row_length == 0 || !has_row_count(*tensor, row_length, is_state ? 2 : 1)) return log_wrong_size();
+      if (row_length == 0 || !can_have_row_count(*tensor, row_length, is_state ? 2 : 1)) return log_wrong_size();
       op_->set_input(name, tensor);
     }
     return true;
@@ -86,7 +86,7 @@ class pose_reader {
       if (!outputs_[i]) return false;
       const bool is_state = i < 2;
       if (!is_state) sizes_.output = find_row_length(*outputs_[i]);
-      if (!has_row_count(*outputs_[i], is_state ? sizes_.state : sizes_.output, is_state ? 2 : 1))
+      if (!can_have_row_count(*outputs_[i], is_state ? sizes_.state : sizes_.output, is_state ? 2 : 1))
         return log_wrong_size();
     }
     // The function must not return other values.

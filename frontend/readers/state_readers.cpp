@@ -9,14 +9,14 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Creates a copy operation and calls bind_operands(parser), which binds its operands. The operation is
+// Creates a copy operation and calls parse_operands(parser), which binds its operands. The operation is
 // `copy_interleave` if the layout is interleaved, otherwise `copy`.
 template <class F>
 int create_copy_operation(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets,
-                          const BufferLayout& layout, F&& bind_operands) {
+                          const BufferLayout& layout, F&& parse_operands) {
   const auto create_operation = [&]<class Op>(std::type_identity<Op>) {
     OperationParser<Op> parser(context, qef_op, opsets);
-    return bind_operands(parser);
+    return parse_operands(parser);
   };
   return layout.is_interleaved() ? create_operation(std::type_identity<op::copy_interleave>())
                                  : create_operation(std::type_identity<op::copy>());

@@ -19,6 +19,6 @@ int deduce_call_shapes(const ShapeCall& call);
 // Copies the shapes of the called function's outputs to the outputs of the call operation. If the shapes aren't final,
 // a size of 0 means that the size is only known after the execution.
 void copy_callee_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, const Callee& callee,
-                        bool are_final = true);
+                        bool are_shapes_final = true);
 
 }  // namespace velt

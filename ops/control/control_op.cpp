@@ -52,9 +52,9 @@ void append_ir_tensors(auto& operands, const TensorMap& ir_tensors, const std::v
   for (const Tensor* tensor : tensors) operands.push_back(ir_tensors.at(tensor));
 }
 
-template <class Record>
+template <class Params>
 int emit_call_with_all_operands(const Operation& op, IR::gen::Builder& builder, const TensorMap& ir_tensors,
-                                uint32_t kernel_id, const Record& params) {
+                                uint32_t kernel_id, const Params& params) {
   IR::gen::Operation ir_call = make_kernel_call(op, ir_tensors, kernel_id);
   ir_call.scratch_size = op.get_scratch_size(op.target_unit);
   ir_call.set_parameters(params);
@@ -265,7 +265,7 @@ void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*>
         op.set_input(numbered_name("input", captured_tensors.size() - 1), tensor);
 }
 
-static Operation* find_executing_operation(const Subgraph& block) {
+static Operation* find_enclosing_operation(const Subgraph& block) {
   const auto executes_block = [&](const Operation::NestedBlock& nested) { return nested.subgraph == &block; };
   for (Operation* op : block.parent->unordered_operations())
     if (std::ranges::any_of(op->carried_tensors(), executes_block)) return op;
@@ -275,7 +275,7 @@ static Operation* find_executing_operation(const Subgraph& block) {
 Subgraph& find_block_outside_loops(Subgraph& block, const Tensor& value) {
   Subgraph* outermost_block = &block;
   for (const Subgraph* current_block = &block; current_block != value.owner; current_block = current_block->parent) {
-    const Operation* op = find_executing_operation(*current_block);
+    const Operation* op = find_enclosing_operation(*current_block);
     // The loop changes the value, so an operation that reads it must stay inside the loop.
     if (op->writes(&value)) break;
     if (dynamic_cast<const while_loop*>(op)) outermost_block = current_block->parent;
@@ -285,7 +285,7 @@ Subgraph& find_block_outside_loops(Subgraph& block, const Tensor& value) {
 
 void capture_tensor(const Subgraph& block, Tensor* tensor) {
   for (const Subgraph* current_block = &block; current_block != tensor->owner; current_block = current_block->parent) {
-    Operation* op = find_executing_operation(*current_block);
+    Operation* op = find_enclosing_operation(*current_block);
     size_t input_count = 0;
     while (op->find_input(numbered_name("input", input_count))) ++input_count;
     if (!op->reads(tensor)) op->set_input(numbered_name("input", input_count), tensor);
@@ -297,7 +297,7 @@ void release_captured_tensor(const Subgraph& block, const Tensor* tensor) {
     return !nested.subgraph->find_users_and_producers(tensor).empty();
   };
   for (const Subgraph* current_block = &block; current_block != tensor->owner; current_block = current_block->parent) {
-    Operation* op = find_executing_operation(*current_block);
+    Operation* op = find_enclosing_operation(*current_block);
     if (std::ranges::any_of(op->carried_tensors(), uses_tensor)) return;
     const std::vector<Tensor*> captured_tensors = find_numbered_tensors(op->inputs(), "input");
     const auto position = std::ranges::find(captured_tensors, tensor);

@@ -100,13 +100,13 @@ int deduce_call_shapes(const ShapeCall& call) {
 }
 
 void copy_callee_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, const Callee& callee,
-                        bool are_final) {
+                        bool are_shapes_final) {
   for (size_t i = 0; i < callee.function->output_count; ++i) {
     const int64_t* sizes =
         get_tensor_sizes(*callee.context, callee.context->tensors[callee.function->first_tensor + i]);
     SizeWriter output(context, get_op_tensor(context, op, i));
     for (size_t k = 0; k < output.rank(); ++k)
-      output.set_if_dynamic(k, are_final || sizes[k] > 0 ? sizes[k] : IR::dynamic_size);
+      output.set_if_dynamic(k, are_shapes_final || sizes[k] > 0 ? sizes[k] : IR::dynamic_size);
   }
 }
 

@@ -21,7 +21,7 @@ bool is_nested_subgraph(const Operands& operands, uint32_t subgraph) {
 // Marks the subgraph as executed by this operation. Returns false if the operation may not execute it, or if another
 // operation already does. If several operations could execute the same nested subgraphs, the execution time could grow
 // exponentially with the nesting.
-bool try_mark_as_executed(const Operands& operands, uint32_t subgraph) {
+bool try_claim_subgraph(const Operands& operands, uint32_t subgraph) {
   return is_nested_subgraph(operands, subgraph) &&
          (!operands.executed_subgraphs || !std::exchange((*operands.executed_subgraphs)[subgraph], uint8_t{1}));
 }
@@ -32,8 +32,8 @@ bool is_separately_planned(const Operands& operands, uint32_t subgraph) {
   return is_nested_subgraph(operands, subgraph) && !operands.graph.subgraphs[subgraph].is_control_flow_body &&
          get_subgraph_function(operands.graph, subgraph).has_dynamic_sizes();
 }
-bool try_mark_body_as_executed(const Operands& operands, uint32_t subgraph) {
-  return try_mark_as_executed(operands, subgraph) && operands.graph.subgraphs[subgraph].is_control_flow_body;
+bool try_claim_body(const Operands& operands, uint32_t subgraph) {
+  return try_claim_subgraph(operands, subgraph) && operands.graph.subgraphs[subgraph].is_control_flow_body;
 }
 
 // Whether the tensor can be the workspace for the blocks of an operation: a vector of bytes in the workspace of
@@ -76,13 +76,13 @@ bool is_valid_loop_variable(const Operands& operands, const while_params& loop, 
 }  // namespace
 
 bool is_valid_operation(const subgraph_params& params, const Operands& operands) {
-  return operands.op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER ? try_mark_as_executed(operands, params.subgraph)
+  return operands.op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER ? try_claim_subgraph(operands, params.subgraph)
                                                            : is_separately_planned(operands, params.subgraph);
 }
 
 bool is_valid_operation(const cond_params& params, const Operands& operands) {
-  return try_mark_body_as_executed(operands, params.then_branch) &&
-         try_mark_body_as_executed(operands, params.else_branch) &&
+  return try_claim_body(operands, params.then_branch) &&
+         try_claim_body(operands, params.else_branch) &&
          is_block_workspace(operands, operands.output(operands.output_count() - 1), operands.subgraph) &&
          can_hold_bool(operands, operands.input());
 }
@@ -90,8 +90,8 @@ bool is_valid_operation(const cond_params& params, const Operands& operands) {
 bool is_valid_operation(const while_params& params, const Operands& operands) {
   const uint64_t variable_count = params.variable_count;
   if (operands.output_count() < 2 * variable_count + 2 || operands.input_count() < variable_count) return false;
-  if (!try_mark_body_as_executed(operands, params.cond_block) ||
-      !try_mark_body_as_executed(operands, params.body_block))
+  if (!try_claim_body(operands, params.cond_block) ||
+      !try_claim_body(operands, params.body_block))
     return false;
   const Operands operands_in_own_subgraph{operands.graph, operands.op, params.own_subgraph, nullptr};
   if (params.own_subgraph != while_params::none && !(is_separately_planned(operands, params.own_subgraph) &&

@@ -121,11 +121,11 @@ class Loop {
                         "__wl_" + *loop_name_ + block.dump_suffix + std::to_string(iteration) + "__");
   }
 
-  template <class SourceIndex> int copy_to_variables(SourceIndex&& source_index) {
+  template <class GetSourceIndex> int copy_to_variables(GetSourceIndex&& get_source_index) {
     for (uint32_t i = 0; i < params_.variable_count; ++i) {
       CachedCall& copy = cached_copies_[i];
       if (context_.state->is_current(copy)) copy.run(copy.operand_data[0], &copy.operand_data[1], copy.n);
-      else if (const int result = copy_operand_and_cache_call(call_, params_.variable_index(i), source_index(i),
+      else if (const int result = copy_operand_and_cache_call(call_, params_.variable_index(i), get_source_index(i),
                                                               params_.single_thread, copy))
         return result;
     }
@@ -133,17 +133,17 @@ class Loop {
   }
 
   // Copies the shapes of the source operands to the variables. Allocates more memory for variables that no longer fit.
-  template <class SourceIndex> int update_variable_shapes(SourceIndex&& source_index) {
+  template <class GetSourceIndex> int update_variable_shapes(GetSourceIndex&& get_source_index) {
     for (uint32_t i = 0; i < params_.variable_count; ++i) {
       const IR::SerializedTensor& variable = get_operand_tensor(params_.variable_index(i));
       if (variable.rank == 0) continue;
-      propagate_dynamic_sizes(context_, get_operand_tensor(source_index(i)), variable);
+      propagate_dynamic_sizes(context_, get_operand_tensor(get_source_index(i)), variable);
       if (ensure_capacity(context_, variable) != 0) return -1;
     }
     return 0;
   }
 
-  template <class SourceIndex> int initialize_shapes(SourceIndex&& initial_value_index) {
+  template <class GetSourceIndex> int initialize_shapes(GetSourceIndex&& initial_value_index) {
     if (params_.own_subgraph == while_params::none) return -1;
     resolve_workspace_addresses(context_, get_subgraph_function(context_, params_.own_subgraph));
     for (uint32_t i = 0; i < params_.variable_count; ++i)

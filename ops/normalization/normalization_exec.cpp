@@ -289,7 +289,7 @@ int execute_spatial_norm_op(const OpCall& call) {
       return call.fail(error, "RMS Norm: Incorrect shape for the scalar tensor.") == 0;
     planned.settings = {params.epsilon, is_rms, rounds_each_step, params.root_epsilon,
                         rounds_each_step || (has_contiguous_batch_items(x) && has_contiguous_batch_items(out)),
-                        keeps_to_one_thread<velt_graph_spatial_norm_params>(call)};
+                        is_single_threaded<velt_graph_spatial_norm_params>(call)};
     planned.plan = plan_l2_norm(x, out, scale, axes_from(params.axis));
     return true;
   });
@@ -310,7 +310,7 @@ int execute_spatial_norm_op(const OpCall& call) {
 int execute_local_response_norm_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_local_response_norm_params>(call);
   local_response_settings settings{params.size, params.alpha, params.beta, params.k,
-                                   keeps_to_one_thread<velt_graph_local_response_norm_params>(call)};
+                                   is_single_threaded<velt_graph_local_response_norm_params>(call)};
   std::array<view, 2> operands;
   const auto& [out, x] = operands;
   if (!load_views(call, operands) || !has_valid_output(out, x)) return -1;

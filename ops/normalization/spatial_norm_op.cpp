@@ -56,7 +56,7 @@ int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
     if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(tensors.at(tensor));
   const float stored_epsilon = find_input("epsilon") ? -1 : epsilon;
   const auto axis = static_cast<uint32_t>(rank - (is_rms ? 1 : 3));
-  set_record(call, *this, velt_graph_spatial_norm_params{mode, stored_epsilon, axis, root_epsilon});
+  set_kernel_params(call, *this, velt_graph_spatial_norm_params{mode, stored_epsilon, axis, root_epsilon});
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -83,7 +83,7 @@ int local_response_norm::generate_ir(IR::gen::Builder& builder, const TensorMap&
   IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_LOCAL_RESPONSE_NORM, {"output"}, {"input"});
   for (const char* parameter : {"alpha", "beta", "k"})
     if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(tensors.at(tensor));
-  set_record(call, *this, velt_graph_local_response_norm_params{size, alpha, beta, k});
+  set_kernel_params(call, *this, velt_graph_local_response_norm_params{size, alpha, beta, k});
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -61,12 +61,12 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> affine_dequantize
   return fold_to_constant(*this, std::move(constant));
 }
 
-template <class Record>
+template <class Params>
 static int add_affine_call(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, uint32_t kernel,
-                           const Record& params) {
+                           const Params& params) {
   IR::gen::Operation call =
       make_kernel_call(op, tensors, kernel, {"output"}, {"quantized_data", "zero_point", "scale"});
-  set_record(call, op, params);
+  set_kernel_params(call, op, params);
   builder.add_operation(std::move(call));
   return 0;
 }

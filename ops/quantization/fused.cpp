@@ -60,9 +60,9 @@ bool is_8_bit_integer(VELTDataType type) { return type == VELTDataTypeInt8 || ty
 
 // Converts the scales or zero points of some rows to fp32, with `blocks_per_row` values for each row. Supports a single
 // value for all weights, or contiguous values for each row. Returns false for other layouts.
-bool read_row_scales(const dequantizer& weights, const view& scale_view, range rows, size_t blocks_per_row,
+bool read_row_scales(const dequantizer& quantized, const view& scale_view, range rows, size_t blocks_per_row,
                      float* fp32_scales) {
-  const auto strides = strides_over_blocks(scale_view, weights.out, weights.blocks);
+  const auto strides = strides_over_blocks(scale_view, quantized.out, quantized.blocks);
   const element_conversion to_fp32(scale_view.data_type, VELTDataTypeFloat32);
   const size_t scale_count = (rows.end - rows.begin) * blocks_per_row;
   if (!strides || !to_fp32) return false;
@@ -72,7 +72,7 @@ bool read_row_scales(const dequantizer& weights, const view& scale_view, range r
     return true;
   }
   const auto [row_stride, block_stride] = std::pair((*strides)[0], (*strides)[1]);
-  if (weights.blocks[0] != 1 || row_stride != static_cast<ptrdiff_t>(blocks_per_row) ||
+  if (quantized.blocks[0] != 1 || row_stride != static_cast<ptrdiff_t>(blocks_per_row) ||
       (blocks_per_row > 1 && block_stride != 1))
     return false;
   to_fp32.convert(scale_count, element_ptr(scale_view, static_cast<ptrdiff_t>(rows.begin) * row_stride), fp32_scales);
@@ -85,29 +85,29 @@ bool read_row_scales(const dequantizer& weights, const view& scale_view, range r
 struct quantized_rows { view codes; weight_scales scales; };
 std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weights, range rows, void* buffer) {
   if (!weights.byte_dequantizer || rows.begin == rows.end) return {};
-  const dequantizer& dequantization = *weights.byte_dequantizer;
-  const VELTDataType type = dequantization.out.data_type;
-  const size_t row_length = dequantization.out.size[1],
+  const dequantizer& quantized = *weights.byte_dequantizer;
+  const VELTDataType type = quantized.out.data_type;
+  const size_t row_length = quantized.out.size[1],
                block_length =
-                   dequantization.blocks[1] == 0 ? row_length : std::min<size_t>(dequantization.blocks[1], row_length),
+                   quantized.blocks[1] == 0 ? row_length : std::min<size_t>(quantized.blocks[1], row_length),
                row_count = rows.end - rows.begin;
   const bool has_integer_zero_points =
-      !dequantization.zero_point.data || is_8_bit_integer(dequantization.zero_point.data_type);
+      !quantized.zero_point.data || is_8_bit_integer(quantized.zero_point.data_type);
   // Callers may pass unaligned memory.
   const bool is_aligned = reinterpret_cast<uintptr_t>(buffer) % alignof(float) == 0;
   if (!is_aligned || block_length < 8 || row_length % block_length != 0 ||
-      !have_same_sizes(dequantization.codes, dequantization.out) ||
-      (is_fp16_or_bf16(type) && (dequantization.scale.data_type != type || !has_integer_zero_points)))
+      !have_same_sizes(quantized.codes, quantized.out) ||
+      (is_fp16_or_bf16(type) && (quantized.scale.data_type != type || !has_integer_zero_points)))
     return {};
   const size_t blocks_per_row = row_length / block_length;
   auto *const scales = static_cast<float*>(buffer),
-       *const zero_points = dequantization.zero_point.data
+       *const zero_points = quantized.zero_point.data
                                                                              ? scales + row_count * blocks_per_row
                                                                              : nullptr;
-  if (!read_row_scales(dequantization, dequantization.scale, rows, blocks_per_row, scales) ||
-      (zero_points && !read_row_scales(dequantization, dequantization.zero_point, rows, blocks_per_row, zero_points)))
+  if (!read_row_scales(quantized, quantized.scale, rows, blocks_per_row, scales) ||
+      (zero_points && !read_row_scales(quantized, quantized.zero_point, rows, blocks_per_row, zero_points)))
     return {};
-  view codes = dequantization.codes;
+  view codes = quantized.codes;
   codes.size[0] = row_count;
   codes.data = element_ptr(codes, static_cast<ptrdiff_t>(rows.begin) * codes.stride[0]);
   return quantized_rows{codes, {scales, zero_points, block_length, type}};
@@ -163,9 +163,9 @@ bool run_fused_matvec(const compressed_weights& weights, const OpCall& product) 
       !has_row_layout(weights.decompressed, layer->w.size[1], layer->w.size[0],
                       static_cast<size_t>(layer->w.stride[1])))
     return false;
-  const auto multiply = [&](range columns, void* decompressed, const quantized_rows* quantized) {
+  const auto multiply = [&](range columns, void* decompressed_weights, const quantized_rows* quantized) {
     view w = layer->w, y = layer->y, bias = layer->bias;
-    w.data = decompressed;
+    w.data = decompressed_weights;
     w.size[1] = y.size[0] = columns.end - columns.begin;
     for (view* vector : {&y, &bias})
       if (vector->data) advance_data(*vector, static_cast<ptrdiff_t>(columns.begin) * vector->stride[0]);
@@ -187,12 +187,12 @@ bool run_fused_matmul(const compressed_weights& weights, const OpCall& product) 
     return false;
   const view left_row = matrix_view(left.data, left.data_type, matmul->inner, 1,
                                   matmul->transpose_x ? static_cast<ptrdiff_t>(matmul->left_row_stride) : 1, 0);
-  const auto multiply = [&](range columns, void* decompressed, const quantized_rows* quantized) {
+  const auto multiply = [&](range columns, void* decompressed_weights, const quantized_rows* quantized) {
     velt_graph_matmul_params params = *matmul;
     params.columns = columns.end - columns.begin;
     params.single_thread = 1;
     view out_columns = out, weights_of_columns = right, bias_of_columns = bias;
-    weights_of_columns.data = decompressed;
+    weights_of_columns.data = decompressed_weights;
     advance_data(out_columns, static_cast<ptrdiff_t>(columns.begin));
     if (bias.data) advance_data(bias_of_columns, static_cast<ptrdiff_t>(columns.begin) * bias.stride[0]);
     return quantized ? dequantizing_gemv(quantized->codes, quantized->scales, left_row, out_columns, bias_of_columns)
@@ -297,7 +297,7 @@ size_t run_fused_dequantization(const OpCall& call, std::span<const IR::Serializ
   // A gather must read the weights as its first operand.
   if (is_gather ? is_matvec : weights.rank != 2) return 0;
   const view consumer_output = make_tensor_view(call.context, consumer.output());
-  const auto run_fused = [&](const compressed_weights& compressed) -> size_t {
+  const auto run_fused_consumer = [&](const compressed_weights& compressed) -> size_t {
     const bool has_succeeded = is_gather   ? run_fused_gather(compressed, consumer)
                                : is_matvec ? run_fused_matvec(compressed, consumer)
                                            : run_fused_matmul(compressed, consumer);
@@ -311,16 +311,17 @@ size_t run_fused_dequantization(const OpCall& call, std::span<const IR::Serializ
       if (const auto palettized = view_as_palettized(out, codes, table))
         codes = palettized->indices, table = palettized->table;
     const auto palettes = make_palettized_weights(out, codes, table);
-    return palettes && are_disjoint(consumer_output, {codes, table}) ? run_fused(*palettes) : 0;
+    return palettes && are_disjoint(consumer_output, {codes, table}) ? run_fused_consumer(*palettes) : 0;
   }
   const dequantizer quantized = read_dequantizer(call);
   if (!quantized.out.data || element_count(quantized.out) == 0 || !is_packed(quantized.out) ||
       !are_disjoint(consumer_output, {quantized.codes, quantized.scale, quantized.zero_point, quantized.table}))
     return 0;
   const size_t rows_per_block = quantized.blocks[0];
-  return run_fused({quantized.out, rows_per_block < quantized.out.size[0] ? std::max(rows_per_block, size_t{1}) : 1,
-                    [&](auto... rows) { return dequantize_rows(quantized, rows...); },
-                    is_8_bit_integer(quantized.codes.data_type) ? &quantized : nullptr});
+  return run_fused_consumer({quantized.out,
+                             rows_per_block < quantized.out.size[0] ? std::max(rows_per_block, size_t{1}) : 1,
+                             [&](auto... rows) { return dequantize_rows(quantized, rows...); },
+                             is_8_bit_integer(quantized.codes.data_type) ? &quantized : nullptr});
 }
 
 }  // namespace velt

@@ -38,7 +38,7 @@ block_sizes read_block_sizes(const dequantize_nd_params& params) {
 // --- Dequantization --------------------------------------------------------------------------------------------------
 
 struct dequantization_rule {
-  const char* type_error = nullptr;      // beginning of the error message for unsupported output types
+  const char* type_error_prefix = nullptr;  // beginning of the error message for unsupported output types
   bool has_nibbles = true;               // each byte contains two 4-bit values
   enum { subtract, add, look_up } zero_point_use = subtract;
 };
@@ -59,33 +59,33 @@ constexpr dequantization_rule find_dequantization_rule(uint32_t kernel) {
   }
 }
 
-template <class Record> dequantizer make_dequantizer(const OpCall& call) {
+template <class Params> dequantizer make_dequantizer(const OpCall& call) {
   const dequantization_rule rule = find_dequantization_rule(call.op.kernel_id);
   const view codes = optional_input_view(call, 0);
-  dequantizer dequantization{.out = make_tensor_view(call.context, call.output()),
-                             .codes = rule.has_nibbles ? view_as_nibbles(codes) : codes,
-                             .scale = optional_input_view(call, 1),
-                             .zero_point = optional_input_view(call, 2),
-                             .table = {},
-                             .blocks = read_block_sizes(op_params<Record>(call)),
-                             .adds_zero_point = rule.zero_point_use == dequantization_rule::add};
+  dequantizer args{.out = make_tensor_view(call.context, call.output()),
+                   .codes = rule.has_nibbles ? view_as_nibbles(codes) : codes,
+                   .scale = optional_input_view(call, 1),
+                   .zero_point = optional_input_view(call, 2),
+                   .table = {},
+                   .blocks = read_block_sizes(op_params<Params>(call)),
+                   .adds_zero_point = rule.zero_point_use == dequantization_rule::add};
   if (rule.zero_point_use == dequantization_rule::look_up)
-    dequantization.table = optional_input_view(call, call.input_count() - 1), dequantization.zero_point = {};
+    args.table = optional_input_view(call, call.input_count() - 1), args.zero_point = {};
   // Values that index a table, or to which the zero point is added, are unsigned, even if the operand has a signed
   // type.
-  if (rule.zero_point_use != dequantization_rule::subtract && dequantization.codes.data_type == VELTDataTypeInt4)
-    dequantization.codes.data_type = VELTDataTypeUInt4;
-  return dequantization;
+  if (rule.zero_point_use != dequantization_rule::subtract && args.codes.data_type == VELTDataTypeInt4)
+    args.codes.data_type = VELTDataTypeUInt4;
+  return args;
 }
 
-template <class Record> int execute_dequantize(const OpCall& call) {
+template <class Params> int execute_dequantize(const OpCall& call) {
   const view out = make_tensor_view(call.context, call.output());
   if (element_count(out) == 0) return 0;
   if (!out.data || has_input_without_data(call, 4)) return -1;
-  if (const char* const type_error = find_dequantization_rule(call.op.kernel_id).type_error;
-      type_error && !is_floating(out.data_type))
-    return call.fail(error, "%s type 0x%x", type_error, out.data_type);
-  return dequantize(make_dequantizer<Record>(call), keeps_to_one_thread<Record>(call));
+  if (const char* const type_error_prefix = find_dequantization_rule(call.op.kernel_id).type_error_prefix;
+      type_error_prefix && !is_floating(out.data_type))
+    return call.fail(error, "%s type 0x%x", type_error_prefix, out.data_type);
+  return dequantize(make_dequantizer<Params>(call), is_single_threaded<Params>(call));
 }
 
 // Deduces the output shape from packed values: if a byte contains two values, the last dimension is twice as long.
@@ -100,10 +100,10 @@ int deduce_unpacked_shape(const ShapeCall& call) {
   return 0;
 }
 
-template <class Record> constexpr KernelRow dequantize_kernel(KernelName name, uint8_t inputs) {
+template <class Params> constexpr KernelRow dequantize_kernel(KernelName name, uint8_t inputs) {
   return fused(
       run_fused_dequantization,
-      kernel<Record>(name, 1, inputs, execute_dequantize<Record>,
+      kernel<Params>(name, 1, inputs, execute_dequantize<Params>,
                      find_dequantization_rule(name.id).has_nibbles ? deduce_unpacked_shape : deduce_same_shape));
 }
 
@@ -114,7 +114,7 @@ int execute_quantize(const OpCall& call) {
   return quantize({.codes = make_tensor_view(call.context, call.output()), .in = optional_input_view(call, 0),
                    .scale = optional_input_view(call, 1), .zero_point = optional_input_view(call, 2),
                    .blocks = read_block_sizes(op_params<kbit_quantize_params>(call))},
-                  keeps_to_one_thread<kbit_quantize_params>(call));
+                  is_single_threaded<kbit_quantize_params>(call));
 }
 
 template <bool has_table> int execute_quantize_blocks(const OpCall& call) {
@@ -153,10 +153,10 @@ dequantizer make_affine_dequantizer(const OpCall& call, uint64_t axis) {
           .blocks = per_channel_blocks(axis)};
 }
 
-template <class Record> int execute_affine_dequantize(const OpCall& call) {
+template <class Params> int execute_affine_dequantize(const OpCall& call) {
   if (has_input_without_data(call, 3)) return -1;
-  return dequantize(make_affine_dequantizer(call, static_cast<uint64_t>(op_params<Record>(call).axis)),
-                    keeps_to_one_thread<Record>(call));
+  return dequantize(make_affine_dequantizer(call, static_cast<uint64_t>(op_params<Params>(call).axis)),
+                    is_single_threaded<Params>(call));
 }
 
 // Returns how many output channels are interleaved in weights that were repacked for a convolution.
@@ -176,14 +176,14 @@ constexpr size_t channels_per_group(uint32_t format, size_t channel_count) {
 // channels, and its padding isn't written.
 int execute_affine_dequantize_conv(const OpCall& call) {
   if (has_input_without_data(call, 3)) return -1;
-  const dequantizer dequantization = make_affine_dequantizer(call, 0);
-  const size_t channel_count = dequantization.codes.rank > 0 ? dequantization.codes.size[0] : 0,
-               scale_count = element_count(dequantization.scale);
-  const bool has_single_scale = dequantization.scale.rank == 0;
+  const dequantizer args = make_affine_dequantizer(call, 0);
+  const size_t channel_count = args.codes.rank > 0 ? args.codes.size[0] : 0,
+               scale_count = element_count(args.scale);
+  const bool has_single_scale = args.scale.rank == 0;
   const size_t group_size =
       channels_per_group(op_params<affine_dequantize_repack_params>(call).repack_format, channel_count);
   const size_t dequantized_channel_count = has_single_scale ? channel_count : std::min(channel_count, scale_count),
-               weight_count = element_count(dequantization.codes);
+               weight_count = element_count(args.codes);
   if (dequantized_channel_count == 0 || weight_count == 0) return 0;
   const size_t weights_per_channel = weight_count / channel_count,
                full_group_count = dequantized_channel_count / group_size,
@@ -191,17 +191,17 @@ int execute_affine_dequantize_conv(const OpCall& call) {
   const size_t required_count = full_group_count * weights_per_channel * group_size +
                                 (remaining_channels ? (weights_per_channel - 1) * group_size + remaining_channels : 0);
   for (const view* operand :
-       {&dequantization.out, &dequantization.codes, &dequantization.scale, &dequantization.zero_point})
+       {&args.out, &args.codes, &args.scale, &args.zero_point})
     if (!operand->data || !is_packed(*operand)) return -1;
-  if (weight_count < required_count || element_count(dequantization.out) < required_count ||
-      (dequantization.zero_point.rank != 0 && element_count(dequantization.zero_point) < dequantized_channel_count))
+  if (weight_count < required_count || element_count(args.out) < required_count ||
+      (args.zero_point.rank != 0 && element_count(args.zero_point) < dequantized_channel_count))
     return -1;
   // Dequantizes consecutive groups with `channels_in_group` channels each, as a tensor of shape [group_count,
   // weights_per_channel, channels_in_group]. Each channel has its own scale and zero point.
   const auto dequantize_groups = [&](size_t first_group, size_t group_count, size_t channels_in_group) {
-    dequantizer group_dequantization = dequantization;
-    group_dequantization.blocks = {1, 0, 1};
-    for (view* weights : {&group_dequantization.out, &group_dequantization.codes}) {
+    dequantizer group_args = args;
+    group_args.blocks = {1, 0, 1};
+    for (view* weights : {&group_args.out, &group_args.codes}) {
       weights->rank = 3;
       weights->size[0] = group_count, weights->size[1] = weights_per_channel, weights->size[2] = channels_in_group;
       weights->stride[0] = static_cast<ptrdiff_t>(weights_per_channel * group_size),
@@ -209,12 +209,12 @@ int execute_affine_dequantize_conv(const OpCall& call) {
       weights->stride[2] = 1;
       weights->data = element_ptr(*weights, first_group * weights_per_channel * group_size);
     }
-    for (view* scales : {&group_dequantization.scale, &group_dequantization.zero_point}) {
+    for (view* scales : {&group_args.scale, &group_args.zero_point}) {
       if (scales->rank == 0) continue;
       scales->rank = 1, scales->size[0] = group_count * channels_in_group, scales->stride[0] = 1;
       scales->data = element_ptr(*scales, first_group * group_size);
     }
-    return dequantize(group_dequantization);
+    return dequantize(group_args);
   };
   if (full_group_count && dequantize_groups(0, full_group_count, group_size) != 0) return -1;
   return remaining_channels ? dequantize_groups(full_group_count, 1, remaining_channels) : 0;

@@ -20,8 +20,8 @@ constexpr const char* scheme_names[] = {"",
 }  // namespace
 
 bool generate_dequantized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                          const GeneratorParams* record) {
-  const auto& parameters = *static_cast<const dequantization_parameters*>(record);
+                          const GeneratorParams* generator_params) {
+  const auto& parameters = *static_cast<const dequantization_parameters*>(generator_params);
   const view codes = view_of(inputs[0]);
   return dequantize({.out = view_of(output), .codes = parameters.has_packed_nibbles ? view_as_nibbles(codes) : codes,
                      .scale = view_of(inputs[1]), .zero_point = inputs.size() > 2 ? view_of(inputs[2]) : view{},
@@ -171,12 +171,12 @@ int quantize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, T
   if (kernel >= KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT) {
     dequantize_nd_params params{};
     std::ranges::copy(block_sizes, params.block_sizes);
-    set_record(call, *this, params);
+    set_kernel_params(call, *this, params);
   } else {
     const auto axis = blocked_axis();
-    set_record(call, *this,
-               axis ? kbit_quantize_params{axis->block_size, static_cast<uint32_t>(axis->axis)}
-                    : kbit_quantize_params{no_blocks, static_cast<uint32_t>(input("input")->rank()) - 1});
+    set_kernel_params(call, *this,
+                      axis ? kbit_quantize_params{axis->block_size, static_cast<uint32_t>(axis->axis)}
+                           : kbit_quantize_params{no_blocks, static_cast<uint32_t>(input("input")->rank()) - 1});
   }
   builder.add_operation(std::move(call));
   return 0;

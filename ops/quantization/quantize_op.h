@@ -62,6 +62,6 @@ struct dequantization_parameters final : ComparableParams<dequantization_paramet
   bool operator==(const dequantization_parameters&) const = default;
 };
 bool generate_dequantized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                          const GeneratorParams* record);
+                          const GeneratorParams* generator_params);
 
 }  // namespace velt::graph_compiler::op

@@ -12,15 +12,15 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-struct code_transposition final : ComparableParams<code_transposition> {
+struct quantized_value_transposition final : ComparableParams<quantized_value_transposition> {
   code_matrix codes;
   size_t transposed_row_stride = 0;                  // distance of the rows of the result, in quantized values
-  bool operator==(const code_transposition&) const = default;
+  bool operator==(const quantized_value_transposition&) const = default;
 };
 
 bool generate_transposed_codes(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                               const GeneratorParams* record) {
-  const auto& parameters = *static_cast<const code_transposition*>(record);
+                               const GeneratorParams* generator_params) {
+  const auto& parameters = *static_cast<const quantized_value_transposition*>(generator_params);
   transpose_codes(parameters.codes, inputs[0].data, parameters.transposed_row_stride, output.data);
   return true;
 }
@@ -43,10 +43,10 @@ std::unique_ptr<TensorConstant> make_transposed_constant(const Tensor& original,
 
 // Replaces a constant input by a transposed matrix of quantized values. A value may have fewer bits than an element of
 // the tensor, which then contains several values.
-void transpose_code_input(Operation& op, const char* input_name, const code_matrix& codes, size_t transposed_row_stride,
-                          size_list shape) {
+void transpose_quantized_input(Operation& op, const char* input_name, const code_matrix& codes,
+                               size_t transposed_row_stride, size_list shape) {
   auto transposed_constant = make_transposed_constant(get_constant_input(op, input_name), std::move(shape));
-  auto parameters = std::make_shared<code_transposition>();
+  auto parameters = std::make_shared<quantized_value_transposition>();
   parameters->codes = codes, parameters->transposed_row_stride = transposed_row_stride;
   transposed_constant->set_generator(generate_transposed_codes, {get_constant_input(op, input_name).source},
                                      std::move(parameters));
@@ -58,8 +58,8 @@ void transpose_constant_input(Operation& op, const char* input_name) {
   const TensorConstant& operand = get_constant_input(op, input_name);
   if (const uint32_t bits = element_bits(operand.data_type); bits < 8) {
     const auto rows = static_cast<size_t>(operand.shape[0]), columns = static_cast<size_t>(operand.shape[1]);
-    return transpose_code_input(op, input_name, {bits, rows, columns, columns}, rows,
-                                swap_first_dimensions(operand.shape));
+    return transpose_quantized_input(op, input_name, {bits, rows, columns, columns}, rows,
+                                     swap_first_dimensions(operand.shape));
   }
   auto transposed_constant = make_transposed_constant(operand, swap_first_dimensions(operand.shape));
   set_copy_generator(*transposed_constant,
@@ -72,8 +72,8 @@ void transpose_inputs(quantize& op) {
   const auto rows = static_cast<size_t>(out.shape[0]), columns = static_cast<size_t>(out.shape[1]);
   if (op.packed_bits == 4)                           // each byte contains two values, and each row begins at a byte
                                                      // boundary
-    transpose_code_input(op, "input", {4, rows, columns, columns + columns % 2}, rows + rows % 2,
-                         {out.shape[1], (out.shape[0] + 1) / 2});
+    transpose_quantized_input(op, "input", {4, rows, columns, columns + columns % 2}, rows + rows % 2,
+                              {out.shape[1], (out.shape[0] + 1) / 2});
   else transpose_constant_input(op, "input");
   const auto has_several_blocks_along = [&](size_t axis) {
     return axis < op.block_sizes.size() && op.block_sizes[axis] != 0 && op.block_sizes[axis] != out.shape[axis];
@@ -89,7 +89,7 @@ void transpose_inputs(block_depalettize& op) {
   if (table.rank() == 1) {                           // indices are packed without padding between rows
     const auto bits = static_cast<unsigned>(std::countr_zero(static_cast<uint64_t>(table.shape[0])));
     const auto rows = static_cast<size_t>(out.shape[0]), columns = static_cast<size_t>(out.shape[1]);
-    return transpose_code_input(op, "input", {bits, rows, columns, columns}, rows, op.input("input")->shape);
+    return transpose_quantized_input(op, "input", {bits, rows, columns, columns}, rows, op.input("input")->shape);
   }
   transpose_constant_input(op, "input");
   transpose_constant_input(op, "lut");

@@ -27,7 +27,7 @@ int execute_gru_fused_op(const OpCall& call) {
     }
   };
   // Only the training pass has enough work for several threads.
-  const bool is_parallel = pass == gru_pass::training && !keeps_to_one_thread<gru_fused_params>(call);
+  const bool is_parallel = pass == gru_pass::training && !is_single_threaded<gru_fused_params>(call);
   const size_t chunk_count = is_parallel ? std::max<size_t>(rows / (2047 / units + 1), 1) : 1;
   parallel_apply(chunk_count, [&](size_t i) { compute_rows(even_chunk(rows, i, chunk_count)); });
   return 0;

@@ -71,7 +71,7 @@ int gru_fused::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   const auto [output_names, input_names] = operand_names_of(pass);
   for (const std::string_view name : output_names) call.outputs.push_back(tensors.at(output(name)));
   for (const std::string_view name : input_names) call.inputs.push_back(tensors.at(input(name)));
-  set_record(call, *this, gru_fused_params{output("output")->data_type});
+  set_kernel_params(call, *this, gru_fused_params{output("output")->data_type});
   builder.add_operation(std::move(call));
   return 0;
 }

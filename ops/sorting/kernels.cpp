@@ -60,7 +60,7 @@ int execute_topk_op(const OpCall& call, const view& values, const view& input) {
     return -1;
   if (!can_hold_top_k_positions(input.size[params.axis], indices.data_type))
     return call.fail(unsupported, index_type_too_small);
-  const bool single_thread = keeps_to_one_thread<velt_graph_topk_params>(call);
+  const bool single_thread = is_single_threaded<velt_graph_topk_params>(call);
   return find_top_k(input, values, indices, static_cast<size_t>(params.axis), params.ascending, single_thread) ? 0 : -1;
 }
 

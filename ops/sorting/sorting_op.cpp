@@ -45,7 +45,7 @@ int topk::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
   const velt_graph_topk_params params{in->data_type, k, resolved_axis, ascending, {}};
   IR::gen::Operation call =
       make_kernel_call(*this, tensors, KERNEL_TOPK, {"output_values", "output_indices?"}, {"input"});
-  set_record(call, *this, params);
+  set_kernel_params(call, *this, params);
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -68,7 +68,7 @@ int conv_3d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
   const conv_3d_kernels& kernels = conv_3d_kernels_by_back_end[size_t(choose_back_end(*this, unit))];
   IR::gen::Operation call = make_kernel_call(*this, tensors, transposed ? kernels.transposed : kernels.forward,
                                              {"output", "scratch?"}, {"input", "weights"});
-  set_record(call, *this, make_record());
+  set_kernel_params(call, *this, make_record());
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -100,7 +100,7 @@ struct conv_3d_call {
              input = make_tensor_view(call.context, call.input(0)),
              weights = make_tensor_view(call.context, call.input(1));
 
-  const bool single_thread = keeps_to_one_thread<velt_graph_conv3d_params>(call);
+  const bool single_thread = is_single_threaded<velt_graph_conv3d_params>(call);
 
   bool has_data() const { return output.data && input.data && weights.data; }
 

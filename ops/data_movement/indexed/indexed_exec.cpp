@@ -184,7 +184,7 @@ int execute_scatter_op(const OpCall& call) {
       call, params, 0, call.output_count() + 2, false, make_access, [&](indexed_operands& operands) {
         if (!all_have_data(operands)) return -1;
         operands.rule = decode_index_rule(params.rule_code());
-        const bool single_thread = keeps_to_one_thread<velt_graph_scatter_params>(call);
+        const bool single_thread = is_single_threaded<velt_graph_scatter_params>(call);
         // A scatter only writes some elements. If input and output don't share memory, all other elements have to be
         // copied from the input first.
         const bool in_place =

@@ -113,7 +113,7 @@ int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
                        {call.inputs[1], IR::in_use_throughout},
                        {call.inputs[2], IR::in_use_throughout},
                        {call.inputs[0], IR::in_use_during_operation}};
-  set_record(call, *this, params);
+  set_kernel_params(call, *this, params);
   builder.add_operation(std::move(call));
   return 0;
 }

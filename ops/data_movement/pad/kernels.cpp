@@ -123,7 +123,7 @@ template <class Call> bool read_reps(const Call& call, repeat_counts& reps) {
 int execute_tile_op(const OpCall& call, const view& out, const view& in) {
   repeat_counts reps{};
   return read_reps(call, reps) ? tile_tensor(out, in, std::span(reps).first(in.rank),
-                                             keeps_to_one_thread<velt_graph_tile_params>(call))
+                                             is_single_threaded<velt_graph_tile_params>(call))
                                : -1;
 }
 
@@ -195,7 +195,7 @@ int execute_band_part_op(const OpCall& call, const view& out, const view& in) {
                      "than two.");
   if (!std::equal(out.size, out.size + out.rank, in.size))
     return call.fail(error, "VELT Band Part: input and output sizes do not match.");
-  copy_band(params.lower, params.upper, out, in, keeps_to_one_thread<velt_graph_band_part_params>(call));
+  copy_band(params.lower, params.upper, out, in, is_single_threaded<velt_graph_band_part_params>(call));
   return 0;
 }
 

@@ -167,7 +167,7 @@ int tile::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
   velt_graph_tile_params params{};
   if (!find_input("reps")) std::ranges::copy(reps, params.reps);
   IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_TILE_GENERIC, {"output"}, {"input", "reps?"});
-  set_record(call, *this, params);
+  set_kernel_params(call, *this, params);
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -89,7 +89,7 @@ int band_part::validate() {
 
 int band_part::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_MISC_BAND_PART, {"output"}, {"input"});
-  set_record(call, *this, velt_graph_band_part_params{lower, upper});
+  set_kernel_params(call, *this, velt_graph_band_part_params{lower, upper});
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -16,32 +16,33 @@ bool is_index_type(VELTDataType type) {
 }
 
 bool load_embedding_parameters(const embedding_layer_parameters& layer, const char* message_prefix,
-                               embedding_filter& filter) {
+                               embedding_filter& embedding) {
   const auto reject_layer = [&](const char* reason) { return log_error("%s: %s", message_prefix, reason); };
   if (!is_index_type(layer.i_desc.data_type))
     return reject_layer("Only 8, 16, 32 and 64 bit integer types may be used as input data type.");
   if (!dispatch_by_type(layer.dictionary.data_type, [](auto) {}))
     return reject_layer(
         "Only 16 and 32 bit floating point and 8, 16 and 32 bit integer types may be used as dictionary data type.");
-  if (ndarray_to_canonical(layer.dictionary, filter.table) != 0 ||
-      ndarray_to_canonical(layer.i_desc, filter.indices) != 0 || ndarray_to_canonical(layer.o_desc, filter.output) != 0)
+  if (ndarray_to_canonical(layer.dictionary, embedding.table) != 0 ||
+      ndarray_to_canonical(layer.i_desc, embedding.indices) != 0 ||
+      ndarray_to_canonical(layer.o_desc, embedding.output) != 0)
     return false;
-  const view &dictionary = filter.table, &indices = filter.indices, &output = filter.output;
+  const view &dictionary = embedding.table, &indices = embedding.indices, &output = embedding.output;
   if (!dictionary.data) return reject_layer("the dictionary has no data.");
   if (dictionary.rank < 2) return reject_layer("the dictionary needs at least two dimensions.");
-  if (output.rank != indices.rank + filter.row_rank())
+  if (output.rank != indices.rank + embedding.row_rank())
     return reject_layer("o_desc dimension must be dim(i_desc) + dim(dictionary) - 1.");
-  if (!std::equal(output.size, output.size + filter.row_rank(), dictionary.size))
+  if (!std::equal(output.size, output.size + embedding.row_rank(), dictionary.size))
     return reject_layer("First dim(dictionary)-1 dimensions of o_desc and dictionary must have consistent shapes.");
-  if (!std::equal(indices.size, indices.size + indices.rank, output.size + filter.row_rank()))
+  if (!std::equal(indices.size, indices.size + indices.rank, output.size + embedding.row_rank()))
     return reject_layer("Last dim(i_desc) dimensions of o_desc and i_desc must have consistent shapes.");
   if (!element_conversion(dictionary.data_type, output.data_type))
     return reject_layer("Unsupported output data type.");
   if (layer.max_item_norm < 0) return reject_layer("max_item_norm must not be negative.");
-  filter.padding_index = layer.padding_index;
-  filter.max_item_norm = layer.max_item_norm;
-  filter.norm_power = layer.norm_power == 0 ? 2 : layer.norm_power;
-  filter.scales_by_frequency = layer.flags & VELTEmbeddingFlagScaleByFrequency;
+  embedding.padding_index = layer.padding_index;
+  embedding.max_item_norm = layer.max_item_norm;
+  embedding.norm_power = layer.norm_power == 0 ? 2 : layer.norm_power;
+  embedding.scales_by_frequency = layer.flags & VELTEmbeddingFlagScaleByFrequency;
   return true;
 }
 
@@ -72,45 +73,47 @@ static float reduce_row(const view& table, const loop_nest<1>& row_nest, const v
 }
 
 float row_reader::compute_norm(const void* row) const {
-  const float power = filter_.norm_power;
-  const auto reduce_elements = [&](const auto& combine) { return reduce_row(filter_.table, row_nest_, row, combine); };
+  const float power = embedding_.norm_power;
+  const auto reduce_elements = [&](const auto& combine) {
+    return reduce_row(embedding_.table, row_nest_, row, combine);
+  };
   if (power == 2) return std::sqrt(reduce_elements([](float sum, float x) { return sum + x * x; }));
   if (std::isinf(power)) return reduce_elements([](float maximum, float x) { return maximum > x ? maximum : x; });
   return std::pow(reduce_elements([&](float sum, float x) { return sum + std::pow(x, power); }), 1 / power);
 }
 
-row_reader::row_reader(const embedding_filter& filter)
-    : filter_(filter), rows_(filter.table),
-      copy_(filter.output, filter.table, filter, get_copy_options(filter.table)) {
-  if (filter.max_item_norm == 0) return;
-  write_back_.emplace(filter.table, filter.output, filter, get_copy_options(filter.output));
-  view row = filter.table;
-  row.rank = filter.row_rank();
+row_reader::row_reader(const embedding_filter& embedding)
+    : embedding_(embedding), table_rows_(embedding.table),
+      copy_to_output_(embedding.output, embedding.table, embedding, get_copy_options(embedding.table)) {
+  if (embedding.max_item_norm == 0) return;
+  copy_to_table_.emplace(embedding.table, embedding.output, embedding, get_copy_options(embedding.output));
+  view row = embedding.table;
+  row.rank = embedding.row_rank();
   row_nest_ = canonical_split_contiguous(row);
-  const size_t type_index = gemm_type_index(filter.table.data_type);
-  const float max_norm = filter.max_item_norm;
-  if (filter.norm_power != 2 || row_nest_.rank != 0 || !is_gemm_float(type_index) || !(max_norm > 0)) return;
+  const size_t type_index = gemm_type_index(embedding.table.data_type);
+  const float max_norm = embedding.max_item_norm;
+  if (embedding.norm_power != 2 || row_nest_.rank != 0 || !is_gemm_float(type_index) || !(max_norm > 0)) return;
   const float rounding_tolerance = 0x1p-20f * static_cast<float>(row_nest_.run_length + 1);
   dot_product_ = select_fastest_build(contraction_table).for_types[type_index][type_index].dot_product;
-  max_safe_squares_ = max_norm * max_norm / (1 + rounding_tolerance);
+  max_unclipped_square_sum_ = max_norm * max_norm / (1 + rounding_tolerance);
 }
 
 int row_reader::clear_output_row(void* out) const {
-  view row = filter_.output;
-  row.rank = filter_.row_rank();
+  view row = embedding_.output;
+  row.rank = embedding_.row_rank();
   canonical_zero_fill(row, out);
   return 0;
 }
 
 int row_reader::copy_clipped_row(void* row, void* out) const {
   const float norm = compute_norm(row);
-  if (!(norm > filter_.max_item_norm)) return copy_(out, row), 0;
+  if (!(norm > embedding_.max_item_norm)) return copy_to_output_(out, row), 0;
   // A factor below 1 would turn most integers into 0, so clipped rows can't be stored as integers.
-  if (!is_floating(filter_.output.data_type))
+  if (!is_floating(embedding_.output.data_type))
     return report_failure("VELT Embedding: Only floating-point outputs can take items that are shortened.");
-  copy_(out, row, filter_.max_item_norm / norm);
+  copy_to_output_(out, row, embedding_.max_item_norm / norm);
   // integers aren't written back, since they would become 0
-  if (is_floating(filter_.table.data_type)) (*write_back_)(row, out);
+  if (is_floating(embedding_.table.data_type)) (*copy_to_table_)(row, out);
   return 0;
 }
 

@@ -15,17 +15,17 @@ namespace velt {
 
 bool is_index_type(VELTDataType type);
 
-// Validates the parameters, and stores them in `filter`, except for its type and its memory functions. If they are
+// Validates the parameters, and stores them in `embedding`, except for its type and its memory functions. If they are
 // invalid, logs an error that begins with `message_prefix`, and returns false.
 bool load_embedding_parameters(const embedding_layer_parameters& layer, const char* message_prefix,
-                               embedding_filter& filter);
+                               embedding_filter& embedding);
 
-// Returns whether a range of a tensor's dimensions has no gaps. The first one is the innermost, and must have the
-// stride `first_stride`.
+// Returns whether the given dimensions of a tensor are contiguous. The innermost of them must have the stride
+// `first_stride`.
 bool are_contiguous(const view& tensor, range dimensions, size_t first_stride = 1);
 
 // Changes a view so that its rows are contiguous and fp32. Returns the length of a row.
-inline size_t make_fp32_rows(view& rows, size_t row_rank) {
+inline size_t set_contiguous_fp32_layout(view& rows, size_t row_rank) {
   rows.data_type = VELTDataTypeFloat32;
   size_t length = 1;
   for (size_t k = 0; k < row_rank; length *= rows.size[k++]) rows.stride[k] = static_cast<ptrdiff_t>(length);
@@ -33,13 +33,13 @@ inline size_t make_fp32_rows(view& rows, size_t row_rank) {
 }
 
 // Copies rows between two tensors. Both must begin with the dimensions of a row.
-class row_copy {
+class row_copier {
  public:
-  row_copy(const view& out, const view& in, const embedding_filter& filter, const copy_options& options)
+  row_copier(const view& out, const view& in, const embedding_filter& embedding, const copy_options& options)
       : in_type_(in.data_type), out_type_(out.data_type), options_(options), conversion_(in_type_, out_type_, options) {
     copy_axis axes[max_rank];
-    for (size_t k = 0; k < filter.row_rank(); ++k) axes[k] = {filter.table.size[k], out.stride[k], in.stride[k]};
-    nest_ = plan_copy({axes, filter.row_rank()});
+    for (size_t k = 0; k < embedding.row_rank(); ++k) axes[k] = {embedding.table.size[k], out.stride[k], in.stride[k]};
+    nest_ = plan_copy({axes, embedding.row_rank()});
   }
   // Returns the number of elements in a row, or 0 if rows aren't contiguous in both tensors.
   size_t row_length() const { return nest_.rank == 0 ? nest_.run_length : 0; }
@@ -68,13 +68,13 @@ inline copy_options get_copy_options(const view& in, bool accumulates = false) {
   return {{in.data_scale, in.data_bias}, 1, accumulates};
 }
 
-// Calls process_index(index, offset) for each index. The innermost loop is over the first dimension. `offset` is the
-// offset of the index's position in a tensor with the given strides. Since rows can be anywhere in memory, waiting for
-// them takes most of the time. So prefetch(index) is called eight indices ahead.
+// Calls process_index(index, offset) for each element of `indices`. `offset` is the offset of the element's position in
+// another tensor, which has the given strides. Most of the time is spent on cache misses, since rows can be anywhere in
+// memory. So prefetch(index) is called eight indices ahead.
 constexpr auto no_prefetch = [](int64_t) {};
 template <class F, class Prefetch = decltype(no_prefetch)>
-void for_each_position(const view& indices, const void* data, const ptrdiff_t* strides, const F& process_index,
-                       const Prefetch& prefetch = no_prefetch) {
+void visit_indices(const view& indices, const void* data, const ptrdiff_t* strides, const F& process_index,
+                   const Prefetch& prefetch = no_prefetch) {
   constexpr ptrdiff_t prefetch_distance = 8;
   loop_nest<2> nest;
   for (size_t k = 0; k < indices.rank; ++k) nest.add(indices.size[k], {indices.stride[k], strides[k]});
@@ -92,14 +92,14 @@ void for_each_position(const view& indices, const void* data, const ptrdiff_t* s
   });
 }
 
-// Prefetches up to 512 bytes. The processor prefetches the following ones by itself.
+// Prefetches up to 512 bytes. The hardware prefetcher loads the following bytes.
 inline void prefetch_memory(const void* data, size_t bytes) {
   constexpr uintptr_t cache_line = 64, max_bytes = 8 * cache_line;
   const auto first = reinterpret_cast<uintptr_t>(data), end = first + std::min(bytes, max_bytes);
   for (uintptr_t address = first & -cache_line; address < end; address += cache_line)
     __builtin_prefetch(reinterpret_cast<const void*>(address));
   // Keeps the compiler from removing calls of this function, which has no other visible effect.
-  asm volatile("");              // The function has no visible effect, so the compiler could remove calls without this.
+  asm volatile("");
 }
 
 // Locates the rows of an embedding table, or of its gradient.
@@ -116,19 +116,19 @@ class table_rows {
   ptrdiff_t row_bytes_;
 };
 
-// Copies rows of the table to the output. Scales rows down if their norm exceeds the maximum.
+// Copies rows of the embedding table to the output. Scales down rows whose norm exceeds the maximum.
 class row_reader {
  public:
-  explicit row_reader(const embedding_filter& filter);
-  void prefetch(size_t index) const { rows_.prefetch(index); }
+  explicit row_reader(const embedding_filter& embedding);
+  void prefetch(size_t index) const { table_rows_.prefetch(index); }
   int clear_output_row(void* out) const;                    // sets a row of the output to 0, and returns 0
   // Copies a row to the output. If its norm is larger than the layer's maximum, the row is scaled down first, also in
   // the table. Returns 0. If a row must be scaled but the output has integers, logs an error and returns -1.
   int copy_row_to_output(size_t index, void* out) const {
-    void* const row = rows_[index];
-    if (write_back_ && !(dot_product_ && dot_product_(row, row, row_nest_.run_length) < max_safe_squares_))
+    void* const row = table_rows_[index];
+    if (copy_to_table_ && !(dot_product_ && dot_product_(row, row, row_nest_.run_length) < max_unclipped_square_sum_))
       return copy_clipped_row(row, out);
-    copy_(out, row);
+    copy_to_output_(out, row);
     return 0;
   }
 
@@ -136,31 +136,31 @@ class row_reader {
   float compute_norm(const void* row) const;
   int copy_clipped_row(void* row, void* out) const;
 
-  const embedding_filter& filter_;
-  const table_rows rows_;
-  const row_copy copy_;
+  const embedding_filter& embedding_;
+  const table_rows table_rows_;
+  const row_copier copy_to_output_;
   // Copies rows from the output back to the table; only set if there is a maximum norm.
-  std::optional<row_copy> write_back_;
+  std::optional<row_copier> copy_to_table_;
   loop_nest<1> row_nest_;                        // loops over the elements of a row
   // Most rows have a clearly smaller norm than the maximum. For these, the order of additions doesn't matter, so a fast
-  // dot product of the row with itself is compared with `max_safe_squares_` first. Only the other rows need an exact
-  // norm.
+  // dot product of the row with itself is compared with `max_unclipped_square_sum_` first. Only the other rows need an
+  // exact norm.
   dot_product_kernel dot_product_ = nullptr;     // null if rows can't be checked like this
-  float max_safe_squares_ = 0;                   // rows with a smaller sum of squares aren't clipped
+  float max_unclipped_square_sum_ = 0;           // rows with a smaller sum of squares aren't clipped
 };
 
 // Calls write_row(index, output row) for each index of a batch. If `write_row` returns a value other than 0, the loop
 // ends, and this value is returned.
 template <class Prefetch, class F>
-int for_each_output_row(const embedding_filter& filter, const filter_call& call, const Prefetch& prefetch,
+int for_each_output_row(const embedding_filter& embedding, const filter_call& call, const Prefetch& prefetch,
                         const F& write_row) {
-  const auto element_size = static_cast<ptrdiff_t>(element_bytes(filter.output.data_type));
+  const auto element_size = static_cast<ptrdiff_t>(element_bytes(embedding.output.data_type));
   int status = 0;
   for (size_t batch_item = 0; batch_item < call.batch_size && status == 0; ++batch_item) {
-    std::byte* const out = element_ptr(call.out, filter.output.data_type, batch_item * call.out_stride);
-    for_each_position(
-        filter.indices, element_ptr(call.in, filter.indices.data_type, batch_item * call.in_stride),
-        filter.output.stride + filter.row_rank(),
+    std::byte* const out = element_ptr(call.out, embedding.output.data_type, batch_item * call.out_stride);
+    visit_indices(
+        embedding.indices, element_ptr(call.in, embedding.indices.data_type, batch_item * call.in_stride),
+        embedding.output.stride + embedding.row_rank(),
         [&](int64_t index, ptrdiff_t offset) {
           if (status == 0) status = write_row(index, out + offset * element_size);
         },

@@ -1,6 +1,6 @@
 // Adds the gradients of rows that occur very often in a batch, such as those of frequent words. A single fp32 sum of so
-// many values would be imprecise. So whenever `max_fp32_terms` gradients of a row have been added, their sum is added
-// to a total in double precision.
+// many gradients would be imprecise. So after every `max_fp32_terms` gradients of a row, their sum is added to a total
+// in double precision.
 #pragma once
 
 #include "foundation/precise_sums.h"
@@ -10,18 +10,19 @@
 
 namespace velt {
 
-class frequent_rows {
+class frequent_row_sums {
  public:
   // `index_count` is the number of indices in the batch, and `row_length` is the number of elements of a row. Throws an
   // exception if memory is exhausted.
-  frequent_rows(size_t index_count, size_t row_length, const filter_parameters& parameters)
+  frequent_row_sums(size_t index_count, size_t row_length, const filter_parameters& parameters)
       : row_length_(row_length), rows_(filter_allocator<entry>(parameters)),
         totals_(index_count / max_fp32_terms * row_length, 0, rows_.get_allocator()) {
     rows_.reserve(index_count / max_fp32_terms);
   }
 
-  // Call this whenever `max_fp32_terms` gradients have been added to a row.
-  void flush_sums(float* row) {
+  // Adds the sum of a row to its total. Must be called after every `max_fp32_terms` gradients that were added to the
+  // row.
+  void flush_partial_sums(float* row) {
     const auto match = std::ranges::find(rows_, row, &entry::row);
     const entry& frequent_row =
         match != rows_.end()
@@ -30,7 +31,7 @@ class frequent_rows {
     frequent_row.sums.add_sums_to_totals();
   }
   bool empty() const { return rows_.empty(); }
-  void finish() const {
+  void store_totals() const {
     for (const entry& row : rows_) row.sums.add_sums_to_totals(), row.sums.store_totals();
   }
 

@@ -11,10 +11,10 @@
 namespace velt {
 namespace {
 
-// Returns the optimizer of a function, which was checked when the layer was created.
-const optimizer_function& get_optimizer_function(uint32_t function) { return *find_optimizer_function(function); }
+// Returns the optimizer with this id, which was checked when the layer was created.
+const optimizer_function& get_optimizer_function(uint32_t function_id) { return *find_optimizer_function(function_id); }
 
-// Whether all values are +0. The next step may change the sign of a -0, so -0 doesn't count.
+// Whether all values are +0. Returns false for -0, since the next step may change its sign.
 bool are_positive_zeros(const float* x, size_t n) {
   return std::all_of(x, x + n, [](float value) { return std::bit_cast<uint32_t>(value) == 0; });
 }
@@ -22,7 +22,7 @@ bool are_finite(const float* x, size_t n) {
   return std::all_of(x, x + n, [](float value) { return std::isfinite(value); });
 }
 
-// Multiplies Adam's moments by `beta` as often as `step_count` steps without gradients would do it.
+// Multiplies Adam's moments by `beta` once for each of `step_count` steps without gradients.
 void decay_moments(float* moments, size_t moment_count, float beta, uint64_t step_count) {
   for (size_t position = 0, chunk_length; position < moment_count; position += chunk_length) {
     chunk_length = std::min<size_t>(moment_count - position, 16);
@@ -33,7 +33,7 @@ void decay_moments(float* moments, size_t moment_count, float beta, uint64_t ste
       std::copy_n(moments_chunk, 16, old_moments);
       for (uint64_t i = 0; i < steps_until_check; ++i)
         for (float& moment : moments_chunk) moment *= beta;
-      // all are 0, or so small that rounding keeps them
+      // the moments don't change any more: they are 0, or so small that the product is rounded to the same value
       if (std::equal(moments_chunk, moments_chunk + 16, old_moments)) break;
     }
     std::copy_n(moments_chunk, chunk_length, moments + position);
@@ -42,13 +42,13 @@ void decay_moments(float* moments, size_t moment_count, float beta, uint64_t ste
 
 }  // namespace
 
-row_step::row_step(uint32_t function, const void* fields, uint64_t step_number, bool scales_epsilon)
-    : rule_(get_optimizer_function(function), fields), accumulator_count_(rule_.accumulator_count()) {
-  if (get_optimizer_function(function).family == optimizer_family::adam) {
-    auto& fields_with_step = rule_.fields<optimizer_adam_fields>();
-    fields_with_step.time_step = static_cast<float>(step_number);
+row_step::row_step(uint32_t function_id, const void* hyperparameters, uint64_t step_number, bool scales_epsilon)
+    : rule_(get_optimizer_function(function_id), hyperparameters), accumulator_count_(rule_.accumulator_count()) {
+  if (get_optimizer_function(function_id).family == optimizer_family::adam) {
+    auto& adam_fields = rule_.fields<optimizer_adam_fields>();
+    adam_fields.time_step = static_cast<float>(step_number);
     if (scales_epsilon)
-      fields_with_step.epsilon *= std::sqrt(1 - std::pow(fields_with_step.beta2, fields_with_step.time_step));
+      adam_fields.epsilon *= std::sqrt(1 - std::pow(adam_fields.beta2, adam_fields.time_step));
   }
   is_valid_ = rule_.validate_and_prepare() == 0;
 }
@@ -62,86 +62,93 @@ void row_step::operator()(size_t n, float* row, const float* gradient, float* ac
 
 // --- row_optimizer ---------------------------------------------------------------------------------------------
 
-row_optimizer::row_optimizer(uint32_t function, const void* fields, bool scales_epsilon,
-                             const growing_filter_parameters& memory)
-    : function_(function), scales_epsilon_(scales_epsilon), memory_(memory),
-      accumulator_count_(count_accumulators(fields)) {
-  std::memcpy(first_fields_, fields, fields_size());
-  update_first_stable_step(0, fields);
+row_optimizer::row_optimizer(uint32_t function_id, const void* hyperparameters, bool scales_epsilon,
+                             const growing_filter_parameters& allocation_functions)
+    : function_id_(function_id), scales_epsilon_(scales_epsilon), allocation_functions_(allocation_functions),
+      accumulator_count_(count_accumulators(hyperparameters)) {
+  std::memcpy(initial_hyperparameters_, hyperparameters, hyperparameters_size());
+  update_first_stable_step(0, hyperparameters);
 }
 
 row_optimizer::~row_optimizer() {
-  filter_free(&memory_, change_steps_);
-  filter_free(&memory_, changed_fields_);
+  filter_free(&allocation_functions_, change_steps_);
+  filter_free(&allocation_functions_, changed_hyperparameters_);
 }
 
-size_t row_optimizer::count_accumulators(const void* fields) const {
-  return optimizer_rule(get_optimizer_function(function_), fields).accumulator_count();
+size_t row_optimizer::count_accumulators(const void* hyperparameters) const {
+  return optimizer_rule(get_optimizer_function(function_id_), hyperparameters).accumulator_count();
 }
 
-size_t row_optimizer::fields_size() const {
-  return get_optimizer_function(function_).family == optimizer_family::sgd ? sizeof(optimizer_sgd_fields)
-                                                                          : sizeof(optimizer_adam_fields);
+size_t row_optimizer::hyperparameters_size() const {
+  return get_optimizer_function(function_id_).family == optimizer_family::sgd ? sizeof(optimizer_sgd_fields)
+                                                                             : sizeof(optimizer_adam_fields);
 }
 
 bool row_optimizer::reserve_changes(size_t change_count) {
   if (change_count <= capacity_) return true;
-  const auto bytes = checked_mul(change_count, fields_size());
-  void* const new_steps = bytes ? filter_realloc(&memory_, change_steps_, change_count * sizeof(uint64_t)) : nullptr;
+  const auto bytes = checked_mul(change_count, hyperparameters_size());
+  void* const new_steps =
+      bytes ? filter_realloc(&allocation_functions_, change_steps_, change_count * sizeof(uint64_t)) : nullptr;
   if (!new_steps) return false;
   change_steps_ = static_cast<uint64_t*>(new_steps);
-  void* const new_fields = filter_realloc(&memory_, changed_fields_, *bytes);
-  if (!new_fields) return false;
-  changed_fields_ = static_cast<std::byte*>(new_fields);
+  void* const new_hyperparameters = filter_realloc(&allocation_functions_, changed_hyperparameters_, *bytes);
+  if (!new_hyperparameters) return false;
+  changed_hyperparameters_ = static_cast<std::byte*>(new_hyperparameters);
   capacity_ = change_count;
   return true;
 }
 
-void row_optimizer::add_field_change(uint64_t steps_before, const void* fields) {
+void row_optimizer::add_hyperparameter_change(uint64_t completed_steps, const void* hyperparameters) {
   // This change also replaces earlier changes that would only take effect after it.
-  for (size_t i = change_count_; i > 0 && change_steps_[i - 1] > steps_before; --i) change_steps_[i - 1] = steps_before;
-  change_steps_[change_count_] = steps_before;
-  std::memmove(changed_fields_ + change_count_ * fields_size(), fields, fields_size());
+  for (size_t i = change_count_; i > 0 && change_steps_[i - 1] > completed_steps; --i)
+    change_steps_[i - 1] = completed_steps;
+  change_steps_[change_count_] = completed_steps;
+  std::memmove(changed_hyperparameters_ + change_count_ * hyperparameters_size(), hyperparameters,
+               hyperparameters_size());
   ++change_count_;
-  update_first_stable_step(steps_before, fields);
+  update_first_stable_step(completed_steps, hyperparameters);
 }
 
-// The arguments may point to the arrays of this object.
-void row_optimizer::restore_field_changes(size_t change_count, const uint64_t* steps, const void* fields) {
+// `steps` and `hyperparameters` may point to the arrays of this object.
+void row_optimizer::restore_hyperparameter_changes(size_t change_count, const uint64_t* steps,
+                                                   const void* hyperparameters) {
   for (auto& cached : cached_steps_) cached.reset();
   change_count_ = 0;
-  first_stable_step_ = moment_decay_.first_step = never;
-  update_first_stable_step(0, first_fields_);
+  first_stable_step_ = moment_decay_.first_step = no_step;
+  update_first_stable_step(0, initial_hyperparameters_);
   while (change_count_ < change_count)
-    add_field_change(steps[change_count_], static_cast<const std::byte*>(fields) + change_count_ * fields_size());
+    add_hyperparameter_change(steps[change_count_],
+                              static_cast<const std::byte*>(hyperparameters) + change_count_ * hyperparameters_size());
 }
 
 // Updates `first_stable_step_`. From this step on, steps without gradients don't change rows whose accumulators are 0.
 // To find this out, applies a step to four test weights. Such a step adds 0 or a value proportional to the weight, so
 // if it doesn't change the test weights, it doesn't change any weight.
-void row_optimizer::update_first_stable_step(uint64_t steps_before, const void* fields) {
+void row_optimizer::update_first_stable_step(uint64_t completed_steps, const void* hyperparameters) {
   using limits = std::numeric_limits<float>;
   constexpr float test_weights[] = {limits::denorm_min(), -limits::denorm_min(), 1, limits::max()}, zeros[4] = {};
   float row[4], accumulators[12] = {};
   std::copy_n(test_weights, 4, row);
-  const row_step step(function_, fields, steps_before + 1, scales_epsilon_);
+  const row_step step(function_id_, hyperparameters, completed_steps + 1, scales_epsilon_);
   step(4, row, zeros, accumulators);
   first_stable_step_ = std::equal(row, row + 4, test_weights) && are_positive_zeros(accumulators, 12)
-                           ? std::min(first_stable_step_, steps_before)
-                           : never;
-  if (get_optimizer_function(function_).family == optimizer_family::adam)
-    update_decay_phase(steps_before, fields, step.is_valid() && first_stable_step_ != never);
+                           ? std::min(first_stable_step_, completed_steps)
+                           : no_step;
+  if (get_optimizer_function(function_id_).family == optimizer_family::adam)
+    update_moment_decay(completed_steps, hyperparameters, step.is_valid() && first_stable_step_ != no_step);
 }
 
-void row_optimizer::update_decay_phase(uint64_t steps_before, const void* fields, bool keeps_untrained_rows) {
+void row_optimizer::update_moment_decay(uint64_t completed_steps, const void* hyperparameters,
+                                        bool keeps_untrained_rows) {
   optimizer_adam_fields adam_fields;
-  std::memcpy(&adam_fields, fields, sizeof adam_fields);
-  const bool moves_weights = get_optimizer_function(function_).decoupled_decay && adam_fields.regularization_scale != 0;
-  if (!keeps_untrained_rows || moves_weights || !(adam_fields.epsilon > 1e-18f))
-    moment_decay_.first_step = never;
-  else if (moment_decay_.first_step == never || adam_fields.beta1 != moment_decay_.beta1 ||
+  std::memcpy(&adam_fields, hyperparameters, sizeof adam_fields);
+  const bool has_weight_decay =
+      get_optimizer_function(function_id_).decoupled_decay && adam_fields.regularization_scale != 0;
+  if (!keeps_untrained_rows || has_weight_decay || !(adam_fields.epsilon > 1e-18f))
+    moment_decay_.first_step = no_step;
+  else if (moment_decay_.first_step == no_step || adam_fields.beta1 != moment_decay_.beta1 ||
            adam_fields.beta2 != moment_decay_.beta2 || adam_fields.epsilon != moment_decay_.epsilon)
-    moment_decay_ = {steps_before, adam_fields.beta1, adam_fields.beta2, adam_fields.epsilon,
+    moment_decay_ = {completed_steps, adam_fields.beta1, adam_fields.beta2, adam_fields.epsilon,
                      std::abs(adam_fields.learning_rate)};
   else
     moment_decay_.max_rate = std::max(moment_decay_.max_rate, std::abs(adam_fields.learning_rate));
@@ -164,38 +171,39 @@ bool row_optimizer::is_unchanged_by_decay(uint64_t first_step, uint64_t end_step
   return true;
 }
 
-row_optimizer::active_fields row_optimizer::find_active_fields(uint64_t steps_before) const {
-  const auto i =
-      static_cast<size_t>(std::upper_bound(change_steps_, change_steps_ + change_count_, steps_before) - change_steps_);
-  return {i == 0 ? first_fields_ : changed_fields_ + (i - 1) * fields_size(),
-          i < change_count_ ? change_steps_[i] : never};
+row_optimizer::active_hyperparameters row_optimizer::find_active_hyperparameters(uint64_t completed_steps) const {
+  const auto i = static_cast<size_t>(std::upper_bound(change_steps_, change_steps_ + change_count_, completed_steps) -
+                                     change_steps_);
+  return {i == 0 ? initial_hyperparameters_ : changed_hyperparameters_ + (i - 1) * hyperparameters_size(),
+          i < change_count_ ? change_steps_[i] : no_step};
 }
 
-row_step row_optimizer::make_step(uint64_t steps_before, const void* fields) const {
-  return row_step(function_, fields ? fields : find_active_fields(steps_before).fields, steps_before + 1,
-                  scales_epsilon_);
+row_step row_optimizer::make_step(uint64_t completed_steps, const void* hyperparameters) const {
+  return row_step(function_id_,
+                  hyperparameters ? hyperparameters : find_active_hyperparameters(completed_steps).hyperparameters,
+                  completed_steps + 1, scales_epsilon_);
 }
 
-const row_step& row_optimizer::get_cached_step(uint64_t steps_before) {
-  std::optional<cached_step>& cached = cached_steps_[steps_before % cached_steps_.size()];
-  if (!cached || cached->steps_before != steps_before)
-    cached.emplace(cached_step{steps_before, make_step(steps_before)});
+const row_step& row_optimizer::get_cached_step(uint64_t completed_steps) {
+  std::optional<cached_step>& cached = cached_steps_[completed_steps % cached_steps_.size()];
+  if (!cached || cached->completed_steps != completed_steps)
+    cached.emplace(cached_step{completed_steps, make_step(completed_steps)});
   return cached->step;
 }
 
 void row_optimizer::apply_missed_steps(uint64_t first_step, uint64_t end_step, size_t row_length, float* row,
                                        float* accumulators, const float* zeros, float* old_values) {
   // Number of steps after which the loop checks again whether further steps would change the row.
-  constexpr uint64_t steps_between_checks = 32;  // steps after which to check again if the row still changes
+  constexpr uint64_t steps_between_checks = 32;
   const size_t accumulator_floats = accumulator_count_ * row_length;
   while (first_step < end_step) {
-    const uint64_t fields_end = find_active_fields(first_step).end_step;
+    const uint64_t hyperparameters_end_step = find_active_hyperparameters(first_step).end_step;
     std::copy_n(row, row_length, old_values);
     std::copy_n(accumulators, accumulator_floats, old_values + row_length);
     get_cached_step(first_step++)(row_length, row, zeros, accumulators);
-    // Most rows have never been trained, and no step without a gradient changes them. Trained rows may stop changing:
-    // if a step doesn't change a row, later steps with the same fields don't change it, either. This isn't true for
-    // Adam, whose steps depend on their number.
+    // Most rows have never been trained, and steps without gradients don't change them. Trained rows may stop changing:
+    // if a step doesn't change a row, later steps with the same hyperparameters don't change it, either. This isn't
+    // true for Adam, whose steps depend on their number.
     if (first_step >= first_stable_step_ && are_positive_zeros(accumulators, accumulator_floats) &&
         are_finite(row, row_length))
       return;
@@ -205,10 +213,10 @@ void row_optimizer::apply_missed_steps(uint64_t first_step, uint64_t end_step, s
       decay_moments(accumulators + row_length, row_length, moment_decay_.beta2, end_step - first_step - 1);
       first_step = end_step - 1;                 // the last step may change the sign of zeros
     }
-    if (get_optimizer_function(function_).family != optimizer_family::adam &&
+    if (get_optimizer_function(function_id_).family != optimizer_family::adam &&
         std::equal(row, row + row_length, old_values) &&
         std::equal(accumulators, accumulators + accumulator_floats, old_values + row_length))
-      first_step = std::min(end_step, fields_end);
+      first_step = std::min(end_step, hyperparameters_end_step);
     for (const uint64_t next_check = std::min(end_step, first_step + steps_between_checks); first_step < next_check;)
       get_cached_step(first_step++)(row_length, row, zeros, accumulators);
   }

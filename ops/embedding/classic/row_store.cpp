@@ -8,21 +8,21 @@
 
 namespace velt {
 
-row_store::row_store(const filter_parameters& memory, const row_store_plan& plan, size_t capacity, bool is_dense,
-                     uint64_t initial_step)
-    : plan_(plan), capacity_(is_dense ? plan.row_count : std::min(capacity, plan.row_count)),
-      initial_step_(initial_step), entries_(filter_allocator<entry>(memory)),
-      buckets_(filter_allocator<uint64_t>(memory)), last_steps_(buckets_.get_allocator()),
-      values_(filter_allocator<float>(memory)) {
-  const auto total_floats = checked_mul(capacity_, plan.floats_per_row);
+row_store::row_store(const filter_parameters& allocation_functions, const row_store_config& config, size_t capacity,
+                     bool is_dense, uint64_t initial_step)
+    : config_(config), capacity_(is_dense ? config.row_count : std::min(capacity, config.row_count)),
+      initial_step_(initial_step), entries_(filter_allocator<entry>(allocation_functions)),
+      buckets_(filter_allocator<uint64_t>(allocation_functions)), last_steps_(buckets_.get_allocator()),
+      values_(filter_allocator<float>(allocation_functions)) {
+  const auto total_floats = checked_mul(capacity_, config.floats_per_row);
   if (!total_floats) throw std::bad_alloc();
   values_.resize(*total_floats);
   if (is_dense) {
-    last_steps_.resize(plan.row_count, initial_step);
+    last_steps_.resize(config.row_count, initial_step);
     return;
   }
   entries_.reserve(capacity_);
-  const double bucket_count = static_cast<double>(capacity_) * static_cast<double>(plan.buckets_per_row);
+  const double bucket_count = static_cast<double>(capacity_) * static_cast<double>(config.buckets_per_row);
   buckets_.resize(bucket_count > 1 ? static_cast<size_t>(std::min(bucket_count, 0x1p60)) : 1);
 }
 
@@ -44,23 +44,23 @@ size_t row_store::find_or_add_slot(size_t row) {
 void row_store::prefetch(size_t row) const {
   if (!is_dense()) return velt::prefetch_memory(&buckets_[row % buckets_.size()], 1);
   velt::prefetch_memory(&last_steps_[row], 1);
-  velt::prefetch_memory(values_.data() + row * plan_.floats_per_row, plan_.floats_per_row * sizeof(float));
+  velt::prefetch_memory(values_.data() + row * config_.floats_per_row, config_.floats_per_row * sizeof(float));
 }
 
 void row_store::grow_to_all_rows() {
-  if (capacity_ == plan_.row_count) return;
-  row_store grown(*values_.get_allocator().parameters, plan_, plan_.row_count, plan_.row_count > plan_.max_sparse_rows,
-                  initial_step_);
+  if (capacity_ == config_.row_count) return;
+  row_store grown(*values_.get_allocator().parameters, config_, config_.row_count,
+                  config_.row_count > config_.max_sparse_rows, initial_step_);
   for (size_t slot = 0; slot < entries_.size(); ++slot) {
     const size_t new_slot = grown.find_or_add_slot(entries_[slot].row);
     grown.last_step(new_slot) = entries_[slot].last_step;
-    std::copy_n(values(slot), plan_.floats_per_row, grown.values(new_slot));
+    std::copy_n(values(slot), config_.floats_per_row, grown.values(new_slot));
   }
   swap(grown);
 }
 
 void row_store::swap(row_store& other) noexcept {
-  std::swap(plan_, other.plan_);
+  std::swap(config_, other.config_);
   std::swap(capacity_, other.capacity_);
   std::swap(initial_step_, other.initial_step_);
   entries_.swap(other.entries_);

@@ -18,15 +18,16 @@ template <class T> struct filter_allocator {
   explicit filter_allocator(const filter_parameters& filter_memory) : parameters(&filter_memory) {}
   template <class U> filter_allocator(const filter_allocator<U>& other) : parameters(other.parameters) {}
   T* allocate(size_t count) {
-    if (void* const memory = filter_alloc(parameters, count * sizeof(T))) return static_cast<T*>(memory);
+    if (void* const allocation_functions = filter_alloc(parameters, count * sizeof(T)))
+      return static_cast<T*>(allocation_functions);
     throw std::bad_alloc();
   }
-  void deallocate(T* memory, size_t) { filter_free(parameters, memory); }
+  void deallocate(T* allocation_functions, size_t) { filter_free(parameters, allocation_functions); }
   bool operator==(const filter_allocator&) const = default;
 };
 template <class T> using filter_vector = std::vector<T, filter_allocator<T>>;
 
-struct row_store_plan {
+struct row_store_config {
   // Number of rows of the embedding table, and of accumulator elements of a row.
   size_t row_count = 0, floats_per_row = 0;
   // `initial_capacity` is the number of rows for which a hash table reserves memory at first. Stores with more than
@@ -38,22 +39,24 @@ struct row_store_plan {
 // If memory is exhausted, functions that add rows throw an exception, and nothing has changed.
 class row_store {
  public:
-  // `next` is the number of the next entry in the same bucket. Entries are numbered from 1; 0 ends the list.
-  struct entry { uint64_t row, last_step, next; };  // `next`: next entry of the bucket, counted from 1; 0: none
+  // An entry of the hash table. `next` is the number of the next entry in the same bucket, counted from 1, or 0 if
+  // there is none.
+  struct entry { uint64_t row, last_step, next; };
 
   // Rows that aren't in the store yet have accumulators of 0, and `initial_step` steps have been applied to them.
-  row_store(const filter_parameters& memory, const row_store_plan& plan, uint64_t initial_step = 0)
-      : row_store(memory, plan, plan.initial_capacity, plan.initial_capacity >= plan.max_sparse_rows, initial_step) {}
+  row_store(const filter_parameters& allocation_functions, const row_store_config& config, uint64_t initial_step = 0)
+      : row_store(allocation_functions, config, config.initial_capacity,
+                  config.initial_capacity >= config.max_sparse_rows, initial_step) {}
 
   size_t find_or_add_slot(size_t row);           // returns the slot of a row, and adds the row if it isn't in the store
   uint64_t& last_step(size_t slot) { return is_dense() ? last_steps_[slot] : entries_[slot].last_step; }
-  float* values(size_t slot) { return values_.data() + slot * plan_.floats_per_row; }
+  float* values(size_t slot) { return values_.data() + slot * config_.floats_per_row; }
 
   // Prefetches the parts of a row's state that can be located without a search.
   void prefetch(size_t row) const;
 
-  bool is_dense() const { return !last_steps_.empty() || plan_.row_count == 0; }
-  size_t slot_count() const { return is_dense() ? plan_.row_count : entries_.size(); }
+  bool is_dense() const { return !last_steps_.empty() || config_.row_count == 0; }
+  size_t slot_count() const { return is_dense() ? config_.row_count : entries_.size(); }
   size_t row_of_slot(size_t slot) const { return is_dense() ? slot : entries_[slot].row; }
   const entry* entries() const { return is_dense() ? nullptr : entries_.data(); }
 
@@ -61,10 +64,10 @@ class row_store {
   void swap(row_store& other) noexcept;
 
  private:
-  row_store(const filter_parameters& memory, const row_store_plan& plan, size_t capacity, bool is_dense,
-            uint64_t initial_step);
+  row_store(const filter_parameters& allocation_functions, const row_store_config& config, size_t capacity,
+            bool is_dense, uint64_t initial_step);
 
-  row_store_plan plan_;
+  row_store_config config_;
   size_t capacity_;
   uint64_t initial_step_;
   filter_vector<entry> entries_;

@@ -19,9 +19,9 @@ size_t scale_row_count(size_t row_count, float factor) {
   return scaled >= 1 ? static_cast<size_t>(std::min(scaled, 0x1p60f)) : 0;
 }
 
-row_store_plan make_store_plan(const embedding_filter& embedding, size_t accumulators,
-                               const sparse_embedding_filter_parameters& parameters) {
-  const auto floats_per_row = checked_mul(count_row_floats(embedding), accumulators);
+row_store_config make_store_config(const embedding_filter& embedding, size_t accumulators_per_row,
+                                   const sparse_embedding_filter_parameters& parameters) {
+  const auto floats_per_row = checked_mul(count_row_floats(embedding), accumulators_per_row);
   if (!floats_per_row) throw std::bad_alloc();
   const size_t row_count = embedding.row_count();
   return {row_count, *floats_per_row, parameters.initial_capacity ? parameters.initial_capacity : 16,
@@ -33,23 +33,23 @@ row_store_plan make_store_plan(const embedding_filter& embedding, size_t accumul
 
 // --- Creation ------------------------------------------------------------------------------------------------
 
-sparse_embedding_filter::sparse_embedding_filter(const embedding_filter& embedding, uint32_t function,
-                                                 const void* fields,
+sparse_embedding_filter::sparse_embedding_filter(const embedding_filter& embedding, uint32_t optimizer_function_id,
+                                                 const void* hyperparameters,
                                                  const sparse_embedding_filter_parameters& parameters)
     : embedding_filter(embedding),
-      memory{parameters.base, parameters.reallocate},
-      optimizer(function, fields, parameters.epsilon_mode == 1, memory),
-      store_plan(make_store_plan(embedding, optimizer.accumulator_count(), parameters)),
-      store(memory, store_plan),
-      zeros(count_row_floats(embedding), 0.0f, filter_allocator<float>(memory)),
-      old_values(zeros.size() + store_plan.floats_per_row, 0.0f, zeros.get_allocator()),
+      allocation_functions{parameters.base, parameters.reallocate},
+      optimizer(optimizer_function_id, hyperparameters, parameters.epsilon_mode == 1, allocation_functions),
+      store_config(make_store_config(embedding, optimizer.accumulator_count(), parameters)),
+      store(allocation_functions, store_config),
+      zeros(count_row_floats(embedding), 0.0f, filter_allocator<float>(allocation_functions)),
+      old_values(zeros.size() + store_config.floats_per_row, 0.0f, zeros.get_allocator()),
       skips_lazy_updates(parameters.skip_lazy_updates) {
   type = filter_type::sparse_embedding;
   this->parameters = parameters.base;
 }
 
-sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameters& layer, uint32_t function,
-                                                 const void* fields,
+sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameters& layer,
+                                                 uint32_t optimizer_function_id, const void* hyperparameters,
                                                  const sparse_embedding_filter_parameters* parameters) {
   const auto reject = [](const char* reason) {
     return report_failure_with_errno<nullptr>("VELT Sparse Embedding Create: %s", reason);
@@ -57,18 +57,18 @@ sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameter
   embedding_filter embedding{};
   const sparse_embedding_filter_parameters options = parameters ? *parameters : sparse_embedding_filter_parameters{};
   if (!load_embedding_parameters(layer, "VELT Sparse Embedding Create", embedding)) return nullptr;
-  const optimizer_function* const optimizer = find_optimizer_function(function);
+  const optimizer_function* const optimizer = find_optimizer_function(optimizer_function_id);
   if (!optimizer || optimizer->clips_gradients)
     return reject("Unsupported optimization function");
   if (embedding.table.data_type != VELTDataTypeFloat32)
     return reject("Dictionary must be of type VELTDataTypeFloat32");
-  if (!fields) return reject("optimizer fields must not be NULL");
+  if (!hyperparameters) return reject("optimizer fields must not be NULL");
   if (options.accumulator_data_type != 0 && options.accumulator_data_type != VELTDataTypeFloat32)
     return reject("accumulators must be of type VELTDataTypeFloat32");
   void* const memory = filter_alloc(&options.base, sizeof(sparse_embedding_filter));
   if (!memory) return nullptr;
   try {
-    return new (memory) sparse_embedding_filter(embedding, function, fields, options);
+    return new (memory) sparse_embedding_filter(embedding, optimizer_function_id, hyperparameters, options);
   } catch (const std::exception&) {              // memory is exhausted, or a size is too large
     filter_free(&options.base, memory);
     return nullptr;
@@ -90,31 +90,31 @@ void sparse_embedding_filter::apply_missed_steps(size_t index, size_t slot, uint
 
 namespace {
 
-// The layer can't be constant, since forward calls apply the missed steps of the rows that they read.
-sparse_embedding_filter& to_sparse_embedding(const filter_record& filter) {
-  return const_cast<sparse_embedding_filter&>(static_cast<const sparse_embedding_filter&>(filter));
+// Returns a mutable reference, since forward calls apply the missed steps of the rows that they read.
+sparse_embedding_filter& to_sparse_embedding(const filter_record& embedding) {
+  return const_cast<sparse_embedding_filter&>(static_cast<const sparse_embedding_filter&>(embedding));
 }
 
 int apply_sparse_embedding(const filter_record& record, const filter_call& call) {
-  sparse_embedding_filter& filter = to_sparse_embedding(record);
-  if (filter.is_detached) return report_failure_with_errno("VELT Sparse Embedding Apply: Filter is no longer valid");
+  sparse_embedding_filter& embedding = to_sparse_embedding(record);
+  if (embedding.is_detached) return report_failure_with_errno("VELT Sparse Embedding Apply: Filter is no longer valid");
   if (!call.in) return report_failure_with_errno("VELT Embedding: in must not be NULL.");
-  const row_reader reader(filter);
-  const bool has_lazy_updates = filter.has_lazy_updates();
+  const row_reader reader(embedding);
+  const bool has_lazy_updates = embedding.has_lazy_updates();
   const auto prefetch = [&](int64_t index) {
     const auto row = static_cast<size_t>(index);
-    if (row >= filter.row_count()) return;
+    if (row >= embedding.row_count()) return;
     reader.prefetch(row);
-    if (has_lazy_updates) filter.store.prefetch(row);
+    if (has_lazy_updates) embedding.store.prefetch(row);
   };
   try {
-    return for_each_output_row(filter, call, prefetch, [&](int64_t index, void* out) {
+    return for_each_output_row(embedding, call, prefetch, [&](int64_t index, void* out) {
       const auto row = static_cast<size_t>(index);
-      if (index == filter.padding_index) return reader.clear_output_row(out);
-      if (row >= filter.row_count())
+      if (index == embedding.padding_index) return reader.clear_output_row(out);
+      if (row >= embedding.row_count())
         return report_failure_with_errno("VELT Sparse Embedding Apply: Input value %zu is out of range [0, %zu)\n", row,
-                                         filter.row_count());
-      if (has_lazy_updates) filter.apply_lazy_updates(row);
+                                         embedding.row_count());
+      if (has_lazy_updates) embedding.apply_lazy_updates(row);
       return reader.copy_row_to_output(row, out);
     });
   } catch (const std::exception&) {
@@ -124,11 +124,11 @@ int apply_sparse_embedding(const filter_record& record, const filter_call& call)
 
 void destroy_sparse_embedding(filter_record* record) {
   if (!record) return;
-  auto* const filter = static_cast<sparse_embedding_filter*>(record);
-  const filter_parameters parameters = filter->parameters;
-  filter->type = {};
-  filter->~sparse_embedding_filter();
-  filter_free(&parameters, filter);
+  auto* const embedding = static_cast<sparse_embedding_filter*>(record);
+  const filter_parameters parameters = embedding->parameters;
+  embedding->type = {};
+  embedding->~sparse_embedding_filter();
+  filter_free(&parameters, embedding);
 }
 
 }  // namespace

@@ -10,9 +10,9 @@
 namespace velt {
 
 struct sparse_embedding_filter : embedding_filter {
-  growing_filter_parameters memory;              // allocation functions for all members below
+  growing_filter_parameters allocation_functions;  // allocation functions for all members below
   row_optimizer optimizer;
-  row_store_plan store_plan;
+  row_store_config store_config;
   row_store store;
   filter_vector<float> zeros, old_values;        // buffers for row_optimizer::apply_missed_steps
   uint64_t step_count = 0;
@@ -20,8 +20,8 @@ struct sparse_embedding_filter : embedding_filter {
   bool skips_lazy_updates, is_detached = false;
 
   // Throws an exception if memory is exhausted.
-  sparse_embedding_filter(const embedding_filter& embedding, uint32_t function, const void* fields,
-                          const sparse_embedding_filter_parameters& parameters);
+  sparse_embedding_filter(const embedding_filter& embedding, uint32_t optimizer_function_id,
+                          const void* hyperparameters, const sparse_embedding_filter_parameters& parameters);
 
   size_t row_length() const { return zeros.size(); }
   float* row_ptr(size_t index) const {
@@ -37,27 +37,28 @@ struct sparse_embedding_filter : embedding_filter {
 extern const filter_family sparse_embedding_family;
 
 // Implement the public functions for sparse embedding layers.
-sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameters& layer, uint32_t function,
-                                                 const void* fields,
+sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameters& layer,
+                                                 uint32_t optimizer_function_id, const void* hyperparameters,
                                                  const sparse_embedding_filter_parameters* parameters);
-int sparse_embedding_backward(const sparse_embedding_filter& filter, const filter_call& call,
+int sparse_embedding_backward(const sparse_embedding_filter& embedding, const filter_call& call,
                               const VELTNDArrayDescriptor& out_delta, size_t out_delta_stride,
                               sparse_tensor& dictionary_delta);
-int sparse_embedding_optimizer_step(sparse_embedding_filter& filter, const sparse_tensor& dictionary_delta,
-                                    const void* new_fields);
+int sparse_embedding_optimizer_step(sparse_embedding_filter& embedding, const sparse_tensor& dictionary_delta,
+                                    const void* new_hyperparameters);
 
 // These functions return true, or log an error and return false.
-bool sparse_embedding_get_representation(sparse_embedding_filter& filter, uint64_t accumulators, sparse_tensor* out,
+bool sparse_embedding_get_representation(sparse_embedding_filter& embedding, uint64_t accumulators, sparse_tensor* out,
                                          uint64_t* time_step, uint64_t* change_count, const uint64_t** change_steps,
                                          const void** changed_fields);
-struct field_changes {
+struct hyperparameter_changes {
   uint64_t count;
   const uint64_t* steps;
-  const void* fields;
+  const void* hyperparameters;
 };
-bool sparse_embedding_set_representation(sparse_embedding_filter& filter, uint64_t accumulators,
-                                         const sparse_tensor* values, uint64_t time_step, const field_changes& changes);
-bool sparse_embedding_get_dense(sparse_embedding_filter& filter, const VELTNDArrayDescriptor* dictionary,
+bool sparse_embedding_set_representation(sparse_embedding_filter& embedding, uint64_t accumulators,
+                                         const sparse_tensor* values, uint64_t time_step,
+                                         const hyperparameter_changes& changes);
+bool sparse_embedding_get_dense(sparse_embedding_filter& embedding, const VELTNDArrayDescriptor* dictionary,
                                 uint64_t accumulators, const VELTNDArrayDescriptor* const* tensors);
 
 }  // namespace velt

@@ -22,7 +22,7 @@ bool has_data(const sparse_tensor& tensor) { return tensor.indices.data && tenso
 // indices in the call, not on the size of the embedding table.
 class gradient_entry_map {
  public:
-  struct slot { uint64_t key, entry, gradient_count; };
+  struct slot { uint64_t key, entry_index, gradient_count; };
 
   gradient_entry_map(const filter_parameters& parameters, size_t index_count)
       : mask_(std::bit_ceil(2 * index_count + 1) - 1), memory_(parameters, mask_ + 1, sizeof(slot)) {
@@ -46,7 +46,7 @@ class gradient_entry_map {
   const call_scratch memory_;
 };
 
-// marks unused entries; stored as the maximum of the index type
+// marks unused entries of a gradient; stored as the maximum of the index type
 constexpr int64_t no_index = std::numeric_limits<int64_t>::max();
 
 void store_index(const sparse_tensor& gradient, size_t entry, int64_t index) {
@@ -67,40 +67,41 @@ bool can_mark_unused_entries(VELTDataType type, size_t row_count) {
 }
 
 struct gradient_arguments {
-  const embedding_filter& filter;
+  const embedding_filter& embedding;
   const filter_call& call;
-  view out_delta, values;
+  view out_delta, entry_values;
   size_t out_delta_stride, index_count;
   sparse_tensor& gradient;
   bool is_in_place;                              // the values of the gradient are stored in `out_delta`
 
   size_t total_index_count() const { return call.batch_size * index_count; }
-  void* entry_ptr(size_t entry) const { return element_ptr(values, entry * gradient.values_stride); }
+  void* entry_ptr(size_t entry) const { return element_ptr(entry_values, entry * gradient.values_stride); }
 };
 
 bool log_backward_error(const char* reason) { return log_error("VELT Embedding Backwards Sparse: %s", reason); }
 
-bool has_row_shape(const view& values, const embedding_filter& filter) {
-  return values.rank == filter.row_rank() &&
-         std::equal(values.size, values.size + values.rank, filter.table.size);
+bool has_row_shape(const view& values, const embedding_filter& embedding) {
+  return values.rank == embedding.row_rank() &&
+         std::equal(values.size, values.size + values.rank, embedding.table.size);
 }
 
 bool check_shapes(gradient_arguments& args, const VELTNDArrayDescriptor& out_delta) {
   const sparse_tensor& gradient = args.gradient;
   if (gradient.flags & VELTNDArrayFlagBackpropAccumulate)
     return log_backward_error("Accumulation of sparse weights gradient is not supported.");
-  if (ndarray_to_canonical(out_delta, args.out_delta) != 0 || !have_same_sizes(args.out_delta, args.filter.output))
+  if (ndarray_to_canonical(out_delta, args.out_delta) != 0 || !have_same_sizes(args.out_delta, args.embedding.output))
     return log_backward_error("out_delta must have the same shape as layer_params->o_desc");
   if (layout_rank(gradient.indices.layout) != 1 || !is_index_type(gradient.indices.data_type))
     return log_backward_error("dictionary_delta->indices must have a single dimension");
   if (gradient.indices.size[0] != 1) return log_backward_error("dictionary_delta->indices.size[0] must be 1");
-  if (gradient.sparse_dimension_size[0] != args.filter.row_count())
+  if (gradient.sparse_dimension_size[0] != args.embedding.row_count())
     return log_backward_error("dictionary_delta->sparse_dimension_size[0] must be num_embeddings");
-  if (ndarray_to_canonical(gradient.values, args.values) != 0 || !has_row_shape(args.values, args.filter))
+  if (ndarray_to_canonical(gradient.values, args.entry_values) != 0 ||
+      !has_row_shape(args.entry_values, args.embedding))
     return log_backward_error("dictionary_delta->values shape must match dictionary item shape");
   if (args.total_index_count() != 0 && !(args.out_delta.data && has_data(gradient)))
     return log_backward_error("A gradient has no data");
-  return element_conversion(args.out_delta.data_type, args.values.data_type) ||
+  return element_conversion(args.out_delta.data_type, args.entry_values.data_type) ||
          log_backward_error("Unsupported data type");
 }
 
@@ -111,7 +112,7 @@ bool check_in_place_layout(const gradient_arguments& args) {
       return log_backward_error(
           "For in-place indices, dictionary_delta->count must equal the total size of layer_params->i_desc * "
           "batch_size");
-    const view& indices = args.filter.indices;
+    const view& indices = args.embedding.indices;
     if (args.index_count * gradient.indices_stride != args.call.in_stride ||
         gradient.indices.data_type != indices.data_type ||
         !are_contiguous(indices, {0, indices.rank}, gradient.indices_stride))
@@ -122,31 +123,32 @@ bool check_in_place_layout(const gradient_arguments& args) {
     return log_backward_error(
         "For in-place values, dictionary_delta->count must equal the total size of out_delta * batch_size");
   if (args.out_delta_stride != args.index_count * gradient.values_stride ||
-      args.values.data_type != args.out_delta.data_type ||
-      !are_contiguous(args.out_delta, {args.filter.row_rank(), args.out_delta.rank}, gradient.values_stride))
+      args.entry_values.data_type != args.out_delta.data_type ||
+      !are_contiguous(args.out_delta, {args.embedding.row_rank(), args.out_delta.rank}, gradient.values_stride))
     return log_backward_error("For in-place values, out_delta must be contiguous in its indexing dimensions");
-  return can_mark_unused_entries(gradient.indices.data_type, args.filter.row_count()) ||
+  return can_mark_unused_entries(gradient.indices.data_type, args.embedding.row_count()) ||
          log_backward_error("For in-place values, the type of the indices must have a value that is no row");
 }
 
-// Calls process_gradient(index, gradient) for each index of the call, with a pointer to the index's part of
+// Calls process_gradient(index, gradient) for each index of the batch. `gradient` points to the index's row in
 // `out_delta`.
 template <class F> void for_each_gradient(const gradient_arguments& args, const F& process_gradient) {
-  const size_t row_rank = args.filter.row_rank();
+  const size_t row_rank = args.embedding.row_rank();
   const size_t packed_size = spanned_elements(args.out_delta).value_or(0);
   const size_t stride = args.out_delta_stride ? args.out_delta_stride : packed_size;
   for (size_t batch_item = 0; batch_item < args.call.batch_size; ++batch_item)
-    for_each_position(
-        args.filter.indices, element_ptr(args.call.in, args.filter.indices.data_type, batch_item * args.call.in_stride),
-        args.out_delta.stride + row_rank, [&](int64_t index, ptrdiff_t offset) {
-          process_gradient(index, element_ptr(args.out_delta, offset + static_cast<ptrdiff_t>(batch_item * stride)));
-        });
+    visit_indices(args.embedding.indices,
+                  element_ptr(args.call.in, args.embedding.indices.data_type, batch_item * args.call.in_stride),
+                  args.out_delta.stride + row_rank, [&](int64_t index, ptrdiff_t offset) {
+                    process_gradient(index,
+                                     element_ptr(args.out_delta, offset + static_cast<ptrdiff_t>(batch_item * stride)));
+                  });
 }
 
 bool check_indices(const gradient_arguments& args) {
   std::optional<int64_t> invalid_index;
   for_each_gradient(args, [&](int64_t index, const void*) {
-    if (index != args.filter.padding_index && static_cast<uint64_t>(index) >= args.filter.row_count())
+    if (index != args.embedding.padding_index && static_cast<uint64_t>(index) >= args.embedding.row_count())
       invalid_index = invalid_index.value_or(index);
   });
   return !invalid_index ||
@@ -154,64 +156,66 @@ bool check_indices(const gradient_arguments& args) {
 }
 
 // Adds gradients to the entries of their rows. If the layer scales gradients by frequency, an entry has the mean of its
-// gradients. From `max_fp32_terms` gradients on, it has their sum instead, which `finish` divides by their number.
+// gradients. From `max_fp32_terms` gradients on, the entry has their sum instead, which `finalize_sums` divides by
+// their number.
 class entry_gradient_sums {
  public:
   // Throws an exception if memory is exhausted.
   explicit entry_gradient_sums(const gradient_arguments& args)
-      : args_(args), in_(args.is_in_place ? args.values : args.out_delta),
-        add_row_(args.values, in_, args.filter, get_copy_options(in_, true)),
-        scale_row_(args.values, args.values, args.filter, get_copy_options(args.values)),
-        frequent_(args.total_index_count(), element_count(args.values), args.filter.parameters) {}
+      : args_(args), gradient_layout_(args.is_in_place ? args.entry_values : args.out_delta),
+        add_row_(args.entry_values, gradient_layout_, args.embedding, get_copy_options(gradient_layout_, true)),
+        scale_row_(args.entry_values, args.entry_values, args.embedding, get_copy_options(args.entry_values)),
+        frequent_row_sums_(args.total_index_count(), element_count(args.entry_values), args.embedding.parameters) {}
 
   // Adds a gradient to an entry that already has at least one.
-  void add(gradient_entry_map::slot& slot, const void* row) {
-    void* const sum = args_.entry_ptr(slot.entry);
-    if (holds_mean(slot.gradient_count)) {
+  void add(gradient_entry_map::slot& slot, const void* gradient) {
+    void* const sum = args_.entry_ptr(slot.entry_index);
+    if (is_entry_mean(slot.gradient_count)) {
       const float new_weight = 1 / static_cast<float>(slot.gradient_count + 1),
                   old_weight = static_cast<float>(slot.gradient_count) * new_weight;
       scale_row_(sum, sum, old_weight);
-      add_row_(sum, row, new_weight);
+      add_row_(sum, gradient, new_weight);
     } else {
-      add_row_(sum, row);
+      add_row_(sum, gradient);
     }
     if (++slot.gradient_count % max_fp32_terms != 0) return;
-    if (holds_mean(slot.gradient_count - 1)) scale_row_(sum, sum, static_cast<float>(slot.gradient_count));
-    frequent_.flush_sums(static_cast<float*>(sum));
+    if (is_entry_mean(slot.gradient_count - 1)) scale_row_(sum, sum, static_cast<float>(slot.gradient_count));
+    frequent_row_sums_.flush_partial_sums(static_cast<float*>(sum));
   }
-  void finish(const gradient_entry_map& entries) const {
-    frequent_.finish();
-    if (frequent_.empty() || !args_.filter.scales_by_frequency) return;
+  void finalize_sums(const gradient_entry_map& entries) const {
+    frequent_row_sums_.store_totals();
+    if (frequent_row_sums_.empty() || !args_.embedding.scales_by_frequency) return;
     for (const gradient_entry_map::slot& slot : entries.all_slots())
       if (slot.gradient_count >= max_fp32_terms) {
-        void* const sum = args_.entry_ptr(slot.entry);
+        void* const sum = args_.entry_ptr(slot.entry_index);
         scale_row_(sum, sum, 1 / static_cast<float>(slot.gradient_count));
       }
   }
 
  private:
   // Returns whether an entry with this number of gradients has their mean instead of their sum.
-  bool holds_mean(uint64_t count) const { return args_.filter.scales_by_frequency && count < max_fp32_terms; }
+  bool is_entry_mean(uint64_t count) const { return args_.embedding.scales_by_frequency && count < max_fp32_terms; }
 
   const gradient_arguments& args_;
-  const view& in_;
-  const row_copy add_row_, scale_row_;
-  frequent_rows frequent_;
+  const view& gradient_layout_;
+  const row_copier add_row_, scale_row_;
+  frequent_row_sums frequent_row_sums_;
 };
 
 // Assigns an entry to each distinct row, and calls add_gradient(slot, gradient) for each index except the padding
 // index. Returns the number of entries. If the gradient is computed in place, there is an entry for each index: the
 // first entry of a row belongs to this row, and later ones are marked as unused.
 template <class F>
-size_t assign_entries(const gradient_arguments& args, const gradient_entry_map& entries, const F& add_gradient) {
+size_t build_gradient_entries(const gradient_arguments& args, const gradient_entry_map& entry_map,
+                              const F& add_gradient) {
   size_t entry_count = 0;
-  for_each_gradient(args, [&](int64_t index, const void* row) {
+  for_each_gradient(args, [&](int64_t index, const void* gradient) {
     bool is_new = false;
-    if (index != args.filter.padding_index) {
-      gradient_entry_map::slot& slot = entries.find_or_add(static_cast<uint64_t>(index));
+    if (index != args.embedding.padding_index) {
+      gradient_entry_map::slot& slot = entry_map.find_or_add(static_cast<uint64_t>(index));
       is_new = slot.gradient_count == 0;
-      if (is_new) slot.entry = entry_count;
-      add_gradient(slot, row);
+      if (is_new) slot.entry_index = entry_count;
+      add_gradient(slot, gradient);
     }
     if (!is_new && !args.is_in_place) return;
     store_index(args.gradient, entry_count, is_new ? index : no_index);
@@ -222,38 +226,41 @@ size_t assign_entries(const gradient_arguments& args, const gradient_entry_map& 
 
 // Computes a gradient whose values are contiguous fp32 rows, as optimizers need them. Gradients are added in the
 // entries themselves.
-size_t sum_fp32_gradients(const gradient_arguments& args, const gradient_entry_map& entries) {
-  const row_copy copy_gradient(args.values, args.out_delta, args.filter, get_copy_options(args.out_delta));
+size_t sum_fp32_gradients(const gradient_arguments& args, const gradient_entry_map& entry_map) {
+  const row_copier copy_gradient(args.entry_values, args.out_delta, args.embedding, get_copy_options(args.out_delta));
   entry_gradient_sums sums(args);
-  const size_t entry_count = assign_entries(args, entries, [&](gradient_entry_map::slot& slot, const void* row) {
-    if (slot.gradient_count > 0) return sums.add(slot, row);
-    slot.gradient_count = 1;
-    if (!args.is_in_place) copy_gradient(args.entry_ptr(slot.entry), row);
-  });
-  sums.finish(entries);
+  const size_t entry_count =
+      build_gradient_entries(args, entry_map, [&](gradient_entry_map::slot& slot, const void* gradient) {
+        if (slot.gradient_count > 0) return sums.add(slot, gradient);
+        slot.gradient_count = 1;
+        if (!args.is_in_place) copy_gradient(args.entry_ptr(slot.entry_index), gradient);
+      });
+  sums.finalize_sums(entry_map);
   return entry_count;
 }
 
-// Computes a sparse gradient with values of any type. Sums of 16-bit values would stop growing. So the gradients are
-// sorted by their entries, and those of an entry are added in an fp32 buffer.
-size_t sum_and_round_gradients(const gradient_arguments& args, const gradient_entry_map& entries) {
-  // An entry's number, and a gradient that is added to the entry.
+// Computes a sparse gradient with values of any type. Sums of 16-bit values would stop growing, because small terms are
+// rounded away. So the gradients are sorted by their entries, and the gradients of an entry are added in an fp32
+// buffer.
+size_t sum_and_round_gradients(const gradient_arguments& args, const gradient_entry_map& entry_map) {
+  // the index of an entry, and a gradient that is added to this entry
   using entry_gradient = std::pair<size_t, const void*>;
-  filter_vector<entry_gradient> gradients(filter_allocator<entry_gradient>(args.filter.parameters));
+  filter_vector<entry_gradient> gradients(filter_allocator<entry_gradient>(args.embedding.parameters));
   gradients.reserve(args.total_index_count());
-  view row = args.values;
-  const size_t row_length = make_fp32_rows(row, row.rank);
+  view fp32_row = args.entry_values;
+  const size_t row_length = set_contiguous_fp32_layout(fp32_row, fp32_row.rank);
   filter_vector<float> sums(row_length, 0, gradients.get_allocator());
   filter_vector<double> totals(row_length, 0, gradients.get_allocator());
-  const size_t entry_count = assign_entries(args, entries, [&](gradient_entry_map::slot& slot, const void* row) {
-    ++slot.gradient_count, gradients.emplace_back(slot.entry, row);
-  });
+  const size_t entry_count =
+      build_gradient_entries(args, entry_map, [&](gradient_entry_map::slot& slot, const void* gradient) {
+        ++slot.gradient_count, gradients.emplace_back(slot.entry_index, gradient);
+      });
   std::ranges::sort(gradients);
 
-  const view& in = args.is_in_place ? args.values : args.out_delta;
-  const row_copy add_to_sums(row, in, args.filter, get_copy_options(in, true)),
-      store_sum(args.values, row, args.filter, {}),
-      copy_gradient(args.values, args.out_delta, args.filter, get_copy_options(args.out_delta));
+  const view& in = args.is_in_place ? args.entry_values : args.out_delta;
+  const row_copier add_to_sums(fp32_row, in, args.embedding, get_copy_options(in, true)),
+      store_sum(args.entry_values, fp32_row, args.embedding, {}),
+      copy_gradient(args.entry_values, args.out_delta, args.embedding, get_copy_options(args.out_delta));
   const auto add_gradients = [&](range gradient_range) {
     for (size_t i = gradient_range.begin; i < gradient_range.end; ++i) add_to_sums(sums.data(), gradients[i].second);
   };
@@ -267,7 +274,7 @@ size_t sum_and_round_gradients(const gradient_arguments& args, const gradient_en
     if (entry_end - i <= max_fp32_terms) add_gradients({i, entry_end});
     else
       precise_sums(sums.data(), row_length, totals.data()).sum_in_parts({i, entry_end}, max_fp32_terms, add_gradients);
-    if (args.filter.scales_by_frequency)
+    if (args.embedding.scales_by_frequency)
       for (float& sum : sums) sum /= static_cast<float>(entry_end - i);
     store_sum(args.entry_ptr(gradients[i].first), sums.data());
   }
@@ -276,20 +283,26 @@ size_t sum_and_round_gradients(const gradient_arguments& args, const gradient_en
 
 }  // namespace
 
-int sparse_embedding_backward(const sparse_embedding_filter& filter, const filter_call& call,
+int sparse_embedding_backward(const sparse_embedding_filter& embedding, const filter_call& call,
                               const VELTNDArrayDescriptor& out_delta, size_t out_delta_stride,
                               sparse_tensor& dictionary_delta) {
-  if (filter.is_detached)
+  if (embedding.is_detached)
     return report_failure_with_errno("VELT Sparse Embedding Apply Backwards: Filter is no longer valid");
   if (!call.in) return report_failure_with_errno("VELT Embedding: in must not be NULL.");
-  gradient_arguments args = {filter, call, {}, {}, out_delta_stride, element_count(filter.indices), dictionary_delta,
-                     dictionary_delta.values.data == out_delta.data};
+  gradient_arguments args = {embedding,
+                             call,
+                             {},
+                             {},
+                             out_delta_stride,
+                             element_count(embedding.indices),
+                             dictionary_delta,
+                             dictionary_delta.values.data == out_delta.data};
   if (!check_shapes(args, out_delta) || !check_in_place_layout(args) || !check_indices(args)) return -1;
-  const gradient_entry_map entries(filter.parameters, args.total_index_count());
+  const gradient_entry_map entries(embedding.parameters, args.total_index_count());
   if (!entries) return -1;
   try {
-    const bool has_float_rows =
-        args.values.data_type == VELTDataTypeFloat32 && are_contiguous(args.values, {0, args.values.rank});
+    const bool has_float_rows = args.entry_values.data_type == VELTDataTypeFloat32 &&
+                                are_contiguous(args.entry_values, {0, args.entry_values.rank});
     dictionary_delta.count =
         has_float_rows ? sum_fp32_gradients(args, entries) : sum_and_round_gradients(args, entries);
     return 0;
@@ -304,42 +317,42 @@ namespace {
 
 bool log_step_error(const char* reason) { return log_error("VELT Embedding Sparse Optimizer Step: %s", reason); }
 
-bool check_step_gradient(const sparse_embedding_filter& filter, const sparse_tensor& gradient) {
+bool check_step_gradient(const sparse_embedding_filter& embedding, const sparse_tensor& gradient) {
   view values;
-  const size_t rank = filter.row_rank();
+  const size_t rank = embedding.row_rank();
   if (gradient.count != 0 && !has_data(gradient)) return log_step_error("The gradient has no data");
   if (layout_rank(gradient.indices.layout) != 1 || !is_index_type(gradient.indices.data_type))
     return log_step_error("Expected dictionary_delta->indices to have a single dimension");
-  if (ndarray_to_canonical(gradient.values, values) != 0 || !has_row_shape(values, filter))
+  if (ndarray_to_canonical(gradient.values, values) != 0 || !has_row_shape(values, embedding))
     return log_step_error("Expected dictionary_delta->values to match shape of dictionary");
   if (!are_contiguous(values, {0, rank})) return log_step_error("Dictionary gradient items must be contiguous");
-  if (!are_contiguous(filter.table, {0, rank})) return log_step_error("Dictionary items must be contiguous");
+  if (!are_contiguous(embedding.table, {0, rank})) return log_step_error("Dictionary items must be contiguous");
   return values.data_type == VELTDataTypeFloat32 ||
          log_step_error("grad.data_type must be VELTDataTypeFloat32");
 }
 
-bool check_new_fields(const row_optimizer& optimizer, const void* fields) {
-  return optimizer.has_enough_accumulators(fields) ||
+bool check_new_hyperparameters(const row_optimizer& optimizer, const void* hyperparameters) {
+  return optimizer.has_enough_accumulators(hyperparameters) ||
          log_step_error("The new fields need more accumulators than the filter was made with");
 }
 
 // Calls process_entry(row, gradient) for each entry of a sparse gradient whose index is in the table.
 template <class F>
-void for_each_entry_in_table(const sparse_embedding_filter& filter, const sparse_tensor& gradient,
+void for_each_entry_in_table(const sparse_embedding_filter& embedding, const sparse_tensor& gradient,
                              const F& process_entry) {
   dispatch_by_type(gradient.indices.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>)
       for (size_t entry = 0; entry < gradient.count; ++entry) {
         const auto row =
             static_cast<size_t>(static_cast<const T*>(gradient.indices.data)[entry * gradient.indices_stride]);
-        if (row < filter.row_count())
+        if (row < embedding.row_count())
           process_entry(row, static_cast<const float*>(gradient.values.data) + entry * gradient.values_stride);
       }
   });
 }
 
-// A queue that processes an entry after eight more entries have been pushed. This gives the memory that was prefetched
-// for the entry time to arrive. The order of entries is kept.
+// A queue that delays entries, so that prefetched memory has time to arrive: each entry is processed after eight more
+// entries have been pushed. The order of entries is kept.
 template <class Entry, class ProcessEntry> class delayed_queue {
  public:
   explicit delayed_queue(const ProcessEntry& process) : process_(process) {}
@@ -361,39 +374,41 @@ template <class Entry, class ProcessEntry> class delayed_queue {
 
 }  // namespace
 
-int sparse_embedding_optimizer_step(sparse_embedding_filter& filter, const sparse_tensor& gradient,
-                                    const void* new_fields) {
-  if (filter.is_detached)
+int sparse_embedding_optimizer_step(sparse_embedding_filter& embedding, const sparse_tensor& gradient,
+                                    const void* new_hyperparameters) {
+  if (embedding.is_detached)
     return report_failure_with_errno("VELT Sparse Embedding Optimizer Step: Filter is no longer valid");
-  if (!check_step_gradient(filter, gradient) || (new_fields && !check_new_fields(filter.optimizer, new_fields)))
+  if (!check_step_gradient(embedding, gradient) ||
+      (new_hyperparameters && !check_new_hyperparameters(embedding.optimizer, new_hyperparameters)))
     return -1;
 
   // Do everything that can fail before the first change. Adding a row to the store doesn't change the row.
-  const row_step step = filter.optimizer.make_step(filter.step_count, new_fields);
-  if (!step.is_valid() || (new_fields && !filter.optimizer.reserve_one_more_change())) return -1;
+  const row_step step = embedding.optimizer.make_step(embedding.step_count, new_hyperparameters);
+  if (!step.is_valid() || (new_hyperparameters && !embedding.optimizer.reserve_one_more_change())) return -1;
   try {
-    for_each_entry_in_table(filter, gradient, [&](size_t row, const float*) { filter.store.find_or_add_slot(row); });
+    for_each_entry_in_table(embedding, gradient,
+                            [&](size_t row, const float*) { embedding.store.find_or_add_slot(row); });
   } catch (const std::exception&) {
     return -1;
   }
 
-  if (new_fields) filter.optimizer.add_field_change(filter.step_count, new_fields);
-  // Rows may have missed steps, if the layer hasn't read them since. This happens if the gradients come from another
-  // copy of the model. Such rows catch up first.
-  const bool has_lazy_updates = filter.has_lazy_updates();
-  ++filter.step_count;
+  if (new_hyperparameters) embedding.optimizer.add_hyperparameter_change(embedding.step_count, new_hyperparameters);
+  // Rows have missed steps if the layer hasn't read them since these steps, for example if the gradients come from
+  // another copy of the model. The missed steps are applied first.
+  const bool has_lazy_updates = embedding.has_lazy_updates();
+  ++embedding.step_count;
   struct training_entry { size_t row, slot; const float* gradient; };
   const auto train_row = [&](const training_entry& entry) {
-    if (has_lazy_updates) filter.apply_missed_steps(entry.row, entry.slot, filter.step_count - 1);
-    filter.store.last_step(entry.slot) = filter.step_count;
-    step(filter.row_length(), filter.row_ptr(entry.row), entry.gradient, filter.store.values(entry.slot));
+    if (has_lazy_updates) embedding.apply_missed_steps(entry.row, entry.slot, embedding.step_count - 1);
+    embedding.store.last_step(entry.slot) = embedding.step_count;
+    step(embedding.row_length(), embedding.row_ptr(entry.row), entry.gradient, embedding.store.values(entry.slot));
   };
   delayed_queue<training_entry, decltype(train_row)> queue(train_row);
-  const table_rows rows(filter.table);
-  for_each_entry_in_table(filter, gradient, [&](size_t row, const float* values) {
-    const size_t slot = filter.store.find_or_add_slot(row);
+  const table_rows rows(embedding.table);
+  for_each_entry_in_table(embedding, gradient, [&](size_t row, const float* values) {
+    const size_t slot = embedding.store.find_or_add_slot(row);
     rows.prefetch(row);
-    prefetch_memory(filter.store.values(slot), filter.store_plan.floats_per_row * sizeof(float));
+    prefetch_memory(embedding.store.values(slot), embedding.store_config.floats_per_row * sizeof(float));
     queue.push({row, slot, values});
   });
   queue.flush();

@@ -103,22 +103,22 @@ class scaling_converter {
     else for (size_t i = 0; i < n; ++i) values[i] = (values[i] - scales.zero_points[i]) / scales.scales[i];
     if (!converts_32_bit_integers_)
       return void(convert_values(n, VELTDataTypeFloat32, values, {}, output_type_, out, {}));
-    int32_t rounded[chunk_size];
-    convert_values(n, VELTDataTypeFloat32, values, {}, output_type_, rounded, {});
-    keep_unscaled_integers(static_cast<int32_t*>(out), static_cast<const int32_t*>(in), rounded, n, scales.scales,
-                           scales.zero_points);
+    int32_t rounded_results[chunk_size];
+    convert_values(n, VELTDataTypeFloat32, values, {}, output_type_, rounded_results, {});
+    copy_unscaled_integers(static_cast<int32_t*>(out), static_cast<const int32_t*>(in), rounded_results, n,
+                           scales.scales, scales.zero_points);
   }
 
  private:
   // Corrects conversions between 32-bit integers, because fp32 can't represent all of them. With a scale of 1 and a
   // bias of 0, the integers are copied. They saturate if the output type can't represent them, because only one of the
   // types is signed.
-  void keep_unscaled_integers(int32_t* out, const int32_t* in, const int32_t* rounded, size_t n, const float* scale,
-                              const float* bias) const {
+  void copy_unscaled_integers(int32_t* out, const int32_t* in, const int32_t* rounded_results, size_t n,
+                              const float* scale, const float* bias) const {
     const int32_t min_value = input_type_ == output_type_ ? std::numeric_limits<int32_t>::min() : 0,
                   out_of_range_result = output_type_ == VELTDataTypeInt32 ? std::numeric_limits<int32_t>::max() : 0;
     for (size_t i = 0; i < n; ++i) {
-      const int32_t saturated_input = in[i] < min_value ? out_of_range_result : in[i], fp32_result = rounded[i],
+      const int32_t saturated_input = in[i] < min_value ? out_of_range_result : in[i], fp32_result = rounded_results[i],
                     unscaled = scale[i] == 1 ? saturated_input : fp32_result;
       out[i] = bias[i] == 0 ? unscaled : fp32_result;
     }
