@@ -152,7 +152,7 @@ class slice_mover {
       for (slice_expression::bound* bound : {&axis.begin, &axis.end})
         if (bound->depends_on_input())
           bound->input_index =
-              new_slice->add_bound_input(slice.input(slice_expression::bound_input_name(bound->input_index)));
+              new_slice->add_bounds_input(slice.input(slice_expression::bounds_input_name(bound->input_index)));
     }
     Tensor* sliced_tensor =
         add_tensor_like(function_, *operand.tensor, "sliced{" + std::string(operand.tensor->name()) + name_suffix);

@@ -20,7 +20,7 @@ int parse_shape_operator(ParserSubgraphContext& context, const QEF::IROperation&
   });
 }
 
-template <class Op> model_number read_int_or_float(const OperationParser<Op>& parser, const char* parameter) {
+template <class Op> numeric_constant read_int_or_float(const OperationParser<Op>& parser, const char* parameter) {
   const QEF::IRValue& value = *parser.find_constant_value(parameter);
   switch (value.AsTensor().GetDataType()) {
     case QEF::IRDataType::Bool: return int32_t{scalar_to_bool(value)};
@@ -41,7 +41,7 @@ template <class Op> void read_fill_value(OperationParser<Op>& parser) {
   const Tensor& result = parser.create_output("output");
   if (!parser.find_constant_value("value") || !parser.context.weights_inline()) {
     if (parser.qef_op.IsParameterSet("value")) parser.read_input("value", "value");
-    else parser->value = model_number();
+    else parser->value = numeric_constant();
     return;
   }
   if (find_argument_type(parser, "value") != result.data_type) parser.fail("output and value data types must match");
@@ -78,7 +78,7 @@ void read_one_hot(OperationParser<op::one_hot>& parser) {
 // --- Ranges ---
 
 void read_range_bounds(OperationParser<op::range_1d>& parser) {
-  const auto read_bound = [&](const char* name, std::optional<model_number>& bound) {
+  const auto read_bound = [&](const char* name, std::optional<numeric_constant>& bound) {
     const QEF::IRValue* value = parser.find_constant_value(name);
     if (!value) parser.read_input(name, name);
     else if (value->AsTensor().GetDataType() == QEF::IRDataType::Int32) bound = scalar_to_int32(*value);

@@ -212,7 +212,7 @@ TensorSet find_inputs(const Operation& op, std::initializer_list<std::string_vie
   return tensors;
 }
 
-IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
+IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& ir_tensors, uint32_t kernel_id,
                                     std::initializer_list<std::string_view> outputs,
                                     std::initializer_list<std::string_view> inputs) {
   IR::gen::Operation call = begin_kernel_call(op, kernel_id);
@@ -220,7 +220,7 @@ IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& tensor
     const bool is_optional = name.ends_with('?');
     if (is_optional) name.remove_suffix(1);
     if (const Tensor* tensor = is_optional ? (op.*find_optional)(name) : (op.*find_required)(name))
-      operands.push_back(tensors.at(tensor));
+      operands.push_back(ir_tensors.at(tensor));
   };
   for (const std::string_view name : outputs)
     add_operand(call.outputs, name, &Operation::find_output, &Operation::output);
@@ -228,10 +228,10 @@ IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& tensor
   return call;
 }
 
-IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id) {
+IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& ir_tensors, uint32_t kernel_id) {
   IR::gen::Operation call = begin_kernel_call(op, kernel_id);
-  for (const auto& [name, tensor] : op.outputs()) call.outputs.push_back(tensors.at(tensor));
-  for (const auto& [name, tensor] : op.inputs()) call.inputs.push_back(tensors.at(tensor));
+  for (const auto& [name, tensor] : op.outputs()) call.outputs.push_back(ir_tensors.at(tensor));
+  for (const auto& [name, tensor] : op.inputs()) call.inputs.push_back(ir_tensors.at(tensor));
   return call;
 }
 

@@ -157,7 +157,7 @@ class Operation : public arena_allocated {
   virtual int finalize_kernel(TargetUnit) { return 0; }     // prepares the operation for this unit, mainly by adding
                                                             // scratch tensors
   virtual int repack_data(TargetUnit) { return 0; }         // packs constants for the kernel
-  virtual int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) = 0;
+  virtual int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) = 0;
 
   virtual bool is_elementwise() const { return false; }
   virtual bool has_same_attributes(const Operation&) const { return false; }
@@ -277,18 +277,18 @@ TensorSet find_inputs(const Operation& op, std::initializer_list<std::string_vie
 // Returns a kernel call for the serialized graph. The caller sets the parameters, and passes the call to
 // `builder.add_operation`. `outputs` and `inputs` name the operands in the order that the kernel expects. A name that
 // ends in "?" may be unbound. The version without names passes all operands, sorted by name.
-IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
+IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& ir_tensors, uint32_t kernel_id,
                                     std::initializer_list<std::string_view> outputs,
                                     std::initializer_list<std::string_view> inputs);
-IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id);
+IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& ir_tensors, uint32_t kernel_id);
 
 // Adds a kernel call with the parameters `params` to the serialized graph. Most `generate_ir` functions only call this
 // function.
 template <class Record>
-int emit_kernel_call(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
+int emit_kernel_call(IR::gen::Builder& builder, const Operation& op, const TensorMap& ir_tensors, uint32_t kernel_id,
                      const Record& params, std::initializer_list<std::string_view> outputs,
                      std::initializer_list<std::string_view> inputs) {
-  IR::gen::Operation call = make_kernel_call(op, tensors, kernel_id, outputs, inputs);
+  IR::gen::Operation call = make_kernel_call(op, ir_tensors, kernel_id, outputs, inputs);
   call.set_parameters(params);
   builder.add_operation(std::move(call));
   return 0;

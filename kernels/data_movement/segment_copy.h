@@ -24,7 +24,7 @@ struct segment_rows {
 // mirrored images. In the destination, each row has at most `max_permuted_row_bytes` bytes, and all rows are
 // contiguous. In the source, the bytes of a row must lie within `max_permuted_row_bytes` bytes.
 inline constexpr size_t max_permuted_row_bytes = 16;
-struct permuted_rows {
+struct row_permutation {
   size_t element_bytes, row_bytes, row_count;         // `element_bytes` is the number of bytes that stay adjacent
   ptrdiff_t source_row_stride;                   // in bytes, not 0
   // source_offsets[i]: position of byte i of a destination row, relative to the start of the source row.
@@ -43,18 +43,19 @@ struct permuted_rows {
   }
 };
 struct segment_copy_kernels {
-  void (*copy)(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_step, std::byte* destination,
-               ptrdiff_t destination_step);
+  void (*copy)(size_t segment_bytes, size_t segment_count, const std::byte* source, ptrdiff_t source_step,
+               std::byte* destination, ptrdiff_t destination_step);
   void (*copy_rows)(const segment_rows&, const std::byte* source, std::byte* destination);
-  void (*permute_rows)(const permuted_rows&, const std::byte* source, std::byte* destination);
+  void (*permute_rows)(const row_permutation&, const std::byte* source, std::byte* destination);
 };
 VELT_BUILDS(segment_copy_kernels, segment_copy_table);
 
-// Copies `count` segments of `bytes` bytes. Segment i is copied from source + i * source_stride to destination + i *
-// destination_stride. Source and destination must not overlap.
-inline void copy_segments(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_stride,
+// Copies `segment_count` segments of `segment_bytes` bytes. Segment i is copied from source + i * source_stride to
+// destination + i * destination_stride. Source and destination must not overlap.
+inline void copy_segments(size_t segment_bytes, size_t segment_count, const std::byte* source, ptrdiff_t source_stride,
                           std::byte* destination, ptrdiff_t destination_stride) {
-  select_fastest_build(segment_copy_table).copy(bytes, count, source, source_stride, destination, destination_stride);
+  select_fastest_build(segment_copy_table)
+      .copy(segment_bytes, segment_count, source, source_stride, destination, destination_stride);
 }
 
 }  // namespace velt

@@ -87,47 +87,47 @@ template <size_t Bytes> void fill_with_element(size_t count, const std::byte* so
 }
 
 template <size_t Bytes>
-void copy_word_segments(size_t, size_t count, const std::byte* source, ptrdiff_t source_stride, std::byte* destination,
-                        ptrdiff_t destination_stride) {
+void copy_word_segments(size_t, size_t segment_count, const std::byte* source, ptrdiff_t source_stride,
+                        std::byte* destination, ptrdiff_t destination_stride) {
   constexpr ptrdiff_t element_size = Bytes;
   if (destination_stride == element_size) {
-    if (source_stride == 0) return fill_with_element<Bytes>(count, source, destination);
-    if (source_stride == -element_size) return pack_strided<Bytes, -1>(count, source, destination);
-    if (source_stride == 2 * element_size) return pack_every_second<Bytes>(count, source, destination);
-    if (source_stride == 3 * element_size) return pack_strided<Bytes, 3>(count, source, destination);
-    if (source_stride == 4 * element_size) return pack_strided<Bytes, 4>(count, source, destination);
+    if (source_stride == 0) return fill_with_element<Bytes>(segment_count, source, destination);
+    if (source_stride == -element_size) return pack_strided<Bytes, -1>(segment_count, source, destination);
+    if (source_stride == 2 * element_size) return pack_every_second<Bytes>(segment_count, source, destination);
+    if (source_stride == 3 * element_size) return pack_strided<Bytes, 3>(segment_count, source, destination);
+    if (source_stride == 4 * element_size) return pack_strided<Bytes, 4>(segment_count, source, destination);
   }
 #pragma GCC unroll 4   // without unrolling, the speed of this short loop depends on the alignment of its code
-  for (; count != 0; --count, source += source_stride, destination += destination_stride)
+  for (; segment_count != 0; --segment_count, source += source_stride, destination += destination_stride)
     std::memcpy(destination, source, Bytes);
 }
 
 // Copies segments whose size is between Bytes and 2 * Bytes. Copies the first and the last Bytes of each segment, which
 // may overlap.
 template <size_t Bytes>
-void copy_overlapping_pairs(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_stride,
-                            std::byte* destination, ptrdiff_t destination_stride) {
+void copy_overlapping_pairs(size_t segment_bytes, size_t segment_count, const std::byte* source,
+                            ptrdiff_t source_stride, std::byte* destination, ptrdiff_t destination_stride) {
   struct block { std::byte content[Bytes]; } first_block, last_block;
-  for (; count != 0; --count, source += source_stride, destination += destination_stride) {
+  for (; segment_count != 0; --segment_count, source += source_stride, destination += destination_stride) {
     std::memcpy(&first_block, source, Bytes);
-    std::memcpy(&last_block, source + bytes - Bytes, Bytes);
+    std::memcpy(&last_block, source + segment_bytes - Bytes, Bytes);
     std::memcpy(destination, &first_block, Bytes);
-    std::memcpy(destination + bytes - Bytes, &last_block, Bytes);
+    std::memcpy(destination + segment_bytes - Bytes, &last_block, Bytes);
   }
 }
 
 // Copies segments of more than 64 bytes in blocks of 64 bytes. The last block may overlap the previous one.
-void copy_long_segments(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_stride,
+void copy_long_segments(size_t segment_bytes, size_t segment_count, const std::byte* source, ptrdiff_t source_stride,
                         std::byte* destination, ptrdiff_t destination_stride) {
   struct block { std::byte content[64]; } current_block, last_block;
-  for (; count != 0; --count, source += source_stride, destination += destination_stride) {
-    if (bytes > max_short_segment) { std::memcpy(destination, source, bytes); continue; }
-    std::memcpy(&last_block, source + bytes - sizeof last_block, sizeof last_block);
-    for (size_t offset = 0; offset < bytes - sizeof last_block; offset += sizeof current_block) {
+  for (; segment_count != 0; --segment_count, source += source_stride, destination += destination_stride) {
+    if (segment_bytes > max_short_segment) { std::memcpy(destination, source, segment_bytes); continue; }
+    std::memcpy(&last_block, source + segment_bytes - sizeof last_block, sizeof last_block);
+    for (size_t offset = 0; offset < segment_bytes - sizeof last_block; offset += sizeof current_block) {
       std::memcpy(&current_block, source + offset, sizeof current_block);
       std::memcpy(destination + offset, &current_block, sizeof current_block);
     }
-    std::memcpy(destination + bytes - sizeof last_block, &last_block, sizeof last_block);
+    std::memcpy(destination + segment_bytes - sizeof last_block, &last_block, sizeof last_block);
   }
 }
 
@@ -144,7 +144,7 @@ struct segment_size_kernels {
 };
 template <auto Copy> constexpr segment_size_kernels make_size_kernels{Copy, copy_each_row<Copy>};
 
-const segment_size_kernels& select_kernels_for_size(size_t bytes) {
+const segment_size_kernels& select_kernels_for_size(size_t segment_bytes) {
   static constexpr segment_size_kernels word_kernels[] = {make_size_kernels<copy_word_segments<1>>,
                                                           make_size_kernels<copy_word_segments<2>>,
                                                           make_size_kernels<copy_word_segments<4>>,
@@ -155,17 +155,17 @@ const segment_size_kernels& select_kernels_for_size(size_t bytes) {
                                                           make_size_kernels<copy_overlapping_pairs<16>>,
                                                           make_size_kernels<copy_overlapping_pairs<32>>},
                                         long_kernels = make_size_kernels<copy_long_segments>;
-  return bytes <= 8 && std::has_single_bit(bytes) ? word_kernels[std::countr_zero(bytes)]
-         : bytes <= 64                            ? pair_kernels[std::bit_width(bytes - 1) - 2]
-                                                  : long_kernels;
+  return segment_bytes <= 8 && std::has_single_bit(segment_bytes) ? word_kernels[std::countr_zero(segment_bytes)]
+         : segment_bytes <= 64                                    ? pair_kernels[std::bit_width(segment_bytes - 1) - 2]
+                                                                  : long_kernels;
 }
 
 #ifdef __AVX512BW__
 // Copies contiguous segments to a strided destination, for example to some columns of a matrix. Each masked store
 // writes several segments. Returns the number of copied segments. The caller must copy the remaining ones.
-size_t interleave_columns(size_t bytes, size_t count, const std::byte* source, std::byte* destination,
+size_t interleave_columns(size_t segment_bytes, size_t segment_count, const std::byte* source, std::byte* destination,
                           size_t destination_stride) {
-  const size_t segment_words = bytes / 2, word_stride = destination_stride / 2,
+  const size_t segment_words = segment_bytes / 2, word_stride = destination_stride / 2,
                segments_per_store = (32 - segment_words) / word_stride + 1;
   uint16_t word_indices[32] = {};
   uint32_t store_mask = 0;
@@ -175,30 +175,31 @@ size_t interleave_columns(size_t bytes, size_t count, const std::byte* source, s
   }
   const __m512i indices = _mm512_loadu_si512(word_indices);
   const uint32_t load_mask = (1u << segments_per_store * segment_words) - 1;
-  const size_t store_count = count / segments_per_store;
+  const size_t store_count = segment_count / segments_per_store;
   for (size_t i = 0; i < store_count;
-       ++i, source += segments_per_store * bytes, destination += segments_per_store * destination_stride)
+       ++i, source += segments_per_store * segment_bytes, destination += segments_per_store * destination_stride)
     _mm512_mask_storeu_epi16(destination, store_mask,
                              _mm512_permutexvar_epi16(indices, _mm512_maskz_loadu_epi16(load_mask, source)));
   return store_count * segments_per_store;
 }
 #endif
 
-void copy_segments(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_stride, std::byte* destination,
-                   ptrdiff_t destination_stride) {
+void copy_segments(size_t segment_bytes, size_t segment_count, const std::byte* source, ptrdiff_t source_stride,
+                   std::byte* destination, ptrdiff_t destination_stride) {
 #ifdef __AVX512BW__
-  const auto segment_size = static_cast<ptrdiff_t>(bytes);
+  const auto segment_size = static_cast<ptrdiff_t>(segment_bytes);
   const bool are_interleaved_columns =
       source_stride == segment_size && destination_stride > segment_size && destination_stride <= 16;
   if (are_interleaved_columns && (segment_size | destination_stride) % 2 == 0) {
     const size_t copied_count =
-        interleave_columns(bytes, count, source, destination, static_cast<size_t>(destination_stride));
-    count -= copied_count, source += copied_count * bytes,
+        interleave_columns(segment_bytes, segment_count, source, destination, static_cast<size_t>(destination_stride));
+    segment_count -= copied_count, source += copied_count * segment_bytes,
         destination += static_cast<ptrdiff_t>(copied_count) * destination_stride;
   }
 #endif
-  if (bytes != 0)
-    select_kernels_for_size(bytes).copy(bytes, count, source, source_stride, destination, destination_stride);
+  if (segment_bytes != 0)
+    select_kernels_for_size(segment_bytes)
+        .copy(segment_bytes, segment_count, source, source_stride, destination, destination_stride);
 }
 
 void copy_rows(const segment_rows& layout, const std::byte* source, std::byte* destination) {
@@ -240,7 +241,7 @@ using word_shuffle = byte_shuffle;
 // the destination. Vectors never access memory outside the rows, so some rows at both ends may be copied byte by byte.
 // A store may write invalid bytes after its rows, which the store for the next rows overwrites.
 template <class Shuffle>
-void permute_rows_with(const permuted_rows& permutation, const std::byte* source, std::byte* destination) {
+void permute_rows_with(const row_permutation& permutation, const std::byte* source, std::byte* destination) {
   const auto [min_offset, max_offset] =
       std::minmax_element(permutation.source_offsets, permutation.source_offsets + permutation.row_bytes);
   const ptrdiff_t row_bytes = static_cast<ptrdiff_t>(permutation.row_bytes),
@@ -292,10 +293,10 @@ void permute_rows_with(const permuted_rows& permutation, const std::byte* source
   }
 }
 
-void permute_rows(const permuted_rows& rows, const std::byte* source, std::byte* destination) {
-  if (rows.row_count == 0) return;
-  if (rows.element_bytes == 1) permute_rows_with<byte_shuffle>(rows, source, destination);
-  else permute_rows_with<word_shuffle>(rows, source, destination);
+void permute_rows(const row_permutation& permutation, const std::byte* source, std::byte* destination) {
+  if (permutation.row_count == 0) return;
+  if (permutation.element_bytes == 1) permute_rows_with<byte_shuffle>(permutation, source, destination);
+  else permute_rows_with<word_shuffle>(permutation, source, destination);
 }
 
 }  // namespace

@@ -26,8 +26,8 @@ int check_floating_types(const Operation& op, const char* type_error, const char
   return op.input("input")->data_type == type ? 0 : reject(op, level, mismatch_error);
 }
 
-IR::gen::Operation make_activation_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id) {
-  IR::gen::Operation call = make_kernel_call(op, tensors, kernel_id, {"output"}, {"input", "alpha?", "beta?"});
+IR::gen::Operation make_activation_call(const Operation& op, const TensorMap& ir_tensors, uint32_t kernel_id) {
+  IR::gen::Operation call = make_kernel_call(op, ir_tensors, kernel_id, {"output"}, {"input", "alpha?", "beta?"});
   call.layout_flags = {{call.outputs[0], IR::in_use_after_operation}, {call.inputs[0], IR::in_use_during_operation}};
   return call;
 }
@@ -63,9 +63,9 @@ bool elementwise_activation::has_same_attributes(const Operation& other) const {
          (parameter_count < 2 || beta == other_op.beta);
 }
 
-int elementwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int elementwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
-  IR::gen::Operation call = make_activation_call(*this, tensors, KERNEL_ELEMENTWISE_ACTIVATION);
+  IR::gen::Operation call = make_activation_call(*this, ir_tensors, KERNEL_ELEMENTWISE_ACTIVATION);
   velt_graph_activation_params params{
       out->data_type, function, find_input("alpha") ? 0 : alpha, find_input("beta") ? 0 : beta, {}};
   const bool single_thread = has_single_thread_option(*this);
@@ -114,9 +114,9 @@ bool channelwise_activation::can_use_view(const Tensor& tensor, const Tensor& vi
   return (&tensor != input("alpha") && &tensor != find_input("beta")) || view.is_contiguous();
 }
 
-int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
-  IR::gen::Operation call = make_activation_call(*this, tensors, KERNEL_CHANNELWISE_ACTIVATION);
+  IR::gen::Operation call = make_activation_call(*this, ir_tensors, KERNEL_CHANNELWISE_ACTIVATION);
   velt_graph_activation_params params{out->data_type, function, 0, 0, {}};
   const bool single_thread = has_single_thread_option(*this);
   if (has_dynamic_operand(*this)) {
@@ -172,9 +172,9 @@ bool softmax::apply_fusion() {
   return true;
 }
 
-int softmax::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int softmax::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
-  IR::gen::Operation call = make_activation_call(*this, tensors, KERNEL_SOFTMAX);
+  IR::gen::Operation call = make_activation_call(*this, ir_tensors, KERNEL_SOFTMAX);
   std::optional<velt_graph_softmax_params> record;
   if (!has_dynamic_operand(*this)) record = make_softmax_record(view_of(*out), view_of(*in), axis);
   if (record) {

@@ -22,7 +22,7 @@ class elementwise_activation : public elementwise_op {
 
   std::string to_string() const override;
   int validate() override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
   bool has_same_attributes(const Operation& other) const override;
 };
 
@@ -36,7 +36,7 @@ class channelwise_activation : public Operation {
   std::string to_string() const override;
   int validate() override;
   bool can_use_view(const Tensor& tensor, const Tensor& view) const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 class softmax : public Operation {
@@ -48,7 +48,7 @@ class softmax : public Operation {
   int validate() override;
   bool find_fusion() override;
   bool apply_fusion() override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

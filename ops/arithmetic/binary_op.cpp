@@ -80,13 +80,13 @@ SupportedUnits binary_arithmetic::supported_target_units() const {
   return {unit_mask, true};
 }
 
-int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const target_hardware hardware = get_target_hardware(target_of(*this));
   const VELTDataType type = output("output")->data_type;
   const bool single_thread = has_single_thread_option(*this);
   const velt_graph_arithmetic_binary_dynamic_params dynamic_record{
       type, function, single_thread, static_cast<uint8_t>(hardware.vxa_generation), hardware.extension_class(), 0};
-  IR::gen::Operation call = make_elementwise_call(tensors, 0, {"input0", "input1"});
+  IR::gen::Operation call = make_elementwise_call(ir_tensors, 0, {"input0", "input1"});
   if (has_dynamic_operand(*this)) {
     call.kernel_id = dynamic_binary_kernel_id(hardware, unit);
     call.set_parameters(dynamic_record);
@@ -258,11 +258,11 @@ int binary_relational::validate() {
   return check_broadcast_shape();
 }
 
-int binary_relational::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int binary_relational::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor* operands[] = {input("input0"), input("input1"), output("output")};
   velt_graph_relational_params params{};
   params.head = {operands[0]->data_type, operands[2]->data_type, comparison, has_single_thread_option(*this), {}};
-  IR::gen::Operation call = make_elementwise_call(tensors, KERNEL_RELATIONAL, {"input0", "input1"});
+  IR::gen::Operation call = make_elementwise_call(ir_tensors, KERNEL_RELATIONAL, {"input0", "input1"});
   if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_RELATIONAL_DYNAMIC;
     call.set_parameters(params.head);

@@ -22,7 +22,7 @@ class binary_arithmetic : public elementwise_op {
   bool can_constexpr_replace() const override;
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   SupportedUnits supported_target_units() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  protected:
   bool can_overwrite_dynamic_inputs() const override { return true; }
@@ -43,7 +43,7 @@ class binary_relational : public elementwise_op {
   std::string to_string() const override;
   int validate() override;
   bool compares_elements() const override { return true; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

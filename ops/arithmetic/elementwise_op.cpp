@@ -72,12 +72,12 @@ int elementwise_op::check_broadcast_shape() const {
   return check_inferred_shape(*this, error, result, *output("output"));
 }
 
-IR::gen::Operation elementwise_op::make_elementwise_call(const TensorMap& tensors, uint32_t kernel_id,
+IR::gen::Operation elementwise_op::make_elementwise_call(const TensorMap& ir_tensors, uint32_t kernel_id,
                                                          std::initializer_list<std::string_view> inputs) const {
-  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel_id, {"output"}, inputs);
-  call.layout_flags[tensors.at(output("output"))] = IR::in_use_after_operation;
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel_id, {"output"}, inputs);
+  call.layout_flags[ir_tensors.at(output("output"))] = IR::in_use_after_operation;
   for (const std::string_view name : inputs)
-    call.layout_flags.emplace(tensors.at(input(name)),
+    call.layout_flags.emplace(ir_tensors.at(input(name)),
                               find_input_use(*input(name), *this, can_overwrite_dynamic_inputs()));
   return call;
 }

@@ -26,7 +26,7 @@ class elementwise_op : public Operation {
   // Whether the output may overwrite an input whose size is only known at run time.
   virtual bool can_overwrite_dynamic_inputs() const { return false; }
   // Creates the serialized operation, and marks inputs whose memory the output may take.
-  IR::gen::Operation make_elementwise_call(const TensorMap& tensors, uint32_t kernel_id,
+  IR::gen::Operation make_elementwise_call(const TensorMap& ir_tensors, uint32_t kernel_id,
                                            std::initializer_list<std::string_view> inputs) const;
 };
 

@@ -100,12 +100,12 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> unary_arithmetic:
                           std::make_shared<elementwise_generator>(function, epsilon, alpha, beta));
 }
 
-int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_elementwise_call(tensors, KERNEL_ARITHMETIC_UNARY, {"input"});
+int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  IR::gen::Operation call = make_elementwise_call(ir_tensors, KERNEL_ARITHMETIC_UNARY, {"input"});
   const auto add_parameter_input = [&](const char* name, float value) {
     const Tensor* tensor = find_input(name);
     if (!tensor) return value;
-    call.inputs.push_back(tensors.at(tensor));
+    call.inputs.push_back(ir_tensors.at(tensor));
     return 0.0f;
   };
   const float stored_alpha = add_parameter_input("alpha", alpha), stored_beta = add_parameter_input("beta", beta),
@@ -159,9 +159,10 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> ternary_arithmeti
                           std::make_shared<elementwise_generator>(function));
 }
 
-int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const std::array<const Tensor*, 4> operands = {output("output"), input("input0"), input("input1"), input("input2")};
-  IR::gen::Operation call = make_elementwise_call(tensors, KERNEL_ARITHMETIC_TERNARY, {"input0", "input1", "input2"});
+  IR::gen::Operation call =
+      make_elementwise_call(ir_tensors, KERNEL_ARITHMETIC_TERNARY, {"input0", "input1", "input2"});
   if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_ARITHMETIC_TERNARY_DYNAMIC;
     call.set_parameters(velt_graph_arithmetic_ternary_dynamic_params{

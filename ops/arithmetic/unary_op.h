@@ -26,7 +26,7 @@ class unary_arithmetic : public elementwise_op {
   bool apply_fusion() override;
   bool can_constexpr_replace() const override;
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
   bool has_same_attributes(const Operation& other) const override;
 };
 
@@ -43,7 +43,7 @@ class ternary_arithmetic : public elementwise_op {
   bool supports_bf16() const override { return false; }
   bool can_constexpr_replace() const override;
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -139,10 +139,10 @@ std::string combo::to_string() const {
   return text + ")";
 }
 
-int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const combo_definition& definition = definition_of(variant);
   if (definition.kernel == 0) return velt::report_failure("VELT ComboOp: unexpected kernel");
-  IR::gen::Operation call = make_kernel_call(*this, tensors, select_kernel_id(*this), {}, {});
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, select_kernel_id(*this), {}, {});
   bool is_output = true;
   for (std::string_view remaining_operands = definition.operands; !remaining_operands.empty();) {
     const size_t end = std::min(remaining_operands.find(' '), remaining_operands.size());
@@ -156,7 +156,7 @@ int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targ
     const Tensor* tensor = is_output ? find_output(operand.name) : find_input(operand.name);
     if (!tensor && operand.is_optional) continue;
     if (!tensor) throw_key_not_found();
-    IR::gen::Tensor* const ir_tensor = tensors.at(tensor);
+    IR::gen::Tensor* const ir_tensor = ir_tensors.at(tensor);
     if (is_output) call.outputs.push_back(ir_tensor);
     else call.inputs.push_back(ir_tensor);
     call.layout_flags.emplace(ir_tensor, operand.lifetime);  // the first lifetime counts if a tensor is listed twice

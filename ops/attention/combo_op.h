@@ -29,7 +29,7 @@ class combo : public Operation {
   std::string to_string() const override;
   int validate() override { return 0; }                  // the patterns have checked the operands
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -108,8 +108,9 @@ int sdpa::finalize_kernel(TargetUnit) {
   return 0;
 }
 
-int sdpa::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  builder.add_operation(make_kernel_call(*this, tensors, KERNEL_SDPA_VXA3, {"output", "gemm_intermediate", "scratch?"},
+int sdpa::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  builder.add_operation(make_kernel_call(*this, ir_tensors, KERNEL_SDPA_VXA3,
+                                         {"output", "gemm_intermediate", "scratch?"},
                                          {"key", "query", "value", "attention_mask?"}));
   return 0;
 }

@@ -17,7 +17,7 @@ class sdpa : public Operation {
   bool find_fusion() override { return !has_vxa_kernel(); }
   bool apply_fusion() override;
   int finalize_kernel(TargetUnit unit) override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   bool has_vxa_kernel() const;

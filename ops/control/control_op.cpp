@@ -133,11 +133,11 @@ int cond::finalize_kernel(TargetUnit) {
   return 0;
 }
 
-int cond::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_SUBGRAPH_COND, {}, {"pred"});
-  append_ir_tensors(call.outputs, tensors, find_numbered_tensors(outputs(), "output"));
-  call.outputs.push_back(tensors.at(output("workspace")));
-  append_ir_tensors(call.inputs, tensors, find_numbered_tensors(inputs(), "input"));
+int cond::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_SUBGRAPH_COND, {}, {"pred"});
+  append_ir_tensors(call.outputs, ir_tensors, find_numbered_tensors(outputs(), "output"));
+  call.outputs.push_back(ir_tensors.at(output("workspace")));
+  append_ir_tensors(call.inputs, ir_tensors, find_numbered_tensors(inputs(), "input"));
   call.set_parameters(cond_params{then_branch->ir_index, else_branch->ir_index});
   builder.add_operation(std::move(call));
   return 0;
@@ -178,16 +178,16 @@ int while_loop::finalize_kernel(TargetUnit) {
   return 0;
 }
 
-int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_SUBGRAPH_WHILE, {}, {});
-  append_ir_tensors(call.outputs, tensors, find_numbered_tensors(outputs(), "output"));
-  append_ir_tensors(call.outputs, tensors, body_results);
-  append_ir_tensors(call.outputs, tensors, {cond_var, workspace_});
+int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_SUBGRAPH_WHILE, {}, {});
+  append_ir_tensors(call.outputs, ir_tensors, find_numbered_tensors(outputs(), "output"));
+  append_ir_tensors(call.outputs, ir_tensors, body_results);
+  append_ir_tensors(call.outputs, ir_tensors, {cond_var, workspace_});
   if (const Tensor* layout_workspace = find_output("layout_workspace"))
-    call.outputs.push_back(tensors.at(layout_workspace));
-  append_ir_tensors(call.inputs, tensors, find_numbered_tensors(inputs(), "loop_var"));
+    call.outputs.push_back(ir_tensors.at(layout_workspace));
+  append_ir_tensors(call.inputs, ir_tensors, find_numbered_tensors(inputs(), "loop_var"));
   for (const auto& [name, tensor] : inputs())
-    if (!name.starts_with("loop_var")) call.inputs.push_back(tensors.at(tensor));
+    if (!name.starts_with("loop_var")) call.inputs.push_back(ir_tensors.at(tensor));
   call.set_parameters(while_params{uint32_t(body_results.size()),
                                    cond_block->ir_index,
                                    body_block->ir_index,
@@ -206,10 +206,10 @@ std::string call::to_string() const {
   return names + " = call(" + join_names(list_tensors(inputs()), ", ") + ")[" + function_name + "]";
 }
 
-int call::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation ir_call = make_kernel_call(*this, tensors, KERNEL_CALL, {}, {});
-  for (const std::string& result : results) ir_call.outputs.push_back(tensors.at(output(result)));
-  append_ir_tensors(ir_call.inputs, tensors, list_tensors(inputs()));
+int call::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  IR::gen::Operation ir_call = make_kernel_call(*this, ir_tensors, KERNEL_CALL, {}, {});
+  for (const std::string& result : results) ir_call.outputs.push_back(ir_tensors.at(output(result)));
+  append_ir_tensors(ir_call.inputs, ir_tensors, list_tensors(inputs()));
   ir_call.set_parameters(call_params{function_name.size()});
   const auto name = std::as_bytes(std::span(function_name.c_str(), function_name.size() + 1));
   ir_call.parameters.insert(ir_call.parameters.end(), name.begin(), name.end());
@@ -221,15 +221,15 @@ int call::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
 
 std::string subgraph_invocation::to_string() const { return "subgraph { id=" + std::to_string(subgraph->id) + " }"; }
 
-int subgraph_invocation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit_call_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_IN_ORDER,
+int subgraph_invocation::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  return emit_call_with_all_operands(*this, builder, ir_tensors, KERNEL_SUBGRAPH_IN_ORDER,
                                      subgraph_params{subgraph->ir_index});
 }
 
 uint64_t subgraph_dynamic_plan::get_scratch_size(TargetUnit) const { return compute_planning_scratch_bytes(*subgraph); }
 
-int subgraph_dynamic_plan::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit_call_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_DYNAMIC_PLANNING,
+int subgraph_dynamic_plan::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  return emit_call_with_all_operands(*this, builder, ir_tensors, KERNEL_SUBGRAPH_DYNAMIC_PLANNING,
                                      subgraph_params{subgraph->ir_index});
 }
 
@@ -248,8 +248,8 @@ int subgraph_outputs_sink::validate() {
   return 0;
 }
 
-int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  builder.add_operation(make_kernel_call(*this, tensors, KERNEL_SUBGRAPH_OUTPUTS_SINK));
+int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  builder.add_operation(make_kernel_call(*this, ir_tensors, KERNEL_SUBGRAPH_OUTPUTS_SINK));
   return 0;
 }
 

@@ -28,7 +28,7 @@ class cond : public control_flow {
   int validate() override;
   std::vector<NestedBlock> carried_tensors() const override;
   int finalize_kernel(TargetUnit) override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Executes the body as long as the condition is true. Inputs: the initial values "loop_var0", "loop_var1", ..., and
@@ -48,7 +48,7 @@ class while_loop : public control_flow {
   std::vector<NestedBlock> carried_tensors() const override;
   TensorSet extra_dependencies() const override;
   int finalize_kernel(TargetUnit) override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   Tensor* workspace_ = nullptr;
@@ -63,7 +63,7 @@ class call : public control_flow {
 
   std::string to_string() const override;
   const std::string* called_function() const override { return &function_name; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Executes a partition: a subgraph that is planned at run time, because its shapes depend on computed values.
@@ -74,7 +74,7 @@ class subgraph_invocation : public control_flow {
 
   std::string to_string() const override;
   const Subgraph* invoked_partition() const override { return subgraph; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Plans the memory of a partition at run time. Its inputs determine the shapes in the partition.
@@ -85,7 +85,7 @@ class subgraph_dynamic_plan : public control_flow {
 
   std::string to_string() const override { return "subgraph_dynamic_plan"; }
   uint64_t get_scratch_size(TargetUnit) const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Does nothing, but reads all results of a loop's block, so that dead code elimination keeps them. The output is an
@@ -94,7 +94,7 @@ class subgraph_outputs_sink : public control_flow {
  public:
   std::string to_string() const override;
   int validate() override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // --- Creating operations and capturing tensors -------------------------------------------------------------

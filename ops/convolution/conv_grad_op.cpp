@@ -17,7 +17,7 @@ int conv_grad::validate() {
   return check_types(*this, types, "conv_grad op only supports fp32 operands");
 }
 
-int conv_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int conv_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   conv_gradient_params params{};
   params.layer = pack_conv_layer_parameters(describe_layer(*input("input"), *input("dy")));
   params.single_thread = has_single_thread_option(*this);
@@ -26,7 +26,7 @@ int conv_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   params.has_input_grad = has_input_grad;
   params.has_weight_grad = has_weight_grad;
   params.has_bias_grad = has_bias_grad;
-  return emit_kernel_call(builder, *this, tensors, KERNEL_CONV_CREATE_APPLY_BACKWARD, params, {"dx?", "dw?", "db?"},
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_CONV_CREATE_APPLY_BACKWARD, params, {"dx?", "dw?", "db?"},
                           {"dy", "input", "weights"});
 }
 

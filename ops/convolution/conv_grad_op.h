@@ -14,7 +14,7 @@ class conv_grad : public conv_base {
   std::string to_string() const override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int validate() override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
   bool requires_fp32(std::string_view, VELTDataType) const override { return true; }     // kernels only support fp32
 
   void lower() { inputs_per_group = input("weights")->shape[1], make_pads_symmetric(); }

@@ -179,10 +179,10 @@ weight_format conv::kernel_weight_format() const {
   return choose_format ? choose_format(*this) : weight_format::none;
 }
 
-int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const auto write_record = find_conv_kernel(kernel_id_).write_record;
   if (!write_record) return reject(*this, error, "Failed to determine convolution kernel"), -1;
-  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel_id_, {"output", "scratch?"},
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel_id_, {"output", "scratch?"},
                                              {"input", "weights", "bias?", "custom_lut?"});
   call.scratch_size = get_scratch_size(unit);
   write_record(*this, call);

@@ -49,7 +49,7 @@ class conv : public conv_base {
   SupportedUnits supported_target_units() const override;
   int finalize_kernel(TargetUnit unit) override;
   int repack_data(TargetUnit unit) override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
   // Changes the operation to one that kernels support: replaces a transposed convolution by an ordinary one with a
   // dilated input, and makes the padding symmetric. Call this after the operation was added to its subgraph.
@@ -101,7 +101,7 @@ class conv_transpose_manipulate_input : public Operation {
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int validate() override;
   bool supports_bf16() const override { return false; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -133,14 +133,14 @@ int conv_transpose_manipulate_input::validate() {
   return check_types(*this, types, "operation only supports fp16 and fp32 operands");
 }
 
-int conv_transpose_manipulate_input::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int conv_transpose_manipulate_input::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const auto to_uint64 = [](int64_t x) { return static_cast<uint64_t>(x); };
   conv_transpose_expand_params params{};
   params.single_thread = has_single_thread_option(*this);
   const bool has_rows = input("input")->rank() == 4;
   params.factor[0] = to_uint64(strides[has_rows ? 0 : 1]);
   params.factor[1] = has_rows ? to_uint64(strides[1]) : 0;
-  return emit_kernel_call(builder, *this, tensors, KERNEL_CONV_TRANS_EXPAND_INPUT, params, {"output"}, {"input"});
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_CONV_TRANS_EXPAND_INPUT, params, {"output"}, {"input"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -179,21 +179,21 @@ SupportedUnits concat::supported_target_units() const {
   return has_long_run ? SupportedUnits{units | SupportedUnits::Default, true} : SupportedUnits{};
 }
 
-int concat::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int concat::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const Tensor* out = output("output");
   if (!has_dynamic_operand(*this)) {
     for (const auto& [name, input] : inputs())
-      emit_copy_into_output(builder, *this, tensors, unit, *input, make_output_slice_view(*out, *input),
+      emit_copy_into_output(builder, *this, ir_tensors, unit, *input, make_output_slice_view(*out, *input),
                             find_offset_along_axis(name) * out->strides[size_t(axis)]);
     return 0;
   }
-  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON, {"output"}, {});
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON, {"output"}, {});
   if (unit == TargetUnit::SME) call.kernel_id = KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON;
   const auto generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
   call.set_parameters(
       concat_dynamic_params{uint32_t(axis), 0, has_single_thread_option(*this), generation, !aliased_inputs_.empty()});
   for (const auto& [name, input] : inputs()) {
-    call.inputs.push_back(tensors.at(input));
+    call.inputs.push_back(ir_tensors.at(input));
     if (!aliased_inputs_.empty())
       call.parameters.push_back(std::byte(std::ranges::count(aliased_inputs_, static_cast<const Tensor*>(input))));
   }
@@ -212,8 +212,8 @@ std::string shape_deduce_concat::to_string() const {
   return describe_concatenation(*this, "shape_deduce_concat", axis_);
 }
 
-int shape_deduce_concat::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_SHAPE_DEDUCE_CONCAT);
+int shape_deduce_concat::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_SHAPE_DEDUCE_CONCAT);
   call.set_parameters(shape_concat_params{uint32_t(axis_)});
   builder.add_operation(std::move(call));
   return 0;

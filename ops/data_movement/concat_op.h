@@ -34,7 +34,7 @@ class concat : public Operation {
 
   ShapeDeduction make_shape_deduce_op() const override;
   SupportedUnits supported_target_units() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   int64_t find_offset_along_axis(std::string_view input) const;  // where an input starts along `axis`
@@ -63,7 +63,7 @@ class shape_deduce_concat : public Operation {
   explicit shape_deduce_concat(int64_t axis);
   std::string to_string() const override;
   int validate() override { return 0; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   int64_t axis_;

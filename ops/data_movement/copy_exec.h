@@ -22,16 +22,16 @@ inline std::optional<input_copy> plan_input_copy(const view& out, const view& in
 }
 // Copies input number `input_index` to the output. Returns 0 on success, and -1 if an operand has no data or the types
 // can't be converted.
-inline int run_input_copy(const OpCall& call, size_t input_index, const input_copy& copy, bool single_thread) {
-  if (copy.nest.run_count() == 0) return 0;
+inline int run_input_copy(const OpCall& call, size_t input_index, const input_copy& plan, bool single_thread) {
+  if (plan.nest.run_count() == 0) return 0;
   const auto find_first_element = [&](const IR::SerializedTensor& tensor, ptrdiff_t offset,
                                       VELTDataType type) -> std::byte* {
     void* const data = get_tensor_data(call.context, resolve_mutable_version(call.context, tensor));
     return data ? element_ptr(data, type, offset) : nullptr;
   };
-  std::byte* const out = find_first_element(call.output(), copy.out_offset, copy.out_type);
-  const std::byte* const in = find_first_element(call.input(input_index), copy.in_offset, copy.in_type);
-  return out && in ? run_copy(copy.nest, single_thread, out, copy.out_type, in, copy.in_type) : -1;
+  std::byte* const out = find_first_element(call.output(), plan.out_offset, plan.out_type);
+  const std::byte* const in = find_first_element(call.input(input_index), plan.in_offset, plan.in_type);
+  return out && in ? run_copy(plan.nest, single_thread, out, plan.out_type, in, plan.in_type) : -1;
 }
 
 // Executes an operation that copies its first input to the output, possibly in another order. `make_copy_plan(out, in)`
@@ -41,20 +41,20 @@ inline int run_input_copy(const OpCall& call, size_t input_index, const input_co
 template <class Plan>
 int execute_input_copy(const OpCall& call, bool single_thread, Plan&& make_copy_plan,
                        bool depends_on_values = false) {
-  const auto plan_if_sizes_known = [&](input_copy& copy) {
+  const auto plan_if_sizes_known = [&](input_copy& plan) {
     if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) return false;
     const view out = make_tensor_shape_view(call.context, call.output());
     // `load_shapes` can't be used here: it lists all outputs before the inputs, so the second view would be the scratch
     // tensor of operations that have one.
     view in = make_tensor_shape_view(call.context, call.input());
-    copy.nest.run_length = 0;
-    const auto planned_copy = element_count(out) ? make_copy_plan(out, in) : std::optional(copy);
-    return planned_copy && (copy = *planned_copy, true);
+    plan.nest.run_length = 0;
+    const auto new_plan = element_count(out) ? make_copy_plan(out, in) : std::optional(plan);
+    return new_plan && (plan = *new_plan, true);
   };
-  if (input_copy copy; depends_on_values)
-    return plan_if_sizes_known(copy) ? run_input_copy(call, 0, copy, single_thread) : -1;
-  const CachedPlan<input_copy> copy(call, plan_if_sizes_known);
-  return copy ? run_input_copy(call, 0, *copy, single_thread) : -1;
+  if (input_copy plan; depends_on_values)
+    return plan_if_sizes_known(plan) ? run_input_copy(call, 0, plan, single_thread) : -1;
+  const CachedPlan<input_copy> plan(call, plan_if_sizes_known);
+  return plan ? run_input_copy(call, 0, *plan, single_thread) : -1;
 }
 
 int execute_copy_op(const OpCall& call);

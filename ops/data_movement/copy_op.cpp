@@ -203,16 +203,17 @@ SupportedUnits copy::supported_target_units() const {
                                                                                            : SupportedUnits{};
 }
 
-int copy::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int copy::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output");
   const VELTDataType in_type = in->data_type, out_type = out->data_type;
   const bool single_thread = has_single_thread_option(*this);
-  IR::gen::Operation call = make_kernel_call(*this, tensors, 0, {"output"}, {"input"});
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, 0, {"output"}, {"input"});
   // The output may share the input's memory. Then a copy has nothing to do. A cast is safe on a single thread if the
   // output's elements aren't larger than the input's: it reads each element before it overwrites the element's memory.
   const bool can_overlap = !is_cast() || (single_thread && element_bytes(in_type) >= element_bytes(out_type));
   if (can_overlap && !in->is_buffer() && !out->is_buffer())
-    call.layout_flags = {{tensors.at(out), IR::in_use_after_operation}, {tensors.at(in), IR::in_use_during_operation}};
+    call.layout_flags = {{ir_tensors.at(out), IR::in_use_after_operation},
+                         {ir_tensors.at(in), IR::in_use_during_operation}};
 
   if (dynamic_alias_only || has_dynamic_operand(*this)) {
     const target_hardware hardware = get_target_hardware(target_of(*this));

@@ -40,7 +40,7 @@ class copy : public Operation {
   void commit_alias(Tensor* tensor, Tensor* target, TensorView* view) override;
 
   SupportedUnits supported_target_units() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   Operation* find_consumer_to_run_first() const;

@@ -100,13 +100,13 @@ void transpose_matrices(const transpose_nest& transpose, size_t threads, void* o
                  column_count = std::min(split.tile_cols, transpose.columns - column);
     for (size_t row_count; row < end_row; row += row_count) {
       row_count = has_cache_conflicts ? std::min(end_row - row, 32 / conversion.source_size()) : end_row - row;
-      for_each_run(transpose.batch_nest, batch_range, [&](const auto& offset, size_t) {
+      for_each_run(transpose.batch_nest, batch_range, [&](const auto& run_offsets, size_t) {
         conversion.convert_transposed(
             row_count, column_count,
-            element_address(in, offset[1] + static_cast<ptrdiff_t>(column * transpose.in_column_stride + row),
+            element_address(in, run_offsets[1] + static_cast<ptrdiff_t>(column * transpose.in_column_stride + row),
                             conversion.source_size()),
             transpose.in_column_stride,
-            element_address(out, offset[0] + static_cast<ptrdiff_t>(row * transpose.out_row_stride + column),
+            element_address(out, run_offsets[0] + static_cast<ptrdiff_t>(row * transpose.out_row_stride + column),
                             conversion.destination_size()),
             transpose.out_row_stride, uses_streaming);
       });
@@ -137,24 +137,24 @@ struct short_run_copier {
   // Copies `run_count` runs of `run_length` elements. Strides are in elements.
   void copy_inner_loop(size_t run_count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
                        ptrdiff_t in_stride) const {
-    const size_t in_size = conversion.source_size(), out_size = conversion.destination_size();
-    const ptrdiff_t in_byte_stride = in_stride * static_cast<ptrdiff_t>(in_size),
-                    out_byte_stride = out_stride * static_cast<ptrdiff_t>(out_size);
+    const size_t in_element_size = conversion.source_size(), out_element_size = conversion.destination_size();
+    const ptrdiff_t in_byte_stride = in_stride * static_cast<ptrdiff_t>(in_element_size),
+                    out_byte_stride = out_stride * static_cast<ptrdiff_t>(out_element_size);
     if (conversion.is_plain_copy())
-      return copy_segments(run_length * in_size, run_count, in, in_byte_stride, out, out_byte_stride);
+      return copy_segments(run_length * in_element_size, run_count, in, in_byte_stride, out, out_byte_stride);
     constexpr size_t buffer_elements = 512;
     alignas(64) std::byte in_buffer[buffer_elements * sizeof(uint64_t)], out_buffer[buffer_elements * sizeof(uint64_t)];
-    const auto in_run_bytes = static_cast<ptrdiff_t>(run_length * in_size),
-               out_run_bytes = static_cast<ptrdiff_t>(run_length * out_size);
+    const auto in_run_bytes = static_cast<ptrdiff_t>(run_length * in_element_size),
+               out_run_bytes = static_cast<ptrdiff_t>(run_length * out_element_size);
     for (size_t buffered_runs; run_count != 0; run_count -= buffered_runs,
                                                in += static_cast<ptrdiff_t>(buffered_runs) * in_byte_stride,
                                                out += static_cast<ptrdiff_t>(buffered_runs) * out_byte_stride) {
       buffered_runs = std::min(buffer_elements / run_length, run_count);
-      copy_segments(run_length * in_size, buffered_runs, in, in_byte_stride, in_buffer, in_run_bytes);
+      copy_segments(run_length * in_element_size, buffered_runs, in, in_byte_stride, in_buffer, in_run_bytes);
       if (conversion.accumulates())
-        copy_segments(run_length * out_size, buffered_runs, out, out_byte_stride, out_buffer, out_run_bytes);
+        copy_segments(run_length * out_element_size, buffered_runs, out, out_byte_stride, out_buffer, out_run_bytes);
       conversion.convert(buffered_runs * run_length, in_buffer, out_buffer);
-      copy_segments(run_length * out_size, buffered_runs, out_buffer, out_run_bytes, out, out_byte_stride);
+      copy_segments(run_length * out_element_size, buffered_runs, out_buffer, out_run_bytes, out, out_byte_stride);
     }
   }
 
@@ -162,24 +162,25 @@ struct short_run_copier {
   // are numbered in the order of the other dimensions.
   void copy_inner_loops(const loop_nest<2>& nest, size_t inner_axis, range loop_range, std::byte* out,
                         const std::byte* in) const {
-    const auto out_size = static_cast<ptrdiff_t>(conversion.destination_size()),
-               in_size = static_cast<ptrdiff_t>(conversion.source_size());
+    const auto out_element_size = static_cast<ptrdiff_t>(conversion.destination_size()),
+               in_element_size = static_cast<ptrdiff_t>(conversion.source_size());
     loop_nest<2> outer_nest = nest;
     outer_nest.remove_dimension(inner_axis);
     const segment_copy_kernels& kernels = select_fastest_build(segment_copy_table);
-    for_each_inner_loop(outer_nest, loop_range, [&](const auto& offset, size_t loop_count) {
-      std::byte* const loop_out = out + offset[0] * out_size;
-      const std::byte* const loop_in = in + offset[1] * in_size;
+    for_each_inner_loop(outer_nest, loop_range, [&](const auto& loop_offsets, size_t loop_count) {
+      std::byte* const loop_out = out + loop_offsets[0] * out_element_size;
+      const std::byte* const loop_in = in + loop_offsets[1] * in_element_size;
       const ptrdiff_t out_loop_stride = outer_nest.stride[0][0], in_loop_stride = outer_nest.stride[1][0];
       if (conversion.is_plain_copy())
         return kernels.copy_rows({run_length * conversion.source_size(), nest.size[inner_axis], loop_count,
-                          {nest.stride[1][inner_axis] * in_size, in_loop_stride * in_size},
-                          {nest.stride[0][inner_axis] * out_size, out_loop_stride * out_size}},
+                          {nest.stride[1][inner_axis] * in_element_size, in_loop_stride * in_element_size},
+                          {nest.stride[0][inner_axis] * out_element_size, out_loop_stride * out_element_size}},
                                  loop_in, loop_out);
       for (size_t loop = 0; loop < loop_count; ++loop)
-        copy_inner_loop(nest.size[inner_axis], loop_out + static_cast<ptrdiff_t>(loop) * out_loop_stride * out_size,
-                        nest.stride[0][inner_axis], loop_in + static_cast<ptrdiff_t>(loop) * in_loop_stride * in_size,
-                        nest.stride[1][inner_axis]);
+        copy_inner_loop(
+            nest.size[inner_axis], loop_out + static_cast<ptrdiff_t>(loop) * out_loop_stride * out_element_size,
+            nest.stride[0][inner_axis], loop_in + static_cast<ptrdiff_t>(loop) * in_loop_stride * in_element_size,
+            nest.stride[1][inner_axis]);
     });
   }
 
@@ -249,21 +250,21 @@ bool is_output_order_fast(const loop_nest<2>& nest, const element_conversion& co
 void copy_short_runs(const loop_nest<2>& nest, work_split split, bool in_output_order, size_t threads, void* out,
                      const void* in, const element_conversion& conversion) {
   const short_run_copier copier{nest.run_length, conversion};
-  const size_t in_size = conversion.source_size(), out_size = conversion.destination_size(),
+  const size_t in_element_size = conversion.source_size(), out_element_size = conversion.destination_size(),
                inner_loop_runs = nest.size[0];
   // Each chunk consists of whole inner loops.
   if (in_output_order && nest.rank > 1 && inner_loop_runs * nest.run_length < 0x1000) {
     round_up_to_multiple(split.runs_per_chunk, inner_loop_runs);
     return for_each_chunk(split, nest.run_length, threads, [&](range chunk, size_t, size_t) {
       copier.copy_inner_loops(nest, 0, {chunk.begin / inner_loop_runs, chunk.end / inner_loop_runs},
-                              element_address(out, 0, out_size), element_address(in, 0, in_size));
+                              element_address(out, 0, out_element_size), element_address(in, 0, in_element_size));
     });
   }
   if (in_output_order)
     return for_each_chunk(split, nest.run_length, threads, [&](range chunk, size_t, size_t) {
-      for_each_inner_loop(nest, chunk, [&](const auto& offset, size_t count) {
-        copier.copy_inner_loop(count, element_address(out, offset[0], out_size), nest.stride[0][0],
-                               element_address(in, offset[1], in_size), nest.stride[1][0]);
+      for_each_inner_loop(nest, chunk, [&](const auto& loop_offsets, size_t count) {
+        copier.copy_inner_loop(count, element_address(out, loop_offsets[0], out_element_size), nest.stride[0][0],
+                               element_address(in, loop_offsets[1], in_element_size), nest.stride[1][0]);
       });
     });
 
@@ -276,67 +277,69 @@ void copy_short_runs(const loop_nest<2>& nest, work_split split, bool in_output_
     const auto offset = static_cast<ptrdiff_t>(chunk.begin);
     loop_nest<2> chunk_nest = nest;
     chunk_nest.size[split_axis] = chunk.end - chunk.begin;
-    copier.copy_recursively(chunk_nest, element_address(out, nest.stride[0][split_axis] * offset, out_size),
-                            element_address(in, nest.stride[1][split_axis] * offset, in_size));
+    copier.copy_recursively(chunk_nest, element_address(out, nest.stride[0][split_axis] * offset, out_element_size),
+                            element_address(in, nest.stride[1][split_axis] * offset, in_element_size));
   });
 }
 
 // --- Permutations of the bytes in short rows ------------------------------------------------------------------------
 
-struct permutation_nest {
+struct permutation_plan {
   loop_nest<2> row_nest;                         // loop nest over the rows, each of which is contiguous in the output
-  permuted_rows rows;
+  row_permutation permutation;
 };
 
 // Finds out whether vector shuffles can do a copy. This requires that it only permutes bytes within short output rows,
 // like a swap of color channels. A row consists of a run, and of further dimensions that are contiguous in the output,
 // up to `max_permuted_row_bytes`. Copies of strided single words are excluded, because `copy_segments` has faster loops
 // for them.
-std::optional<permutation_nest> match_permutation(const loop_nest<2>& nest, const element_conversion& conversion) {
+std::optional<permutation_plan> match_permutation(const loop_nest<2>& nest, const element_conversion& conversion) {
   constexpr size_t min_runs = 64;                // copies of fewer runs take less time than this function
   const size_t element_size = conversion.source_size();
   if (!conversion.is_plain_copy() || nest.rank == 0 || nest.run_length * element_size > max_permuted_row_bytes ||
       nest.run_count() < min_runs)
     return std::nullopt;
   const auto signed_size = static_cast<ptrdiff_t>(element_size);
-  permutation_nest result{nest, {element_size, nest.run_length * element_size, 0, 0, {}}};
-  auto& [outer_nest, rows] = result;
-  for (size_t i = 0; i < rows.row_bytes; ++i) rows.source_offsets[i] = static_cast<ptrdiff_t>(i);
-  while (outer_nest.rank > 1 && outer_nest.stride[0][0] * signed_size == static_cast<ptrdiff_t>(rows.row_bytes) &&
-         outer_nest.size[0] * rows.row_bytes <= max_permuted_row_bytes) {
-    const size_t inner_row_bytes = rows.row_bytes;
-    for (; rows.row_bytes != outer_nest.size[0] * inner_row_bytes; ++rows.row_bytes)
-      rows.source_offsets[rows.row_bytes] =
-          rows.source_offsets[rows.row_bytes - inner_row_bytes] + outer_nest.stride[1][0] * signed_size;
+  permutation_plan result{nest, {element_size, nest.run_length * element_size, 0, 0, {}}};
+  auto& [outer_nest, permutation] = result;
+  for (size_t i = 0; i < permutation.row_bytes; ++i) permutation.source_offsets[i] = static_cast<ptrdiff_t>(i);
+  while (outer_nest.rank > 1 &&
+         outer_nest.stride[0][0] * signed_size == static_cast<ptrdiff_t>(permutation.row_bytes) &&
+         outer_nest.size[0] * permutation.row_bytes <= max_permuted_row_bytes) {
+    const size_t inner_row_bytes = permutation.row_bytes;
+    for (; permutation.row_bytes != outer_nest.size[0] * inner_row_bytes; ++permutation.row_bytes)
+      permutation.source_offsets[permutation.row_bytes] =
+          permutation.source_offsets[permutation.row_bytes - inner_row_bytes] + outer_nest.stride[1][0] * signed_size;
     outer_nest.remove_dimension(0);
   }
-  outer_nest.run_length = rows.row_bytes / element_size;
-  rows.row_count = outer_nest.size[0], rows.source_row_stride = outer_nest.stride[1][0] * signed_size;
-  const bool has_packed_rows = outer_nest.stride[0][0] * signed_size == static_cast<ptrdiff_t>(rows.row_bytes),
+  outer_nest.run_length = permutation.row_bytes / element_size;
+  permutation.row_count = outer_nest.size[0], permutation.source_row_stride = outer_nest.stride[1][0] * signed_size;
+  const bool has_packed_rows = outer_nest.stride[0][0] * signed_size == static_cast<ptrdiff_t>(permutation.row_bytes),
              is_single_word = outer_nest.run_length == 1 && element_size > 1;
-  return has_packed_rows && !is_single_word && rows.can_shuffle_rows() ? std::optional(result) : std::nullopt;
+  return has_packed_rows && !is_single_word && permutation.can_shuffle_rows() ? std::optional(result) : std::nullopt;
 }
 
-void permute_elements(const permutation_nest& permutation, size_t threads, void* out, const void* in,
+void permute_elements(const permutation_plan& plan, size_t threads, void* out, const void* in,
                       size_t element_size) {
-  const size_t row_length = permutation.row_nest.run_length, inner_loop_rows = permutation.row_nest.size[0];
+  const size_t row_length = plan.row_nest.run_length, inner_loop_rows = plan.row_nest.size[0];
   const auto permute_rows = select_fastest_build(segment_copy_table).permute_rows;
-  work_split split = refine_split(split_copy(permutation.row_nest.run_count(), row_length, threads == 1), row_length);
+  work_split split = refine_split(split_copy(plan.row_nest.run_count(), row_length, threads == 1), row_length);
   // Each chunk consists of whole inner loops.
-  const bool has_short_inner_loops = permutation.row_nest.rank > 1 && inner_loop_rows * row_length < 0x1000;
+  const bool has_short_inner_loops = plan.row_nest.rank > 1 && inner_loop_rows * row_length < 0x1000;
   if (has_short_inner_loops) round_up_to_multiple(split.runs_per_chunk, inner_loop_rows);
-  loop_nest<2> outer_nest = permutation.row_nest;
+  loop_nest<2> outer_nest = plan.row_nest;
   if (has_short_inner_loops) outer_nest.remove_dimension(0);
   for_each_chunk(split, row_length, threads, [&](range chunk, size_t, size_t) {
     if (has_short_inner_loops) chunk = {chunk.begin / inner_loop_rows, chunk.end / inner_loop_rows};
-    for_each_inner_loop(outer_nest, chunk, [&](const auto& offset, size_t count) {
-      permuted_rows rows = permutation.rows;
-      rows.row_count = has_short_inner_loops ? inner_loop_rows : count;
+    for_each_inner_loop(outer_nest, chunk, [&](const auto& loop_offsets, size_t count) {
+      row_permutation permutation = plan.permutation;
+      permutation.row_count = has_short_inner_loops ? inner_loop_rows : count;
       if (has_short_inner_loops)
-        rows.batch_count = count,
-        rows.destination_batch_stride = outer_nest.stride[0][0] * static_cast<ptrdiff_t>(element_size),
-        rows.source_batch_stride = outer_nest.stride[1][0] * static_cast<ptrdiff_t>(element_size);
-      permute_rows(rows, element_address(in, offset[1], element_size), element_address(out, offset[0], element_size));
+        permutation.batch_count = count,
+        permutation.destination_batch_stride = outer_nest.stride[0][0] * static_cast<ptrdiff_t>(element_size),
+        permutation.source_batch_stride = outer_nest.stride[1][0] * static_cast<ptrdiff_t>(element_size);
+      permute_rows(permutation, element_address(in, loop_offsets[1], element_size),
+                   element_address(out, loop_offsets[0], element_size));
     });
   });
 }
@@ -391,31 +394,31 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
   if (const auto permutation = match_permutation(nest, conversion); permutation && out != in)
     return permute_elements(*permutation, threads, out, in, conversion.source_size());
 
-  const size_t runs_per_output = count_runs_per_output(nest), in_size = conversion.source_size(),
-               out_size = conversion.destination_size();
+  const size_t runs_per_output = count_runs_per_output(nest), in_element_size = conversion.source_size(),
+               out_element_size = conversion.destination_size();
   work_split split = split_copy(run_count, nest.run_length, threads == 1);
   split.single_thread = threads == 1 || out == in;       // else, threads could overwrite unread input
   split = refine_split(split, nest.run_length);
   round_up_to_multiple(split.runs_per_chunk, runs_per_output);
   const bool in_output_order = nest.rank != 0 && is_output_order_fast(nest, conversion);
   const size_t max_short_run_bytes = conversion.is_plain_copy() && in_output_order ? max_short_segment : 64;
-  if (runs_per_output == 1 && nest.rank != 0 && nest.run_length * std::max(in_size, out_size) <= max_short_run_bytes &&
-      out != in)
+  if (runs_per_output == 1 && nest.rank != 0 &&
+      nest.run_length * std::max(in_element_size, out_element_size) <= max_short_run_bytes && out != in)
     return copy_short_runs(nest, split, in_output_order, threads, out, in, conversion);
 
   // Non-temporal stores are only faster for runs of at least this many bytes. Shorter runs lose more time at their ends
   // than these stores save.
   constexpr size_t min_streamed_run_bytes = size_t{1} << 16;
-  const bool uses_streaming = exceeds_caches(run_count * nest.run_length * out_size, split.parallel ? threads : 1) &&
-                              out != in && nest.run_length * out_size >= min_streamed_run_bytes &&
-                              !conversion.accumulates();
-  parallel_runs(nest_plan<2>{nest, {}, split}, [&](const auto& offset, size_t n) {
-    const std::byte* const run_in = element_address(in, offset[1], in_size);
-    std::byte* const run_out = element_address(out, offset[0], out_size);
+  const bool uses_streaming =
+      exceeds_caches(run_count * nest.run_length * out_element_size, split.parallel ? threads : 1) && out != in &&
+      nest.run_length * out_element_size >= min_streamed_run_bytes && !conversion.accumulates();
+  parallel_runs(nest_plan<2>{nest, {}, split}, [&](const auto& run_offsets, size_t n) {
+    const std::byte* const run_in = element_address(in, run_offsets[1], in_element_size);
+    std::byte* const run_out = element_address(out, run_offsets[0], out_element_size);
     if (!uses_streaming) return conversion.convert(n, run_in, run_out);
-    if (conversion.is_plain_copy()) return stream_copy(run_out, run_in, n * out_size);
-    stream_elements(run_out, out_size, n, [&](void* results, size_t first, size_t count) {
-      conversion.convert(count, run_in + first * in_size, results);
+    if (conversion.is_plain_copy()) return stream_copy(run_out, run_in, n * out_element_size);
+    stream_elements(run_out, out_element_size, n, [&](void* results, size_t first, size_t count) {
+      conversion.convert(count, run_in + first * in_element_size, results);
     });
   }, threads);
 }

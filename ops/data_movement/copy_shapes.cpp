@@ -17,7 +17,7 @@ namespace velt {
 namespace {
 
 using QEF::shape;
-namespace rules = QEF::shape_rules;
+namespace shape_rules = QEF::shape_rules;
 
 // Sets the size of the scratch tensor of a reshape. The scratch tensor is empty, or may be absent, unless both input
 // and output are strided.
@@ -163,7 +163,7 @@ int deduce_reshape_shape(const ShapeCall& call) {
   if (!requested_sizes.empty() && !call.read_input_ints(1, requested_sizes)) return -1;
   shape result;
   const std::string error_text =
-      rules::reshape(input_sizes(call), {requested_sizes.data(), requested_sizes.size()}, result);
+      shape_rules::reshape(input_sizes(call), {requested_sizes.data(), requested_sizes.size()}, result);
   return write_output_and_scratch_sizes(call, error_text, result);
 }
 
@@ -196,12 +196,13 @@ int deduce_reshape_like_shape(const ShapeCall& call) {
       if (!result.add(reference_shape[size_t(k)])) return fail();
   }
   if (result.rank != call.output().rank) return fail();
-  return write_output_and_scratch_sizes(call, rules::reshape_like(input_sizes(call), result), result);
+  return write_output_and_scratch_sizes(call, shape_rules::reshape_like(input_sizes(call), result), result);
 }
 
 int deduce_flatten2d_shape(const ShapeCall& call) {
   shape result;
-  const std::string error_text = rules::flatten2d(input_sizes(call), op_params<flatten2d_params>(call).axis, result);
+  const std::string error_text =
+      shape_rules::flatten2d(input_sizes(call), op_params<flatten2d_params>(call).axis, result);
   return write_output_and_scratch_sizes(call, error_text, result);
 }
 
@@ -217,7 +218,7 @@ int deduce_concat_shape(const ShapeCall& call) {
   const auto& params = op_params<concat_dynamic_params>(call);
   const std::vector<shape> input_shapes = collect_input_shapes(call);
   shape result;
-  const std::string error_text = rules::concat(input_shapes, params.axis, false, result);
+  const std::string error_text = shape_rules::concat(input_shapes, params.axis, false, result);
   if (const int status = write_output_shape(call, error_text, result); status || !params.in_place) return status;
 
   view out_layout = make_tensor_shape_view(call.context, call.output());
@@ -232,12 +233,12 @@ int deduce_concat_shape(const ShapeCall& call) {
 
 int deduce_stack_shape(const ShapeCall& call) {
   const auto axis = static_cast<int64_t>(op_params<velt_graph_stack_params>(call).axis);
-  return infer_output_shape(call, rules::stack, collect_input_shapes(call), axis);
+  return infer_output_shape(call, shape_rules::stack, collect_input_shapes(call), axis);
 }
 
 int deduce_sliding_windows_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_sliding_windows_params>(call);
-  return infer_output_shape(call, rules::sliding_windows, input_sizes(call), static_cast<int64_t>(params.axis),
+  return infer_output_shape(call, shape_rules::sliding_windows, input_sizes(call), static_cast<int64_t>(params.axis),
                             params.size, params.stride);
 }
 
@@ -248,7 +249,7 @@ int execute_shape_deduce_reshape_op(const OpCall& call) {
              target_shape = read_int_vector(call.context, call.input(1));
   if (!in_shape || !target_shape) return -1;
   shape result;
-  const std::string error_text = rules::reshape(shape::of(in_shape->as_span()), target_shape->as_span(), result);
+  const std::string error_text = shape_rules::reshape(shape::of(in_shape->as_span()), target_shape->as_span(), result);
   return write_shape_vector(call, error_text, result);
 }
 
@@ -260,7 +261,8 @@ int execute_shape_deduce_concat_op(const OpCall& call) {
     input_shapes.push_back(shape::of(sizes->as_span()));
   }
   shape result;
-  const std::string error_text = rules::concat(input_shapes, op_params<shape_concat_params>(call).axis, false, result);
+  const std::string error_text =
+      shape_rules::concat(input_shapes, op_params<shape_concat_params>(call).axis, false, result);
   return write_shape_vector(call, error_text, result);
 }
 

@@ -34,16 +34,16 @@ int set_view_layout(const ShapeCall& call, const IR::SerializedTensor& tensor, c
 bool is_view_of(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target);
 // Returns the kernel row of an operation that creates a view instead of copying. The output becomes a view of the first
 // input, or, if `aliases_input`, the second input becomes a view of the output.
-template <class Record, bool aliases_input = false>
+template <class Params, bool aliases_input = false>
 constexpr KernelRow alias_kernel(KernelName name, uint8_t inputs, int (*deduce_shape)(const ShapeCall&)) {
-  KernelRow row = kernel<Record>(name, 1, inputs, [](const OpCall&) { return 0; }, deduce_shape);
-  row.verify = [](const Operands& operands) {
-    return is_valid_operation(op_params<Record>(operands.graph, operands.op), operands) &&
+  KernelRow kernel_info = kernel<Params>(name, 1, inputs, [](const OpCall&) { return 0; }, deduce_shape);
+  kernel_info.verify = [](const Operands& operands) {
+    return is_valid_operation(op_params<Params>(operands.graph, operands.op), operands) &&
            (aliases_input ? is_view_of(operands, operands.input(1), operands.output())
                           : is_view_of(operands, operands.output(), operands.input()));
   };
-  row.is_alias = true;
-  return row;
+  kernel_info.is_alias = true;
+  return kernel_info;
 }
 
 }  // namespace velt

@@ -51,7 +51,7 @@ int copy_interleave::validate() {
   return 0;
 }
 
-int copy_interleave::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int copy_interleave::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
   velt_graph_interleave_params params{};
   params.single_thread = has_single_thread_option(*this);
@@ -60,7 +60,7 @@ int copy_interleave::generate_ir(IR::gen::Builder& builder, const TensorMap& ten
   params.type = out->data_type;
   std::ranges::copy(interleave_factors(*in), params.input_factors);
   std::ranges::copy(interleave_factors(*out), params.output_factors);
-  return emit_kernel_call(builder, *this, tensors, KERNEL_COPY_INTERLEAVE_DYNAMIC, params, {"output"},
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_COPY_INTERLEAVE_DYNAMIC, params, {"output"},
                           {"input", "strides?"});
 }
 

@@ -18,7 +18,7 @@ class copy_interleave : public Operation {
   int validate() override;
   bool forwards_elements() const override { return true; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   // Returns the group size for each dimension. It is 1 if the dimension isn't interleaved.

@@ -109,32 +109,32 @@ constexpr auto plan_full_copy = [](const view& out, const view& in) { return pla
 // the input doesn't fit.
 template <class SelectSlice>
 int copy_inputs_into_output(const OpCall& call, bool single_thread, SelectSlice&& select_slice) {
-  const auto plan_input = [&](size_t i, input_copy& copy) {
+  const auto plan_input = [&](size_t i, input_copy& plan) {
     std::array<view, 1> slice;
     if (!load_shapes(call, slice) || has_unknown_size(call.context, call.input(i))) return false;
-    copy.nest.run_length = 0;
+    plan.nest.run_length = 0;
     if (element_count(slice[0]) == 0) return true;
     const view in = make_tensor_shape_view(call.context, call.input(i));
     const std::optional<ptrdiff_t> offset = select_slice(slice[0], i, in);
-    const auto planned_copy = offset ? plan_input_copy(slice[0], in, 0, *offset) : std::nullopt;
-    return planned_copy && (copy = *planned_copy, true);
+    const auto new_plan = offset ? plan_input_copy(slice[0], in, 0, *offset) : std::nullopt;
+    return new_plan && (plan = *new_plan, true);
   };
   constexpr size_t max_cached_copies = 8;
   using copy_plans = std::array<input_copy, max_cached_copies>;
   const size_t input_count = call.input_count();
   if (input_count > max_cached_copies) {
     for (size_t i = 0; i < input_count; ++i)
-      if (input_copy copy; !plan_input(i, copy) || run_input_copy(call, i, copy, single_thread) != 0) return -1;
+      if (input_copy plan; !plan_input(i, plan) || run_input_copy(call, i, plan, single_thread) != 0) return -1;
     return 0;
   }
-  const CachedPlan<copy_plans> cached_copies(call, [&](copy_plans& plans) {
+  const CachedPlan<copy_plans> cached_plans(call, [&](copy_plans& plans) {
     for (size_t i = 0; i < input_count; ++i)
       if (!plan_input(i, plans[i])) return false;
     return true;
   });
-  for (size_t i = 0; cached_copies && i < input_count; ++i)
-    if (run_input_copy(call, i, (*cached_copies)[i], single_thread) != 0) return -1;
-  return cached_copies ? 0 : -1;
+  for (size_t i = 0; cached_plans && i < input_count; ++i)
+    if (run_input_copy(call, i, (*cached_plans)[i], single_thread) != 0) return -1;
+  return cached_plans ? 0 : -1;
 }
 
 QEF::shape shape_of(const view& tensor) { return QEF::shape::of(std::span(tensor.size, tensor.rank)); }
@@ -163,8 +163,8 @@ int copy_reshaped(const OpCall& call, const view& out, const view& in, bool sing
   return 0;
 }
 
-template <class Record> int execute_dynamic_copy(const OpCall& call) {
-  return execute_input_copy(call, op_params<Record>(call).single_thread, plan_full_copy);
+template <class Params> int execute_dynamic_copy(const OpCall& call) {
+  return execute_input_copy(call, op_params<Params>(call).single_thread, plan_full_copy);
 }
 constexpr auto execute_copy_dynamic_op = execute_dynamic_copy<copy_dynamic_params>;
 constexpr auto execute_cast_dynamic_op = execute_dynamic_copy<cast_dynamic_params>;
@@ -345,10 +345,10 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
   const auto reverse_with_lengths = [&]<class T>(std::type_identity<T>) {
     if constexpr (std::signed_integral<T> && sizeof(T) <= sizeof(int32_t)) {
       status = 0;
-      for_each_inner_loop(sequence_nest, all_runs(sequence_nest), [&](const auto& offset, size_t count) {
-        std::byte* sequence_out = element_ptr(out, offset[0]);
-        const std::byte* sequence_in = element_ptr(in, offset[1]);
-        const T* length = static_cast<const T*>(lengths.data) + offset[2];
+      for_each_inner_loop(sequence_nest, all_runs(sequence_nest), [&](const auto& loop_offsets, size_t count) {
+        std::byte* sequence_out = element_ptr(out, loop_offsets[0]);
+        const std::byte* sequence_in = element_ptr(in, loop_offsets[1]);
+        const T* length = static_cast<const T*>(lengths.data) + loop_offsets[2];
         for (; count != 0; --count, sequence_out += sequence_nest.stride[0][0] * element_size,
                            sequence_in += sequence_nest.stride[1][0] * element_size,
                            length += sequence_nest.stride[2][0])
@@ -365,9 +365,9 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
 // --- Kernel rows ----------------------------------------------------------------------------------------------------
 
 constexpr KernelRow copy_kernel(KernelName name) {
-  KernelRow row = kernel<velt_graph_copy_params>(name, 1, 1, execute_copy_op);
-  row.dump = dump_copy_params;
-  return row;
+  KernelRow kernel_info = kernel<velt_graph_copy_params>(name, 1, 1, execute_copy_op);
+  kernel_info.dump = dump_copy_params;
+  return kernel_info;
 }
 
 constexpr KernelRow absent_transpose_kernel(KernelName name) {

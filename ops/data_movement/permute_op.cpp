@@ -70,7 +70,7 @@ SupportedUnits permute::supported_target_units() const {
 // Generates a batched transpose. Its matrices consist of the last dimension of the input and the dimension that becomes
 // the last one of the output. Returns 1, and generates nothing, if the other dimensions have contiguous runs, because a
 // plain copy is faster then.
-int permute::generate_transpose(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) const {
+int permute::generate_transpose(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const {
   const Tensor *in = input("input"), *out = output("output");
   const std::vector<uint64_t> out_axes = input_to_output_axes();
   const size_t last_axis = perm.size() - 1, column_axis = size_t(perm.back());
@@ -93,20 +93,20 @@ int permute::generate_transpose(IR::gen::Builder& builder, const TensorMap& tens
   }
   const uint32_t kernel = select_kernel(*this, unit, transpose_kernels, builder);
   split_transpose_work(params, kernel != transpose_kernels.generic || has_single_thread_option(*this));
-  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, {"input"});
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel, {"output"}, {"input"});
   call.set_parameters(params);
   builder.add_operation(std::move(call));
   return 0;
 }
 
-int permute::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int permute::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output");
   if (!has_dynamic_operand(*this)) {
-    if (!keeps_last_axis() && generate_transpose(builder, tensors, unit) == 0) return 0;
+    if (!keeps_last_axis() && generate_transpose(builder, ir_tensors, unit) == 0) return 0;
     view permuted = view_of(*in);
     velt::permute_view_axes(permuted, input_to_output_axes());
     const loop_nest<2> nest = plan_static_copy(view_of(*out), permuted);
-    emit_copy(builder, *this, unit, nest, out->data_type, tensors.at(out), tensors.at(in),
+    emit_copy(builder, *this, unit, nest, out->data_type, ir_tensors.at(out), ir_tensors.at(in),
               nest.run_length >= min_accelerator_run);
     return 0;
   }
@@ -114,11 +114,11 @@ int permute::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
       keeps_last_axis() ? KERNEL_COPY_PERMUTE_DYNAMIC : select_kernel(*this, unit, dynamic_transpose_kernels, builder);
   const bool is_accelerated = kernel != KERNEL_COPY_PERMUTE_DYNAMIC && kernel != dynamic_transpose_kernels.generic;
   if (is_accelerated && unit == TargetUnit::VXA && element_bits(out->data_type) == 8)
-    tensors.at(out)->in_vxa_area = true;
+    ir_tensors.at(out)->in_vxa_area = true;
   velt_graph_permute_params params{};
   params.single_thread = is_accelerated || has_single_thread_option(*this);
   std::ranges::copy(input_to_output_axes(), params.output_axis);
-  return emit_kernel_call(builder, *this, tensors, kernel, params, {"output"}, {"input"});
+  return emit_kernel_call(builder, *this, ir_tensors, kernel, params, {"output"}, {"input"});
 }
 
 // --- reverse -------------------------------------------------------------------------------------------------------
@@ -157,9 +157,9 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reverse::constexp
   return fold_copy_to_constant(*this, plan_static_copy(view_of(*output("output")), in), offset);
 }
 
-int reverse::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int reverse::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const reverse_params params{static_cast<uint8_t>(axis_mask()), has_single_thread_option(*this), {}};
-  return emit_kernel_call(builder, *this, tensors, KERNEL_REVERSE, params, {"output"}, {"input"});
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_REVERSE, params, {"output"}, {"input"});
 }
 
 // --- reverse_sequence ----------------------------------------------------------------------------------------------
@@ -183,8 +183,8 @@ int reverse_sequence::validate() {
                                seq_axis, batch_axis);
 }
 
-int reverse_sequence::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit_kernel_call(builder, *this, tensors, KERNEL_REVERSE_SEQUENCE,
+int reverse_sequence::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_REVERSE_SEQUENCE,
                           velt_graph_reverse_sequence_params{seq_axis, batch_axis}, {"output"}, {"input", "lengths"});
 }
 

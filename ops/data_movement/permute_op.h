@@ -16,13 +16,13 @@ class permute : public Operation {
   bool can_constexpr_replace() const override { return !output("output")->has_dynamic_shape(); }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   SupportedUnits supported_target_units() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   // Dimension k of "input" becomes dimension input_to_output_axes()[k].
   std::vector<uint64_t> input_to_output_axes() const;
   bool keeps_last_axis() const { return perm.empty() || perm.back() + 1 == int64_t(perm.size()); }
-  int generate_transpose(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) const;
+  int generate_transpose(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const;
 };
 
 // Reverses the order of the elements along the dimensions `axes`. The list may be empty.
@@ -39,7 +39,7 @@ class reverse : public Operation {
   bool apply_fusion() override;
   bool can_constexpr_replace() const override { return !output("output")->has_dynamic_shape(); }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   uint32_t axis_mask() const;
@@ -54,7 +54,7 @@ class reverse_sequence : public Operation {
   int validate() override;
   bool forwards_elements() const override { return true; }
   bool supports_bf16() const override { return false; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Adds an operation that transposes the last two dimensions of `matrices`, and returns the transposed tensor. Messages

@@ -9,7 +9,7 @@
 namespace velt {
 namespace {
 
-velt_graph_copy_params make_copy_record(const loop_nest<2>& nest, VELTDataType type, VELTDataType dest_type) {
+velt_graph_copy_params encode_copy_nest(const loop_nest<2>& nest, VELTDataType type, VELTDataType dest_type) {
   assert(nest.rank <= 8);
   velt_graph_copy_params params{};
   params.type = type;
@@ -39,7 +39,7 @@ bool is_valid_type(VELTDataType type) { return type == 1 || find_element_info(ty
 }  // namespace
 
 velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type) {
-  velt_graph_copy_params params = make_copy_record(nest, type, 0);
+  velt_graph_copy_params params = encode_copy_nest(nest, type, 0);
   // Elements of less than 8 bits are copied as one block of bytes, so the copy isn't split for threads.
   if (element_bytes(type) != 0) set_chunk_sizes(params, single_thread);
   return params;
@@ -47,7 +47,7 @@ velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_th
 
 velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type,
                                         VELTDataType dest_type) {
-  velt_graph_copy_params params = make_copy_record(nest, type, dest_type);
+  velt_graph_copy_params params = encode_copy_nest(nest, type, dest_type);
   set_chunk_sizes(params, single_thread);
   return params;
 }
@@ -106,8 +106,8 @@ bool is_valid_operation(const velt_graph_slice_grad_params& params, const Operan
          is_output_in_bounds(params.copy, params.dest_offset, output_bytes);
 }
 
-void dump_copy_params(const std::byte* record, std::FILE* out) {
-  const auto& params = *reinterpret_cast<const velt_graph_copy_params*>(record);
+void dump_copy_params(const std::byte* raw_params, std::FILE* out) {
+  const auto& params = *reinterpret_cast<const velt_graph_copy_params*>(raw_params);
   const auto to_printable = [](uint64_t x) { return static_cast<unsigned long long>(x); };
   const auto print_list = [&](const char* name, const uint64_t* values) {
     std::fprintf(out, "%s = {", name);

@@ -79,7 +79,7 @@ velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_th
 loop_nest<2> make_copy_nest(const velt_graph_copy_params& params);
 
 bool is_valid_operation(const velt_graph_copy_params& params, const Operands& operands);
-void dump_copy_params(const std::byte* record, std::FILE* out);
+void dump_copy_params(const std::byte* raw_params, std::FILE* out);
 
 // Parameters of a batched transpose. `rows` is the size of the dimension that is contiguous in the source. `cols` is
 // the size of the dimension that is contiguous in the destination.

@@ -74,12 +74,12 @@ int reshape_base::finalize_kernel(TargetUnit) {
   return 0;
 }
 
-int reshape_base::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int reshape_base::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output"), *scratch = find_output("scratch");
-  if (dynamic_alias_only || has_dynamic_operand(*this)) return generate_dynamic_ir(builder, tensors);
+  if (dynamic_alias_only || has_dynamic_operand(*this)) return generate_dynamic_ir(builder, ir_tensors);
   const auto emit_reshaping_copy = [&](const Tensor& destination, const Tensor& source) {
     const loop_nest<2> nest = plan_static_reshape(destination, source);
-    emit_copy(builder, *this, unit, nest, out->data_type, tensors.at(&destination), tensors.at(&source),
+    emit_copy(builder, *this, unit, nest, out->data_type, ir_tensors.at(&destination), ir_tensors.at(&source),
               nest.run_length >= min_accelerator_run);
   };
   if (in->is_contiguous() || out->is_contiguous()) return emit_reshaping_copy(*out, *in), 0;
@@ -167,10 +167,10 @@ Operation::ShapeDeduction reshape::make_shape_deduce_op() const {
   return {std::move(shape_op), {{"input", "shape_of_input"}}};
 }
 
-int reshape::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
+int reshape::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors) {
   const auto generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
   return emit_kernel_call(
-      builder, *this, tensors, dynamic_alias_only ? KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC : KERNEL_COPY_RESHAPE_DYNAMIC,
+      builder, *this, ir_tensors, dynamic_alias_only ? KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC : KERNEL_COPY_RESHAPE_DYNAMIC,
       copy_dynamic_params{has_single_thread_option(*this), generation, 0, 0, output("output")->data_type},
       {"output", "scratch?"}, {"input", "shape"});
 }
@@ -189,8 +189,8 @@ int flatten2d::check_sizes() {
   return infer_and_check_shape(*this, *output("output"), QEF::shape_rules::flatten2d, shape_of(*input("input")), axis);
 }
 
-int flatten2d::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
-  return emit_kernel_call(builder, *this, tensors, KERNEL_COPY_FLATTEN2D_DYNAMIC, flatten2d_params{axis},
+int flatten2d::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors) {
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_COPY_FLATTEN2D_DYNAMIC, flatten2d_params{axis},
                           {"output", "scratch?"}, {"input"});
 }
 
@@ -225,11 +225,11 @@ int reshape_like::check_sizes() {
   return 0;
 }
 
-int reshape_like::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) {
-  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_COPY_RESHAPE_LIKE_DYNAMIC, {"output", "scratch?"},
-                                             {"input", "begins", "ends", "end_masks"});
+int reshape_like::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors) {
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_COPY_RESHAPE_LIKE_DYNAMIC,
+                                             {"output", "scratch?"}, {"input", "begins", "ends", "end_masks"});
   for (size_t i = 0; i + 4 < inputs().size(); ++i)
-    call.inputs.push_back(tensors.at(input("ref_tensor" + std::to_string(i))));
+    call.inputs.push_back(ir_tensors.at(input("ref_tensor" + std::to_string(i))));
   call.set_parameters(copy_dynamic_params{has_single_thread_option(*this), 0, 0, 0, output("output")->data_type});
   builder.add_operation(std::move(call));
   return 0;
@@ -247,9 +247,9 @@ std::string shape_deduce_reshape::to_string() const {
          ", old_shape = " + input("shape_of_input")->name() + ")";
 }
 
-int shape_deduce_reshape::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int shape_deduce_reshape::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   builder.add_operation(
-      make_kernel_call(*this, tensors, KERNEL_SHAPE_DEDUCE_RESHAPE, {"output"}, {"shape_of_input", "shape"}));
+      make_kernel_call(*this, ir_tensors, KERNEL_SHAPE_DEDUCE_RESHAPE, {"output"}, {"shape_of_input", "shape"}));
   return 0;
 }
 

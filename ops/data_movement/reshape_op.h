@@ -31,7 +31,7 @@ class reshape_base : public Operation {
 
   SupportedUnits supported_target_units() const override;
   int finalize_kernel(TargetUnit) override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  protected:
   bool needs_scratch() const;
@@ -40,7 +40,7 @@ class reshape_base : public Operation {
   virtual type_messages type_error_messages() const = 0;
   // Checks the output's shape. Returns 0 if it is valid. Otherwise logs an error and returns 1.
   virtual int check_sizes() = 0;
-  virtual int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) = 0;
+  virtual int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors) = 0;
 };
 
 // Reshapes "input" to the static shape of "output", or, at run time, to the sizes in the int32 vector "shape". In this
@@ -56,7 +56,7 @@ class reshape : public reshape_base {
  protected:
   type_messages type_error_messages() const override;
   int check_sizes() override;
-  int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) override;
+  int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors) override;
 
  private:
   reshape* find_previous_reshape() const;
@@ -73,7 +73,7 @@ class flatten2d : public reshape_base {
  protected:
   type_messages type_error_messages() const override;
   int check_sizes() override;
-  int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) override;
+  int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors) override;
 };
 
 // Reshapes to a shape that consists of sizes of other tensors. Each "ref_tensor<i>" contributes its dimensions from
@@ -87,7 +87,7 @@ class reshape_like : public reshape_base {
  protected:
   type_messages type_error_messages() const override;
   int check_sizes() override;
-  int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& tensors) override;
+  int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors) override;
 };
 
 // Computes the shape of a reshaped tensor at run time, as an int32 vector. The input "shape" has the requested sizes,
@@ -97,7 +97,7 @@ class shape_deduce_reshape : public Operation {
   shape_deduce_reshape();
   std::string to_string() const override;
   int validate() override { return 0; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

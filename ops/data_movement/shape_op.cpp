@@ -87,8 +87,8 @@ bool shape::apply_fusion() {
   return true;
 }
 
-int shape::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  builder.add_operation(make_kernel_call(*this, tensors, KERNEL_MISC_SHAPE, {"output"}, {"input"}));
+int shape::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  builder.add_operation(make_kernel_call(*this, ir_tensors, KERNEL_MISC_SHAPE, {"output"}, {"input"}));
   return 0;
 }
 

@@ -18,7 +18,7 @@ class shape : public Operation {
   bool can_constexpr_replace() const override;
   bool must_constexpr_replace() const override { return can_constexpr_replace(); }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
   // Returns the static shape of `tensor` as a constant with the name and type of `result`.
   static std::unique_ptr<TensorConstant> make_shape_constant(const Tensor& tensor, const Tensor& result);

@@ -49,16 +49,16 @@ void stack::commit_alias(Tensor* tensor, Tensor*, TensorView*) {
   if (inputs().empty()) owner->retire_operation(this);
 }
 
-int stack::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int stack::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   if (has_dynamic_operand(*this)) {
-    IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_COPY_STACK_DYNAMIC);
+    IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_COPY_STACK_DYNAMIC);
     call.set_parameters(velt_graph_stack_params{has_single_thread_option(*this), {}, uint64_t(axis), inputs().size()});
     builder.add_operation(std::move(call));
     return 0;
   }
   for (const auto& [name, input] : inputs()) {
     const output_slice slice = find_output_slice(name);
-    emit_copy_into_output(builder, *this, tensors, unit, *input, slice.layout, slice.offset);
+    emit_copy_into_output(builder, *this, ir_tensors, unit, *input, slice.layout, slice.offset);
   }
   return 0;
 }

@@ -55,7 +55,7 @@ void emit_copy(IR::gen::Builder& builder, const Operation& op, TargetUnit unit, 
   builder.add_operation(std::move(call));
 }
 
-IR::gen::Tensor* add_subview(IR::gen::Builder& builder, const TensorMap& tensors, const Tensor& tensor,
+IR::gen::Tensor* add_subview(IR::gen::Builder& builder, const TensorMap& ir_tensors, const Tensor& tensor,
                              const view& layout, ptrdiff_t offset) {
   IR::gen::Tensor subview;
   subview.storage = IR::Storage::view;
@@ -64,21 +64,21 @@ IR::gen::Tensor* add_subview(IR::gen::Builder& builder, const TensorMap& tensors
   subview.set_strides(size_list(layout.stride, layout.stride + layout.rank));
   const auto* tensor_view = dynamic_cast<const TensorView*>(&tensor);
   subview.sd_available = tensor.sd_available;
-  subview.target = tensors.at(tensor_view ? tensor_view->target : &tensor);
+  subview.target = ir_tensors.at(tensor_view ? tensor_view->target : &tensor);
   subview.data_offset =
       (tensor_view ? tensor_view->byte_offset : 0) + static_cast<uint64_t>(offset) * element_bytes(tensor.data_type);
   return builder.add_tensor(std::move(subview));
 }
 
-void emit_copy_into_output(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, TargetUnit unit,
+void emit_copy_into_output(IR::gen::Builder& builder, const Operation& op, const TensorMap& ir_tensors, TargetUnit unit,
                            const Tensor& input, const view& layout, ptrdiff_t offset) {
   const Tensor* out = op.output("output");
   const loop_nest<2> nest = plan_static_copy(layout, view_of(input));
-  IR::gen::Tensor* output_slice = add_subview(builder, tensors, *out, layout, offset);
+  IR::gen::Tensor* output_slice = add_subview(builder, ir_tensors, *out, layout, offset);
   if (builder.needs_tensor_names)
     output_slice->name = "anon_" + op.kind + "_view{of:" + out->name() + ", for:" + input.name() + " }";
   const uint64_t run_bytes = element_bytes(out->data_type) * nest.run_length;
-  emit_copy(builder, op, unit, nest, out->data_type, output_slice, tensors.at(&input),
+  emit_copy(builder, op, unit, nest, out->data_type, output_slice, ir_tensors.at(&input),
             run_bytes >= 128 && is_faster_on_accelerator(op, run_bytes * nest.run_count()));
 }
 
@@ -86,26 +86,26 @@ void emit_copy_into_output(IR::gen::Builder& builder, const Operation& op, const
 
 namespace {
 
-struct copy_generator final : ComparableParams<copy_generator> {
+struct copy_generator_params final : ComparableParams<copy_generator_params> {
   struct copy {
     loop_nest<2> nest;
     ptrdiff_t out_offset, in_offset;
     friend bool operator==(const copy&, const copy&) = default;
   };
   std::vector<copy> copies;              // copies[i] reads the constant inputs[i]
-  bool operator==(const copy_generator&) const = default;
+  bool operator==(const copy_generator_params&) const = default;
   uint64_t hash() const override {
     return copies.empty() ? 0 : copies[0].nest.run_length * 31 + static_cast<uint64_t>(copies[0].in_offset);
   }
 };
 
 bool run_constant_copies(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                         const GeneratorParams* record) {
+                         const GeneratorParams* generator_params) {
   const auto element_address = [](const ConstantDescriptor& constant, ptrdiff_t offset) {
     return constant.data + offset * static_cast<ptrdiff_t>(element_bytes(constant.data_type));
   };
   for (size_t i = 0; i < inputs.size(); ++i) {
-    const auto& [nest, out_offset, in_offset] = static_cast<const copy_generator*>(record)->copies[i];
+    const auto& [nest, out_offset, in_offset] = static_cast<const copy_generator_params*>(generator_params)->copies[i];
     if (run_copy(nest, false, element_address(output, out_offset), output.data_type,
                  element_address(inputs[i], in_offset), inputs[i].data_type) != 0)
       return false;
@@ -116,7 +116,7 @@ bool run_constant_copies(const ConstantDescriptor& output, std::span<const Const
 }  // namespace
 
 void set_copy_generator(TensorConstant& constant, const std::vector<constant_copy>& copies) {
-  auto params = std::make_shared<copy_generator>();
+  auto params = std::make_shared<copy_generator_params>();
   std::vector<ConstantSource::pointer> sources;
   for (const constant_copy& copy : copies) {
     params->copies.push_back({copy.nest, copy.out_offset, copy.in_offset});

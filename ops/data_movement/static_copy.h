@@ -56,12 +56,12 @@ void emit_copy(IR::gen::Builder& builder, const Operation& op, TargetUnit unit, 
 
 // Adds a view of a part of `tensor` to the serialized graph. The part has the sizes and strides of `layout`, and begins
 // `offset` elements after the start of `tensor`.
-IR::gen::Tensor* add_subview(IR::gen::Builder& builder, const TensorMap& tensors, const Tensor& tensor,
+IR::gen::Tensor* add_subview(IR::gen::Builder& builder, const TensorMap& ir_tensors, const Tensor& tensor,
                              const view& layout, ptrdiff_t offset);
 
 // Adds an operation that copies `input` to a part of "output". `layout` and `offset` describe the part as in
 // `add_subview`.
-void emit_copy_into_output(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, TargetUnit unit,
+void emit_copy_into_output(IR::gen::Builder& builder, const Operation& op, const TensorMap& ir_tensors, TargetUnit unit,
                            const Tensor& input, const view& layout, ptrdiff_t offset);
 
 // A copy from the constant `source` into another constant. The copy runs when the graph is written. Types may differ.

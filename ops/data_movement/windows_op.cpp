@@ -25,17 +25,17 @@ int sliding_windows::validate() {
   return infer_and_check_shape(*this, *out, QEF::shape_rules::sliding_windows, sizes, axis, size, stride);
 }
 
-int sliding_windows::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int sliding_windows::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output");
   if (has_dynamic_operand(*this))
     return emit_kernel_call(
-        builder, *this, tensors, KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC,
+        builder, *this, ir_tensors, KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC,
         velt_graph_sliding_windows_params{has_single_thread_option(*this), {}, uint64_t(axis), size, stride},
         {"output"}, {"input"});
   view windows = view_of(*in);
   unfold_windows(windows, size_t(axis), size_t(size), size_t(stride));
-  emit_copy(builder, *this, unit, plan_static_copy(view_of(*out), windows), out->data_type, tensors.at(out),
-            tensors.at(in), false);
+  emit_copy(builder, *this, unit, plan_static_copy(view_of(*out), windows), out->data_type, ir_tensors.at(out),
+            ir_tensors.at(in), false);
   return 0;
 }
 

@@ -16,7 +16,7 @@ class sliding_windows : public Operation {
   int validate() override;
   bool forwards_elements() const override { return true; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

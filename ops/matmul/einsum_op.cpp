@@ -37,7 +37,7 @@ int einsum::validate() {
   return check_inferred_shape(*this, error_text, result, out);
 }
 
-int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   velt_graph_einsum_params params{};
   const size_t arrow = std::min(equation.find("->"), equation.size()), comma = std::min(equation.find(','), arrow);
   // `validate` has checked that subscripts aren't too long
@@ -49,7 +49,7 @@ int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   copy_subscript(params.output, arrow + 2, equation.size());
   params.compute_type = resolve_compute_type(*this);
   params.single_thread = has_single_thread_option(*this);
-  IR::gen::Operation call = make_kernel_call(*this, tensors, input_count == 1 ? KERNEL_EINSUM_ONE_INPUT
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, input_count == 1 ? KERNEL_EINSUM_ONE_INPUT
                                                                         : KERNEL_EINSUM_TWO_INPUT);
   call.set_parameters(params);
   builder.add_operation(std::move(call));
@@ -73,9 +73,9 @@ int dot_product::validate() {
   return has_valid_shapes ? 0 : reject(*this, MessageLevel::error, "dot_product needs two vectors of one length");
 }
 
-int dot_product::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int dot_product::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   return emit_kernel_call(
-      builder, *this, tensors, KERNEL_DOT_PRODUCT_GENERIC,
+      builder, *this, ir_tensors, KERNEL_DOT_PRODUCT_GENERIC,
       velt_graph_dot_product_params{resolve_compute_type(*this), has_single_thread_option(*this), {}}, {"output"},
       {"input0", "input1"});
 }

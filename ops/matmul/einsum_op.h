@@ -15,7 +15,7 @@ class einsum : public Operation {
   std::string to_string() const override;
   int validate() override;
   bool supports_bf16() const override { return false; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Computes the dot product of the vectors "input0" and "input1". "output" has a single element.
@@ -23,7 +23,7 @@ class dot_product : public Operation {
  public:
   std::string to_string() const override;
   int validate() override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -139,10 +139,10 @@ int matmul::finalize_kernel(TargetUnit unit) {
   return 0;
 }
 
-int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const uint32_t kernel = choose_kernel_id(unit);
   IR::gen::Operation call =
-      make_kernel_call(*this, tensors, kernel, {"output", "scratch?"},
+      make_kernel_call(*this, ir_tensors, kernel, {"output", "scratch?"},
                        {"input1", "input0", "qparam?", "custom_lut?", "zero_point?", "scale?", "bias?"});
   call.scratch_size = get_scratch_size(unit);
 

@@ -35,7 +35,7 @@ class matmul : public Operation {
   SupportedUnits supported_target_units() const override;
   int finalize_kernel(TargetUnit unit) override;
   int repack_data(TargetUnit unit) override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   product_dims dims() const;

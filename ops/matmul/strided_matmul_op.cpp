@@ -37,10 +37,10 @@ int strided_matmul::finalize_kernel(TargetUnit unit) {
   return 0;
 }
 
-int strided_matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int strided_matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const product_kernel_ids& kernels = product_kernel_table[static_cast<size_t>(choose_back_end(*this, unit))];
   const auto emit_kernel = [&](uint32_t kernel, const auto& params) {
-    return emit_kernel_call(builder, *this, tensors, kernel, params, {"output", "scratch?"}, {"input1", "input0"});
+    return emit_kernel_call(builder, *this, ir_tensors, kernel, params, {"output", "scratch?"}, {"input1", "input0"});
   };
   if (!has_dynamic_operand(*this)) return emit_kernel(kernels.static_sizes, matmul_make_params(*this, dims));
   return emit_kernel(kernels.strided, velt_graph_strided_matmul_params{

@@ -17,7 +17,7 @@ class strided_matmul : public Operation {
   bool can_partition() const override { return false; }
   SupportedUnits supported_target_units() const override;
   int finalize_kernel(TargetUnit unit) override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

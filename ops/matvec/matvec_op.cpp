@@ -146,9 +146,9 @@ uint64_t matvec::padded_row_bytes(uint32_t kernel_id, uint64_t weight_count) con
   return align_up(weight_count * element_size, uint64_t{storage.alignment}) / element_size * weight_size;
 }
 
-int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const uint32_t kernel_id = choose_kernel_id(unit), recurrent_kernel = recurrent_kernel_id();
-  IR::gen::Operation call = make_kernel_call(*this, tensors, recurrent_kernel ? recurrent_kernel : kernel_id,
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, recurrent_kernel ? recurrent_kernel : kernel_id,
                                              {"output", "scratch?"},
                                              {"vector", "matrix", "bias?"});
   call.scratch_size = get_scratch_size(unit);

@@ -36,7 +36,7 @@ class matvec : public Operation {
   SupportedUnits supported_target_units() const override;
   uint64_t get_scratch_size(TargetUnit unit) const override;
   int repack_data(TargetUnit unit) override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   int64_t inner_size() const;                         // length of the input vector (K)

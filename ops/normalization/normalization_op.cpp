@@ -120,10 +120,10 @@ void normalization::set_kernel_and_parameters(IR::gen::Operation& call, TargetUn
   else call.set_parameters(velt_graph_norm_params{stored_epsilon(), fused_activation(activation)});
 }
 
-int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
-  IR::gen::Operation call = make_kernel_call(*this, tensors, 0, {"output"}, {"input"});
+int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, 0, {"output"}, {"input"});
   const auto add_input = [&](const char* name) {
-    if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
+    if (const Tensor* tensor = find_input(name)) call.inputs.push_back(ir_tensors.at(tensor));
   };
   for (const char* name : {"mean", "rsqrtvar", "beta", "gamma"}) add_input(name);
   if (norm != norm_kind::batch) add_input("epsilon");  // for batch normalization, epsilon is already part of "rsqrtvar"
@@ -133,7 +133,7 @@ int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& tenso
     call.layout_flags[call.outputs[0]] = IR::in_use_after_operation;
     const Tensor* addend = find_input("addend");
     if (addend && activation.function == 0 && has_same_type_and_layout(*addend, *output("output")))
-      call.layout_flags[tensors.at(addend)] = IR::in_use_during_operation;
+      call.layout_flags[ir_tensors.at(addend)] = IR::in_use_during_operation;
   }
   builder.add_operation(std::move(call));
   return 0;

@@ -37,7 +37,7 @@ class normalization : public Operation {
   int validate() override;
   SupportedUnits supported_target_units() const override;
   int repack_data(TargetUnit unit) override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
   bool supports_bf16() const override { return false; }
   // A variance exceeds the range of fp16 long before the standard deviation does.
   bool prefers_fp32(std::string_view operand) const override { return operand == "variance"; }

@@ -42,7 +42,7 @@ bool spatial_norm::can_use_view(const Tensor& tensor, const Tensor& view) const 
   return (mode != spatial_norm_mode::written_rms_norm || view.is_contiguous()) && Operation::can_use_view(tensor, view);
 }
 
-int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const auto fail = [&](const char* text) { return -reject(*this, MessageLevel::error, text); };
   const size_t rank = input("input")->rank();
   if (mode == spatial_norm_mode::unspecified)
@@ -51,9 +51,9 @@ int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
   if (!is_rms && rank <= 2) return fail("spatial_norm::generate_ir: Input rank must be 3 or higher for l2 norm.");
   if (is_rms && (rank == 0 || !find_input("scale"))) return fail("RMSNorm: Missing scale tensor.");
 
-  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_SPATIAL_NORM, {"output"}, {"input"});
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_SPATIAL_NORM, {"output"}, {"input"});
   for (const char* parameter : {"epsilon", "scale"})
-    if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(tensors.at(tensor));
+    if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(ir_tensors.at(tensor));
   const float stored_epsilon = find_input("epsilon") ? -1 : epsilon;
   const auto axis = static_cast<uint32_t>(rank - (is_rms ? 1 : 3));
   set_kernel_params(call, *this, velt_graph_spatial_norm_params{mode, stored_epsilon, axis, root_epsilon});
@@ -79,10 +79,10 @@ int local_response_norm::validate() {
   return check_inferred_shape(*this, message, result, *output("output"));
 }
 
-int local_response_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_LOCAL_RESPONSE_NORM, {"output"}, {"input"});
+int local_response_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_LOCAL_RESPONSE_NORM, {"output"}, {"input"});
   for (const char* parameter : {"alpha", "beta", "k"})
-    if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(tensors.at(tensor));
+    if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(ir_tensors.at(tensor));
   set_kernel_params(call, *this, velt_graph_local_response_norm_params{size, alpha, beta, k});
   builder.add_operation(std::move(call));
   return 0;

@@ -22,7 +22,7 @@ class spatial_norm : public Operation {
   std::string to_string() const override;
   int validate() override;
   bool can_use_view(const Tensor& tensor, const Tensor& view) const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Computes x / (k + alpha * mean of squares) ^ beta, with means over `size` adjacent channels. Alpha, beta and k are
@@ -34,7 +34,7 @@ class local_response_norm : public Operation {
 
   std::string to_string() const override;
   int validate() override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -44,7 +44,7 @@ int pool::finalize_kernel(TargetUnit) {
   return 0;
 }
 
-template <size_t N> int pool::emit_pool(IR::gen::Builder& builder, const TensorMap& tensors) const {
+template <size_t N> int pool::emit_pool(IR::gen::Builder& builder, const TensorMap& ir_tensors) const {
   pool_params<N> record{};
   std::copy_n(kernel_sizes, N, record.window);
   std::copy_n(strides, N, record.step);
@@ -58,12 +58,12 @@ template <size_t N> int pool::emit_pool(IR::gen::Builder& builder, const TensorM
   record.pad_mode = function.stores_pad_mode || needs_pad_mode ? pad_mode : 0;
   record.single_thread = has_single_thread_option(*this);
   record.minimum_compute_type = compute_type;
-  return emit_kernel_call(builder, *this, tensors, function.kernel_ids[N == 3], record, {"output", "scratch?"},
+  return emit_kernel_call(builder, *this, ir_tensors, function.kernel_ids[N == 3], record, {"output", "scratch?"},
                           {"input"});
 }
 
-int pool::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return input("input")->rank() > 4 ? emit_pool<3>(builder, tensors) : emit_pool<2>(builder, tensors);
+int pool::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  return input("input")->rank() > 4 ? emit_pool<3>(builder, ir_tensors) : emit_pool<2>(builder, ir_tensors);
 }
 
 }  // namespace velt::graph_compiler::op

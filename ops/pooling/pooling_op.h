@@ -24,10 +24,10 @@ class pool : public Operation {
   bool can_partition() const override { return false; }
   bool supports_bf16() const override { return false; }
   int finalize_kernel(TargetUnit unit) override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
-  template <size_t N> int emit_pool(IR::gen::Builder& builder, const TensorMap& tensors) const;
+  template <size_t N> int emit_pool(IR::gen::Builder& builder, const TensorMap& ir_tensors) const;
 };
 
 }  // namespace velt::graph_compiler::op

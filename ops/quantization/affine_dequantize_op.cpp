@@ -62,23 +62,23 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> affine_dequantize
 }
 
 template <class Params>
-static int add_affine_call(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, uint32_t kernel,
+static int add_affine_call(IR::gen::Builder& builder, const Operation& op, const TensorMap& ir_tensors, uint32_t kernel,
                            const Params& params) {
   IR::gen::Operation call =
-      make_kernel_call(op, tensors, kernel, {"output"}, {"quantized_data", "zero_point", "scale"});
+      make_kernel_call(op, ir_tensors, kernel, {"output"}, {"quantized_data", "zero_point", "scale"});
   set_kernel_params(call, op, params);
   builder.add_operation(std::move(call));
   return 0;
 }
 
-int affine_dequantize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return add_affine_call(builder, *this, tensors, KERNEL_AFFINE_DEQUANTIZE,
+int affine_dequantize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  return add_affine_call(builder, *this, ir_tensors, KERNEL_AFFINE_DEQUANTIZE,
                          affine_dequantize_params{input("scale")->rank() == 0, static_cast<int64_t>(axis)});
 }
 
-int affine_dequantize_weights_repack::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int affine_dequantize_weights_repack::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   return add_affine_call(
-      builder, *this, tensors,
+      builder, *this, ir_tensors,
       convolution_format ? KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK : KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK,
       affine_dequantize_repack_params{axis, 0, convolution_format, 0});
 }

@@ -21,7 +21,7 @@ class affine_dequantize : public Operation {
   std::unique_ptr<Operation> clone_decompression() const override;
   bool can_constexpr_replace() const override { return true; }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
   // Whether the weights are an int8 matrix with an int8 zero point and an fp16 scale for each row. Matrix products can
   // read such weights without a separate dequantization.
@@ -41,7 +41,7 @@ class affine_dequantize_weights_repack : public affine_dequantize {
   void repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type, GenerateDataFunction generate,
                               std::shared_ptr<const GeneratorParams> record);
   std::unique_ptr<Operation> clone_decompression() const override { return nullptr; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // For dequantization by the compiler: the operands of an affine dequantization. `find_affine_type_error` returns an

@@ -121,11 +121,11 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> block_depalettize
                           {"input", "lut"});
 }
 
-int block_depalettize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int block_depalettize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   block_depalettize_params params{
       has_single_thread_option(*this), uint8_t(vector_axis == -1 ? 0 : vector_axis), {}, {}};
   std::copy_n(block_sizes.begin(), std::min(block_sizes.size(), std::size(params.block_sizes)), params.block_sizes);
-  return emit_kernel_call(builder, *this, tensors, depalettize_kernels[index_bits()], params, {"output"},
+  return emit_kernel_call(builder, *this, ir_tensors, depalettize_kernels[index_bits()], params, {"output"},
                           {"input", "lut"});
 }
 

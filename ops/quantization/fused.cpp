@@ -207,12 +207,12 @@ bool run_fused_matmul(const compressed_weights& weights, const OpCall& product) 
 bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
   const view& table = weights.decompressed;
   const indexed_operands operands = load_gather_operands(gather);
-  if (!operands.access || !operands.gathered.data || !operands.indices.data ||
+  if (!operands.plan || !operands.gathered.data || !operands.indices.data ||
       operands.gathered.data_type != table.data_type ||
       element_count(operands.indices) > std::max(table.size[0] / 4, element_count(table) / lookup_cost_in_elements))
     return false;
-  const auto slice_axes = operands.access->slice_axes();
-  if (operands.access->tuple_length != 1 || operands.access->selected_dimensions[0].size != table.size[0] ||
+  const auto slice_axes = operands.plan->slice_axes();
+  if (operands.plan->tuple_length != 1 || operands.plan->selected_dimensions[0].size != table.size[0] ||
       slice_axes.size() + 1 != table.rank)
     return false;
   size_t row_length = 1;                             // number of elements in a row of the table, which must be
@@ -225,7 +225,7 @@ bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
     // has a single row.
     ptrdiff_t row_length = 1;
     mutable std::vector<row_destination> destinations;
-    void visit(const resolved_indices& indices) const override {
+    void visit_slices(const resolved_indices& indices) const override {
       indices.for_each_slice([&](const slice_offsets& offsets) {
         destinations.push_back(
             {static_cast<size_t>(offsets[indexed_side] / row_length), element_ptr(out, offsets[gathered_side])});
@@ -234,7 +234,7 @@ bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
   } collector;
   collector.out = operands.gathered, collector.row_length = static_cast<ptrdiff_t>(row_length);
   collector.destinations.reserve(element_count(operands.indices));
-  if (visit_selected_slices(*operands.access, operands.indices, operands.rule, collector) != 0) return false;
+  if (visit_selected_slices(*operands.plan, operands.indices, operands.index_policy, collector) != 0) return false;
   const auto& params = op_params<velt_graph_gather_params>(gather);
   const size_t threads = available_threads(resolve_thread_count(params.single_thread)),
                task_count = threads == 1 || element_count(operands.gathered) < min_parallel_elements

@@ -161,12 +161,12 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> quantize::constex
                           {"input", "scale", "zero_point"}, std::move(parameters));
 }
 
-int quantize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int quantize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const uint32_t kernel = select_kernel();
-  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, {"input"});
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel, {"output"}, {"input"});
   for (const char* name : {"scale", "zero_point", "custom_lut"}) {
-    if (const Tensor* result = find_output(name)) call.outputs.push_back(tensors.at(result));
-    else if (const Tensor* operand = find_input(name)) call.inputs.push_back(tensors.at(operand));
+    if (const Tensor* result = find_output(name)) call.outputs.push_back(ir_tensors.at(result));
+    else if (const Tensor* operand = find_input(name)) call.inputs.push_back(ir_tensors.at(operand));
   }
   if (kernel >= KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT) {
     dequantize_nd_params params{};

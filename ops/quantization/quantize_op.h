@@ -43,7 +43,7 @@ class quantize : public Operation {
   // True for constant operands that no kernel can dequantize at run time.
   bool must_constexpr_replace() const override;
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   const Tensor& float_operand() const { return *(is_dequantize ? output("output") : input("input")); }

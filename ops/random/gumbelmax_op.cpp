@@ -17,8 +17,8 @@ Tensor* gumbelmax::get_persistent_memory() const {
   return memory_.get();
 }
 
-int gumbelmax::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_GUMBELMAX, {"output"}, {"input"});
+int gumbelmax::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_GUMBELMAX, {"output"}, {"input"});
   call.set_parameters(gumbelmax_params{1, 0, static_cast<uint64_t>(input("input")->num_elements()),
                                        static_cast<uint64_t>(output("output")->num_elements()), gumbel_buffer_size});
   call.persistent_offset = offset_;

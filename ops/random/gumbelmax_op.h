@@ -14,7 +14,7 @@ class gumbelmax : public Operation {
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   Tensor* get_persistent_memory() const override;
   void set_persistent_memory_offset(uint64_t offset) override { offset_ = offset; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   mutable std::unique_ptr<Tensor> memory_;       // created by the first call of `get_persistent_memory`

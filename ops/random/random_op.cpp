@@ -83,7 +83,7 @@ Operation* random::shape_from_shape_op() const {
 }
 
 void random::replace_with_fill() {
-  const model_number value(distribution == random_distribution::uniform ? low : mean);
+  const numeric_constant value(distribution == random_distribution::uniform ? low : mean);
   Tensor* const result = output("output");
   const auto replace_with = [&](auto fill_op) {
     fill_op->value = value;
@@ -113,7 +113,7 @@ bool random::apply_fusion() {
 
 // --- Code generation -----------------------------------------------------------------------------------------------
 
-int random::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int random::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const float parameters[][2] = {{low, high}, {mean, stddev}, {}, {prob, 0}};
   if (distribution == random_distribution::undefined)
     return reject(*this, unsupported, "VELT Graph unsupported random op type"), -1;
@@ -128,7 +128,7 @@ int random::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   else if (!params.has_seed_input)
     params.first = std::bit_cast<uint32_t>(first), params.second = std::bit_cast<uint32_t>(second);
   if (!params.has_seed_input) params.seed = static_cast<uint32_t>(seed);
-  return emit_kernel_call(builder, *this, tensors, KERNEL_RANDOM, params, {"output"},
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_RANDOM, params, {"output"},
                           {"input?", "shaped_like?", "shape?", "low?", "high?", "mean?", "stddev?", "prob?", "seed?"});
 }
 

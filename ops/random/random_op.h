@@ -30,7 +30,7 @@ class random : public Operation {
     return distribution == random_distribution::categorical;
   }
   TensorSet shape_input_names() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   bool has_seed_input() const { return find_input("seed"); }

@@ -64,13 +64,13 @@ SupportedUnits gru_fused::supported_target_units() const {
   return {SupportedUnits::VXA, true};
 }
 
-int gru_fused::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int gru_fused::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   uint32_t kernel = kernels_by_pass[static_cast<size_t>(pass)];
   if (unit == TargetUnit::VXA) kernel += get_target_hardware(owner->target()).vxa_generation < 3 ? 1 : 2;
-  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {}, {});
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel, {}, {});
   const auto [output_names, input_names] = operand_names_of(pass);
-  for (const std::string_view name : output_names) call.outputs.push_back(tensors.at(output(name)));
-  for (const std::string_view name : input_names) call.inputs.push_back(tensors.at(input(name)));
+  for (const std::string_view name : output_names) call.outputs.push_back(ir_tensors.at(output(name)));
+  for (const std::string_view name : input_names) call.inputs.push_back(ir_tensors.at(input(name)));
   set_kernel_params(call, *this, gru_fused_params{output("output")->data_type});
   builder.add_operation(std::move(call));
   return 0;

@@ -20,7 +20,7 @@ class gru_fused : public Operation {
   std::string to_string() const override;
   int validate() override { return 0; }
   SupportedUnits supported_target_units() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

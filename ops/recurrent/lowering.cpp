@@ -169,7 +169,7 @@ std::string lstm_elementwise::to_string() const {
          ", bias=" + (bias ? std::string(bias->name()) : "<none>") + ")";
 }
 
-int lstm_elementwise::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int lstm_elementwise::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   lstm_params params{};
   params.layer.has_bias = find_input("bias") != nullptr;
   params.layer.single_thread = has_single_thread_option(*this);
@@ -179,7 +179,7 @@ int lstm_elementwise::generate_ir(IR::gen::Builder& builder, const TensorMap& te
   params.recurrent_activation = recurrent_activation;
   params.cell_activation = cell_activation;
   params.clip = clip;
-  return emit_kernel_call(builder, *this, tensors, KERNEL_LSTM_ELEMENTWISE, params, {"last_h", "last_c"},
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_LSTM_ELEMENTWISE, params, {"last_h", "last_c"},
                           {"ih", "hh", "initial_c", "bias?"});
 }
 

@@ -136,17 +136,17 @@ uint32_t recurrent::kernel_id() const {
   return cell_type == cell::rnn ? KERNEL_RNN_MERGED_WEIGHTS : KERNEL_LSTM_MERGED_WEIGHTS;
 }
 
-int recurrent::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int recurrent::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const uint32_t kernel = kernel_id() + (unit == TargetUnit::SME ? KERNEL_RNN_SME - KERNEL_RNN : 0);
   const rnn_params layer = {find_input("bias") != nullptr, has_single_thread_option(*this), {}, compute_type,
                             output_sequence, {}, static_cast<uint32_t>(direction), activation};
   IR::gen::Operation call = make_kernel_call(
-      *this, tensors, kernel, {"output", "last_h", "last_c?", "scratch"},
+      *this, ir_tensors, kernel, {"output", "last_h", "last_c?", "scratch"},
       {"input", "initial_h", "initial_c?", "weight?", "weight_ih?", "weight_hh?", "bias?", "input_bias?"});
   if (direction == 2) {
     for (const char* name : {"weight_back", "weight_ih_back", "weight_hh_back"})
-      if (const Tensor* weights = find_input(name)) call.inputs.push_back(tensors.at(weights));
-    if (layer.has_bias) call.inputs.push_back(tensors.at(input("bias_back")));
+      if (const Tensor* weights = find_input(name)) call.inputs.push_back(ir_tensors.at(weights));
+    if (layer.has_bias) call.inputs.push_back(ir_tensors.at(input("bias_back")));
   }
   if (cell_type == cell::rnn) call.set_parameters(layer);
   else if (cell_type == cell::lstm)

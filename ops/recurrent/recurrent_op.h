@@ -34,7 +34,7 @@ class recurrent : public Operation {
   bool apply_fusion() override;
   SupportedUnits supported_target_units() const override;
   int finalize_kernel(TargetUnit unit) override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   void transpose_weights(const char* name);
@@ -57,7 +57,7 @@ class lstm_elementwise : public Operation {
   std::string to_string() const override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int validate() override { return 0; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // If the graph should be small, an LSTM with 8-bit weights is replaced by a while loop over its steps. The matrix

@@ -150,18 +150,18 @@ uint32_t reduce::choose_kernel_id(TargetUnit unit) const {
              : find_reduction_kernel(function, input("input")->data_type);
 }
 
-int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const target_hardware hardware = get_target_hardware(target_of(*this));
   if (hardware.vxa_generation > 0 && hardware.matrix_extension < 0x20000000) {
     const reduce_kernelpool_parameters params{
         to_kernelpool_operand(*input("input")), to_kernelpool_operand(*output("output")), {}, function, 0, axis_mask(),
         has_single_thread_option(*this), {}};
     if (const auto kernel = reduce_kernelpool_choose_kernel(params, target_of(*this)))
-      return emit_kernel_call(builder, *this, tensors, kernel->id, kernel->record, {"output"}, {"input"});
+      return emit_kernel_call(builder, *this, ir_tensors, kernel->id, kernel->record, {"output"}, {"input"});
   }
   const velt_graph_reduce_params params{has_single_thread_option(*this), {}, compute_type, function, 0, keep_dims, {},
                                         axis_mask()};
-  return emit_kernel_call(builder, *this, tensors, choose_kernel_id(unit), params, {"output"}, {"input"});
+  return emit_kernel_call(builder, *this, ir_tensors, choose_kernel_id(unit), params, {"output"}, {"input"});
 }
 
 // --- Prefix sums -----------------------------------------------------------------------------------------------------
@@ -186,11 +186,11 @@ int prefix_sum::validate() {
   return check_output_has_input_shape(*this);
 }
 
-int prefix_sum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int prefix_sum::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const velt_graph_prefix_sum_params params{exclusive, reverse, 0, static_cast<uint32_t>(axis),
                                             has_single_thread_option(*this), {},
                                             compute_type ? compute_type : output("output")->data_type};
-  return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_PREFIX_SUM, params, {"output"}, {"input"});
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_MISC_PREFIX_SUM, params, {"output"}, {"input"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -76,7 +76,7 @@ int resize::validate() {
 
 TensorSet resize::shape_input_names() const { return find_inputs(*this, {"shape"}); }
 
-int resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int resize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   velt_graph_resize_params params{
       resize_mode % 2, static_cast<uint16_t>(sampling_mode), has_single_thread_option(*this), -1, -1, -1, -1};
   const bool has_shape_input = find_input("shape");
@@ -86,7 +86,7 @@ int resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
     params.target_size_height = has_shape_input ? (resized_dims >= 2 ? -1 : 0) : target_size_height;
     params.target_size_width = has_shape_input ? (resized_dims >= 1 ? -1 : 0) : target_size_width;
   }
-  return emit_kernel_call(builder, *this, tensors, KERNEL_RESIZE, params, {"output"}, {"input", "shape?"});
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_RESIZE, params, {"output"}, {"input", "shape?"});
 }
 
 // --- resample ------------------------------------------------------------------------------------------------------
@@ -119,9 +119,9 @@ int resample::finalize_kernel(TargetUnit) {
   return 0;
 }
 
-int resample::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int resample::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   params.rules.allow_parallel = !has_single_thread_option(*this);
-  return emit_kernel_call(builder, *this, tensors, KERNEL_RESAMPLE, params, {"output", "scratch", "input_scratch"},
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_RESAMPLE, params, {"output", "scratch", "input_scratch"},
                           {"input", "coordinates"});
 }
 
@@ -148,9 +148,9 @@ int affine::finalize_kernel(TargetUnit) {
   return 0;
 }
 
-int affine::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int affine::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   params.rules.allow_parallel = !has_single_thread_option(*this);
-  return emit_kernel_call(builder, *this, tensors, KERNEL_AFFINE, params, {"output", "scratch"},
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_AFFINE, params, {"output", "scratch"},
                           {"input", "transform_matrix"});
 }
 
@@ -195,7 +195,7 @@ int crop_resize::validate() {
              : 0;
 }
 
-int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   if (target_height < 0 || target_width < 0) {
     platform::log("VELT Graph Compile: target_height or target_width invalid.");
     return -1;
@@ -204,7 +204,7 @@ int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors
       crop.normalized_coordinates, {}, crop.spatial_scale, crop.pad_value, crop.sampling_mode, crop.box_coordinate_mode,
       crop.method, 1, {}, crop.sampling_mode, uint64_t(target_height), uint64_t(target_width),
       has_single_thread_option(*this), {}};
-  return emit_kernel_call(builder, *this, tensors, KERNEL_CROP_RESIZE, params, {"output"},
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_CROP_RESIZE, params, {"output"},
                           {"input", "boxes", "box_indices?"});
 }
 

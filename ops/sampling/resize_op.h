@@ -22,7 +22,7 @@ class resize : public Operation {
   bool forwards_elements() const override { return resize_mode == upsample_nearest || resize_mode == resize_nearest; }
   bool supports_bf16() const override { return false; }
   TensorSet shape_input_names() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Samples the images "input" at the positions in "coordinates".
@@ -38,7 +38,7 @@ class resample : public Operation {
   bool requires_fp32(std::string_view operand, VELTDataType) const override { return operand == "coordinates"; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
   int finalize_kernel(TargetUnit unit) override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Samples the images "input" on a regular grid of positions, transformed by the affine matrix in each row of
@@ -53,7 +53,7 @@ class affine : public Operation {
   bool requires_fp32(std::string_view operand, VELTDataType) const override { return operand == "transform_matrix"; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
   int finalize_kernel(TargetUnit unit) override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Crops "boxes" from the images "input", and resizes all crops to the same size. "boxes" has five dimensions, or two.
@@ -69,7 +69,7 @@ class crop_resize : public Operation {
   bool requires_fp32(std::string_view operand, VELTDataType narrower) const override {
     return operand == "boxes" || Operation::requires_fp32(operand, narrower);
   }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

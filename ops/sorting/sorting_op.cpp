@@ -39,12 +39,12 @@ int topk::validate() {
   return indices ? check_inferred_shape(*this, {}, result, *indices) : 0;
 }
 
-int topk::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int topk::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor* in = input("input");
   const int32_t resolved_axis = axis < 0 ? axis + int32_t(in->rank()) : axis;
   const velt_graph_topk_params params{in->data_type, k, resolved_axis, ascending, {}};
   IR::gen::Operation call =
-      make_kernel_call(*this, tensors, KERNEL_TOPK, {"output_values", "output_indices?"}, {"input"});
+      make_kernel_call(*this, ir_tensors, KERNEL_TOPK, {"output_values", "output_indices?"}, {"input"});
   set_kernel_params(call, *this, params);
   builder.add_operation(std::move(call));
   return 0;
@@ -69,9 +69,9 @@ int argsort::validate() {
              : reject(*this, unsupported, index_type_too_small);
 }
 
-int argsort::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int argsort::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const velt_graph_argsort_params params{axis, ascending, has_single_thread_option(*this), {}};
-  return emit_kernel_call(builder, *this, tensors, KERNEL_ARGSORT, params, {"output"}, {"input"});
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_ARGSORT, params, {"output"}, {"input"});
 }
 
 // --- non_maximum_suppression ---------------------------------------------------------------------------------------
@@ -107,12 +107,12 @@ int non_maximum_suppression::validate() {
   return 0;
 }
 
-int non_maximum_suppression::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int non_maximum_suppression::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const velt_graph_nms_params params{max_boxes,           iou_threshold,         score_threshold,
                                      has_score_threshold, per_class_suppression, find_output("n_selected") != nullptr,
                                      {}};
   return emit_kernel_call(
-      builder, *this, tensors, KERNEL_NON_MAXIMUM_SUPPRESSION, params,
+      builder, *this, ir_tensors, KERNEL_NON_MAXIMUM_SUPPRESSION, params,
       {"output_boxes", "output_scores", "output_indices", "n_selected?", "temp_reduce_max", "temp_indices"},
       {"boxes", "scores"});
 }

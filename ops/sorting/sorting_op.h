@@ -16,7 +16,7 @@ class topk : public Operation {
   std::string to_string() const override;
   int validate() override;
   bool forwards_elements() const override { return true; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Writes the positions of the sorted elements of "input" to "output", separately for each row along the axis.
@@ -28,7 +28,7 @@ class argsort : public Operation {
   std::string to_string() const override;
   int validate() override;
   bool compares_elements() const override { return true; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Selects the boxes with the best scores, but skips boxes that overlap a selected box. Inputs: "boxes", "scores".
@@ -44,7 +44,7 @@ class non_maximum_suppression : public Operation {
 
   std::string to_string() const override;
   int validate() override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -25,8 +25,8 @@ class foldable_op : public plain_op {
     result.emplace(output("output"), std::move(folded));
     return result;
   }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) override {
-    return emit_kernel_call(builder, *this, tensors, 0x7fff, std::array<uint64_t, 8>{}, {"output"},
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) override {
+    return emit_kernel_call(builder, *this, ir_tensors, 0x7fff, std::array<uint64_t, 8>{}, {"output"},
                             {"input0", "input1"});
   }
 };

@@ -64,7 +64,8 @@ void gather_rows(benchmark::State& state, size_t row_length) {
                     table.data() + static_cast<size_t>(row_indices[i]) * row_length * 4, row_length * 4);
     }));
     const double time = bench::measure_seconds([&] {
-      copy_selected_slices(*plan_slice_access(tensors, 0, 0), tensors, index_rule::wrap_or_first, gathered_side);
+      copy_selected_slices(*plan_slice_access(tensors, 0, 0), tensors, invalid_index_policy::wrap_or_use_first,
+                           gathered_side);
     });
     best = std::min(best, time);
     state.SetIterationTime(time);

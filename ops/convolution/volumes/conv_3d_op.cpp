@@ -64,9 +64,9 @@ velt_graph_conv3d_params conv_3d::make_record() const {
   return params;
 }
 
-int conv_3d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int conv_3d::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const conv_3d_kernels& kernels = conv_3d_kernels_by_back_end[size_t(choose_back_end(*this, unit))];
-  IR::gen::Operation call = make_kernel_call(*this, tensors, transposed ? kernels.transposed : kernels.forward,
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, transposed ? kernels.transposed : kernels.forward,
                                              {"output", "scratch?"}, {"input", "weights"});
   set_kernel_params(call, *this, make_record());
   builder.add_operation(std::move(call));

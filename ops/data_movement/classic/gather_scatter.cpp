@@ -87,19 +87,19 @@ template <std::integral T> void add_integers(T* out, const T* in, size_t count, 
 class converting_slice_visitor final : public slice_visitor {
  public:
   converting_slice_visitor(const gather_scatter_call& call, const indexed_tensors& tensors,
-                           const indexed_access& access, value_conversion conversion)
+                           const access_plan& plan, value_conversion conversion)
       : call_(call), in_(call.is_scatter ? tensors.gathered : tensors.indexed),
         out_(call.is_scatter ? tensors.indexed : tensors.gathered),
-        slice_nest_(plan_slice_copy(access, call.is_scatter ? indexed_side : gathered_side)), conversion_(conversion),
+        slice_nest_(plan_slice_copy(plan, call.is_scatter ? indexed_side : gathered_side)), conversion_(conversion),
         truncates_(conversion == value_conversion::truncated &&
                    (!call.accumulates || (out_.data_scale == 1 && out_.data_bias == 0))) {}
 
-  void visit(const resolved_indices& indices) const override {
+  void visit_slices(const resolved_indices& indices) const override {
     const index_side out_side = call_.is_scatter ? indexed_side : gathered_side;
     indices.for_each_slice([&](const slice_offsets& offsets) {
-      for_each_run(slice_nest_, all_runs(slice_nest_), [&](const auto& offset, size_t run_length) {
-        copy_or_add_run(element_ptr(out_, offsets[out_side] + offset[0]),
-                        element_ptr(in_, offsets[1 - out_side] + offset[1]), run_length);
+      for_each_run(slice_nest_, all_runs(slice_nest_), [&](const auto& run_offsets, size_t run_length) {
+        copy_or_add_run(element_ptr(out_, offsets[out_side] + run_offsets[0]),
+                        element_ptr(in_, offsets[1 - out_side] + run_offsets[1]), run_length);
       });
     });
   }
@@ -128,8 +128,8 @@ class converting_slice_visitor final : public slice_visitor {
     float sums[capacity], terms[capacity];
     view fp32_view;
     fp32_view.data_type = VELTDataTypeFloat32;
-    const size_t out_size = element_bytes(out_.data_type), in_size = element_bytes(in_.data_type);
-    for (size_t n; count != 0; count -= n, out += n * out_size, in += n * in_size) {
+    const size_t out_element_size = element_bytes(out_.data_type), in_element_size = element_bytes(in_.data_type);
+    for (size_t n; count != 0; count -= n, out += n * out_element_size, in += n * in_element_size) {
       n = std::min(count, capacity);
       convert_between_views(n, out_, out, fp32_view, sums);
       convert_between_views(n, in_, in, fp32_view, terms);
@@ -148,20 +148,20 @@ class converting_slice_visitor final : public slice_visitor {
                                  have_equal_representation(in_, out_, value_conversion::rounded) && out_.data_bias == 0;
 };
 
-int execute_gather_or_scatter(const gather_scatter_call& call, const std::optional<indexed_access>& access,
-                              index_rule rule, value_conversion conversion) {
-  if (!access) return call.log_and_return(-1003, "%s: the sizes of the tensors don't fit each other", call.name);
+int execute_gather_or_scatter(const gather_scatter_call& call, const std::optional<access_plan>& plan,
+                              invalid_index_policy index_policy, value_conversion conversion) {
+  if (!plan) return call.log_and_return(-1003, "%s: the sizes of the tensors don't fit each other", call.name);
   if (have_equal_representation(call.in, call.out, conversion)) {
     if (!call.accumulates)
-      return copy_selected_slices(*access, call.tensors(), rule, call.is_scatter ? indexed_side : gathered_side);
-    if (is_floating(call.out.data_type)) return scatter(*access, call.tensors(), rule, VELTScatterModeAdd);
+      return copy_selected_slices(*plan, call.tensors(), index_policy, call.is_scatter ? indexed_side : gathered_side);
+    if (is_floating(call.out.data_type)) return scatter(*plan, call.tensors(), index_policy, VELTScatterModeAdd);
   }
-  const auto convert_chunk = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
-    return visit_selected_slices(chunk_access, chunk_tensors.indices, rule,
-                                 converting_slice_visitor(call, chunk_tensors, chunk_access, conversion));
+  const auto convert_chunk = [&](const access_plan& chunk_plan, const indexed_tensors& chunk_tensors) {
+    return visit_selected_slices(chunk_plan, chunk_tensors.indices, index_policy,
+                                 converting_slice_visitor(call, chunk_tensors, chunk_plan, conversion));
   };
-  return call.accumulates ? add_slices_precisely(*access, call.tensors(), std::ref(convert_chunk))
-                          : convert_chunk(*access, call.tensors());
+  return call.accumulates ? add_slices_precisely(*plan, call.tensors(), std::ref(convert_chunk))
+                          : convert_chunk(*plan, call.tensors());
 }
 
 // --- Along an axis ---------------------------------------------------------------------------------------------------
@@ -186,8 +186,8 @@ int gather_or_scatter_along_axis(const gather_scatter_call& call, size_t axis) {
   const view &gathered = call.gathered(), &indexed = call.indexed(), &indices = call.indices;
   if (!call.is_scatter && indices.size[0] == 0) return 0;
   if (indices.rank != 1 && gathered.rank + 1 == indices.rank + indexed.rank)
-    return execute_gather_or_scatter(call, plan_slice_access(call.tensors(), axis, 0, true), index_rule::wrap_or_reject,
-                                     value_conversion::rounded);
+    return execute_gather_or_scatter(call, plan_slice_access(call.tensors(), axis, 0, true),
+                                     invalid_index_policy::wrap_or_reject, value_conversion::rounded);
   if (indices.rank != 1 && indices.rank != gathered.rank)
     return call.log_and_return(-1003, "%s: indices must be a 1d array or have the same shape as %s", call.name,
                                call.gathered_name());
@@ -201,10 +201,11 @@ int gather_or_scatter_along_axis(const gather_scatter_call& call, size_t axis) {
                                "%s: %s.size[%zu]=%zu must have same size as indices.size[0]=%zu if indices is 1D",
                                call.name, call.gathered_name(), axis, gathered.size[axis], indices.size[0]);
   if (const int status = check_sizes_except_axis(call, axis)) return status;
-  return indices.rank == 1 ? execute_gather_or_scatter(call, plan_slice_access(call.tensors(), axis, 0, true),
-                                                       index_rule::wrap_or_reject, value_conversion::truncated)
-                           : execute_gather_or_scatter(call, plan_element_access(call.tensors(), axis),
-                                                       index_rule::reject, value_conversion::rounded);
+  return indices.rank == 1
+             ? execute_gather_or_scatter(call, plan_slice_access(call.tensors(), axis, 0, true),
+                                         invalid_index_policy::wrap_or_reject, value_conversion::truncated)
+             : execute_gather_or_scatter(call, plan_element_access(call.tensors(), axis), invalid_index_policy::reject,
+                                         value_conversion::rounded);
 }
 
 // --- Tuples ----------------------------------------------------------------------------------------------------------
@@ -231,7 +232,7 @@ int gather_or_scatter_by_tuples(const gather_scatter_call& call) {
         "%s: %s tensor (shape [%s]) must have shape matching first n-1 dimensions of indices + shape of "
         "any dimensions of %s not specified in final dimension of indices (i.e. [%s]).",
         call.name, call.gathered_name(), actual_shape.c_str(), call.indexed_name(), expected_shape.c_str());
-  return execute_gather_or_scatter(call, plan_tuple_access(call.tensors(), 0, true), index_rule::reject,
+  return execute_gather_or_scatter(call, plan_tuple_access(call.tensors(), 0, true), invalid_index_policy::reject,
                                    value_conversion::truncated);
 }
 

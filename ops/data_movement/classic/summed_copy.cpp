@@ -23,24 +23,24 @@ VELTDataType choose_sum_type(VELTDataType out_type, VELTDataType in_type, bool h
 }
 
 // Computes rows of output elements. Each output element is a sum of input elements, the terms, at the offsets of
-// `term_nest`. If `starts_from_output`, a sum starts with the old value of the output element, the factor is applied to
-// each term, and the sum is stored without conversion.
-class row_summer {
+// `term_nest`. If `sums_start_from_output`, a sum starts with the old value of the output element, the factor is
+// applied to each term, and the sum is stored without conversion.
+class row_accumulator {
  public:
   static constexpr size_t capacity = 1024;
 
-  row_summer(const loop_nest<1>& term_nest, VELTDataType sum_type, VELTDataType out_type, VELTDataType in_type,
-             const copy_options& copy_settings, bool starts_from_output)
-      : term_nest_(term_nest), sum_type_(sum_type), starts_from_output_(starts_from_output) {
+  row_accumulator(const loop_nest<1>& term_nest, VELTDataType sum_type, VELTDataType out_type, VELTDataType in_type,
+                  const copy_options& copy_settings, bool sums_start_from_output)
+      : term_nest_(term_nest), sum_type_(sum_type), sums_start_from_output_(sums_start_from_output) {
     // Integers are only dequantized if the output is a floating-point type.
     copy_options options{is_floating(out_type) ? copy_settings.source_quantization : quantization{},
-                         starts_from_output ? copy_settings.factor : 1, false, true};
+                         sums_start_from_output ? copy_settings.factor : 1, false, true};
     term_conversion_ = {in_type, sum_type, options};
     single_term_conversion_ = {in_type, sum_type, {options.source_quantization, 1, false, true, true}};
     options.accumulate = true;
-    term_accumulation_ = {in_type, sum_type, options};
-    if (!starts_from_output) sum_scaling_ = {sum_type, sum_type, {{}, copy_settings.factor}};
-    sum_to_output_ = {sum_type, out_type, {{}, 1, copy_settings.accumulate && !starts_from_output}};
+    accumulating_conversion_ = {in_type, sum_type, options};
+    if (!sums_start_from_output) sum_scaling_ = {sum_type, sum_type, {{}, copy_settings.factor}};
+    sum_to_output_ = {sum_type, out_type, {{}, 1, copy_settings.accumulate && !sums_start_from_output}};
     output_to_sum_ = {out_type, sum_type, {{}, 1, true}};
   }
 
@@ -51,10 +51,10 @@ class row_summer {
     const auto packed_stride = static_cast<ptrdiff_t>(out_element_size);
     const bool is_packed_output = out_stride == packed_stride;
     alignas(64) std::byte buffer[capacity * sizeof(uint64_t)], packed_out[capacity * sizeof(uint64_t)];
-    if (!is_packed_output && (starts_from_output_ || sum_to_output_.accumulates()))
+    if (!is_packed_output && (sums_start_from_output_ || sum_to_output_.accumulates()))
       copy_segments(out_element_size, output_count, out, out_stride, packed_out, packed_stride);
     std::byte* const out_row = is_packed_output ? out : packed_out;
-    const bool has_single_terms = term_nest_.rank == 0 && !starts_from_output_;
+    const bool has_single_terms = term_nest_.rank == 0 && !sums_start_from_output_;
     std::byte* const sums = has_single_terms && sum_to_output_.is_plain_copy() ? out_row : buffer;
     if (has_single_terms) convert_single_terms(output_count, in, in_stride, sums);
     else add_terms(output_count, in, in_stride, sums, out_row);
@@ -79,14 +79,14 @@ class row_summer {
                  const std::byte* old_output) const {
     const bool is_fp32 = sum_type_ == VELTDataTypeFloat32;
     const auto add_terms_in_range = [&](range term_range) {
-      if (term_range.begin == 0 && starts_from_output_) output_to_sum_.convert(output_count, old_output, sums);
+      if (term_range.begin == 0 && sums_start_from_output_) output_to_sum_.convert(output_count, old_output, sums);
       if (output_count < 8 && is_fp32 && term_nest_.rank != 0 && term_nest_.size[0] >= 16)
         complete_one_sum_at_a_time(output_count, in, in_stride, term_range, reinterpret_cast<float*>(sums));
       else add_one_term_to_each_sum(output_count, in, in_stride, term_range, sums);
     };
     if (is_fp32)
       return accumulate_sums(reinterpret_cast<float*>(sums), output_count, term_nest_.run_count(), add_terms_in_range);
-    std::memset(sums, 0, output_count * term_accumulation_.destination_size());
+    std::memset(sums, 0, output_count * accumulating_conversion_.destination_size());
     add_terms_in_range(all_runs(term_nest_));
   }
 
@@ -94,15 +94,15 @@ class row_summer {
   // but the terms of adjacent sums aren't, blocks of terms are transposed first.
   void add_one_term_to_each_sum(size_t output_count, const std::byte* in, ptrdiff_t in_stride, range term_range,
                                 std::byte* sums) const {
-    const size_t in_element_size = term_accumulation_.source_size();
+    const size_t in_element_size = accumulating_conversion_.source_size();
     const auto packed_stride = static_cast<ptrdiff_t>(in_element_size);
     constexpr size_t buffer_size = 0x4000;
     alignas(64) std::byte buffer[buffer_size];
-    for_each_inner_loop(term_nest_, term_range, [&](const auto& offset, size_t count) {
-      const std::byte* in_row = in + offset[0] * packed_stride;
+    for_each_inner_loop(term_nest_, term_range, [&](const auto& loop_offsets, size_t count) {
+      const std::byte* in_row = in + loop_offsets[0] * packed_stride;
       const ptrdiff_t term_stride = term_nest_.stride[0][0] * packed_stride;
       if (in_stride == packed_stride) {
-        for (; count != 0; --count, in_row += term_stride) term_accumulation_.convert(output_count, in_row, sums);
+        for (; count != 0; --count, in_row += term_stride) accumulating_conversion_.convert(output_count, in_row, sums);
       } else if (term_stride == packed_stride && count > 1 && in_stride > 0) {
         const size_t terms_per_block = buffer_size / (output_count * in_element_size);
         for (size_t first = 0; first < count; first += terms_per_block) {
@@ -110,12 +110,12 @@ class row_summer {
           transpose_2d(in_element_size, block_terms, output_count, in_row + first * in_element_size,
                        static_cast<size_t>(in_stride / packed_stride), buffer, output_count);
           for (size_t k = 0; k < block_terms; ++k)
-            term_accumulation_.convert(output_count, buffer + k * output_count * in_element_size, sums);
+            accumulating_conversion_.convert(output_count, buffer + k * output_count * in_element_size, sums);
         }
       } else {
         for (; count != 0; --count, in_row += term_stride) {
           copy_segments(in_element_size, output_count, in_row, in_stride, buffer, packed_stride);
-          term_accumulation_.convert(output_count, buffer, sums);
+          accumulating_conversion_.convert(output_count, buffer, sums);
         }
       }
     });
@@ -124,13 +124,13 @@ class row_summer {
   // Completes one sum before it starts the next. This is faster for few sums with many terms.
   void complete_one_sum_at_a_time(size_t output_count, const std::byte* in, ptrdiff_t in_stride, range term_range,
                                   float* sums) const {
-    const size_t in_element_size = term_accumulation_.source_size();
+    const size_t in_element_size = accumulating_conversion_.source_size();
     const auto packed_stride = static_cast<ptrdiff_t>(in_element_size);
     alignas(64) std::byte packed_terms[capacity * sizeof(uint64_t)];
     float fp32_terms[capacity];
     for (size_t i = 0; i < output_count; ++i, in += in_stride)
-      for_each_inner_loop(term_nest_, term_range, [&](const auto& offset, size_t count) {
-        const std::byte* first_term = in + offset[0] * packed_stride;
+      for_each_inner_loop(term_nest_, term_range, [&](const auto& loop_offsets, size_t count) {
+        const std::byte* first_term = in + loop_offsets[0] * packed_stride;
         const ptrdiff_t term_stride = term_nest_.stride[0][0] * packed_stride;
         for (size_t first = 0; first < count; first += capacity) {
           const size_t chunk_size = std::min(capacity, count - first);
@@ -145,8 +145,8 @@ class row_summer {
 
   loop_nest<1> term_nest_;
   VELTDataType sum_type_;
-  bool starts_from_output_;
-  element_conversion term_conversion_, single_term_conversion_, term_accumulation_, sum_scaling_, sum_to_output_,
+  bool sums_start_from_output_;
+  element_conversion term_conversion_, single_term_conversion_, accumulating_conversion_, sum_scaling_, sum_to_output_,
       output_to_sum_;
 };
 
@@ -192,49 +192,52 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
                      VELTDataType out_type, const void* in, VELTDataType in_type, const copy_options& copy_settings,
                      bool fp16_sums) {
   const VELTDataType sum_type = choose_sum_type(out_type, in_type, sum_nest.rank != 0, fp16_sums);
-  const auto out_size = static_cast<ptrdiff_t>(element_bytes(out_type)),
-             in_size = static_cast<ptrdiff_t>(element_bytes(in_type));
+  const auto out_element_size = static_cast<ptrdiff_t>(element_bytes(out_type)),
+             in_element_size = static_cast<ptrdiff_t>(element_bytes(in_type));
 
   // If the output accumulates and has the type of the sums, axes with an output stride of 0 are summed up like those of
   // `sum_nest`.
   const auto accumulates_in_output = [&](size_t k) { return output_nest.stride[0][k] == 0; };
   loop_nest<1> term_nest = sum_nest;
-  const bool starts_from_output = term_nest.rank == 0 && sum_type == out_type && copy_settings.accumulate;
-  if (starts_from_output)
+  const bool sums_start_from_output = term_nest.rank == 0 && sum_type == out_type && copy_settings.accumulate;
+  if (sums_start_from_output)
     for (size_t k = 0; k < output_nest.rank; ++k)
       if (accumulates_in_output(k)) term_nest.add(output_nest.size[k], {output_nest.stride[1][k]});
   merge_dimensions(term_nest);
-  const row_summer summer(term_nest, sum_type, out_type, in_type, copy_settings, starts_from_output);
+  const row_accumulator accumulator(term_nest, sum_type, out_type, in_type, copy_settings, sums_start_from_output);
 
   // All other axes with an output stride of 0 become the innermost loops. One thread must add all input elements of an
   // output element, so these loops aren't split into chunks.
   const size_t inner_axis = choose_inner_axis(output_nest, term_nest);
   const bool has_inner_axis = inner_axis < output_nest.rank;
   const size_t inner_size = has_inner_axis ? output_nest.size[inner_axis] : 1;
-  const ptrdiff_t out_stride = has_inner_axis ? output_nest.stride[0][inner_axis] * out_size : 0,
-                  in_stride = has_inner_axis ? output_nest.stride[1][inner_axis] * in_size : 0;
+  const ptrdiff_t out_stride = has_inner_axis ? output_nest.stride[0][inner_axis] * out_element_size : 0,
+                  in_stride = has_inner_axis ? output_nest.stride[1][inner_axis] * in_element_size : 0;
   loop_nest<2> outer_nest;
   size_t runs_per_output = 1;
   for (const bool adds_accumulated_axes : {true, false})
     for (size_t k = 0; k < output_nest.rank; ++k) {
       if (k == inner_axis || accumulates_in_output(k) != adds_accumulated_axes ||
-          (adds_accumulated_axes && starts_from_output))
+          (adds_accumulated_axes && sums_start_from_output))
         continue;
       outer_nest.add(output_nest.size[k], {output_nest.stride[0][k], output_nest.stride[1][k]});
       if (adds_accumulated_axes) runs_per_output *= output_nest.size[k];
     }
 
   // If the input is contiguous along the inner axis, chunks are long, since long contiguous reads are fastest.
-  const size_t min_columns = in_stride == in_size ? row_summer::capacity : 16;
+  const size_t min_columns = in_stride == in_element_size ? row_accumulator::capacity : 16;
   work_split split = split_sums(outer_nest.run_count(), inner_size, term_nest.run_count(), min_columns, threads == 1);
   split.runs_per_chunk = (split.runs_per_chunk + runs_per_output - 1) / runs_per_output * runs_per_output;
   for_each_chunk(split, inner_size, threads, [&](range rows, size_t column, size_t count) {
-    for_each_run(outer_nest, rows, [&](const auto& offset, size_t) {
-      for (size_t i = column; i < column + count; i += row_summer::capacity)
-        summer.compute_outputs(
-            std::min(row_summer::capacity, column + count - i),
-            static_cast<std::byte*>(out) + offset[0] * out_size + static_cast<ptrdiff_t>(i) * out_stride, out_stride,
-            static_cast<const std::byte*>(in) + offset[1] * in_size + static_cast<ptrdiff_t>(i) * in_stride, in_stride);
+    for_each_run(outer_nest, rows, [&](const auto& run_offsets, size_t) {
+      for (size_t i = column; i < column + count; i += row_accumulator::capacity)
+        accumulator.compute_outputs(
+            std::min(row_accumulator::capacity, column + count - i),
+            static_cast<std::byte*>(out) + run_offsets[0] * out_element_size + static_cast<ptrdiff_t>(i) * out_stride,
+            out_stride,
+            static_cast<const std::byte*>(in) + run_offsets[1] * in_element_size +
+                static_cast<ptrdiff_t>(i) * in_stride,
+            in_stride);
     });
   });
 }

@@ -51,18 +51,18 @@ template <class T, bool uses_precise_sums> void sum_gradients_of_copies(const ti
   const ptrdiff_t in_stride = nest.stride[0][inner_axis], out_stride = nest.stride[1][inner_axis];
   nest.remove_dimension(inner_axis);
   std::array<float, 256> sums;
-  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t) {
+  for_each_run(nest, all_runs(nest), [&](const auto& run_offsets, size_t) {
     for (size_t first = 0; first < inner_size; first += sums.size()) {
       const size_t count = std::min(sums.size(), inner_size - first);
       const auto inner_offset = static_cast<ptrdiff_t>(first);
-      T* const in_row = in_delta + offset[0] + inner_offset * in_stride;
-      const T* const out_row = out_delta + offset[1] + inner_offset * out_stride;
+      T* const in_row = in_delta + run_offsets[0] + inner_offset * in_stride;
+      const T* const out_row = out_delta + run_offsets[1] + inner_offset * out_stride;
       const auto add_copies_in_range = [&](range repetitions) {
         for (size_t i = 0; i < count && repetitions.begin == 0; ++i)
           sums[i] = accumulate ? to_float(in_row[static_cast<ptrdiff_t>(i) * in_stride]) : 0;
-        for_each_run(repeat_nest, repetitions, [&](const auto& repeat_offset, size_t) {
+        for_each_run(repeat_nest, repetitions, [&](const auto& repeat_offsets, size_t) {
           for (size_t i = 0; i < count; ++i)
-            sums[i] += to_float(out_row[repeat_offset[0] + static_cast<ptrdiff_t>(i) * out_stride]);
+            sums[i] += to_float(out_row[repeat_offsets[0] + static_cast<ptrdiff_t>(i) * out_stride]);
         });
       };
       if constexpr (uses_precise_sums)

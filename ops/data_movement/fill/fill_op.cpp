@@ -14,7 +14,7 @@ namespace velt::graph_compiler::op {
 
 int fill_base::check_value_type() {
   const VELTDataType type = output("output")->data_type;
-  if (value ? !model_number::is_supported_type(type) : element_bytes(type) == 0)
+  if (value ? !numeric_constant::is_supported_type(type) : element_bytes(type) == 0)
     return reject(*this, error, "Unsupported dtype");
   return value || input("value")->data_type == type
              ? 0
@@ -91,13 +91,13 @@ bool fill::apply_fusion() {
 
 TensorSet fill::shape_input_names() const { return find_inputs(*this, {"shape"}); }
 
-int fill::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int fill::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   velt_graph_fill_params params{};
   std::ranges::copy(shape, params.shape);
   params.shape_from_input = find_input("shape") != nullptr;
   params.value = get_value_bits();
   params.value_type = output("output")->data_type;
-  return emit_kernel_call(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, params,
+  return emit_kernel_call(builder, *this, ir_tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, params,
                           {"output"}, {"shape?", "value?"});
 }
 
@@ -114,7 +114,7 @@ int fill_like::validate() {
   return check_output_has_input_shape(*this);
 }
 
-int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor* out = output("output");
   const bool is_dynamic = out->has_dynamic_shape();
   velt_graph_fill_params params{};
@@ -123,9 +123,9 @@ int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   params.value = get_value_bits();
   params.value_type = out->data_type;
   if (is_dynamic)
-    return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_FILL_LIKE_DYNAMIC, params, {"output"},
+    return emit_kernel_call(builder, *this, ir_tensors, KERNEL_MISC_FILL_LIKE_DYNAMIC, params, {"output"},
                             {"input", "value?"});
-  return emit_kernel_call(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, params,
+  return emit_kernel_call(builder, *this, ir_tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, params,
                           {"output"}, {"value?"});
 }
 
@@ -143,21 +143,21 @@ std::string fill_like_concatenated_shapes::to_string() const {
 
 int fill_like_concatenated_shapes::validate() { return check_value_type(); }
 
-int fill_like_concatenated_shapes::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES, {"output"}, {});
+int fill_like_concatenated_shapes::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES, {"output"}, {});
   velt_graph_fill_concat_params params{};
   for (size_t i = 0; i < from_shape.size(); ++i) {
-    call.inputs.push_back(tensors.at(input("input" + std::to_string(i))));
+    call.inputs.push_back(ir_tensors.at(input("input" + std::to_string(i))));
     params.from_shape[i] = from_shape[i];
   }
   for (size_t i = 0; i < from_shape.size(); ++i)
-    if (from_shape[i]) call.inputs.push_back(tensors.at(input("index" + std::to_string(i))));
+    if (from_shape[i]) call.inputs.push_back(ir_tensors.at(input("index" + std::to_string(i))));
   params.value = get_value_bits();
   params.rank = static_cast<int32_t>(from_shape.size());
   params.value_type = output("output")->data_type;
   params.value_from_input = !value;
   call.set_parameters(params);
-  if (!value) call.inputs.push_back(tensors.at(input("value")));
+  if (!value) call.inputs.push_back(ir_tensors.at(input("value")));
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "graph/compiler/operation.h"
-#include "ops/data_movement/fill/model_number.h"
+#include "ops/data_movement/fill/numeric_constant.h"
 
 #include <optional>
 
@@ -10,7 +10,7 @@ namespace velt::graph_compiler::op {
 
 class fill_base : public Operation {
  public:
-  std::optional<model_number> value;                   // the fill value; nullopt if the input "value" supplies it
+  std::optional<numeric_constant> value;               // the fill value; nullopt if the input "value" supplies it
 
  protected:
   int check_value_type();
@@ -33,7 +33,7 @@ class fill : public fill_base {
   bool find_fusion() override { return find_replaceable_shape_concat(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   const Operation* find_replaceable_shape_concat() const;
@@ -45,7 +45,7 @@ class fill_like : public fill_base {
   std::string to_string() const override;
   int validate() override;
   bool supports_bf16() const override { return false; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Fills an output whose shape is collected from several inputs. Its size i is either the value of "input<i>", or the
@@ -57,7 +57,7 @@ class fill_like_concatenated_shapes : public fill_base {
 
   std::string to_string() const override;
   int validate() override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -15,7 +15,9 @@ bool is_int32(const Operands& operands, const IR::SerializedTensor& tensor) {
   return operands.type_of(tensor) == VELTDataTypeInt32;
 }
 // Whether an element of this type fits into a 4-byte field of a serialized operation.
-bool fits_uint32(VELTDataType type) { return element_bytes(type) != 0 && element_bytes(type) <= sizeof(uint32_t); }
+bool is_at_most_32_bits(VELTDataType type) {
+  return element_bytes(type) != 0 && element_bytes(type) <= sizeof(uint32_t);
+}
 
 }  // namespace
 
@@ -42,7 +44,7 @@ static bool is_valid_operation(const velt_graph_one_hot_params& params, const Op
   const uint32_t rank = operands.output().rank;
   return params.axis >= 0 && static_cast<uint32_t>(params.axis) < rank && operands.input().rank + 1 == rank &&
          operands.input_count() > size_t{params.size_from_input != 0} &&
-         fits_uint32(operands.type_of(operands.output()));
+         is_at_most_32_bits(operands.type_of(operands.output()));
 }
 
 static bool is_valid_operation(const velt_graph_range_1d_params& params, const Operands& operands) {
@@ -74,7 +76,7 @@ void fill_view(const view& out, const void* element, bool single_thread) {
 namespace {
 
 using QEF::shape;
-namespace rules = QEF::shape_rules;
+namespace shape_rules = QEF::shape_rules;
 
 int fill_output(const OpCall& call, const void* element, VELTDataType type) {
   const int64_t out_bytes = get_tensor_byte_size(call.context, call.output());
@@ -89,7 +91,7 @@ int fill_output(const OpCall& call, const void* element, VELTDataType type) {
 }
 
 // Fills the output with the value of the last input.
-int fill_with_last_input(const OpCall& call) {
+int fill_with_input_value(const OpCall& call) {
   const IR::SerializedTensor& value = call.input(call.input_count() - 1);
   return fill_output(call, first_element_ptr(call.context, value), get_tensor_data_type(call.context, value));
 }
@@ -102,7 +104,7 @@ std::span<const int32_t> leading_positive_sizes(const int32_t (&sizes)[8]) {
 // Reads sizes from the elements of input number `input_index`, and appends them to `result`. Returns false if the
 // elements can't be read, if a size is less than `min_size`, or if there are too many sizes.
 bool append_sizes_from_input(const ShapeCall& call, size_t input_index, int64_t min_size, shape& result) {
-  const auto count = static_cast<size_t>(rules::count_elements(input_sizes(call, input_index).sizes()));
+  const auto count = static_cast<size_t>(shape_rules::count_elements(input_sizes(call, input_index).sizes()));
   int64_t sizes[max_rank];
   if (count > max_rank || !call.read_input_ints(input_index, std::span(sizes).first(count))) return false;
   return std::all_of(sizes, sizes + count, [&](int64_t size) { return size >= min_size && result.add(size); });
@@ -131,26 +133,26 @@ int infer_fill_shape(const ShapeCall& call, const velt_graph_fill_params& params
     for (const int32_t size : leading_positive_sizes(params.shape)) result.add(size);
     return 0;
   }
-  if (call.input().rank > 1 && rules::count_elements(input_sizes(call).sizes()) != 1)
+  if (call.input().rank > 1 && shape_rules::count_elements(input_sizes(call).sizes()) != 1)
     return call.fail(error, "VELT fill: input shape must have rank 1");
   return append_sizes_from_input(call, 0, 0, result)
              ? 0
              : call.fail(error, "VELT fill: input shape must have positive entries");
 }
 
-template <class Record> int fill_with_recorded_value(const OpCall& call) {
-  const auto& params = op_params<Record>(call);
+template <class Params> int fill_with_constant_value(const OpCall& call) {
+  const auto& params = op_params<Params>(call);
   return fill_output(call, &params.value, params.value_type);
 }
-constexpr auto execute_fill_op = fill_with_recorded_value<velt_graph_fill_params>;
+constexpr auto execute_fill_op = fill_with_constant_value<velt_graph_fill_params>;
 
 int execute_fill_like_dynamic_op(const OpCall& call) {
-  return call.input_count() > 1 ? fill_with_last_input(call) : execute_fill_op(call);
+  return call.input_count() > 1 ? fill_with_input_value(call) : execute_fill_op(call);
 }
 int execute_fill_like_concatenated_shapes_op(const OpCall& call) {
   return op_params<velt_graph_fill_concat_params>(call).value_from_input
-             ? fill_with_last_input(call)
-             : fill_with_recorded_value<velt_graph_fill_concat_params>(call);
+             ? fill_with_input_value(call)
+             : fill_with_constant_value<velt_graph_fill_concat_params>(call);
 }
 
 int deduce_fill_shape(const ShapeCall& call) {
@@ -184,7 +186,7 @@ int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
       const shape sizes = input_sizes(call, k);
       if (sizes.rank == 0) return -1;
       // An index that is out of range selects dimension 0. The `gather` that this operation replaces does the same.
-      index_or_size = sizes[rules::normalize_axis(index_or_size, sizes.rank).value_or(0)];
+      index_or_size = sizes[shape_rules::normalize_axis(index_or_size, sizes.rank).value_or(0)];
     } else if (index_or_size < 0) {
       return call.fail(error, "VELT fill: input shape must have positive entries");
     }
@@ -194,12 +196,12 @@ int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
 }
 
 constexpr KernelRow non_zero_kernel() {
-  KernelRow row = kernel_without_params(named<KERNEL_MISC_NON_ZERO>, 1, 1, execute_with_views<execute_non_zero_op>,
-                                        deduce_non_zero_shape);
-  row.verify = [](const Operands& operands) {
+  KernelRow kernel_info = kernel_without_params(named<KERNEL_MISC_NON_ZERO>, 1, 1,
+                                                execute_with_views<execute_non_zero_op>, deduce_non_zero_shape);
+  kernel_info.verify = [](const Operands& operands) {
     return operands.output().rank == 2 && is_int32(operands, operands.output());
   };
-  return row;
+  return kernel_info;
 }
 
 constexpr KernelRow kernel_rows[] = {
@@ -209,7 +211,7 @@ constexpr KernelRow kernel_rows[] = {
     non_zero_kernel(),
     kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_LIKE_DYNAMIC>, 1, 1, execute_fill_like_dynamic_op,
                                    deduce_same_shape),
-    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_DYNAMIC_VALUE>, 1, 1, fill_with_last_input,
+    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_DYNAMIC_VALUE>, 1, 1, fill_with_input_value,
                                    deduce_fill_shape),
     kernel<velt_graph_fill_concat_params>(named<KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES>, 1, 0,
                                           execute_fill_like_concatenated_shapes_op,

@@ -20,7 +20,7 @@ template <class Index, class Element>
 int write_on_values(const loop_nest<2>& index_nest, Element* out, const Index* indices, Element on_value,
                     size_t vector_size, ptrdiff_t vector_stride) {
   bool is_in_range = true;
-  for_each_inner_loop(index_nest, all_runs(index_nest), [&](const auto& offset, size_t count) {
+  for_each_inner_loop(index_nest, all_runs(index_nest), [&](const auto& loop_offsets, size_t count) {
     const ptrdiff_t out_loop_stride = index_nest.rank ? index_nest.stride[0][0] : 0,
                     index_loop_stride = index_nest.rank ? index_nest.stride[1][0] : 0;
     for (size_t i = 0; is_in_range && i < count; ++i)
@@ -28,10 +28,10 @@ int write_on_values(const loop_nest<2>& index_nest, Element* out, const Index* i
         const auto loop_index = static_cast<ptrdiff_t>(i), run_index = static_cast<ptrdiff_t>(j);
         const auto index =
             // a negative index becomes larger than any vector size, so the check below rejects it
-            static_cast<size_t>(indices[offset[1] + loop_index * index_loop_stride + run_index]);
+            static_cast<size_t>(indices[loop_offsets[1] + loop_index * index_loop_stride + run_index]);
         if (!(is_in_range = index < vector_size)) return;
-        out[offset[0] + loop_index * out_loop_stride + run_index + static_cast<ptrdiff_t>(index) * vector_stride] =
-            on_value;
+        out[loop_offsets[0] + loop_index * out_loop_stride + run_index +
+            static_cast<ptrdiff_t>(index) * vector_stride] = on_value;
       }
   });
   return is_in_range ? 0 : index_out_of_range;

@@ -28,20 +28,20 @@ int one_hot::validate() {
   if (!is_one_of(indices->data_type, {VELTDataTypeInt8, VELTDataTypeUInt8, VELTDataTypeInt16, VELTDataTypeUInt16,
                                       VELTDataTypeInt32}))
     return reject(*this, unsupported, "one_hot only supports int8, uint8, int16, uint16 and int32 indices");
-  if (!model_number::is_supported_type(out->data_type)) return reject(*this, error, "Unsupported dtype");
+  if (!numeric_constant::is_supported_type(out->data_type)) return reject(*this, error, "Unsupported dtype");
   return infer_and_check_shape(*this, *out, QEF::shape_rules::one_hot, shape_of(*indices),
                                has_size_input ? QEF::unknown_value : one_hot_vector_size, axis);
 }
 
 TensorSet one_hot::shape_input_names() const { return find_inputs(*this, {"one_hot_vector_size"}); }
 
-int one_hot::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int one_hot::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor* size = find_input("one_hot_vector_size");
   const VELTDataType type = output("output")->data_type;
   const velt_graph_one_hot_params params{axis, size ? 0 : one_hot_vector_size, size != nullptr,
                                          has_single_thread_option(*this), {}, type, on_value.to_raw_bits(type),
                                          off_value.to_raw_bits(type)};
-  return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_ONE_HOT, params, {"output"},
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_MISC_ONE_HOT, params, {"output"},
                           {"indices", "one_hot_vector_size?"});
 }
 
@@ -71,8 +71,8 @@ TensorSet non_zero::shape_input_names() const {
   return owner->options()->shape_bounding ? TensorSet{} : TensorSet{input("input")};
 }
 
-int non_zero::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  builder.add_operation(make_kernel_call(*this, tensors, KERNEL_MISC_NON_ZERO, {"output"}, {"input"}));
+int non_zero::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  builder.add_operation(make_kernel_call(*this, ir_tensors, KERNEL_MISC_NON_ZERO, {"output"}, {"input"}));
   return 0;
 }
 

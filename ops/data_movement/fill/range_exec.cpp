@@ -10,7 +10,7 @@
 namespace velt {
 namespace {
 
-namespace rules = QEF::shape_rules;
+namespace shape_rules = QEF::shape_rules;
 
 template <class T> struct range_bounds { T start{}, end{}, step{}; };
 
@@ -36,10 +36,10 @@ template <class T, class Call> bool read_bounds(const Call& call, range_bounds<T
 }
 
 std::optional<int64_t> range_length(const range_bounds<int32_t>& bounds) {
-  return rules::range_length(int64_t{bounds.start}, int64_t{bounds.end}, int64_t{bounds.step});
+  return shape_rules::range_length(int64_t{bounds.start}, int64_t{bounds.end}, int64_t{bounds.step});
 }
 std::optional<int64_t> range_length(const range_bounds<float>& bounds) {
-  return rules::range_length(bounds.start, bounds.end, bounds.step);
+  return shape_rules::range_length(bounds.start, bounds.end, bounds.step);
 }
 // The bounds are fp16, so each intermediate result is rounded to fp16, too.
 std::optional<int64_t> range_length(const range_bounds<half>& bounds) {
@@ -67,7 +67,7 @@ range_bounds<int32_t> read_start_and_step(const velt_graph_range_1d_params& para
 int deduce_range_length_for_end(const ShapeCall& call, int64_t end) {
   if (end < 0) return mark_sizes_unknown(call);
   const auto bounds = read_start_and_step(op_params<velt_graph_range_1d_params>(call));
-  return write_range_length(call, rules::range_length(int64_t{bounds.start}, end, int64_t{bounds.step}));
+  return write_range_length(call, shape_rules::range_length(int64_t{bounds.start}, end, int64_t{bounds.step}));
 }
 
 void write_range(const view& out, const range_bounds<int32_t>& bounds) {
@@ -97,7 +97,7 @@ template <class T> int execute_range(const OpCall& call, auto&& load_bounds) {
   return 0;
 }
 
-template <class Call, class F> int with_range_type(const Call& call, F&& compute) {
+template <class Call, class F> int dispatch_by_range_type(const Call& call, F&& compute) {
   switch (op_params<velt_graph_range_1d_params>(call).type) {
     case VELTDataTypeFloat16: return compute(half{});
     case VELTDataTypeFloat32: return compute(float{});
@@ -108,7 +108,7 @@ template <class Call, class F> int with_range_type(const Call& call, F&& compute
 }  // namespace
 
 int execute_range_1d_op(const OpCall& call) {
-  return with_range_type(call, [&]<class T>(T) {
+  return dispatch_by_range_type(call, [&]<class T>(T) {
     return execute_range<T>(call, [&](range_bounds<T>& bounds) { return read_bounds(call, bounds); });
   });
 }
@@ -123,7 +123,7 @@ int execute_range_1d_like_op(const OpCall& call) {
 int deduce_range_1d_length(const ShapeCall& call) {
   for (size_t i = 0; i < call.op.input_count; ++i)
     if (!call.are_input_values_known(i)) return mark_sizes_unknown(call);
-  return with_range_type(call, [&]<class T>(T) { return deduce_range_length<T>(call); });
+  return dispatch_by_range_type(call, [&]<class T>(T) { return deduce_range_length<T>(call); });
 }
 
 int deduce_range_1d_gather_shape_length(const ShapeCall& call) {
@@ -132,11 +132,11 @@ int deduce_range_1d_gather_shape_length(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
   if (sizes.rank == 0 || !call.read_input_ints(1, {&index, 1})) return -1;
   // An index that is out of range selects dimension 0. The `gather` that this operation replaces does the same.
-  return deduce_range_length_for_end(call, sizes[rules::normalize_axis(index, sizes.rank).value_or(0)]);
+  return deduce_range_length_for_end(call, sizes[shape_rules::normalize_axis(index, sizes.rank).value_or(0)]);
 }
 
 int deduce_range_1d_n_elements_length(const ShapeCall& call) {
-  return deduce_range_length_for_end(call, rules::count_elements(input_sizes(call).sizes()));
+  return deduce_range_length_for_end(call, shape_rules::count_elements(input_sizes(call).sizes()));
 }
 
 }  // namespace velt

@@ -66,14 +66,14 @@ TensorSet range_1d::shape_input_names() const {
   return tensors;
 }
 
-int range_1d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int range_1d::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const VELTDataType type = output("output")->data_type;
   const VELTDataType bound_type = is_floating(type) ? VELTDataType{VELTDataTypeFloat32} : type;
-  const auto to_raw_bits = [&](const std::optional<model_number>& value) {
+  const auto to_raw_bits = [&](const std::optional<numeric_constant>& value) {
     return value ? value->to_raw_bits(bound_type) : 0;
   };
   return emit_kernel_call(
-      builder, *this, tensors, KERNEL_RANGE_1D_GENERIC,
+      builder, *this, ir_tensors, KERNEL_RANGE_1D_GENERIC,
       velt_graph_range_1d_params{type, to_raw_bits(start), to_raw_bits(end), to_raw_bits(step), !start, !end, !step, 0},
       {"output"},
       {"start?", "end?", "step?"});
@@ -95,11 +95,11 @@ int range_1d_like::validate() {
 
 TensorSet range_1d_like::shape_input_names() const { return find_inputs(*this, {"index"}); }
 
-int range_1d_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int range_1d_like::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor* index = find_input("index");
   const auto to_raw_bits = [](int32_t value) { return static_cast<uint32_t>(value); };
   return emit_kernel_call(
-      builder, *this, tensors, index ? KERNEL_RANGE_1D_GATHER_SHAPE : KERNEL_RANGE_1D_N_ELEMENTS,
+      builder, *this, ir_tensors, index ? KERNEL_RANGE_1D_GATHER_SHAPE : KERNEL_RANGE_1D_N_ELEMENTS,
       velt_graph_range_1d_params{VELTDataTypeInt32, to_raw_bits(start), 0, to_raw_bits(step), 0, 1, 0, 0}, {"output"},
       {"end", "index?"});
 }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "graph/compiler/operation.h"
-#include "ops/data_movement/fill/model_number.h"
+#include "ops/data_movement/fill/numeric_constant.h"
 #include "ops/data_movement/fill/picked_size.h"
 
 #include <optional>
@@ -13,7 +13,7 @@ namespace velt::graph_compiler::op {
 // nullopt, an input of the same name supplies the value.
 class range_1d : public Operation {
  public:
-  std::optional<model_number> start, end, step;
+  std::optional<numeric_constant> start, end, step;
 
   std::string to_string() const override;
   int validate() override;
@@ -25,13 +25,13 @@ class range_1d : public Operation {
   bool find_fusion() override { return find_end_in_shape().has_value(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   // Returns the tensor and the dimension whose size is the end of the range. `index` is null if the end is the tensor's
   // number of elements.
   std::optional<shape_element> find_end_in_shape() const;
-  struct bound { const char* name; const std::optional<model_number>& value; };
+  struct bound { const char* name; const std::optional<numeric_constant>& value; };
   std::array<bound, 3> bounds() const { return {{{"start", start}, {"end", end}, {"step", step}}}; }
 };
 
@@ -44,7 +44,7 @@ class range_1d_like : public Operation {
   std::string to_string() const override;
   int validate() override;
   TensorSet shape_input_names() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -31,8 +31,8 @@ class index_nest_builder {
 
 }  // namespace
 
-std::optional<indexed_access> plan_slice_access(const indexed_tensors& tensors, size_t axis, size_t batch_rank,
-                                                bool column_major) {
+std::optional<access_plan> plan_slice_access(const indexed_tensors& tensors, size_t axis, size_t batch_rank,
+                                             bool column_major) {
   const auto& [indexed, indices, gathered] = tensors;
   if (axis >= indexed.rank || batch_rank > axis || batch_rank > indices.rank ||
       gathered.rank + 1 + batch_rank != indexed.rank + indices.rank)
@@ -40,8 +40,8 @@ std::optional<indexed_access> plan_slice_access(const indexed_tensors& tensors, 
   const size_t index_rank = indices.rank - batch_rank;  // number of dimensions that `gathered` has in place of `axis`
   for (size_t k = batch_rank; k < indices.rank; ++k)
     if (gathered.size[axis + k - batch_rank] != indices.size[k]) return std::nullopt;
-  indexed_access access;
-  access.selected_dimensions[0] = {indexed.size[axis], indexed.stride[axis]};
+  access_plan plan;
+  plan.selected_dimensions[0] = {indexed.size[axis], indexed.stride[axis]};
   index_nest_builder nest_builder;
   for (size_t k = 0; k < indexed.rank; ++k) {
     if (k == axis) {
@@ -59,39 +59,39 @@ std::optional<indexed_access> plan_slice_access(const indexed_tensors& tensors, 
     else if (k < axis && !column_major)
       nest_builder.add(indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k], 0);
     else
-      access.slice_dimensions[access.slice_rank++] = {indexed.size[k], gathered.stride[gathered_axis],
-                                                      indexed.stride[k]};
+      plan.slice_dimensions[plan.slice_rank++] = {indexed.size[k], gathered.stride[gathered_axis],
+                                                  indexed.stride[k]};
   }
-  access.index_nest = nest_builder.make_nest(column_major);
-  return access;
+  plan.index_nest = nest_builder.make_nest(column_major);
+  return plan;
 }
 
-std::optional<indexed_access> plan_element_access(const indexed_tensors& tensors, size_t axis) {
+std::optional<access_plan> plan_element_access(const indexed_tensors& tensors, size_t axis) {
   const auto& [indexed, indices, gathered] = tensors;
   if (axis >= indexed.rank || indices.rank != indexed.rank || gathered.rank != indexed.rank) return std::nullopt;
-  indexed_access access;
-  access.selected_dimensions[0] = {indexed.size[axis], indexed.stride[axis]};
+  access_plan plan;
+  plan.selected_dimensions[0] = {indexed.size[axis], indexed.stride[axis]};
   index_nest_builder nest_builder;
   for (size_t k = 0; k < indexed.rank; ++k) {
     if (gathered.size[k] != indices.size[k] || (k != axis && indices.size[k] > indexed.size[k])) return std::nullopt;
     nest_builder.add(indices.size[k], gathered.stride[k], k == axis ? 0 : indexed.stride[k], indices.stride[k]);
   }
-  access.index_nest = nest_builder.make_nest(false);
-  return access;
+  plan.index_nest = nest_builder.make_nest(false);
+  return plan;
 }
 
-std::optional<indexed_access> plan_tuple_access(const indexed_tensors& tensors, size_t batch_rank, bool column_major) {
+std::optional<access_plan> plan_tuple_access(const indexed_tensors& tensors, size_t batch_rank, bool column_major) {
   const auto& [indexed, indices, gathered] = tensors;
   if (indices.rank == 0 || batch_rank >= indices.rank) return std::nullopt;
   const size_t last_axis = indices.rank - 1, tuple_length = indices.size[last_axis];
   if (batch_rank > indexed.rank || tuple_length > indexed.rank - batch_rank ||
       gathered.rank + tuple_length != last_axis + indexed.rank - batch_rank)
     return std::nullopt;
-  indexed_access access;
-  access.tuple_length = tuple_length;
-  access.tuple_component_stride = indices.stride[last_axis];
+  access_plan plan;
+  plan.tuple_length = tuple_length;
+  plan.tuple_component_stride = indices.stride[last_axis];
   for (size_t c = 0; c < tuple_length; ++c)
-    access.selected_dimensions[c] = {indexed.size[batch_rank + c], indexed.stride[batch_rank + c]};
+    plan.selected_dimensions[c] = {indexed.size[batch_rank + c], indexed.stride[batch_rank + c]};
   index_nest_builder nest_builder;
   for (size_t k = 0; k < last_axis; ++k) {
     if (gathered.size[k] != indices.size[k] || (k < batch_rank && indexed.size[k] != indices.size[k]))
@@ -100,10 +100,10 @@ std::optional<indexed_access> plan_tuple_access(const indexed_tensors& tensors, 
   }
   for (size_t k = batch_rank + tuple_length, gathered_axis = last_axis; k < indexed.rank; ++k, ++gathered_axis) {
     if (gathered.size[gathered_axis] != indexed.size[k]) return std::nullopt;
-    access.slice_dimensions[access.slice_rank++] = {indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k]};
+    plan.slice_dimensions[plan.slice_rank++] = {indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k]};
   }
-  access.index_nest = nest_builder.make_nest(column_major);
-  return access;
+  plan.index_nest = nest_builder.make_nest(column_major);
+  return plan;
 }
 
 }  // namespace velt

@@ -18,22 +18,25 @@ namespace velt {
 
 namespace {
 
-// Returns the position that an index selects in a dimension of `size` elements. Returns `size` if `rule` rejects the
-// index.
-template <std::integral Index> size_t resolve_index(Index index, size_t size, index_rule rule) {
+// Returns the position that an index selects in a dimension of `size` elements. Returns `size` if `index_policy`
+// rejects the index.
+template <std::integral Index> size_t resolve_index(Index index, size_t size, invalid_index_policy index_policy) {
   if (std::cmp_greater_equal(index, 0) && std::cmp_less(index, size)) return static_cast<size_t>(index);
-  const bool can_wrap = rule == index_rule::wrap_or_first || rule == index_rule::wrap_or_reject;
+  const bool can_wrap =
+      index_policy == invalid_index_policy::wrap_or_use_first || index_policy == invalid_index_policy::wrap_or_reject;
   if constexpr (std::is_signed_v<Index>)
     if (const int64_t wrapped = int64_t{index} + static_cast<int64_t>(size); can_wrap && index < 0 && wrapped >= 0)
       return static_cast<size_t>(wrapped);
-  return rule == index_rule::reject || rule == index_rule::wrap_or_reject ? size : 0;
+  return index_policy == invalid_index_policy::reject || index_policy == invalid_index_policy::wrap_or_reject ? size
+                                                                                                              : 0;
 }
 
 // Adds the offset of the position that index i selects to offsets[i], for `index_count` indices of one dimension.
 // Returns how many indices precede the first one that is rejected. `index_stride` is in elements.
 template <std::integral Index>
 size_t add_index_offsets(ptrdiff_t* __restrict offsets, const std::byte* __restrict indices, ptrdiff_t index_stride,
-                         size_t index_count, const indexed_access::selected_dimension& dimension, index_rule rule) {
+                         size_t index_count, const access_plan::selected_dimension& dimension,
+                         invalid_index_policy index_policy) {
   const auto [size, stride] = dimension;
   const auto add_with_index_stride = [&](auto index_step) {
     const auto read_index = [=](size_t i) {
@@ -48,8 +51,8 @@ size_t add_index_offsets(ptrdiff_t* __restrict offsets, const std::byte* __restr
     unsigned_index has_invalid_index = 0;
     for (size_t i = 0; i < index_count; ++i)
       has_invalid_index |= static_cast<unsigned_index>(read_index(i)) >= size_limit;
-    // If all indices are in range, `rule` doesn't matter, and a loop without branches adds the offsets. The compiler
-    // doesn't vectorize the multiplication, so stride 1 has a loop of its own.
+    // If all indices are in range, `index_policy` doesn't matter, and a loop without branches adds the offsets. The
+    // compiler doesn't vectorize the multiplication, so stride 1 has a loop of its own.
     if (has_invalid_index == 0 && std::in_range<int32_t>(size) && std::in_range<int32_t>(stride)) {
       const auto stride32 = static_cast<int32_t>(stride);
       if (stride32 == 1)
@@ -59,7 +62,7 @@ size_t add_index_offsets(ptrdiff_t* __restrict offsets, const std::byte* __restr
       return index_count;
     }
     for (size_t i = 0; i < index_count; ++i) {
-      const size_t position = resolve_index(read_index(i), size, rule);
+      const size_t position = resolve_index(read_index(i), size, index_policy);
       if (position >= size) return i;
       offsets[i] += static_cast<ptrdiff_t>(position) * stride;
     }
@@ -70,9 +73,9 @@ size_t add_index_offsets(ptrdiff_t* __restrict offsets, const std::byte* __restr
 }
 
 template <std::integral Index>
-int visit_slices_of_typed_indices(const indexed_access& access, const std::byte* indices, index_rule rule,
+int visit_slices_of_typed_indices(const access_plan& plan, const std::byte* indices, invalid_index_policy index_policy,
                                   const slice_visitor& visitor) {
-  loop_nest<3> outer_nest = access.index_nest;
+  loop_nest<3> outer_nest = plan.index_nest;
   // Merges dimensions of the index nest, so that each call of the visitor handles as many indices as possible:
   //
   // - `offset_nest` consists of dimensions along which both the indices and the gathered slices are contiguous. The
@@ -105,31 +108,34 @@ int visit_slices_of_typed_indices(const indexed_access& access, const std::byte*
   const auto resolve_offsets = [&](const std::byte* first_tuple, range tuple_range) {
     ptrdiff_t* next_offset = offsets.data();
     for_each_inner_loop(offset_nest, tuple_range,
-                        [&, indexed_stride = slice_strides[indexed_side]](const auto& start, size_t n) {
-                          ptrdiff_t offset = start[0];
+                        [&, indexed_stride = slice_strides[indexed_side]](const auto& start_offsets, size_t n) {
+                          ptrdiff_t offset = start_offsets[0];
                           for (size_t i = 0; i < n; ++i, offset += indexed_stride) next_offset[i] = offset;
                           next_offset += n;
                         });
     size_t valid_count = tuple_range.end - tuple_range.begin;
-    for (size_t c = 0; c < access.tuple_length;
-         ++c, first_tuple += access.tuple_component_stride * ptrdiff_t{sizeof(Index)})
+    for (size_t c = 0; c < plan.tuple_length;
+         ++c, first_tuple += plan.tuple_component_stride * ptrdiff_t{sizeof(Index)})
       valid_count = add_index_offsets<Index>(offsets.data(), first_tuple, slice_strides[2], valid_count,
-                                             access.selected_dimensions[c], rule);
+                                             plan.selected_dimensions[c], index_policy);
     return valid_count;
   };
   bool has_rejected_index = false;
-  for_each_run(outer_nest, all_runs(outer_nest), [&](const auto& offset, size_t) {
+  for_each_run(outer_nest, all_runs(outer_nest), [&](const auto& run_offsets, size_t) {
     for (size_t first = 0, tuple_count; first < index_count && !has_rejected_index; first += tuple_count) {
       const auto signed_first = static_cast<ptrdiff_t>(first);
       tuple_count = std::min(index_count - first, offsets.size());
       const std::byte* const first_tuple =
-          indices + (offset[2] + signed_first * slice_strides[2]) * ptrdiff_t{sizeof(Index)};
+          indices + (run_offsets[2] + signed_first * slice_strides[2]) * ptrdiff_t{sizeof(Index)};
       const size_t valid_count = resolve_offsets(first_tuple, {first, first + tuple_count});
       has_rejected_index = valid_count < tuple_count;
-      const slice_offsets start{offset[gathered_side] + signed_first * slice_strides[gathered_side],
-                                offset[indexed_side]};
-      visitor.visit({std::span(offsets).first(valid_count), slice_strides[gathered_side], start, row_count,
-                  {row_strides[gathered_side], row_strides[indexed_side]}});
+      const slice_offsets first_row_offsets{run_offsets[gathered_side] + signed_first * slice_strides[gathered_side],
+                                            run_offsets[indexed_side]};
+      visitor.visit_slices({std::span(offsets).first(valid_count),
+                            slice_strides[gathered_side],
+                            first_row_offsets,
+                            row_count,
+                            {row_strides[gathered_side], row_strides[indexed_side]}});
     }
   });
   return has_rejected_index ? index_out_of_range : 0;
@@ -137,12 +143,13 @@ int visit_slices_of_typed_indices(const indexed_access& access, const std::byte*
 
 }  // namespace
 
-int visit_selected_slices(const indexed_access& access, const view& indices, index_rule rule,
+int visit_selected_slices(const access_plan& plan, const view& indices, invalid_index_policy index_policy,
                           const slice_visitor& visitor) {
   int status = -1;
   dispatch_by_type(indices.data_type, [&]<class Index>(std::type_identity<Index>) {
     if constexpr (std::is_integral_v<Index>)
-      status = visit_slices_of_typed_indices<Index>(access, static_cast<const std::byte*>(indices.data), rule, visitor);
+      status = visit_slices_of_typed_indices<Index>(plan, static_cast<const std::byte*>(indices.data), index_policy,
+                                                    visitor);
   });
   return status;
 }
@@ -171,17 +178,18 @@ bool try_permute_words(const copy_operands& operands, const resolved_indices& in
       index_count * element_size > max_permuted_row_bytes ||
       indices.row_strides[gathered_side] != static_cast<ptrdiff_t>(index_count))
     return false;
-  permuted_rows rows{element_size,
-                     index_count * element_size,
-                     indices.row_count,
-                     indices.row_strides[indexed_side] * operands.out_element_size,
-                     {}};
-  for (size_t i = 0; i < rows.row_bytes; ++i)
-    rows.source_offsets[i] = indices.indexed_offsets[i / element_size] * operands.out_element_size +
-                             static_cast<ptrdiff_t>(i % element_size);
-  if (!rows.can_shuffle_rows()) return false;
+  row_permutation permutation{element_size,
+                              index_count * element_size,
+                              indices.row_count,
+                              indices.row_strides[indexed_side] * operands.out_element_size,
+                              {}};
+  for (size_t i = 0; i < permutation.row_bytes; ++i)
+    permutation.source_offsets[i] = indices.indexed_offsets[i / element_size] * operands.out_element_size +
+                                    static_cast<ptrdiff_t>(i % element_size);
+  if (!permutation.can_shuffle_rows()) return false;
   select_fastest_build(segment_copy_table)
-      .permute_rows(rows, operands.in_ptr(indices.first_row_offsets), operands.out_ptr(indices.first_row_offsets));
+      .permute_rows(permutation, operands.in_ptr(indices.first_row_offsets),
+                    operands.out_ptr(indices.first_row_offsets));
   return true;
 }
 
@@ -305,7 +313,7 @@ struct slice_copier final : slice_visitor {
   slice_copier(const copy_operands& operands, const loop_nest<2>& slice_nest)
       : operands(operands), slice_nest(slice_nest) {}
 
-  void visit(const resolved_indices& indices) const override {
+  void visit_slices(const resolved_indices& indices) const override {
     const size_t run_bytes = slice_nest.run_length * static_cast<size_t>(operands.out_element_size);
     if (slice_nest.rank != 0)
       return indices.for_each_slice([&](const slice_offsets& offsets) {
@@ -330,9 +338,9 @@ struct slice_copier final : slice_visitor {
 
   void copy_strided_slice(std::byte* out, const std::byte* in, size_t run_bytes) const {
     const ptrdiff_t element_size = operands.out_element_size;
-    for_each_inner_loop(slice_nest, all_runs(slice_nest), [&](const auto& offset, size_t count) {
-      copy_segments(run_bytes, count, in + offset[1] * element_size, slice_nest.stride[1][0] * element_size,
-                    out + offset[0] * element_size, slice_nest.stride[0][0] * element_size);
+    for_each_inner_loop(slice_nest, all_runs(slice_nest), [&](const auto& loop_offsets, size_t count) {
+      copy_segments(run_bytes, count, in + loop_offsets[1] * element_size, slice_nest.stride[1][0] * element_size,
+                    out + loop_offsets[0] * element_size, slice_nest.stride[0][0] * element_size);
     });
   }
 };
@@ -345,7 +353,7 @@ struct slice_converter final : slice_visitor {
   slice_converter(const copy_operands& operands, const loop_nest<2>& slice_nest, const element_conversion& conversion)
       : operands(operands), slice_nest(slice_nest), conversion(conversion) {}
 
-  void visit(const resolved_indices& indices) const override {
+  void visit_slices(const resolved_indices& indices) const override {
     indices.for_each_slice([&](const slice_offsets& offsets) {
       run_copy(slice_nest, 1, operands.out_ptr(offsets), operands.in_ptr(offsets), conversion);
     });
@@ -354,11 +362,11 @@ struct slice_converter final : slice_visitor {
 
 }  // namespace
 
-loop_nest<2> plan_slice_copy(const indexed_access& access, index_side out_side) {
-  std::array<copy_axis, max_rank> axes = access.slice_dimensions;
+loop_nest<2> plan_slice_copy(const access_plan& plan, index_side out_side) {
+  std::array<copy_axis, max_rank> axes = plan.slice_dimensions;
   if (out_side == indexed_side)
     for (copy_axis& axis : axes) std::swap(axis.out_stride, axis.in_stride);
-  return plan_copy(std::span(axes).first(access.slice_rank));
+  return plan_copy(std::span(axes).first(plan.slice_rank));
 }
 
 // --- Threads -------------------------------------------------------------------------------------------------------
@@ -376,12 +384,12 @@ constexpr size_t max_chunk_count = 64;
 // Different indices may select the same position, so a scatter can't be split between arbitrary indices. It is only
 // split where chunks write to different positions: between rows, or along a dimension of long slices. These chunks must
 // be far apart, because threads that write to the same cache lines delay each other.
-split_choice choose_split(const indexed_access& access, index_side out_side) {
+split_choice choose_split(const access_plan& plan, index_side out_side) {
   constexpr size_t min_chunk_distance = 256;
   split_choice best_split;
-  for (size_t k = access.index_nest.rank; k-- > 0;) {
-    const size_t size = access.index_nest.size[k],
-                 stride = static_cast<size_t>(std::abs(access.index_nest.stride[indexed_side][k])),
+  for (size_t k = plan.index_nest.rank; k-- > 0;) {
+    const size_t size = plan.index_nest.size[k],
+                 stride = static_cast<size_t>(std::abs(plan.index_nest.stride[indexed_side][k])),
                  max_chunks = out_side == gathered_side ? size : std::min(size, size * stride / min_chunk_distance);
     if (const size_t chunk_count = std::min(max_chunks, max_chunk_count); chunk_count > best_split.chunk_count)
       best_split = {false, k, chunk_count};
@@ -389,9 +397,9 @@ split_choice choose_split(const indexed_access& access, index_side out_side) {
   if (out_side == gathered_side) return best_split;
   constexpr size_t min_chunk_elements = 1024;
   size_t slice_elements = 1;
-  for (const copy_axis& axis : access.slice_axes()) slice_elements *= axis.size;
-  for (size_t k = 0; k < access.slice_rank; ++k)
-    if (const size_t chunk_count = std::min(access.slice_dimensions[k].size, slice_elements / min_chunk_elements);
+  for (const copy_axis& axis : plan.slice_axes()) slice_elements *= axis.size;
+  for (size_t k = 0; k < plan.slice_rank; ++k)
+    if (const size_t chunk_count = std::min(plan.slice_dimensions[k].size, slice_elements / min_chunk_elements);
         chunk_count > best_split.chunk_count)
       best_split = {true, k, chunk_count};
   return best_split;
@@ -399,26 +407,27 @@ split_choice choose_split(const indexed_access& access, index_side out_side) {
 
 }  // namespace
 
-int parallel_indexed_access(const indexed_access& access, const indexed_tensors& tensors, index_rule rule,
-                            index_side out_side, size_t threads, const access_function& process_chunk) {
-  size_t total_elements = access.index_nest.run_count();
-  for (const copy_axis& axis : access.slice_axes()) total_elements *= axis.size;
+int process_chunks_in_parallel(const access_plan& plan, const indexed_tensors& tensors,
+                               invalid_index_policy index_policy, index_side out_side, size_t threads,
+                               const process_chunk_function& process_chunk) {
+  size_t total_elements = plan.index_nest.run_count();
+  for (const copy_axis& axis : plan.slice_axes()) total_elements *= axis.size;
   if (total_elements == 0) return 0;
-  const std::span selected_dimensions(access.selected_dimensions.data(), access.tuple_length);
+  const std::span selected_dimensions(plan.selected_dimensions.data(), plan.tuple_length);
   const bool can_reject_index =
-      rule == index_rule::reject || rule == index_rule::wrap_or_reject ||
-      std::ranges::count(selected_dimensions, size_t{0}, &indexed_access::selected_dimension::size) != 0;
-  if (threads == 1 || can_reject_index || total_elements < min_parallel_elements) return process_chunk(access, tensors);
+      index_policy == invalid_index_policy::reject || index_policy == invalid_index_policy::wrap_or_reject ||
+      std::ranges::count(selected_dimensions, size_t{0}, &access_plan::selected_dimension::size) != 0;
+  if (threads == 1 || can_reject_index || total_elements < min_parallel_elements) return process_chunk(plan, tensors);
 
   constexpr size_t min_chunk_elements = 0x2000;
-  const split_choice split = choose_split(access, out_side);
+  const split_choice split = choose_split(plan, out_side);
   const size_t chunk_count = std::min({split.chunk_count, total_elements / min_chunk_elements, max_chunk_count}),
                split_dimension = split.dimension;
   std::atomic<int> status = 0;
   parallel_apply(chunk_count, threads, [&](size_t i, size_t) {
-    indexed_access chunk_access = access;
-    size_t& split_size = split.splits_slices ? chunk_access.slice_dimensions[split_dimension].size
-                                             : chunk_access.index_nest.size[split_dimension];
+    access_plan chunk_plan = plan;
+    size_t& split_size = split.splits_slices ? chunk_plan.slice_dimensions[split_dimension].size
+                                             : chunk_plan.index_nest.size[split_dimension];
     const range chunk = even_chunk(split_size, i, chunk_count);
     split_size = chunk.end - chunk.begin;
     const auto make_chunk_view = [&](view tensor, ptrdiff_t stride) {
@@ -427,23 +436,23 @@ int parallel_indexed_access(const indexed_access& access, const indexed_tensors&
     };
     const std::array<ptrdiff_t, 3> strides =
         split.splits_slices
-            ? std::array{access.slice_dimensions[split_dimension].out_stride,
-                         access.slice_dimensions[split_dimension].in_stride, ptrdiff_t{0}}
-            : std::array{access.index_nest.stride[0][split_dimension], access.index_nest.stride[1][split_dimension],
-                         access.index_nest.stride[2][split_dimension]};
+            ? std::array{plan.slice_dimensions[split_dimension].out_stride,
+                         plan.slice_dimensions[split_dimension].in_stride, ptrdiff_t{0}}
+            : std::array{plan.index_nest.stride[0][split_dimension], plan.index_nest.stride[1][split_dimension],
+                         plan.index_nest.stride[2][split_dimension]};
     const view gathered = make_chunk_view(tensors.gathered, strides[0]),
                indexed = make_chunk_view(tensors.indexed, strides[1]),
                indices = make_chunk_view(tensors.indices, strides[2]);
-    if (const int chunk_status = process_chunk(chunk_access, {indexed, indices, gathered})) status = chunk_status;
+    if (const int chunk_status = process_chunk(chunk_plan, {indexed, indices, gathered})) status = chunk_status;
   });
   return status;
 }
 
 // Returns the size of a slice in bytes, or 0 if the slice isn't contiguous in both tensors.
-static size_t contiguous_slice_bytes(const indexed_access& access, size_t element_size) {
+static size_t contiguous_slice_bytes(const access_plan& plan, size_t element_size) {
   size_t slice_elements = 1;
-  for (size_t k = access.slice_rank; k-- > 0;) {
-    const auto& [size, out_stride, in_stride] = access.slice_dimensions[k];
+  for (size_t k = plan.slice_rank; k-- > 0;) {
+    const auto& [size, out_stride, in_stride] = plan.slice_dimensions[k];
     if (size != 1 && (out_stride != static_cast<ptrdiff_t>(slice_elements) || in_stride != out_stride)) return 0;
     slice_elements *= size;
   }
@@ -452,19 +461,19 @@ static size_t contiguous_slice_bytes(const indexed_access& access, size_t elemen
 
 // Copies the slice that a single index or index tuple selects, without the overhead of a loop nest. Loops in models
 // often gather or scatter one slice in each iteration.
-static int copy_single_slice(const indexed_access& access, const indexed_tensors& tensors, index_rule rule,
+static int copy_single_slice(const access_plan& plan, const indexed_tensors& tensors, invalid_index_policy index_policy,
                              index_side out_side, size_t bytes) {
   ptrdiff_t offset = 0;
   int status = -1;
   dispatch_by_type(tensors.indices.data_type, [&]<class Index>(std::type_identity<Index>) {
     if constexpr (std::is_integral_v<Index>) {
       status = 0;
-      for (size_t c = 0; c < access.tuple_length; ++c) {
-        const auto [size, stride] = access.selected_dimensions[c];
+      for (size_t c = 0; c < plan.tuple_length; ++c) {
+        const auto [size, stride] = plan.selected_dimensions[c];
         Index index;
-        std::memcpy(&index, element_ptr(tensors.indices, static_cast<ptrdiff_t>(c) * access.tuple_component_stride),
+        std::memcpy(&index, element_ptr(tensors.indices, static_cast<ptrdiff_t>(c) * plan.tuple_component_stride),
                     sizeof index);
-        const size_t position = resolve_index(index, size, rule);
+        const size_t position = resolve_index(index, size, index_policy);
         if (position >= size) status = index_out_of_range;
         offset += static_cast<ptrdiff_t>(position) * stride;
       }
@@ -476,12 +485,12 @@ static int copy_single_slice(const indexed_access& access, const indexed_tensors
   return 0;
 }
 
-int copy_selected_slices(const indexed_access& access, const indexed_tensors& tensors, index_rule rule,
+int copy_selected_slices(const access_plan& plan, const indexed_tensors& tensors, invalid_index_policy index_policy,
                          index_side out_side, size_t threads) {
-  if (access.index_nest.run_count() == 1 && tensors.gathered.data_type == tensors.indexed.data_type)
-    if (const size_t bytes = contiguous_slice_bytes(access, element_bytes(tensors.gathered.data_type));
+  if (plan.index_nest.run_count() == 1 && tensors.gathered.data_type == tensors.indexed.data_type)
+    if (const size_t bytes = contiguous_slice_bytes(plan, element_bytes(tensors.gathered.data_type));
         bytes != 0 && bytes < min_parallel_elements)
-      return copy_single_slice(access, tensors, rule, out_side, bytes);
+      return copy_single_slice(plan, tensors, index_policy, out_side, bytes);
   const index_side in_side = out_side == gathered_side ? indexed_side : gathered_side;
   const auto select_tensor = [](const indexed_tensors& operands, index_side side) -> const view& {
     return side == gathered_side ? operands.gathered : operands.indexed;
@@ -489,18 +498,18 @@ int copy_selected_slices(const indexed_access& access, const indexed_tensors& te
   const element_conversion conversion(select_tensor(tensors, in_side).data_type,
                                       select_tensor(tensors, out_side).data_type);
   if (!conversion) return -1;
-  const auto copy_slices_of_chunk = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
-    const loop_nest<2> slice_nest = plan_slice_copy(chunk_access, out_side);
+  const auto copy_slices_of_chunk = [&](const access_plan& chunk_plan, const indexed_tensors& chunk_tensors) {
+    const loop_nest<2> slice_nest = plan_slice_copy(chunk_plan, out_side);
     const copy_operands operands{out_side, static_cast<std::byte*>(select_tensor(chunk_tensors, out_side).data),
                                  static_cast<const std::byte*>(select_tensor(chunk_tensors, in_side).data),
                                  static_cast<ptrdiff_t>(conversion.destination_size()),
                                  static_cast<ptrdiff_t>(conversion.source_size())};
-    return conversion.is_plain_copy()
-               ? visit_selected_slices(chunk_access, chunk_tensors.indices, rule, slice_copier(operands, slice_nest))
-               : visit_selected_slices(chunk_access, chunk_tensors.indices, rule,
-                                       slice_converter(operands, slice_nest, conversion));
+    return conversion.is_plain_copy() ? visit_selected_slices(chunk_plan, chunk_tensors.indices, index_policy,
+                                                              slice_copier(operands, slice_nest))
+                                      : visit_selected_slices(chunk_plan, chunk_tensors.indices, index_policy,
+                                                              slice_converter(operands, slice_nest, conversion));
   };
-  return parallel_indexed_access(access, tensors, rule, out_side, threads, std::ref(copy_slices_of_chunk));
+  return process_chunks_in_parallel(plan, tensors, index_policy, out_side, threads, std::ref(copy_slices_of_chunk));
 }
 
 }  // namespace velt

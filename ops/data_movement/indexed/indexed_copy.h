@@ -16,15 +16,16 @@
 namespace velt {
 
 // What happens with an index that is out of range.
-enum class index_rule : uint8_t {
+enum class invalid_index_policy : uint8_t {
   // Adds the dimension's size to a negative index. Selects position 0 if the index is still out of range.
-  wrap_or_first,
+  wrap_or_use_first,
   reject,
-  first,               // selects position 0, also for negative indices
+  use_first,           // selects position 0, also for negative indices
   wrap_or_reject
 };
 
-struct indexed_access {
+// How a gather or scatter finds the slices that its indices select.
+struct access_plan {
   // The loop nest over the indices, or over index tuples. Its strides are those in `gathered`, in `indexed`, and in the
   // indices. If a scatter writes to a position several times, the order of this nest determines which update remains.
   loop_nest<3> index_nest;
@@ -50,15 +51,15 @@ struct indexed_tensors { const view &indexed, &indices, &gathered; };
 // `plan_slice_access`: an index selects all elements at one position of dimension `axis`. The dimensions of `gathered`
 // are those of `indexed`, with the dimensions of the indices in place of `axis`. The first `batch_rank` dimensions are
 // common to all three tensors.
-std::optional<indexed_access> plan_slice_access(const indexed_tensors& tensors, size_t axis, size_t batch_rank,
-                                                bool column_major = false);
+std::optional<access_plan> plan_slice_access(const indexed_tensors& tensors, size_t axis, size_t batch_rank,
+                                             bool column_major = false);
 // `plan_element_access`: each element of `gathered` has its own index along `axis`. In the other dimensions, `indexed`
 // may be larger than the indices.
-std::optional<indexed_access> plan_element_access(const indexed_tensors& tensors, size_t axis);
+std::optional<access_plan> plan_element_access(const indexed_tensors& tensors, size_t axis);
 // `plan_tuple_access`: the last dimension of the indices contains tuples. A tuple selects a position in several
 // dimensions of `indexed` at once.
-std::optional<indexed_access> plan_tuple_access(const indexed_tensors& tensors, size_t batch_rank,
-                                                bool column_major = false);
+std::optional<access_plan> plan_tuple_access(const indexed_tensors& tensors, size_t batch_rank,
+                                             bool column_major = false);
 
 // Offsets of a slice from the start of `gathered` and of `indexed`, in elements. `index_side` is the index of one of
 // the two offsets.
@@ -85,45 +86,46 @@ struct resolved_indices {
   }
   template <class F> void for_each_slice(F&& visit_slice) const {
     for (size_t r = 0; r < row_count; ++r) {
-      const auto [gathered, indexed] = offsets_of_row(r);
-      ptrdiff_t gathered_offset = gathered;
+      const auto [gathered_start, indexed_start] = offsets_of_row(r);
+      ptrdiff_t gathered_offset = gathered_start;
       for (const ptrdiff_t indexed_offset : indexed_offsets)
-        visit_slice(slice_offsets{gathered_offset, indexed + indexed_offset}), gathered_offset += gathered_stride;
+        visit_slice(slice_offsets{gathered_offset, indexed_start + indexed_offset}), gathered_offset += gathered_stride;
     }
   }
 };
 class slice_visitor {
  public:
-  virtual void visit(const resolved_indices& indices) const = 0;
+  virtual void visit_slices(const resolved_indices& indices) const = 0;
 
  protected:
   ~slice_visitor() = default;
 };
 
-// Finds the slices that the indices select, and calls visitor.visit() for many slices at a time. Returns
+// Finds the slices that the indices select, and calls visitor.visit_slices() for many slices at a time. Returns
 //
 // - 0 on success;
 // - `index_out_of_range` at the first index that is rejected, or that refers to an empty dimension. The slices of all
 //   indices before it have been visited;
 // - -1 if the indices aren't integers.
-int visit_selected_slices(const indexed_access& access, const view& indices, index_rule rule,
+int visit_selected_slices(const access_plan& plan, const view& indices, invalid_index_policy index_policy,
                           const slice_visitor& visitor);
 
-// Splits a gather or scatter into chunks, and calls process_chunk(access, tensors) for each, on at most `threads`
+// Splits a gather or scatter into chunks, and calls process_chunk(plan, tensors) for each, on at most `threads`
 // threads (0: all). Different chunks write to different positions. There is only one chunk if there are few elements,
 // or if an index may be rejected. Returns 0 if all chunks succeed, and otherwise the error of any chunk.
-using access_function = std::function<int(const indexed_access&, const indexed_tensors&)>;
-int parallel_indexed_access(const indexed_access& access, const indexed_tensors& tensors, index_rule rule,
-                            index_side out_side, size_t threads, const access_function& process_chunk);
+using process_chunk_function = std::function<int(const access_plan&, const indexed_tensors&)>;
+int process_chunks_in_parallel(const access_plan& plan, const indexed_tensors& tensors,
+                               invalid_index_policy index_policy, index_side out_side, size_t threads,
+                               const process_chunk_function& process_chunk);
 
 // Copies the slices that the indices select: from `indexed` to `gathered` if `out_side` is `gathered_side` (a gather),
 // and from `gathered` to `indexed` if it is `indexed_side` (a scatter). Converts between types like `convert_elements`.
 // Returns the result of `visit_selected_slices`, or -1 if the types can't be converted. Uses at most `threads` threads
 // (0: all).
-int copy_selected_slices(const indexed_access& access, const indexed_tensors& tensors, index_rule rule,
+int copy_selected_slices(const access_plan& plan, const indexed_tensors& tensors, invalid_index_policy index_policy,
                          index_side out_side, size_t threads = 1);
 
 // Returns the loop nest that copies a single slice.
-loop_nest<2> plan_slice_copy(const indexed_access& access, index_side out_side);
+loop_nest<2> plan_slice_copy(const access_plan& plan, index_side out_side);
 
 }  // namespace velt

@@ -20,7 +20,7 @@ namespace velt {
 namespace {
 
 using QEF::shape;
-namespace rules = QEF::shape_rules;
+namespace shape_rules = QEF::shape_rules;
 
 bool is_index_type(VELTDataType type) {
   static constexpr VELTDataType types[] = {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt8,
@@ -28,16 +28,17 @@ bool is_index_type(VELTDataType type) {
   return std::ranges::count(types, type) != 0;
 }
 
-constexpr index_rule decode_index_rule(uint32_t code) {
-  constexpr index_rule rules[] = {index_rule::wrap_or_first, index_rule::reject, index_rule::first};
-  return rules[code];
+constexpr invalid_index_policy decode_index_policy(uint32_t code) {
+  constexpr invalid_index_policy policies[] = {invalid_index_policy::wrap_or_use_first, invalid_index_policy::reject,
+                                               invalid_index_policy::use_first};
+  return policies[code];
 }
 
 // Returns the shape of the indices of a gather or scatter, as a view without data. The indices are the second input, or
 // constants that are stored after the operation's parameters. A list may be accessed with a single index whose tensor
 // has any rank. Then `scalar_indices` tells whether the index selects one element of the list, or a list with one
 // element.
-template <class Record> view make_indices_view(const OpCall& call, const Record& params) {
+template <class Params> view make_indices_view(const OpCall& call, const Params& params) {
   view indices;
   indices.size[0] = params.inline_index_count();
   indices.stride[0] = 1;
@@ -50,15 +51,15 @@ template <class Record> view make_indices_view(const OpCall& call, const Record&
   indices.rank = params.scalar_indices == 1 ? 0 : 1;
   return indices;
 }
-template <class Record> shape infer_index_shape(const ShapeCall& call, const Record& params) {
+template <class Params> shape infer_index_shape(const ShapeCall& call, const Params& params) {
   const shape result = params.has_inline_indices() ? shape{params.inline_index_count()} : input_sizes(call, 1);
-  const int64_t count = rules::count_elements(result.sizes());
+  const int64_t count = shape_rules::count_elements(result.sizes());
   if (!params.has_inline_indices() && (params.list_form != 1 || count != 1)) return result;
   return params.scalar_indices == 1 ? shape{} : shape{count};
 }
 
-std::optional<indexed_access> plan_access_of_form(index_form form, const indexed_tensors& tensors, int32_t axis,
-                                                  int32_t batch_dims) {
+std::optional<access_plan> plan_access_of_form(index_form form, const indexed_tensors& tensors, int32_t axis,
+                                               int32_t batch_dims) {
   // as unsigned numbers, negative values are larger than any rank, and the functions below reject them
   const auto axis_index = static_cast<size_t>(axis), batch_rank = static_cast<size_t>(batch_dims);
   return form == index_form::slices     ? plan_slice_access(tensors, axis_index, batch_rank)
@@ -66,12 +67,12 @@ std::optional<indexed_access> plan_access_of_form(index_form form, const indexed
                                         : plan_tuple_access(tensors, batch_rank);
 }
 
-// Calls execute(operands) with the operands of a gather or scatter. `make_access` plans how they are accessed, and this
+// Calls execute(operands) with the operands of a gather or scatter. `make_plan` plans how they are accessed, and this
 // plan is cached until the shapes change. The two operand numbers count the outputs first, then the inputs. If the
 // indexed tensor `has_variable_length`, its length may change without a new plan.
-template <class Record, class MakeAccess, class Function>
-auto with_cached_operands(const OpCall& call, const Record& params, size_t indexed_operand_number,
-                          size_t gathered_operand_number, bool has_variable_length, MakeAccess&& make_access,
+template <class Params, class MakePlan, class Function>
+auto with_cached_operands(const OpCall& call, const Params& params, size_t indexed_operand_number,
+                          size_t gathered_operand_number, bool has_variable_length, MakePlan&& make_plan,
                           Function&& execute) {
   const auto make_operands = [&](indexed_operands& operands) {
     const auto make_shape_view = [&](size_t i) {
@@ -81,7 +82,7 @@ auto with_cached_operands(const OpCall& call, const Record& params, size_t index
                 make_indices_view(call, params),
                 make_shape_view(gathered_operand_number),
                 {}};
-    if (is_index_type(operands.indices.data_type)) operands.access = make_access(operands.tensors());
+    if (is_index_type(operands.indices.data_type)) operands.plan = make_plan(operands.tensors());
     return true;
   };
   const std::array resizable_operands{indexed_operand_number, call.output_count()};
@@ -92,10 +93,10 @@ auto with_cached_operands(const OpCall& call, const Record& params, size_t index
   operands.gathered.data = call.data(gathered_operand_number);
   operands.indices.data = params.has_inline_indices() ? const_cast<int32_t*>(params.inline_indices())
                                                       : call.data(call.output_count() + 1);
-  if (operands.access && has_variable_length) {
+  if (operands.plan && has_variable_length) {
     const int64_t length =
         get_tensor_sizes(call.context, get_op_tensor(call.context, call.op, indexed_operand_number))[0];
-    operands.indexed.size[0] = operands.access->selected_dimensions[0].size =
+    operands.indexed.size[0] = operands.plan->selected_dimensions[0].size =
         static_cast<size_t>(std::max<int64_t>(length, 0));
   }
   return execute(operands);
@@ -105,9 +106,11 @@ auto with_cached_operands(const OpCall& call, const Record& params, size_t index
 // only call this function.
 template <index_side out_side> void repeat_cached_copy(void* plan, const void* const*, size_t threads) {
   const auto& operands = *static_cast<const indexed_operands*>(plan);
-  copy_selected_slices(*operands.access, operands.tensors(), operands.rule, out_side, threads);
+  copy_selected_slices(*operands.plan, operands.tensors(), operands.index_policy, out_side, threads);
 }
-bool can_reject_indices(index_rule rule) { return rule == index_rule::reject || rule == index_rule::wrap_or_reject; }
+bool can_reject_indices(invalid_index_policy index_policy) {
+  return index_policy == invalid_index_policy::reject || index_policy == invalid_index_policy::wrap_or_reject;
+}
 
 int log_if_failed(const OpCall& call, int status, const char* out_of_range_message, const char* failure_message) {
   if (status == index_out_of_range) log_graph_message(call.context, information, out_of_range_message, &call.op);
@@ -126,13 +129,13 @@ bool all_have_data(const indexed_operands& operands) {
 
 template <class Function> static auto with_gather_operands(const OpCall& call, Function&& function) {
   const auto& params = op_params<velt_graph_gather_params>(call);
-  const auto make_access = [&](const indexed_tensors& tensors) {
+  const auto make_plan = [&](const indexed_tensors& tensors) {
     return plan_access_of_form(params.form(), tensors, params.axis, params.batch_rank());
   };
   const bool is_list_read = params.list_form == 1 && params.form() == index_form::slices && params.axis == 0;
-  return with_cached_operands(call, params, call.output_count(), 0, is_list_read, make_access,
+  return with_cached_operands(call, params, call.output_count(), 0, is_list_read, make_plan,
                               [&](indexed_operands& operands) {
-                                operands.rule = decode_index_rule(params.rule_code());
+                                operands.index_policy = decode_index_policy(params.index_policy_code());
                                 return function(operands);
                               });
 }
@@ -147,10 +150,10 @@ int execute_gather_op(const OpCall& call) {
   return with_gather_operands(call, [&](indexed_operands& operands) {
     if (!all_have_data(operands)) return -1;
     const bool single_thread = op_params<velt_graph_gather_params>(call).single_thread;
-    const int status = operands.access ? copy_selected_slices(*operands.access, operands.tensors(), operands.rule,
-                                                              gathered_side, single_thread)
-                                       : -1;
-    if (status == 0 && !can_reject_indices(operands.rule))
+    const int status = operands.plan ? copy_selected_slices(*operands.plan, operands.tensors(), operands.index_policy,
+                                                            gathered_side, single_thread)
+                                     : -1;
+    if (status == 0 && !can_reject_indices(operands.index_policy))
       call.cache_call(repeat_cached_copy<gathered_side>, {&operands}, single_thread);
     return log_if_failed(call, status, "Gather op failed with out of bound index", "Gather op failed");
   });
@@ -161,10 +164,11 @@ int deduce_gather_shape(const ShapeCall& call) {
   const shape in_shape = input_sizes(call), indices_shape = infer_index_shape(call, params);
   const int32_t batch_dims = params.batch_rank();
   shape result;
-  const std::string error_text =
-      params.form() == index_form::slices     ? rules::gather(in_shape, indices_shape, params.axis, batch_dims, result)
-      : params.form() == index_form::elements ? rules::gather_along_axis(in_shape, indices_shape, params.axis, result)
-                                              : rules::gather_nd(in_shape, indices_shape, batch_dims, result);
+  const std::string error_text = params.form() == index_form::slices
+                                     ? shape_rules::gather(in_shape, indices_shape, params.axis, batch_dims, result)
+                                 : params.form() == index_form::elements
+                                     ? shape_rules::gather_along_axis(in_shape, indices_shape, params.axis, result)
+                                     : shape_rules::gather_nd(in_shape, indices_shape, batch_dims, result);
   return write_output_shape(call, error_text, result);
 }
 
@@ -177,13 +181,13 @@ int execute_scatter_op(const OpCall& call) {
     propagate_dynamic_sizes(writable_context(call), call.input(), call.output());
   const int64_t out_bytes = get_tensor_byte_size(call.context, call.output());
   if (out_bytes <= 0) return static_cast<int>(out_bytes);
-  const auto make_access = [&](const indexed_tensors& tensors) {
+  const auto make_plan = [&](const indexed_tensors& tensors) {
     return plan_access_of_form(params.form(), tensors, params.axis, 0);
   };
   return with_cached_operands(
-      call, params, 0, call.output_count() + 2, false, make_access, [&](indexed_operands& operands) {
+      call, params, 0, call.output_count() + 2, false, make_plan, [&](indexed_operands& operands) {
         if (!all_have_data(operands)) return -1;
-        operands.rule = decode_index_rule(params.rule_code());
+        operands.index_policy = decode_index_policy(params.index_policy_code());
         const bool single_thread = is_single_threaded<velt_graph_scatter_params>(call);
         // A scatter only writes some elements. If input and output don't share memory, all other elements have to be
         // copied from the input first.
@@ -195,10 +199,11 @@ int execute_scatter_op(const OpCall& call) {
           return nest && run_copy(*nest, single_thread, out.data, out.data_type, in.data, in.data_type) == 0;
         };
         const int status =
-            operands.access && (in_place || copy_input_to_output())
-                ? scatter(*operands.access, operands.tensors(), operands.rule, params.mode(), single_thread)
+            operands.plan && (in_place || copy_input_to_output())
+                ? scatter(*operands.plan, operands.tensors(), operands.index_policy, params.mode(), single_thread)
                 : -1;
-        if (status == 0 && in_place && params.mode() == VELTScatterModeUpdate && !can_reject_indices(operands.rule))
+        if (status == 0 && in_place && params.mode() == VELTScatterModeUpdate &&
+            !can_reject_indices(operands.index_policy))
           call.cache_call(repeat_cached_copy<indexed_side>, {&operands}, single_thread);
         return log_if_failed(call, status, "Scatter op failed with out of bound index", "Scatter op failed");
       });
@@ -217,7 +222,7 @@ int with_list_indices(const GraphInternal& context, const IR::SerializedOperatio
   const IR::SerializedTensor* index_tensor = nullptr;
   if (!params.has_inline_indices()) {
     index_tensor = &get_op_tensor(context, op, op.output_count + 1);
-    const int64_t count = rules::count_elements({get_tensor_sizes(context, *index_tensor), index_tensor->rank});
+    const int64_t count = shape_rules::count_elements({get_tensor_sizes(context, *index_tensor), index_tensor->rank});
     if (count < 0 || (index_tensor->rank > 1 && count != 1)) return -1;
     index_count = static_cast<size_t>(count);
   }

@@ -6,11 +6,11 @@
 
 namespace velt {
 
-// The operands of a gather or scatter. `access` is nullopt if the shapes don't match.
+// The operands of a gather or scatter. `plan` is nullopt if the shapes don't match.
 struct indexed_operands {
   view indexed, indices, gathered;
-  std::optional<indexed_access> access;
-  index_rule rule = index_rule::reject;
+  std::optional<access_plan> plan;
+  invalid_index_policy index_policy = invalid_index_policy::reject;
 
   indexed_tensors tensors() const { return {indexed, indices, gathered}; }
 };

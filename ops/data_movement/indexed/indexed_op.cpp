@@ -11,7 +11,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-namespace rules = QEF::shape_rules;
+namespace shape_rules = QEF::shape_rules;
 
 constexpr VELTDataType value_types[] = {VELTDataTypeInt8,    VELTDataTypeInt16,   VELTDataTypeInt32,
                                         VELTDataTypeUInt8,   VELTDataTypeUInt16,  VELTDataTypeFloat16,
@@ -55,21 +55,21 @@ int gather::validate() {
                  "gather only supports int32, int16, uint16, int8, uint8, fp16, bf16 and fp32 inputs and outputs");
   const QEF::shape x = shape_of(*in), indices_shape = shape_of(*indices);
   QEF::shape result;
-  const std::string error_text = form == index_form::slices ? rules::gather(x, indices_shape, axis, batch_dims, result)
-                                 : form == index_form::elements
-                                     ? rules::gather_along_axis(x, indices_shape, axis, result)
-                                     : rules::gather_nd(x, indices_shape, batch_dims, result);
+  const std::string error_text =
+      form == index_form::slices     ? shape_rules::gather(x, indices_shape, axis, batch_dims, result)
+      : form == index_form::elements ? shape_rules::gather_along_axis(x, indices_shape, axis, result)
+                                     : shape_rules::gather_nd(x, indices_shape, batch_dims, result);
   return check_inferred_shape(*this, error_text, result, *out);
 }
 
-int gather::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int gather::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   velt_graph_gather_params params{};
   params.kind = 1 + static_cast<uint32_t>(form) + 3 * static_cast<uint32_t>(check);
   params.axis = form == index_form::tuples ? INT32_MAX : axis;
   params.scalar_indices = input("indices")->rank() == 0;
   params.single_thread = has_single_thread_option(*this);
   params.batch_dims = batch_dims;
-  return emit_kernel_call(builder, *this, tensors, KERNEL_GATHER, params, {"output"}, {"input", "indices"});
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_GATHER, params, {"output"}, {"input", "indices"});
 }
 
 // --- scatter -------------------------------------------------------------------------------------------------------
@@ -94,19 +94,19 @@ int scatter::validate() {
   const QEF::shape x = shape_of(*in), indices_shape = shape_of(*indices), updates_shape = shape_of(*updates);
   QEF::shape result;
   const std::string error_text =
-      form == index_form::slices     ? rules::scatter(x, indices_shape, updates_shape, axis, result)
-      : form == index_form::elements ? rules::scatter_along_axis(x, indices_shape, updates_shape, axis, result)
-                                     : rules::scatter_nd(x, indices_shape, updates_shape, result);
+      form == index_form::slices     ? shape_rules::scatter(x, indices_shape, updates_shape, axis, result)
+      : form == index_form::elements ? shape_rules::scatter_along_axis(x, indices_shape, updates_shape, axis, result)
+                                     : shape_rules::scatter_nd(x, indices_shape, updates_shape, result);
   return check_inferred_shape(*this, error_text, result, *out);
 }
 
 bool scatter::find_fusion() { return can_become_append_slice(*this); }
 bool scatter::apply_fusion() { return replace_by_append_slice(*this); }
 
-int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const velt_graph_scatter_params params{axis, encode_scatter_kind(form, check, mode), 0, 0, 0, 0, 0};
   IR::gen::Operation call =
-      make_kernel_call(*this, tensors, KERNEL_SCATTER, {"output"}, {"input", "indices", "updates"});
+      make_kernel_call(*this, ir_tensors, KERNEL_SCATTER, {"output"}, {"input", "indices", "updates"});
   // The output may share the memory of "input", so that only the updates have to be written. It must not share the
   // memory of the indices and updates, which are read while the output is written.
   call.layout_flags = {{call.outputs[0], IR::in_use_after_operation},

@@ -35,7 +35,7 @@ class gather : public indexed_op {
 
   std::string to_string() const override;
   int validate() override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Scatters: copies "input" to "output", and updates the slices or elements that "indices" select. Depending on `mode`,
@@ -50,7 +50,7 @@ class scatter : public indexed_op {
   bool find_fusion() override;
   bool apply_fusion() override;
   bool can_overwrite_input(std::string_view input) const override { return input == "input"; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -7,8 +7,8 @@ namespace {
 
 // Whether a gather or scatter has all its operands: `data_input_count` tensors, and the indices. These are a further
 // input, or constants that are stored after the operation's parameters.
-template <class Record>
-bool has_required_operands(const Record& params, const Operands& operands, size_t data_input_count) {
+template <class Params>
+bool has_required_operands(const Params& params, const Operands& operands, size_t data_input_count) {
   if (!params.has_inline_indices()) return operands.input_count() > data_input_count;
   const uint64_t count = params.inline_index_count();
   return operands.input_count() >= data_input_count && (params.scalar_indices != 1 || count > 0) &&
@@ -24,7 +24,8 @@ bool is_valid_operation(const velt_graph_gather_params& params, const Operands& 
 
 bool is_valid_operation(const velt_graph_scatter_params& params, const Operands& operands) {
   const uint32_t form = params.kind_and_mode >> 24;
-  return (form == 1 || form == 2 || form == 4) && params.rule_code() <= 2 && has_required_operands(params, operands, 2);
+  return (form == 1 || form == 2 || form == 4) && params.index_policy_code() <= 2 &&
+         has_required_operands(params, operands, 2);
 }
 
 namespace {
@@ -33,10 +34,10 @@ constexpr KernelRow kernel_rows[] = {
     copies_inputs(1,
                   kernel<velt_graph_gather_params>(named<KERNEL_GATHER>, 1, 1, execute_gather_op, deduce_gather_shape)),
     [] {
-      KernelRow row =
+      KernelRow kernel_info =
           kernel<velt_graph_scatter_params>(named<KERNEL_SCATTER>, 1, 2, execute_scatter_op, deduce_scatter_shape);
-      row.sets_output_sizes = true;
-      return row;
+      kernel_info.sets_output_sizes = true;
+      return kernel_info;
     }(),
     kernel_without_params(named<KERNEL_MISC_LIST_LENGTH>, 1, 1, execute_list_length_op),
 };

@@ -57,7 +57,7 @@ int make_list::validate() {
 
 TensorSet make_list::shape_input_names() const { return find_inputs(*this, {"init_length", "elem_shape"}); }
 
-int make_list::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int make_list::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   velt_graph_fill_params params{};
   params.init_length_from_input = find_input("init_length") != nullptr;
   params.elem_shape_from_input = find_input("elem_shape") != nullptr;
@@ -65,32 +65,32 @@ int make_list::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   if (!params.elem_shape_from_input) std::ranges::copy(elem_shape, params.elem_shape);
   params.is_list = 1;
   params.value_type = output("output")->data_type;
-  return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_FILL, params, {"output"},
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_MISC_FILL, params, {"output"},
                           {"init_length?", "elem_shape?"});
 }
 
 // --- Access --------------------------------------------------------------------------------------------------------
 
-list_access::list_access(std::string_view name) : is_single(name == "list_read" || name == "list_write") {}
+list_access::list_access(std::string_view name) : is_single_element(name == "list_read" || name == "list_write") {}
 
 int list_access::check_list_types(VELTDataType type) const {
   const std::string name(kind);
   if (!is_element_type(type))
     return reject(*this, unsupported,
-                 name + (is_single ? " only supports int32, bool, fp16, and fp32 inputs and outputs"
-                                   : " op only supports bool, int32, fp32, fp16"));
+                 name + (is_single_element ? " only supports int32, bool, fp16, and fp32 inputs and outputs"
+                                           : " op only supports bool, int32, fp32, fp16"));
   const Tensor* index_tensor = find_input(index_input_name());
   if (index_tensor && index_tensor->data_type != VELTDataTypeInt32)
     return reject(*this, unsupported, name + " only supports int32 " + index_input_name());
   return 0;
 }
 
-template <class Record>
-int list_access::emit_list_access(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
-                                  const Record& params) const {
-  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, {"ls"});
+template <class Params>
+int list_access::emit_list_access(IR::gen::Builder& builder, const TensorMap& ir_tensors, uint32_t kernel,
+                                  const Params& params) const {
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel, {"output"}, {"ls"});
   for (const char* name : {index_input_name(), "value"})
-    if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
+    if (const Tensor* tensor = find_input(name)) call.inputs.push_back(ir_tensors.at(tensor));
   // The output may share the memory of the list "ls", if no later operation reads the old list, and the list doesn't
   // become longer.
   if (kernel == KERNEL_SCATTER)
@@ -108,15 +108,15 @@ int list_read::validate() {
   return check_list_types(type);
 }
 
-int list_read::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int list_read::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   velt_graph_gather_params params{};
   params.kind = 1;
   params.list_form = 1;
   params.index_from_input = find_input(index_input_name()) != nullptr;
-  params.scalar_indices = is_single;
+  params.scalar_indices = is_single_element;
   params.single_thread = has_single_thread_option(*this);
   params.batch_dims = static_cast<int32_t>(indices.size());
-  return emit_list_access(builder, tensors, KERNEL_GATHER, params);
+  return emit_list_access(builder, ir_tensors, KERNEL_GATHER, params);
 }
 
 int list_write::validate() {
@@ -128,15 +128,15 @@ int list_write::validate() {
 
 TensorSet list_write::shape_input_names() const { return find_inputs(*this, {index_input_name()}); }
 
-int list_write::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int list_write::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   velt_graph_scatter_params params{};
   params.kind_and_mode = encode_scatter_kind(index_form::slices, index_check::unspecified, VELTScatterModeUpdate);
   params.list_form = 1;
-  params.is_list_write = is_single;
+  params.is_list_write = is_single_element;
   params.index_from_input = find_input(index_input_name()) != nullptr;
-  params.scalar_indices = is_single;
+  params.scalar_indices = is_single_element;
   params.count = static_cast<uint32_t>(indices.size());
-  return emit_list_access(builder, tensors, KERNEL_SCATTER, params);
+  return emit_list_access(builder, ir_tensors, KERNEL_SCATTER, params);
 }
 
 // --- list_length ---------------------------------------------------------------------------------------------------
@@ -147,8 +147,8 @@ int list_length::validate() {
              : reject(*this, unsupported, "list_length op only supports int32 type");
 }
 
-int list_length::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  builder.add_operation(make_kernel_call(*this, tensors, KERNEL_MISC_LIST_LENGTH, {"output"}, {"ls"}));
+int list_length::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  builder.add_operation(make_kernel_call(*this, ir_tensors, KERNEL_MISC_LIST_LENGTH, {"output"}, {"ls"}));
   return 0;
 }
 

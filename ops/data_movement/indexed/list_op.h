@@ -24,7 +24,7 @@ class make_list : public list_op {
   std::string to_string() const override;
   int validate() override;
   TensorSet shape_input_names() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Base class of operations that read or write one element of a list, or several. The indices are constants in
@@ -33,10 +33,10 @@ class list_access : public list_op {
  public:
   explicit list_access(std::string_view name);
 
-  bool is_single;
+  bool is_single_element;
   std::vector<int32_t> indices;
 
-  const char* index_input_name() const { return is_single ? "index" : "indices"; }
+  const char* index_input_name() const { return is_single_element ? "index" : "indices"; }
   bool forwards_elements() const override { return true; }
 
  protected:
@@ -44,9 +44,9 @@ class list_access : public list_op {
   int check_list_types(VELTDataType type) const;
   // Adds the operation to the serialized graph. Its inputs are the list "ls", the indices if they aren't constants, and
   // "value" if the operation has one. Constant indices are stored after `params`.
-  template <class Record>
-  int emit_list_access(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
-                       const Record& params) const;
+  template <class Params>
+  int emit_list_access(IR::gen::Builder& builder, const TensorMap& ir_tensors, uint32_t kernel,
+                       const Params& params) const;
 };
 
 // Reads elements of the list "ls", for the operators `list_read` and `list_gather`.
@@ -54,7 +54,7 @@ class list_read : public list_access {
  public:
   using list_access::list_access;
   int validate() override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Writes elements of the list "ls", for the operators `list_write` and `list_scatter`. "output" is the changed list,
@@ -65,13 +65,13 @@ class list_write : public list_access {
   int validate() override;
   TensorSet shape_input_names() const override;
   bool can_overwrite_input(std::string_view input) const override { return input == "ls"; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 class list_length : public list_op {
  public:
   int validate() override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -26,7 +26,7 @@ struct velt_graph_gather_params {
   int32_t batch_dims;                            // for lists: number of constant indices that follow the parameters
 
   index_form form() const { return static_cast<index_form>((kind - 1) % 3); }
-  uint32_t rule_code() const { return (kind - 1) / 3; }
+  uint32_t index_policy_code() const { return (kind - 1) / 3; }
   int32_t batch_rank() const { return list_form == 1 ? 0 : batch_dims; }
   bool has_inline_indices() const { return list_form == 1 && index_from_input != 1; }
   uint32_t inline_index_count() const { return static_cast<uint32_t>(batch_dims); }
@@ -42,7 +42,7 @@ struct velt_graph_scatter_params {
   uint32_t count;                                // number of constant indices that follow the parameters
 
   index_form form() const { return static_cast<index_form>(kind_and_mode >> 25 & 3); }
-  uint32_t rule_code() const { return kind_and_mode >> 20 & 0xf; }
+  uint32_t index_policy_code() const { return kind_and_mode >> 20 & 0xf; }
   uint32_t mode() const { return kind_and_mode & 0xfffff; }
   bool has_inline_indices() const { return list_form == 1 && index_from_input != 1; }
   uint32_t inline_index_count() const { return count; }

@@ -61,19 +61,19 @@ struct slice_updater final : slice_visitor {
                     ? element_conversion()
                     : element_conversion(tensors.gathered.data_type, tensors.indexed.data_type)) {}
 
-  void visit(const resolved_indices& indices) const override {
+  void visit_slices(const resolved_indices& indices) const override {
     if (slice_nest.rank != 0)
       return indices.for_each_slice([&](const slice_offsets& offsets) {
-        for_each_run(slice_nest, all_runs(slice_nest), [&](const auto& offset, size_t run_length) {
-          std::byte* const out_run = out + (offsets[indexed_side] + offset[0]) * out_element_size;
-          const std::byte* const updates = in + (offsets[gathered_side] + offset[1]) * in_element_size;
+        for_each_run(slice_nest, all_runs(slice_nest), [&](const auto& run_offsets, size_t run_length) {
+          std::byte* const out_run = out + (offsets[indexed_side] + run_offsets[0]) * out_element_size;
+          const std::byte* const updates = in + (offsets[gathered_side] + run_offsets[1]) * in_element_size;
           to_fp32 ? convert_and_update_run(out_run, updates, run_length) : update(out_run, updates, run_length);
         });
       });
     for (size_t r = 0; r < indices.row_count; ++r) {
-      const auto [gathered, indexed] = indices.offsets_of_row(r);
-      std::byte* const out_run = out + indexed * out_element_size;
-      const std::byte* const updates = in + gathered * in_element_size;
+      const auto [gathered_offset, indexed_offset] = indices.offsets_of_row(r);
+      std::byte* const out_run = out + indexed_offset * out_element_size;
+      const std::byte* const updates = in + gathered_offset * in_element_size;
       to_fp32 ? convert_and_update_runs(out_run, indices.indexed_offsets, updates, indices.gathered_stride)
               : update_runs(out_run, indices.indexed_offsets, updates, indices.gathered_stride);
     }
@@ -123,26 +123,26 @@ struct slice_updater final : slice_visitor {
 
 // Splits a scatter into chunks of at most `max_indices` indices, and calls `process_chunk` for one after the other.
 // Splits the outermost dimension first.
-int process_in_chunks(const indexed_access& access, const indexed_tensors& tensors, size_t max_indices,
-                      const access_function& process_chunk) {
-  const loop_nest<3>& index_nest = access.index_nest;
+int process_in_chunks(const access_plan& plan, const indexed_tensors& tensors, size_t max_indices,
+                      const process_chunk_function& process_chunk) {
+  const loop_nest<3>& index_nest = plan.index_nest;
   const size_t index_count = index_nest.run_count();
-  if (index_count <= max_indices) return process_chunk(access, tensors);
+  if (index_count <= max_indices) return process_chunk(plan, tensors);
   size_t split_dimension = index_nest.rank - 1;
   while (index_nest.size[split_dimension] == 1) --split_dimension;
   const size_t split_size = index_nest.size[split_dimension],
                chunk_size = std::max<size_t>(max_indices / (index_count / split_size), 1);
   int status = 0;
   for (size_t first = 0; first < split_size && status == 0; first += chunk_size) {
-    indexed_access chunk_access = access;
-    chunk_access.index_nest.size[split_dimension] = std::min(chunk_size, split_size - first);
+    access_plan chunk_plan = plan;
+    chunk_plan.index_nest.size[split_dimension] = std::min(chunk_size, split_size - first);
     const auto make_chunk_view = [&](view tensor, size_t operand) {
       advance_data(tensor, static_cast<ptrdiff_t>(first) * index_nest.stride[operand][split_dimension]);
       return tensor;
     };
     const view gathered = make_chunk_view(tensors.gathered, 0), indexed = make_chunk_view(tensors.indexed, 1),
                indices = make_chunk_view(tensors.indices, 2);
-    status = process_in_chunks(chunk_access, {indexed, indices, gathered}, max_indices, process_chunk);
+    status = process_in_chunks(chunk_plan, {indexed, indices, gathered}, max_indices, process_chunk);
   }
   return status;
 }
@@ -152,7 +152,7 @@ struct index_counter final : slice_visitor {
   mutable std::array<uint32_t, 1024> counts{};
   mutable uint32_t max_count = 0;
 
-  void visit(const resolved_indices& indices) const override {
+  void visit_slices(const resolved_indices& indices) const override {
     indices.for_each_slice([&](const slice_offsets& offsets) {
       max_count =
           std::max(max_count, ++counts[static_cast<uint64_t>(offsets[indexed_side]) * 0x9e3779b97f4a7c15 >> 54]);
@@ -161,19 +161,19 @@ struct index_counter final : slice_visitor {
 };
 // Whether some position is selected by hundreds of indices, although most positions aren't. Samples every 11th index:
 // rows of indices rarely have 11, 22 or 33 elements, which would restrict the samples to a few columns.
-bool has_frequent_index(const indexed_access& access, const view& indices) {
+bool has_frequent_index(const access_plan& plan, const view& indices) {
   constexpr size_t sample_stride = 11;
-  const size_t index_count = access.index_nest.run_count();
+  const size_t index_count = plan.index_nest.run_count();
   if (index_count <= 256) return false;
-  indexed_access sampled_access = access;
-  const auto sizes = sampled_access.index_nest.size.begin();
+  access_plan sampled_plan = plan;
+  const auto sizes = sampled_plan.index_nest.size.begin();
   const auto longest_dimension =
-      static_cast<size_t>(std::max_element(sizes, sizes + sampled_access.index_nest.rank) - sizes);
-  sampled_access.index_nest.size[longest_dimension] =
-      (sampled_access.index_nest.size[longest_dimension] - 1) / sample_stride + 1;
-  for (auto& stride : sampled_access.index_nest.stride) stride[longest_dimension] *= sample_stride;
+      static_cast<size_t>(std::max_element(sizes, sizes + sampled_plan.index_nest.rank) - sizes);
+  sampled_plan.index_nest.size[longest_dimension] =
+      (sampled_plan.index_nest.size[longest_dimension] - 1) / sample_stride + 1;
+  for (auto& stride : sampled_plan.index_nest.stride) stride[longest_dimension] *= sample_stride;
   const index_counter counter;
-  visit_selected_slices(sampled_access, indices, index_rule::first, counter);
+  visit_selected_slices(sampled_plan, indices, invalid_index_policy::use_first, counter);
   // If all positions are selected about equally often, each counter has this value, within a few standard deviations.
   const double expected_count =
       static_cast<double>(index_count) / static_cast<double>(sample_stride * counter.counts.size());
@@ -184,7 +184,7 @@ bool has_frequent_index(const indexed_access& access, const view& indices) {
 // they are 2048 or 256 times as large as a term. If the output is strided, the memory between its elements is left
 // unchanged. For large outputs with few terms, the function adds directly to the output, since the fp32 copy would take
 // a hundred times longer and three times the memory.
-int add_to_fp32_copy(const indexed_access& access, const indexed_tensors& tensors, const access_function& add_chunk) {
+int add_to_fp32_copy(const access_plan& plan, const indexed_tensors& tensors, const process_chunk_function& add_chunk) {
   const view& out = tensors.indexed;
   const auto out_nest = plan_copy(out, out);
   const size_t spanned_count = spanned_elements(out).value_or(~size_t{0});
@@ -193,37 +193,37 @@ int add_to_fp32_copy(const indexed_access& access, const indexed_tensors& tensor
   struct alignas(64) cache_line { float x[16]; };        // aligned, because rows that cross cache lines are slower
   const std::unique_ptr<cache_line[]> buffer(
       is_fp32_copy_affordable ? new (std::nothrow) cache_line[spanned_count / 16 + 1] : nullptr);
-  if (!buffer) return add_chunk(access, tensors);
+  if (!buffer) return add_chunk(plan, tensors);
   float* const sums = reinterpret_cast<float*>(buffer.get());
   run_copy(*out_nest, true, sums, VELTDataTypeFloat32, out.data, out.data_type);
   view fp32_out = out;
   fp32_out.data = sums, fp32_out.data_type = VELTDataTypeFloat32;
-  const int status = add_slices_precisely(access, {fp32_out, tensors.indices, tensors.gathered}, add_chunk);
+  const int status = add_slices_precisely(plan, {fp32_out, tensors.indices, tensors.gathered}, add_chunk);
   run_copy(*out_nest, true, out.data, out.data_type, sums, VELTDataTypeFloat32);
   return status;
 }
 
 }  // namespace
 
-int add_slices_precisely(const indexed_access& access, const indexed_tensors& tensors,
-                         const access_function& add_chunk) {
+int add_slices_precisely(const access_plan& plan, const indexed_tensors& tensors,
+                         const process_chunk_function& add_chunk) {
   constexpr size_t max_chunk_indices = 1 << 16;
   const view& out = tensors.indexed;
   const bool is_fp32 = out.data_type == VELTDataTypeFloat32;
-  if (!is_floating(out.data_type) || (is_fp32 && access.index_nest.run_count() <= max_chunk_indices))
-    return add_chunk(access, tensors);
+  if (!is_floating(out.data_type) || (is_fp32 && plan.index_nest.run_count() <= max_chunk_indices))
+    return add_chunk(plan, tensors);
   const size_t out_elements = element_count(out);
   const size_t terms_per_element = out_elements == 0 ? 0 : element_count(tensors.gathered) / out_elements;
-  if (!is_fp32 && (terms_per_element >= 16 || has_frequent_index(access, tensors.indices)))
-    return add_to_fp32_copy(access, tensors, add_chunk);
-  if (!is_fp32 || terms_per_element < max_fp32_terms) return add_chunk(access, tensors);
+  if (!is_fp32 && (terms_per_element >= 16 || has_frequent_index(plan, tensors.indices)))
+    return add_to_fp32_copy(plan, tensors, add_chunk);
+  if (!is_fp32 || terms_per_element < max_fp32_terms) return add_chunk(plan, tensors);
   const auto out_nest = plan_copy(out, out);
   const std::unique_ptr<double[]> totals(new (std::nothrow) double[out_elements]);
-  if (!out_nest || out_nest->rank != 0 || !totals) return add_chunk(access, tensors);
+  if (!out_nest || out_nest->rank != 0 || !totals) return add_chunk(plan, tensors);
   const precise_sums sums(static_cast<float*>(out.data), out_elements, totals.get());
-  const int result = process_in_chunks(access, tensors, max_chunk_indices,
-                                       [&](const auto& chunk_access, const indexed_tensors& chunk_tensors) {
-                                         const int status = add_chunk(chunk_access, chunk_tensors);
+  const int result = process_in_chunks(plan, tensors, max_chunk_indices,
+                                       [&](const auto& chunk_plan, const indexed_tensors& chunk_tensors) {
+                                         const int status = add_chunk(chunk_plan, chunk_tensors);
                                          sums.add_sums_to_totals();
                                          return status;
                                        });
@@ -249,24 +249,25 @@ element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode) {
   }
 }
 
-int scatter(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, VELTScatterMode mode,
-            size_t threads) {
-  if (mode == VELTScatterModeUpdate) return copy_selected_slices(access, tensors, rule, indexed_side, threads);
+int scatter(const access_plan& plan, const indexed_tensors& tensors, invalid_index_policy index_policy,
+            VELTScatterMode mode, size_t threads) {
+  if (mode == VELTScatterModeUpdate) return copy_selected_slices(plan, tensors, index_policy, indexed_side, threads);
   const element_updater update = get_vector_updater(tensors.indexed.data_type, mode);
   if (!update || tensors.gathered.data_type != tensors.indexed.data_type) return -1;
-  const auto update_chunk = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
+  const auto update_chunk = [&](const access_plan& chunk_plan, const indexed_tensors& chunk_tensors) {
     const bool adds_to_fp32_copy = chunk_tensors.indexed.data_type != tensors.indexed.data_type;
     return visit_selected_slices(
-        chunk_access, chunk_tensors.indices, rule,
+        chunk_plan, chunk_tensors.indices, index_policy,
         slice_updater(adds_to_fp32_copy ? get_vector_updater(chunk_tensors.indexed.data_type, mode) : update,
-                      plan_slice_copy(chunk_access, indexed_side), chunk_tensors));
+                      plan_slice_copy(chunk_plan, indexed_side), chunk_tensors));
   };
-  const auto update_in_parallel = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
-    return parallel_indexed_access(chunk_access, chunk_tensors, rule, indexed_side, threads, std::ref(update_chunk));
+  const auto update_in_parallel = [&](const access_plan& chunk_plan, const indexed_tensors& chunk_tensors) {
+    return process_chunks_in_parallel(chunk_plan, chunk_tensors, index_policy, indexed_side, threads,
+                                      std::ref(update_chunk));
   };
   const bool is_sum = mode == VELTScatterModeAdd || mode == VELTScatterModeSub;
-  return is_sum ? add_slices_precisely(access, tensors, std::ref(update_in_parallel))
-                : update_in_parallel(access, tensors);
+  return is_sum ? add_slices_precisely(plan, tensors, std::ref(update_in_parallel))
+                : update_in_parallel(plan, tensors);
 }
 
 }  // namespace velt

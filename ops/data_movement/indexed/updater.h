@@ -36,7 +36,7 @@ class element_updater {
 element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode);
 
 // Adds gathered slices to the elements that the indices select, and avoids rounding errors in long sums.
-// `add_chunk(access, tensors)` does the additions:
+// `add_chunk(plan, tensors)` does the additions:
 //
 // - If fp32 elements receive very many terms on average, `add_chunk` is called for chunks of the indices. The sums of
 //   the chunks are added in double precision.
@@ -44,12 +44,12 @@ element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode);
 //   has at most 4 million elements, `add_chunk` adds to an fp32 copy of the tensor instead.
 //
 // Returns 0 on success, and otherwise the first error, after which no further chunk is processed.
-int add_slices_precisely(const indexed_access& access, const indexed_tensors& tensors,
-                         const access_function& add_chunk);
+int add_slices_precisely(const access_plan& plan, const indexed_tensors& tensors,
+                         const process_chunk_function& add_chunk);
 
 // Executes a scatter in any mode, on at most `threads` threads (0: all). Returns the result of `copy_selected_slices`.
 // If the type doesn't support the mode, returns -1 and writes nothing.
-int scatter(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, VELTScatterMode mode,
-            size_t threads = 1);
+int scatter(const access_plan& plan, const indexed_tensors& tensors, invalid_index_policy index_policy,
+            VELTScatterMode mode, size_t threads = 1);
 
 }  // namespace velt

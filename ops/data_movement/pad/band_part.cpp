@@ -48,9 +48,9 @@ void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out
   for_each_chunk(split, column_count, size_t{single_thread}, [&](range chunk, size_t, size_t) {
     auto row = static_cast<int64_t>(chunk.begin % out.size[row_axis]);
     // Each inner loop iterates over the rows of one matrix, since the rows are the innermost dimension of `row_nest`.
-    for_each_inner_loop(row_nest, chunk, [&](const auto& offset, size_t count) {
-      strided_row out_row{element_ptr(out, offset[0]), out.stride[column_axis] * element_stride},
-          in_row{element_ptr(in, offset[1]), in.stride[column_axis] * element_stride};
+    for_each_inner_loop(row_nest, chunk, [&](const auto& loop_offsets, size_t count) {
+      strided_row out_row{element_ptr(out, loop_offsets[0]), out.stride[column_axis] * element_stride},
+          in_row{element_ptr(in, loop_offsets[1]), in.stride[column_axis] * element_stride};
       for (; count != 0; --count, ++row) {
         const int64_t first_band_column =
                           lower_bandwidth < 0 ? 0 : std::clamp<int64_t>(row - lower_bandwidth, 0, signed_column_count),

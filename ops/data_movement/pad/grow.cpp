@@ -98,7 +98,7 @@ void copy_rows_and_fill_border(loop_nest<2> row_nest, const view& out, std::byte
   };
   const auto find_row_begin = [&](size_t row) {
     std::byte* begin = inner_start;
-    for_each_run(row_nest, {row, row + 1}, [&](const auto& offset, size_t) { begin += offset[0]; });
+    for_each_run(row_nest, {row, row + 1}, [&](const auto& run_offsets, size_t) { begin += run_offsets[0]; });
     return begin;
   };
   const auto row_bytes = static_cast<ptrdiff_t>(row_nest.run_length);
@@ -113,12 +113,12 @@ void copy_rows_and_fill_border(loop_nest<2> row_nest, const view& out, std::byte
   split.run_chunk_length = row_length;
   for_each_chunk(split, row_length, size_t{single_thread}, [&](range chunk, size_t, size_t) {
     std::byte* written_end = chunk.begin == 0 ? static_cast<std::byte*>(out.data) : find_row_begin(chunk.begin);
-    for_each_inner_loop(row_nest, chunk, [&](const auto& offset, size_t count) {
-      std::byte* const begin = inner_start + offset[0];
+    for_each_inner_loop(row_nest, chunk, [&](const auto& loop_offsets, size_t count) {
+      std::byte* const begin = inner_start + loop_offsets[0];
       fill_range_with_value(written_end, begin);
       if (!has_long_rows)
-        copy_segments(row_nest.run_length, count, static_cast<const std::byte*>(in.data) + offset[1], in_stride, begin,
-                      out_stride);
+        copy_segments(row_nest.run_length, count, static_cast<const std::byte*>(in.data) + loop_offsets[1], in_stride,
+                      begin, out_stride);
       written_end = begin + static_cast<ptrdiff_t>(count - 1) * out_stride + row_bytes;
       if (has_short_border_between_rows)
         copy_segments(static_cast<size_t>(out_stride - row_bytes), count - 1, border_between_rows, 0, begin + row_bytes,
@@ -203,8 +203,8 @@ int pad_tensor(const view& out, const view& in, std::span<const pad_amount> amou
 int accumulate_border_gradient(const view& gradient, std::span<const pad_amount> amounts, uint32_t mode) {
   copy_options options;
   options.accumulate = true;
-  const element_conversion accumulation(gradient.data_type, gradient.data_type, options);
-  if (!accumulation) return -1;
+  const element_conversion accumulating_conversion(gradient.data_type, gradient.data_type, options);
+  if (!accumulating_conversion) return -1;
   view inner = gradient;
   const auto axis_order = axes_by_stride(gradient);
   for (size_t i = axis_order.size(); i-- > 0;) {
@@ -215,7 +215,7 @@ int accumulate_border_gradient(const view& gradient, std::span<const pad_amount>
       // Reverses both views, so that gradients are added in ascending order of their positions.
       if (source.stride[k] < 0)
         for (view* tensor : {&border, &source}) advance_data(*tensor, reverse_view_axes(*tensor, 1u << k));
-      run_copy(plan_repeated_copy(source, border), 1, source.data, border.data, accumulation);
+      run_copy(plan_repeated_copy(source, border), 1, source.data, border.data, accumulating_conversion);
       return 0;
     });
   }
@@ -232,22 +232,22 @@ int tile_tensor(const view& out, const view& in, std::span<const int64_t> reps, 
   // The part of the output that is complete. It grows by the copies along one dimension after the other.
   view written_region = out;
   std::copy_n(in.size, out.rank, written_region.size);
-  bool has_first_copy = false;
+  bool is_first_copy_written = false;
   const auto write_copies = [&](size_t first_copy_index, size_t count, ptrdiff_t copy_stride) {
     view copies = written_region;
     advance_data(copies, static_cast<ptrdiff_t>(first_copy_index) * copy_stride);
-    return copy_and_repeat(copies, std::exchange(has_first_copy, true) ? written_region : in, single_thread,
+    return copy_and_repeat(copies, std::exchange(is_first_copy_written, true) ? written_region : in, single_thread,
                            {count, copy_stride, 0});
   };
   for (const size_t k : axes_by_stride(out)) {
     if (reps[k] == 1) continue;
-    const size_t existing_copy_count = has_first_copy;
+    const size_t existing_copy_count = is_first_copy_written;
     if (write_copies(existing_copy_count, static_cast<size_t>(reps[k]) - existing_copy_count,
                      static_cast<ptrdiff_t>(in.size[k]) * out.stride[k]) != 0)
       return -1;
     written_region.size[k] = out.size[k];
   }
-  return has_first_copy ? 0 : write_copies(0, 1, 0);
+  return is_first_copy_written ? 0 : write_copies(0, 1, 0);
 }
 
 }  // namespace velt

@@ -28,7 +28,7 @@ static bool is_valid_operation(const velt_graph_band_part_params&, const Operand
 
 namespace {
 
-namespace rules = QEF::shape_rules;
+namespace shape_rules = QEF::shape_rules;
 
 // The values of the input "pad": two for each padded dimension, the number of border elements before and after it. If
 // there are fewer pairs than dimensions, they are for the last dimensions.
@@ -105,7 +105,7 @@ int deduce_pad_shape(const ShapeCall& call) {
       for (const uint64_t amount : {amounts[k].before, amounts[k].after})
         amount_list.values[amount_list.count++] = static_cast<int64_t>(amount);
   }
-  return infer_output_shape(call, rules::pad, in_shape, amount_list.as_span());
+  return infer_output_shape(call, shape_rules::pad, in_shape, amount_list.as_span());
 }
 
 // --- Tiling ---------------------------------------------------------------------------------------------------------
@@ -135,7 +135,7 @@ int deduce_tile_shape(const ShapeCall& call) {
   for (size_t k = 0; k < in_shape.rank; ++k)
     if (reps[k] < 0)
       return call.fail(error, "Tile: Shape deduction failed as reps[%zu]=%lld < 0", k, static_cast<long long>(reps[k]));
-  return infer_output_shape(call, rules::tile, in_shape, QEF::ints(reps.data(), in_shape.rank));
+  return infer_output_shape(call, shape_rules::tile, in_shape, QEF::ints(reps.data(), in_shape.rank));
 }
 
 // --- Shuffles and bands ---------------------------------------------------------------------------------------------

@@ -6,7 +6,7 @@ namespace velt {
 
 // Sets the parameters of a serialized operation. Not inlined, because the compiler would warn that large parameters
 // overrun the inline storage of `parameters`.
-template <class Record> [[gnu::noinline]] void set_large_record(IR::gen::Operation& call, const Record& params) {
+template <class Params> [[gnu::noinline]] void set_large_params(IR::gen::Operation& call, const Params& params) {
   call.set_parameters(params);
 }
 

@@ -4,7 +4,7 @@
 #include "graph/compiler/shape_check.h"
 #include "ops/arithmetic/binary_op.h"
 #include "ops/arithmetic/unary_op.h"
-#include "ops/data_movement/fill/model_number.h"
+#include "ops/data_movement/fill/numeric_constant.h"
 #include "ops/data_movement/pad/large_record.h"
 #include "ops/data_movement/pad/records.h"
 #include "ops/data_movement/static_copy.h"
@@ -86,21 +86,21 @@ bool pad::apply_fusion() {
 
 TensorSet pad::shape_input_names() const { return find_inputs(*this, {"pad"}); }
 
-int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
   const bool is_dynamic = in->has_dynamic_shape() || out->has_dynamic_shape();
   const bool has_value = find_input("pad_value");
   std::vector<pad_amount> amounts;
   for (size_t k = 0; k < in->rank(); ++k) amounts.push_back(get_pad_amount(k));
-  const uint32_t value = has_value ? 0 : model_number(constant_value).to_raw_bits(out->data_type);
+  const uint32_t value = has_value ? 0 : numeric_constant(constant_value).to_raw_bits(out->data_type);
   velt_graph_pad_params params = pad_make_params(mode, value, view_of(*out), view_of(*in), amounts, !is_dynamic);
   params.has_pad_value = has_value;
   params.single_thread = has_single_thread_option(*this);
   const uint32_t kernel = mode == pad_replicate               ? KERNEL_PAD_REPLICATE
                           : is_dynamic || find_input("pad") ? KERNEL_PAD_DYNAMIC_GENERIC
                                                             : KERNEL_PAD_GENERIC;
-  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, {"input", "pad?", "pad_value?"});
-  set_large_record(call, params);
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel, {"output"}, {"input", "pad?", "pad_value?"});
+  set_large_params(call, params);
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -163,10 +163,10 @@ Operation::ShapeDeduction tile::make_shape_deduce_op() const {
   return {std::move(shape_op), {{"input", "input1"}}};
 }
 
-int tile::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int tile::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   velt_graph_tile_params params{};
   if (!find_input("reps")) std::ranges::copy(reps, params.reps);
-  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_TILE_GENERIC, {"output"}, {"input", "reps?"});
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_TILE_GENERIC, {"output"}, {"input", "reps?"});
   set_kernel_params(call, *this, params);
   builder.add_operation(std::move(call));
   return 0;

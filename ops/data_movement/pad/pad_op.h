@@ -25,7 +25,7 @@ class pad : public Operation {
   bool find_fusion() override { return find_mergeable_consumer(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   pad_amount get_pad_amount(size_t dimension) const;
@@ -45,7 +45,7 @@ class tile : public Operation {
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
   ShapeDeduction make_shape_deduce_op() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -49,43 +49,45 @@ int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single
 
 namespace {
 
-// The pixels of a large image that one small image consists of, along one dimension: every `factor`-th pixel of the
-// large image with its border, from pixel `remainder` on. `count` of these pixels are inside the border. The first of
-// them has the position `first_in_large_image` in the large image without border, and `first_in_small_image` in the
-// small image.
+// The pixels of a large image that one small image consists of, along one dimension: every `block_size`-th pixel of the
+// large image with its border, from pixel `offset_in_block` on. `count` of these pixels are inside the border. The
+// first of them has the position `first_in_large_image` in the large image without border, and `first_in_small_image`
+// in the small image.
 struct pixel_range { uint64_t first_in_large_image, first_in_small_image, count; };
-pixel_range find_pixel_range(uint64_t large_size, uint64_t small_size, uint64_t factor, uint64_t remainder,
+pixel_range find_pixel_range(uint64_t large_size, uint64_t small_size, uint64_t block_size, uint64_t offset_in_block,
                              uint64_t border_before) {
-  const uint64_t border_pixels = border_before <= remainder ? 0 : (border_before - remainder - 1) / factor + 1;
-  const uint64_t first_pixel = border_pixels * factor + remainder - border_before;
-  const uint64_t count =
-      first_pixel < large_size ? std::min((large_size - first_pixel - 1) / factor + 1, small_size - border_pixels) : 0;
+  const uint64_t border_pixels =
+      border_before <= offset_in_block ? 0 : (border_before - offset_in_block - 1) / block_size + 1;
+  const uint64_t first_pixel = border_pixels * block_size + offset_in_block - border_before;
+  const uint64_t count = first_pixel < large_size
+                             ? std::min((large_size - first_pixel - 1) / block_size + 1, small_size - border_pixels)
+                             : 0;
   return {count ? first_pixel : 0, border_pixels, count};
 }
 
-bool is_valid_shuffle(const view& large_images, const view& small_images, std::span<const uint64_t> factors,
+bool is_valid_shuffle(const view& large_images, const view& small_images, std::span<const uint64_t> block_sizes,
                       std::span<const pad_amount> amounts) {
   std::optional<uint64_t> batch_size = large_images.size[0];
   bool is_valid = large_images.rank >= 2 && large_images.rank == small_images.rank &&
-                  large_images.size[1] == small_images.size[1] && factors.size() + 2 >= large_images.rank &&
+                  large_images.size[1] == small_images.size[1] && block_sizes.size() + 2 >= large_images.rank &&
                   amounts.size() >= large_images.rank;
   for (size_t k = 2; is_valid && k < large_images.rank; ++k) {
-    const uint64_t factor = factors[k - 2];
+    const uint64_t block_size = block_sizes[k - 2];
     const auto border = checked_add(amounts[k].before, amounts[k].after);
     const auto size = checked_add(border, uint64_t{large_images.size[k]});
-    batch_size = checked_mul(batch_size, factor);
-    is_valid = factor != 0 && size && checked_mul(uint64_t{small_images.size[k]}, factor) == size;
+    batch_size = checked_mul(batch_size, block_size);
+    is_valid = block_size != 0 && size && checked_mul(uint64_t{small_images.size[k]}, block_size) == size;
   }
   return is_valid && batch_size == small_images.size[0];
 }
 
 }  // namespace
 
-int shuffle_batch(uint32_t kind, const view& out, const view& in, std::span<const uint64_t> factors,
+int shuffle_batch(uint32_t kind, const view& out, const view& in, std::span<const uint64_t> block_sizes,
                   std::span<const pad_amount> amounts, bool single_thread) {
   const bool to_large_images = kind == batch_to_space;
   const view &large_images = to_large_images ? out : in, &small_images = to_large_images ? in : out;
-  if (!is_valid_shuffle(large_images, small_images, factors, amounts)) return -1;
+  if (!is_valid_shuffle(large_images, small_images, block_sizes, amounts)) return -1;
   const size_t rank = large_images.rank,
                block_count = large_images.size[0] == 0 ? 0 : small_images.size[0] / large_images.size[0];
   for (size_t block_index = 0; block_index < block_count; ++block_index) {
@@ -95,13 +97,13 @@ int shuffle_batch(uint32_t kind, const view& out, const view& in, std::span<cons
     std::array<pad_amount, max_rank> border{};         // zeros before and after the pixels of the small image
     size_t remaining_index = block_index;
     for (size_t k = rank; k-- > 2;) {
-      const uint64_t factor = factors[k - 2];
+      const uint64_t block_size = block_sizes[k - 2];
       const auto [first_pixel, border_pixels, count] = find_pixel_range(
-          large_images.size[k], small_images.size[k], factor, remaining_index % factor, amounts[k].before);
-      remaining_index /= factor;
+          large_images.size[k], small_images.size[k], block_size, remaining_index % block_size, amounts[k].before);
+      remaining_index /= block_size;
       advance_data(large_slice, static_cast<ptrdiff_t>(first_pixel) * large_images.stride[k]);
       large_slice.size[k] = count;
-      large_slice.stride[k] *= static_cast<ptrdiff_t>(factor);
+      large_slice.stride[k] *= static_cast<ptrdiff_t>(block_size);
       border[k] = {border_pixels, small_images.size[k] - border_pixels - count};
       if (!to_large_images) continue;
       advance_data(small_slice, static_cast<ptrdiff_t>(border_pixels) * small_images.stride[k]);

@@ -21,9 +21,9 @@ enum shuffle_kind : uint32_t {
 int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single_thread);
 
 // Moves elements between the batch and pixels. `kind` is `batch_to_space` or `space_to_batch`. Dimension k of the
-// image, from 2 on, is divided into blocks of factors[k - 2] pixels. amounts[k] is the size of the border that is
+// image, from 2 on, is divided into blocks of block_sizes[k - 2] pixels. amounts[k] is the size of the border that is
 // cropped or added. Returns 0 on success, and -1 if the sizes don't match.
-int shuffle_batch(uint32_t kind, const view& out, const view& in, std::span<const uint64_t> factors,
+int shuffle_batch(uint32_t kind, const view& out, const view& in, std::span<const uint64_t> block_sizes,
                   std::span<const pad_amount> amounts, bool single_thread);
 
 }  // namespace velt

@@ -43,7 +43,7 @@ int shuffle::validate() {
   return infer_and_check_shape(*this, *out, infer_shuffled_shape, mode, shape_of(*in), factors, paddings);
 }
 
-int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
   velt_graph_shuffle_params params{};
   params.type = in->data_type;
@@ -57,7 +57,7 @@ int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
     params.input_stride[k] = static_cast<uint64_t>(in->strides[k]);
     params.output_stride[k] = static_cast<uint64_t>(out->strides[k]);
   }
-  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_SHUFFLE_GENERIC, {"output"}, {"input"});
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_SHUFFLE_GENERIC, {"output"}, {"input"});
   if (rearranges_batch()) {
     const Tensor* padded = output("padded");
     std::vector<pad_amount> amounts;
@@ -65,9 +65,9 @@ int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
       amounts.push_back({static_cast<uint64_t>(paddings[2 * k]), static_cast<uint64_t>(paddings[2 * k + 1])});
     params.pad_params = pad_make_params(pad_constant, 0, view_of(*padded), view_of(*in), amounts,
                                         !in->has_dynamic_shape() && !padded->has_dynamic_shape());
-    call.inputs.push_back(tensors.at(padded));
+    call.inputs.push_back(ir_tensors.at(padded));
   }
-  set_large_record(call, params);
+  set_large_params(call, params);
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -87,8 +87,8 @@ int band_part::validate() {
   return infer_and_check_shape(*this, *out, QEF::shape_rules::band_part, shape_of(*in));
 }
 
-int band_part::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_MISC_BAND_PART, {"output"}, {"input"});
+int band_part::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_MISC_BAND_PART, {"output"}, {"input"});
   set_kernel_params(call, *this, velt_graph_band_part_params{lower, upper});
   builder.add_operation(std::move(call));
   return 0;

@@ -25,7 +25,7 @@ class shuffle : public Operation {
   std::string to_string() const override;
   int validate() override;
   bool forwards_elements() const override { return true; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 class band_part : public Operation {
@@ -36,7 +36,7 @@ class band_part : public Operation {
   std::string to_string() const override;
   int validate() override;
   bool forwards_elements() const override { return true; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

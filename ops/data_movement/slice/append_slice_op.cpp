@@ -17,8 +17,8 @@ std::string KORV_append_slice::to_string() const {
          ", updates = " + input("updates")->name() + ", begin = [" + begins + "], end = [" + ends + "])";
 }
 
-int KORV_append_slice::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit_call_with_bounds(builder, tensors, KERNEL_COPY_APPEND_SLICE_KORV_V1, {"input", "updates"});
+int KORV_append_slice::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  return emit_call_with_bounds(builder, ir_tensors, KERNEL_COPY_APPEND_SLICE_KORV_V1, {"input", "updates"});
 }
 
 namespace {
@@ -36,10 +36,10 @@ template <class Op> const Op* find_producer_before_reshape(const Tensor* tensor)
 
 // Whether a slice is contiguous in a packed tensor with these sizes. This requires that it selects a range of one
 // dimension, and all elements of the dimensions after it, and that the dimensions before it have size 1.
-bool is_contiguous_region(const slice_expression_base& region, const size_list& sizes) {
+bool is_contiguous_slice(const slice_expression_base& slice_op, const size_list& sizes) {
   bool is_partial = false;
   for (size_t k = 0; k < sizes.size(); ++k) {
-    const auto& [begin, end, stride] = region.axes[k];
+    const auto& [begin, end, stride] = slice_op.axes[k];
     const bool is_from_start = begin.kind == slice_bound_kind::omitted || (begin.is_constant() && begin.value == 0);
     const bool is_whole_axis = is_from_start && (end.kind == slice_bound_kind::omitted ||
                                                  (end.is_constant() && sizes[k] >= 0 && end.value == sizes[k]));
@@ -52,14 +52,14 @@ bool is_contiguous_region(const slice_expression_base& region, const size_list& 
 // Whether the sliced tensor holds the numbers 0, 1, 2, ... in the shape `state_shape`, so that the slice contains the
 // indices of a contiguous part of the state. Returns false if a size of the state is dynamic, because sizes might then
 // differ at run time.
-bool selects_from_index_range(const slice_expression& region, const size_list& state_shape) {
-  const Tensor* indices = region.input("input");
+bool selects_contiguous_indices(const slice_expression& slice_op, const size_list& state_shape) {
+  const Tensor* indices = slice_op.input("input");
   const auto* range_op = find_producer_before_reshape<range_1d>(indices);
-  const auto equals = [](const std::optional<model_number>& number, int32_t value) {
+  const auto equals = [](const std::optional<numeric_constant>& number, int32_t value) {
     return number && number->is_integer() && number->as_int32() == value;
   };
   return range_op && equals(range_op->start, 0) && equals(range_op->step, 1) && indices->shape == state_shape &&
-         count_dynamic_sizes(state_shape) == 0 && is_contiguous_region(region, state_shape);
+         count_dynamic_sizes(state_shape) == 0 && is_contiguous_slice(slice_op, state_shape);
 }
 
 // Returns the reshape that follows the scatter, if the only consumers of its output are a `stack` and a
@@ -83,22 +83,22 @@ bool can_become_append_slice(const scatter& op) {
   if ((optimization != PredefinedOptimization::KORV && optimization != PredefinedOptimization::KORV_noint4) ||
       op.mode != VELTScatterModeUpdate || op.input("input")->rank() != 1 || !find_reshaped_result(op))
     return false;
-  const auto* region = find_producer_before_reshape<slice_expression>(op.input("indices"));
-  const auto* state = find_producer_before_reshape<copy>(op.input("input"));
-  const auto* state_slice = state ? find_producer<slice>(state->input("input")) : nullptr;
-  return region && state_slice && selects_from_index_range(*region, state->output("output")->shape) &&
-         find_reshaped_result(op)->output("output")->shape == state->output("output")->shape &&
+  const auto* index_slice = find_producer_before_reshape<slice_expression>(op.input("indices"));
+  const auto* state_copy = find_producer_before_reshape<copy>(op.input("input"));
+  const auto* state_slice = state_copy ? find_producer<slice>(state_copy->input("input")) : nullptr;
+  return index_slice && state_slice && selects_contiguous_indices(*index_slice, state_copy->output("output")->shape) &&
+         find_reshaped_result(op)->output("output")->shape == state_copy->output("output")->shape &&
          storage_root(state_slice->input("input"))->is_function_input &&
          find_producer_before_reshape<slice>(op.input("updates"));
 }
 
 bool replace_by_append_slice(scatter& op) {
-  const auto* region = find_producer_before_reshape<slice_expression>(op.input("indices"));
+  const auto* index_slice = find_producer_before_reshape<slice_expression>(op.input("indices"));
   auto append_op = make_internal_op<KORV_append_slice>("korv_append_slice", op.location);
-  append_op->axes = region->axes;
+  append_op->axes = index_slice->axes;
   append_op->set_input("updates", find_producer<reshape>(op.input("updates"))->input("input"));
   append_op->set_input("input", find_producer<reshape>(op.input("input"))->input("input"));
-  for (const auto& [name, tensor] : region->inputs())
+  for (const auto& [name, tensor] : index_slice->inputs())
     if (name != "input") append_op->set_input(name, tensor);
   replace_producer(std::move(append_op), "output", find_reshaped_result(op)->output("output"));
   return true;

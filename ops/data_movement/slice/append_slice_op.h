@@ -13,7 +13,7 @@ class KORV_append_slice : public slice_expression_base {
  public:
   std::string to_string() const override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 // Some models append values to a state with a scatter and a reshape of its output. The indices of the scatter are a

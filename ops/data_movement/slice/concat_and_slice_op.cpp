@@ -57,7 +57,7 @@ int concat_and_slice::validate() {
   return 0;
 }
 
-int concat_and_slice::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int concat_and_slice::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor &concatenated = *output("concat_output"), &sliced = *output("slice_output"), &input0 = *input("input0"),
                &input1 = *input("input1");
   const uint64_t element_size = element_bytes(concatenated.data_type);
@@ -78,8 +78,8 @@ int concat_and_slice::generate_ir(IR::gen::Builder& builder, const TensorMap& te
   params.slice_start1 = uint64_t(slice_start1) * element_size;
   params.rows_per_index = 1;
   for (size_t k = 1; k + 1 < concatenated.rank(); ++k) params.rows_per_index *= uint64_t(concatenated.shape[k]);
-  return emit_kernel_call(builder, *this, tensors, KERNEL_CONCAT_AND_SLICE, params, {"concat_output", "slice_output"},
-                          {"input0", "input1"});
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_CONCAT_AND_SLICE, params,
+                          {"concat_output", "slice_output"}, {"input0", "input1"});
 }
 
 }  // namespace velt::graph_compiler::op

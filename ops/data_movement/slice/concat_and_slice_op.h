@@ -23,7 +23,7 @@ class concat_and_slice : public Operation {
   std::string to_string() const override;
   int validate() override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
 }  // namespace velt::graph_compiler::op

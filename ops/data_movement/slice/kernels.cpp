@@ -16,9 +16,9 @@ namespace velt {
 // `constant_flags` that is 0. Lists whose flag is set are constants in the operation's parameters.
 static bool has_required_inputs(const Operands& operands, size_t data_input_count,
                                 std::initializer_list<uint8_t> constant_flags) {
-  const auto bound_input_count =
+  const auto bounds_input_count =
       static_cast<size_t>(std::count(constant_flags.begin(), constant_flags.end(), uint8_t{0}));
-  return operands.input_count() >= data_input_count + bound_input_count;
+  return operands.input_count() >= data_input_count + bounds_input_count;
 }
 static bool has_required_inputs(const Operands& operands, size_t data_input_count,
                                 const velt_graph_slice_by_index_params& params) {
@@ -55,8 +55,8 @@ std::span<const int64_t> get_current_sizes(const GraphView& context, const IR::S
   return {get_tensor_sizes(context, tensor), tensor.rank};
 }
 
-template <class Record> int execute_slice(const OpCall& call) {
-  const auto& params = op_params<Record>(call);
+template <class Params> int execute_slice(const OpCall& call) {
+  const auto& params = op_params<Params>(call);
   int status = -1;
   const auto plan_slice_copy = [&](const view& out, view& in) -> std::optional<input_copy> {
     slice_bounds bounds;
@@ -71,22 +71,22 @@ template <class Record> int execute_slice(const OpCall& call) {
                std::nullopt;
     return plan_input_copy(out, in, offset);
   };
-  const bool has_bound_inputs = call.input_count() > 1;
-  return execute_input_copy(call, params.single_thread, plan_slice_copy, has_bound_inputs) == 0 ? 0 : status;
+  const bool has_bounds_inputs = call.input_count() > 1;
+  return execute_input_copy(call, params.single_thread, plan_slice_copy, has_bounds_inputs) == 0 ? 0 : status;
 }
 
 // Infers the shape of a slice. If `is_alias`, the slice isn't copied, but is a view of the input. Then the function
 // also sets the strides and the offset of this view.
-template <class Record, bool is_alias = false> int deduce_slice_shape(const ShapeCall& call) {
+template <class Params, bool is_alias = false> int deduce_slice_shape(const ShapeCall& call) {
   slice_bounds bounds;
   if (const int status =
-          resolve_bounds(call, op_params<Record>(call), get_current_sizes(call.context, call.input()), 1, bounds))
+          resolve_bounds(call, op_params<Params>(call), get_current_sizes(call.context, call.input()), 1, bounds))
     return status;
   QEF::shape result;
   for (const axis_slice& slice : bounds.as_span())
     if (!slice.is_squeezed) result.add(slice.count);
   if (const int status = write_output_shape(call, {}, result)) return status;
-  if (bounds.is_provisional && call.should_assume_empty()) {
+  if (bounds.has_unknown_values && call.should_assume_empty()) {
     SizeWriter sizes = call.output_sizes();
     for (size_t k = 0; k < sizes.rank(); ++k) sizes.set_if_dynamic(k, std::min<int64_t>(sizes[k], 0));
   }
@@ -96,13 +96,13 @@ template <class Record, bool is_alias = false> int deduce_slice_shape(const Shap
     if (set_view_layout(call, call.output(), layout, offset) != 0) return -1;
   }
   // 2 means that the sizes depend on values that are only known at execution.
-  return bounds.is_provisional ? 2 : 0;
+  return bounds.has_unknown_values ? 2 : 0;
 }
 
 // Copies input number `input_index` to the output, as the stored loop nest in `params` describes. The first written
 // element is `out_offset`.
-int run_recorded_copy(const OpCall& call, size_t input_index, const velt_graph_copy_params& params,
-                      int64_t out_offset = 0) {
+int run_copy_from_params(const OpCall& call, size_t input_index, const velt_graph_copy_params& params,
+                         int64_t out_offset = 0) {
   return run_input_copy(call, input_index, {make_copy_nest(params), params.type, params.type, out_offset},
                         params.single_thread);
 }
@@ -121,8 +121,8 @@ int execute_slice_update_op(const OpCall& call) {
                                  !is_output_in_bounds(params.update_copy, static_cast<uint64_t>(update_offset),
                                                       static_cast<uint64_t>(out_bytes))))
     return -1;
-  if (out != in && run_recorded_copy(call, 0, params.input_copy) != 0) return -1;
-  return run_recorded_copy(call, 1, params.update_copy, update_offset);
+  if (out != in && run_copy_from_params(call, 0, params.input_copy) != 0) return -1;
+  return run_copy_from_params(call, 1, params.update_copy, update_offset);
 }
 
 int execute_slice_update_dynamic_op(const OpCall& call, const view& out, const view& in) {
@@ -210,13 +210,13 @@ int execute_append_slice_korv_op(const OpCall& call, const view& out, const view
 
 void fill_with_zeros(const view& tensor) {
   const auto nest = plan_copy(tensor, tensor);
-  for_each_run(*nest, all_runs(*nest), [&](const auto& offset, size_t run_length) {
-    std::memset(element_ptr(tensor, offset[0]), 0, run_length * element_bytes(tensor.data_type));
+  for_each_run(*nest, all_runs(*nest), [&](const auto& run_offsets, size_t run_length) {
+    std::memset(element_ptr(tensor, run_offsets[0]), 0, run_length * element_bytes(tensor.data_type));
   });
 }
 
-template <class Record> int execute_slice_gradient(const OpCall& call, const view& out, const view& dy) {
-  const auto& params = op_params<Record>(call);
+template <class Params> int execute_slice_gradient(const OpCall& call, const view& out, const view& dy) {
+  const auto& params = op_params<Params>(call);
   slice_bounds bounds;
   if (const int status = resolve_bounds(call, params, get_current_sizes(call.context, call.output()), 2, bounds))
     return status;
@@ -231,7 +231,7 @@ template <class Record> int execute_slice_gradient(const OpCall& call, const vie
 int execute_slice_grad_op(const OpCall& call, const view& out, const view&) {
   const auto& params = op_params<velt_graph_slice_grad_params>(call);
   fill_with_zeros(out);
-  return run_recorded_copy(call, 0, params.copy, static_cast<int64_t>(params.dest_offset));
+  return run_copy_from_params(call, 0, params.copy, static_cast<int64_t>(params.dest_offset));
 }
 
 int deduce_slice_grad_shape(const ShapeCall& call) { return write_output_shape(call, {}, input_sizes(call, 1)); }
@@ -248,7 +248,7 @@ int deduce_slice_update_alias_shape(const ShapeCall& call) {
   const ptrdiff_t offset = slice_view(layout, bounds.as_span());
   if (layout.rank != call.input(1).rank || set_view_layout(call, call.input(1), layout, offset) != 0) return -1;
   // 2 means that the sizes depend on values that are only known at execution.
-  return bounds.is_provisional ? 2 : 0;
+  return bounds.has_unknown_values ? 2 : 0;
 }
 
 // --- Kernel rows ----------------------------------------------------------------------------------------------------

@@ -11,12 +11,12 @@
 namespace velt {
 
 // The range that a slice selects in each dimension. `count` is -1 if the size of the dimension isn't known. During
-// shape inference, the values of inputs may not be known yet. Then `is_provisional` is set, and the ranges have at
+// shape inference, the values of inputs may not be known yet. Then `has_unknown_values` is set, and the ranges have at
 // least as many elements as with the final values.
 struct slice_bounds {
   std::array<axis_slice, max_rank> axes;
   size_t rank = 0;
-  bool is_provisional = false;
+  bool has_unknown_values = false;
   std::span<const axis_slice> as_span() const { return std::span(axes).first(rank); }
 };
 
@@ -25,15 +25,15 @@ struct slice_bounds {
 // success. Otherwise logs an error and returns another value.
 template <class Call>
 int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t stored_value, const char* list_name,
-                              size_t axis, size_t first_bound_input, int64_t default_value,
+                              size_t axis, size_t first_bounds_input, int64_t default_value,
                               std::optional<int64_t>& value);
 
-// Evaluates the bounds of a slice of a tensor with the given sizes. `Call` is `OpCall` or `ShapeCall`. `Record` is the
+// Evaluates the bounds of a slice of a tensor with the given sizes. `Call` is `OpCall` or `ShapeCall`. `Params` is the
 // type of the operation's parameters: for slices by index, by size, or by expressions. Bounds that aren't constant are
-// read from inputs, beginning with number `first_bound_input`. Returns 0 on success. Otherwise logs an error and
+// read from inputs, beginning with number `first_bounds_input`. Returns 0 on success. Otherwise logs an error and
 // returns its code.
-template <class Call, class Record>
-int resolve_bounds(const Call& call, const Record& params, std::span<const int64_t> sizes, size_t first_bound_input,
+template <class Call, class Params>
+int resolve_bounds(const Call& call, const Params& params, std::span<const int64_t> sizes, size_t first_bounds_input,
                    slice_bounds& bounds);
 
 }  // namespace velt

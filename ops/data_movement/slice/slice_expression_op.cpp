@@ -10,41 +10,42 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-namespace rules = QEF::slice_rules;
-using kind = slice_bound_kind;
+namespace slice_rules = QEF::slice_rules;
+using bound_kind = slice_bound_kind;
 using bound = slice_expression_base::bound;
 using axis_bounds = slice_expression_base::axis_bounds;
 
 std::string format_bound(const Operation& op, const bound& bound, const char* default_text) {
   const auto tensor_name = [&] {
-    return std::string(op.input(slice_expression::bound_input_name(bound.input_index))->name());
+    return std::string(op.input(slice_expression::bounds_input_name(bound.input_index))->name());
   };
   switch (bound.kind) {
-    case kind::constant: return std::to_string(bound.value);
-    case kind::omitted: return default_text;
-    case kind::input_element: return tensor_name() + "[" + std::to_string(bound.value) + "]";
-    case kind::input_size: return tensor_name() + ".shape[" + std::to_string(bound.value) + "]";
-    case kind::squeeze: break;
+    case bound_kind::constant: return std::to_string(bound.value);
+    case bound_kind::omitted: return default_text;
+    case bound_kind::input_element: return tensor_name() + "[" + std::to_string(bound.value) + "]";
+    case bound_kind::input_size: return tensor_name() + ".shape[" + std::to_string(bound.value) + "]";
+    case bound_kind::squeeze: break;
   }
   return "squeeze";
 }
 
 bool starts_at_first_element(const bound& begin) {
-  return begin.kind == kind::omitted || (begin.is_constant() && begin.value == 0);
+  return begin.kind == bound_kind::omitted || (begin.is_constant() && begin.value == 0);
 }
 bool selects_whole_axis(const axis_bounds& axis) {
-  return starts_at_first_element(axis.begin) && axis.end.kind == kind::omitted && axis.stride == 1;
+  return starts_at_first_element(axis.begin) && axis.end.kind == bound_kind::omitted && axis.stride == 1;
 }
 
 // Returns the range that constant bounds select on an axis of `size` elements. Returns nullopt if the size is dynamic,
 // if a bound depends on an input, or if the bounds are invalid.
-std::optional<rules::selected_elements> resolve_static_bounds(const axis_bounds& axis, int64_t size) {
+std::optional<slice_rules::selected_elements> resolve_static_bounds(const axis_bounds& axis, int64_t size) {
   const auto get_constant_value = [](const bound& bound) {
-    return bound.is_constant() ? rules::bound(bound.value) : std::nullopt;
+    return bound.is_constant() ? slice_rules::bound(bound.value) : std::nullopt;
   };
   if (size < 0 || axis.begin.depends_on_input() || axis.end.depends_on_input()) return std::nullopt;
-  if (axis.end.kind == kind::squeeze) return rules::select_single(size, get_constant_value(axis.begin).value_or(0));
-  return rules::select_in_range(size, get_constant_value(axis.begin), get_constant_value(axis.end), axis.stride);
+  if (axis.end.kind == bound_kind::squeeze)
+    return slice_rules::select_single(size, get_constant_value(axis.begin).value_or(0));
+  return slice_rules::select_in_range(size, get_constant_value(axis.begin), get_constant_value(axis.end), axis.stride);
 }
 
 // Merges the bounds of two successive slices along one axis. `input_size` is the size of the axis before the first
@@ -55,19 +56,19 @@ std::optional<axis_bounds> compose_bounds(const axis_bounds& first_bounds, const
   if (selects_whole_axis(second_bounds)) return first_bounds;
   const auto selection = resolve_static_bounds(second_bounds, intermediate_size);
   if (!selection || selection->count == 0) return std::nullopt;
-  const bool is_squeezed = second_bounds.end.kind == kind::squeeze;
+  const bool is_squeezed = second_bounds.end.kind == bound_kind::squeeze;
   axis_bounds result = first_bounds;
   result.stride = first_bounds.stride * selection->step;
-  if (is_squeezed) result.end = {kind::squeeze};
+  if (is_squeezed) result.end = {bound_kind::squeeze};
   // Nothing can be added to the begin of the first slice, because it is only known at run time.
   if (first_bounds.begin.depends_on_input())
     return selection->first == 0 && (is_squeezed || selection->count == intermediate_size) ? std::optional(result)
                                                                                            : std::nullopt;
   int64_t begin = first_bounds.begin.is_constant() ? first_bounds.begin.value : 0;
   if (begin < 0 && input_size < 0) return std::nullopt;
-  begin = rules::wrap_index(begin, input_size) + first_bounds.stride * selection->first;
-  result.begin = {kind::constant, 0, begin};
-  if (!is_squeezed) result.end = {kind::constant, 0, begin + (selection->count - 1) * result.stride + 1};
+  begin = slice_rules::wrap_index(begin, input_size) + first_bounds.stride * selection->first;
+  result.begin = {bound_kind::constant, 0, begin};
+  if (!is_squeezed) result.end = {bound_kind::constant, 0, begin + (selection->count - 1) * result.stride + 1};
   return result;
 }
 
@@ -83,10 +84,10 @@ std::vector<axis_bounds> convert_static_bounds(const slice& op) {
   for (size_t k = 0; k < op.begin.size(); ++k) {
     if (op.stride[k] < 1) return {};
     axis_bounds& axis = axes.emplace_back();
-    axis.begin = op.begin_mask[k] ? bound{kind::omitted} : bound{kind::constant, 0, op.begin[k]};
-    axis.end = op.squeeze_mask[k] ? bound{kind::squeeze}
-               : op.end_mask[k]   ? bound{kind::omitted}
-                                  : bound{kind::constant, 0, op.end[k]};
+    axis.begin = op.begin_mask[k] ? bound{bound_kind::omitted} : bound{bound_kind::constant, 0, op.begin[k]};
+    axis.end = op.squeeze_mask[k] ? bound{bound_kind::squeeze}
+               : op.end_mask[k]   ? bound{bound_kind::omitted}
+                                  : bound{bound_kind::constant, 0, op.end[k]};
     axis.stride = op.stride[k];
   }
   return axes;
@@ -107,15 +108,16 @@ slice_expression_base::formatted_bounds slice_expression_base::format_bounds() c
   return text;
 }
 
-uint8_t slice_expression_base::add_bound_input(Tensor* tensor) {
+uint8_t slice_expression_base::add_bounds_input(Tensor* tensor) {
   size_t index = 0;
-  for (const Tensor* bound_tensor; (bound_tensor = find_input(bound_input_name(index))); ++index)
+  for (const Tensor* bound_tensor; (bound_tensor = find_input(bounds_input_name(index))); ++index)
     if (bound_tensor == tensor) return static_cast<uint8_t>(index);
-  set_input(bound_input_name(index), tensor);
+  set_input(bounds_input_name(index), tensor);
   return static_cast<uint8_t>(index);
 }
 
-int slice_expression_base::emit_call_with_bounds(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
+int slice_expression_base::emit_call_with_bounds(IR::gen::Builder& builder, const TensorMap& ir_tensors,
+                                                 uint32_t kernel,
                                                  std::initializer_list<std::string_view> inputs) const {
   velt_graph_slice_expr_params params{};
   params.single_thread = has_single_thread_option(*this);
@@ -126,10 +128,10 @@ int slice_expression_base::emit_call_with_bounds(IR::gen::Builder& builder, cons
     params.end[k] = axes[k].end.value;
     params.stride[k] = axes[k].stride;
   }
-  IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, inputs);
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel, {"output"}, inputs);
   call.set_parameters(params);
-  for (size_t i = 0; const Tensor* tensor = find_input(bound_input_name(i)); ++i)
-    call.inputs.push_back(tensors.at(tensor));
+  for (size_t i = 0; const Tensor* tensor = find_input(bounds_input_name(i)); ++i)
+    call.inputs.push_back(ir_tensors.at(tensor));
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -172,7 +174,7 @@ std::vector<slice_expression::fused_axis> slice_expression::fuse_axes_with_consu
   size_t out_axis = 0;
   for (size_t k = 0; k < axes.size(); ++k) {
     fused_axes.push_back({axes[k], false});
-    if (axes[k].end.kind == kind::squeeze) continue;
+    if (axes[k].end.kind == bound_kind::squeeze) continue;
     const axis_bounds& consumer_axis = consumer_axes[out_axis];
     if (selects_whole_axis(axes[k])) {
       fused_axes.back() = {consumer_axis, true};
@@ -193,7 +195,7 @@ bool slice_expression::apply_fusion() {
     axes[k] = fused_axes[k].bounds;
     for (bound* axis_bound : {&axes[k].begin, &axes[k].end})
       if (fused_axes[k].is_from_consumer && axis_bound->depends_on_input())
-        axis_bound->input_index = add_bound_input(consumer->input(bound_input_name(axis_bound->input_index)));
+        axis_bound->input_index = add_bounds_input(consumer->input(bounds_input_name(axis_bound->input_index)));
   }
   Tensor* result = consumer->output("output");
   owner->retire_operation(consumer);
@@ -208,12 +210,13 @@ TensorSet slice_expression::shape_input_names() const {
   if (owner->options()->shape_bounding) return tensors;
   for (const axis_bounds& axis : axes)
     for (const bound& axis_bound : {axis.begin, axis.end})
-      if (axis_bound.kind == kind::input_element) tensors.insert(input(bound_input_name(axis_bound.input_index)));
+      if (axis_bound.kind == bound_kind::input_element)
+        tensors.insert(input(bounds_input_name(axis_bound.input_index)));
   return tensors;
 }
 
-int slice_expression::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return emit_call_with_bounds(builder, tensors, KERNEL_COPY_SLICE_EXPR, {"input"});
+int slice_expression::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  return emit_call_with_bounds(builder, ir_tensors, KERNEL_COPY_SLICE_EXPR, {"input"});
 }
 
 // --- Conversion of `slice` ------------------------------------------------------------------------------------------
@@ -239,9 +242,9 @@ void set_bound_values(slice_expression& expression, bound axis_bounds::*begin_or
   const auto values = read_constant_ints(values_tensor);
   for (size_t i = 0; i < size_t(values_tensor->num_elements()) && first_axis + i < expression.axes.size(); ++i) {
     bound& axis_bound = expression.axes[first_axis + i].*begin_or_end;
-    if (axis_bound.kind != kind::constant) continue;  // keeps omitted bounds and squeezed axes
-    axis_bound = values ? bound{kind::constant, 0, (*values)[i]}
-                        : bound{kind::input_element, expression.add_bound_input(values_tensor), int64_t(i)};
+    if (axis_bound.kind != bound_kind::constant) continue;  // keeps omitted bounds and squeezed axes
+    axis_bound = values ? bound{bound_kind::constant, 0, (*values)[i]}
+                        : bound{bound_kind::input_element, expression.add_bounds_input(values_tensor), int64_t(i)};
   }
 }
 
@@ -285,9 +288,9 @@ bool slice_to_expression(slice& op) {
   for (size_t k = 0; k < op.stride.size(); ++k) {
     axis_bounds& axis = expression->axes.emplace_back();
     axis.stride = op.stride[k];
-    if (op.squeeze_mask[k]) axis.end = {kind::squeeze};
-    else if (op.end_mask[k]) axis.end = {kind::omitted};
-    if (op.begin_mask[k]) axis.begin = {kind::omitted};
+    if (op.squeeze_mask[k]) axis.end = {bound_kind::squeeze};
+    else if (op.end_mask[k]) axis.end = {bound_kind::omitted};
+    if (op.begin_mask[k]) axis.begin = {bound_kind::omitted};
   }
   set_bound_list(*expression, op, "begin", &axis_bounds::begin, op.begin);
   set_bound_list(*expression, op, "end", &axis_bounds::end, op.end);

@@ -28,13 +28,13 @@ class slice_expression_base : public Operation {
   std::vector<axis_bounds> axes;                 // axes[k] are the bounds for dimension k of "input"
 
   // Makes a tensor one of the inputs "bound<i>", unless it is one already. Returns i.
-  uint8_t add_bound_input(Tensor* tensor);
-  static std::string bound_input_name(size_t index) { return "bound" + std::to_string(index); }
+  uint8_t add_bounds_input(Tensor* tensor);
+  static std::string bounds_input_name(size_t index) { return "bound" + std::to_string(index); }
 
  protected:
   struct formatted_bounds { std::string begins, ends, strides; };
   formatted_bounds format_bounds() const;
-  int emit_call_with_bounds(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
+  int emit_call_with_bounds(IR::gen::Builder& builder, const TensorMap& ir_tensors, uint32_t kernel,
                             std::initializer_list<std::string_view> inputs) const;
 };
 
@@ -47,7 +47,7 @@ class slice_expression : public slice_expression_base {
   bool find_fusion() override { return !fuse_axes_with_consumer().empty(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   // `is_from_consumer`: the bounds refer to the "bound<i>" inputs of the consumer.

@@ -17,17 +17,17 @@ int slice_grad::validate() {
   return check_update_shape("dy");
 }
 
-int slice_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
+int slice_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   if (!is_dynamic()) {
     const auto [nest, layout, offset] = plan_slice();
     const velt_graph_slice_grad_params params{
         copy_make_params(nest, has_single_thread_option(*this), output("output")->data_type), uint64_t(offset)};
-    return emit_kernel_call(builder, *this, tensors, KERNEL_COPY_SLICE_GRAD, params, {"output"}, {"dy", "input"});
+    return emit_kernel_call(builder, *this, ir_tensors, KERNEL_COPY_SLICE_GRAD, params, {"output"}, {"dy", "input"});
   }
   if (is_by_size())
-    return emit_kernel_call(builder, *this, tensors, KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC, make_by_size_record(),
+    return emit_kernel_call(builder, *this, ir_tensors, KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC, make_by_size_params(),
                             {"output"}, {"dy", "input", "begin?", "size?"});
-  return emit_kernel_call(builder, *this, tensors, KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC, make_by_index_record(),
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC, make_by_index_params(),
                           {"output"}, {"dy", "input", "begin?", "end?", "stride?", "begin_mask?", "end_mask?"});
 }
 

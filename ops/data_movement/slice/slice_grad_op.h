@@ -13,7 +13,7 @@ class slice_grad : public slice_base {
   int validate() override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   TensorSet shape_input_names() const override { return {}; }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  protected:
   slice_copy plan_slice() const override { return plan_write_to_slice("dy"); }

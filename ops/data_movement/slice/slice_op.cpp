@@ -13,7 +13,7 @@ namespace velt::graph_compiler::op {
 namespace {
 
 using QEF::unknown_value;
-namespace rules = QEF::slice_rules;
+namespace slice_rules = QEF::slice_rules;
 
 constexpr std::string_view bound_names[] = {"begin", "end", "stride", "begin_mask", "end_mask", "size"};
 
@@ -21,8 +21,8 @@ bool all_equal(const slice_base::int_list& values, int64_t value) {
   return std::ranges::all_of(values, [&](int64_t element) { return element == value; });
 }
 
-rules::bound get_bound(const slice_base::int_list& values, const slice_base::int_list& mask, size_t k) {
-  return mask[k] ? rules::bound() : rules::bound(values[k]);
+slice_rules::bound get_bound(const slice_base::int_list& values, const slice_base::int_list& mask, size_t k) {
+  return mask[k] ? slice_rules::bound() : slice_rules::bound(values[k]);
 }
 
 }  // namespace
@@ -72,9 +72,9 @@ void slice_base::normalize_bounds() {
   // as they are, so that `validate` reports them.
   for (size_t k = 0; k < in->rank(); ++k) {
     const int64_t length = in->shape[k];
-    const auto selection = squeeze_mask[k] ? rules::select_single(length, begin_mask[k] ? 0 : begin[k])
-                           : is_by_size() ? rules::select_by_size(length, begin[k], size[k])
-                                           : rules::select_by_index(length, get_bound(begin, begin_mask, k),
+    const auto selection = squeeze_mask[k] ? slice_rules::select_single(length, begin_mask[k] ? 0 : begin[k])
+                           : is_by_size() ? slice_rules::select_by_size(length, begin[k], size[k])
+                                           : slice_rules::select_by_index(length, get_bound(begin, begin_mask, k),
                                                                     get_bound(end, end_mask, k), stride[k]);
     if (!selection) return;
     begin[k] = selection->first;
@@ -97,7 +97,7 @@ std::vector<axis_slice> slice_base::make_axis_slices() const {
   return slices;
 }
 
-std::optional<rules::selected_elements> slice_base::find_last_axis_range() const {
+std::optional<slice_rules::selected_elements> slice_base::find_last_axis_range() const {
   const Tensor& in = *input("input");
   const size_t last_axis = in.rank() - 1;
   const auto selects_all_elements_of_axis = [&](size_t k) {
@@ -109,8 +109,8 @@ std::optional<rules::selected_elements> slice_base::find_last_axis_range() const
     return std::nullopt;
   for (size_t k = 0; k < last_axis; ++k)
     if (!selects_all_elements_of_axis(k)) return std::nullopt;
-  if (is_by_size()) return rules::select_by_size(in.shape[last_axis], begin[last_axis], size[last_axis]);
-  return rules::select_by_index(in.shape[last_axis], get_bound(begin, begin_mask, last_axis),
+  if (is_by_size()) return slice_rules::select_by_size(in.shape[last_axis], begin[last_axis], size[last_axis]);
+  return slice_rules::select_by_index(in.shape[last_axis], get_bound(begin, begin_mask, last_axis),
                                 get_bound(end, end_mask, last_axis));
 }
 
@@ -143,7 +143,7 @@ SupportedUnits slice_base::supported_target_units() const {
                                             : accelerators_for_run(*this, plan_slice().nest.run_length);
 }
 
-velt_graph_slice_by_index_params slice_base::make_by_index_record() const {
+velt_graph_slice_by_index_params slice_base::make_by_index_params() const {
   velt_graph_slice_by_index_params params{};
   params.single_thread = has_single_thread_option(*this);
   params.begin_is_constant = !find_input("begin");
@@ -166,7 +166,7 @@ velt_graph_slice_by_index_params slice_base::make_by_index_record() const {
   return params;
 }
 
-velt_graph_slice_by_size_params slice_base::make_by_size_record() const {
+velt_graph_slice_by_size_params slice_base::make_by_size_params() const {
   velt_graph_slice_by_size_params params{};
   params.single_thread = has_single_thread_option(*this);
   params.begin_is_constant = !find_input("begin");
@@ -301,28 +301,29 @@ slice_base::slice_copy slice::plan_slice() const {
   return {plan_static_copy(view_of(*output("output")), layout), layout, offset};
 }
 
-int slice::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int slice::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output");
   if (!dynamic_alias_only && !is_dynamic()) {
     const auto [nest, layout, offset] = plan_slice();
-    IR::gen::Tensor* in_view =
-        offset == 0 || nest.run_count() == 0 ? tensors.at(in) : add_subview(builder, tensors, *in, layout, offset);
-    emit_copy(builder, *this, unit, nest, out->data_type, tensors.at(out), in_view,
+    IR::gen::Tensor* in_view = offset == 0 || nest.run_count() == 0
+                                   ? ir_tensors.at(in)
+                                   : add_subview(builder, ir_tensors, *in, layout, offset);
+    emit_copy(builder, *this, unit, nest, out->data_type, ir_tensors.at(out), in_view,
               nest.run_length >= min_accelerator_run);
     return 0;
   }
   if (is_by_size()) {
-    velt_graph_slice_by_size_params params = make_by_size_record();
+    velt_graph_slice_by_size_params params = make_by_size_params();
     params.matrix_unit_generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
     return emit_kernel_call(
-        builder, *this, tensors,
+        builder, *this, ir_tensors,
         dynamic_alias_only ? KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC, params,
         {"output"}, {"input", "begin?", "size?"});
   }
   return emit_kernel_call(
-      builder, *this, tensors,
+      builder, *this, ir_tensors,
       dynamic_alias_only ? KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC,
-      make_by_index_record(), {"output"},
+      make_by_index_params(), {"output"},
                           {"input", "begin?", "end?", "stride?", "begin_mask?", "end_mask?"});
 }
 

@@ -53,8 +53,8 @@ class slice_base : public Operation {
   // within the tensor that it is a part of. The offset is in elements.
   struct slice_copy { loop_nest<2> nest; view layout; ptrdiff_t offset; };
   virtual slice_copy plan_slice() const = 0;
-  velt_graph_slice_by_index_params make_by_index_record() const;
-  velt_graph_slice_by_size_params make_by_size_record() const;
+  velt_graph_slice_by_index_params make_by_index_params() const;
+  velt_graph_slice_by_size_params make_by_size_params() const;
 
   // For derived classes that write an input to a slice of the output:
   //
@@ -78,7 +78,7 @@ class slice : public slice_base {
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override;
   void commit_alias(Tensor* tensor, Tensor* target, TensorView* view) override;
 
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  protected:
   slice_copy plan_slice() const override;

@@ -92,16 +92,17 @@ std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const CanD
 
 // --- Code generation ------------------------------------------------------------------------------------------------
 
-int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
+int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output");
   IR::gen::Operation call =
-      make_kernel_call(*this, tensors, KERNEL_COPY_SLICE_UPDATE_DYNAMIC, {"output"}, {"input", "update"});
+      make_kernel_call(*this, ir_tensors, KERNEL_COPY_SLICE_UPDATE_DYNAMIC, {"output"}, {"input", "update"});
   // The output may share the memory of "input". Then only the slice has to be written.
-  call.layout_flags = {{tensors.at(out), IR::in_use_after_operation}, {tensors.at(in), IR::in_use_during_operation}};
+  call.layout_flags = {{ir_tensors.at(out), IR::in_use_after_operation},
+                       {ir_tensors.at(in), IR::in_use_during_operation}};
   if (is_dynamic()) {
-    for (const std::string_view name : dynamic_bound_names()) call.inputs.push_back(tensors.at(input(name)));
+    for (const std::string_view name : dynamic_bound_names()) call.inputs.push_back(ir_tensors.at(input(name)));
     call.set_parameters(velt_graph_slice_update_dynamic_params{
-        make_by_index_record(), has_single_thread_option(*this), {}, out->data_type});
+        make_by_index_params(), has_single_thread_option(*this), {}, out->data_type});
   } else {
     const auto [nest, layout, offset] = plan_slice();
     if (uint64_t(offset) > UINT32_MAX) return reject(*this, error, "generated dst_offset is too large");

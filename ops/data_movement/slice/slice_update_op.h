@@ -17,7 +17,7 @@ class slice_update : public slice_base {
   int detect_streaming() override;
   std::vector<Operation*> make_in_place(Tensor* previous, const CanDelay& can_delay) override;
 
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  protected:
   slice_copy plan_slice() const override { return plan_write_to_slice("update"); }

@@ -19,8 +19,8 @@ namespace {
 class unknown_kernel_op : public plain_op {
  public:
   using plain_op::plain_op;
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) override {
-    builder.add_operation(make_kernel_call(*this, tensors, 0x7fff));
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) override {
+    builder.add_operation(make_kernel_call(*this, ir_tensors, 0x7fff));
     return 0;
   }
 };

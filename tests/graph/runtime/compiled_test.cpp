@@ -22,8 +22,8 @@ class kernel_op : public plain_op {
   TensorSet shape_input_names() const override {
     return kernel_ == VALUE_LENGTH ? TensorSet{input("input0")} : TensorSet{};
   }
-  int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) override {
-    builder.add_operation(make_kernel_call(*this, tensors, kernel_));
+  int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) override {
+    builder.add_operation(make_kernel_call(*this, ir_tensors, kernel_));
     return 0;
   }
 

@@ -53,7 +53,7 @@ TEST(Lines, PutShortRowsInOrder) {
                     count = 1 + random_below(size_t(max_elements)),
                     row_step = element * (1 + random_below(size_t(max_elements))) * (random_below(2) ? 1 : -1),
                     rows = 1 + random_below(150), lines = 1 + random_below(3), gap = random_below(9);
-    permuted_rows shuffled{size_t(element), size_t(count * element), size_t(rows), row_step, {}, size_t(lines)};
+    row_permutation shuffled{size_t(element), size_t(count * element), size_t(rows), row_step, {}, size_t(lines)};
     for (ptrdiff_t i = 0; i < count; ++i)
       for (ptrdiff_t k = 0, byte = random_below(size_t(max_elements)) * element; k < element; ++k)
         shuffled.source_offsets[i * element + k] = byte + k;

@@ -86,7 +86,7 @@ void expect_correct_copies(std::mt19937& random, const layout& l, size_t threads
   auto gathered = packed, scattered = indexed;
   for_each_index(packed.shape,
                  [&](const index& i) { gathered.at(i) = indexed.at(find_indexed_element(l, indices, i)); });
-  ASSERT_EQ(copy_selected_slices(*access, tensors, index_rule::wrap_or_first, gathered_side, threads), 0);
+  ASSERT_EQ(copy_selected_slices(*access, tensors, invalid_index_policy::wrap_or_use_first, gathered_side, threads), 0);
   ASSERT_EQ(packed.data, gathered.data) << "form " << l.kind << " of " << testing::PrintToString(l.indexed) << " by "
                                         << testing::PrintToString(l.indices) << " at " << l.axis;
   const bool is_adding = random() % 2;
@@ -94,8 +94,8 @@ void expect_correct_copies(std::mt19937& random, const layout& l, size_t threads
     float& element = scattered.at(find_indexed_element(l, indices, i));
     element = packed.at(i) + (is_adding ? element : 0);
   });
-  ASSERT_EQ(scatter(*access, tensors, index_rule::wrap_or_first, is_adding ? VELTScatterModeAdd : VELTScatterModeUpdate,
-                    threads),
+  ASSERT_EQ(scatter(*access, tensors, invalid_index_policy::wrap_or_use_first,
+                    is_adding ? VELTScatterModeAdd : VELTScatterModeUpdate, threads),
             0);
   ASSERT_EQ(indexed.data, scattered.data) << "form " << l.kind;
 }
@@ -125,20 +125,24 @@ TEST(IndexedCopy, OneThreadScattersToSharedElements) {
   any_tensor<int16_t> indices(random, {100'000});
   const indexed_tensors tensors{indexed.shape, indices.shape, packed.shape};
   std::atomic<int> call_count = 0;
-  const auto count_call = [&](const indexed_access&, const indexed_tensors&) { return ++call_count, 0; };
-  EXPECT_EQ(parallel_indexed_access(*plan_slice_access(tensors, 0, 0), tensors, index_rule::first, indexed_side, 0,
-                                    count_call),
+  const auto count_call = [&](const access_plan&, const indexed_tensors&) { return ++call_count, 0; };
+  EXPECT_EQ(process_chunks_in_parallel(*plan_slice_access(tensors, 0, 0), tensors, invalid_index_policy::use_first,
+                                       indexed_side, 0, count_call),
             0);
   EXPECT_EQ(call_count, 1);
 }
 
 TEST(IndexedCopy, StopsAtAnIndexThatIsRefused) {
   std::mt19937 random(1);
-  const struct { index_rule rule; int16_t index; size_t size; int result; float value;
-  } cases[] = {{index_rule::reject, 3, 3, -1005, 9},          {index_rule::reject, -1, 3, -1005, 9},
-               {index_rule::first, -1, 3, 0, 1},              {index_rule::wrap_or_first, -1, 3, 0, 3},
-               {index_rule::wrap_or_first, -4, 3, 0, 1},      {index_rule::wrap_or_reject, -3, 3, 0, 1},
-               {index_rule::wrap_or_reject, -4, 3, -1005, 9}, {index_rule::wrap_or_first, 0, 0, -1005, 9}};
+  const struct { invalid_index_policy rule; int16_t index; size_t size; int result; float value;
+  } cases[] = {{invalid_index_policy::reject, 3, 3, -1005, 9},
+               {invalid_index_policy::reject, -1, 3, -1005, 9},
+               {invalid_index_policy::use_first, -1, 3, 0, 1},
+               {invalid_index_policy::wrap_or_use_first, -1, 3, 0, 3},
+               {invalid_index_policy::wrap_or_use_first, -4, 3, 0, 1},
+               {invalid_index_policy::wrap_or_reject, -3, 3, 0, 1},
+               {invalid_index_policy::wrap_or_reject, -4, 3, -1005, 9},
+               {invalid_index_policy::wrap_or_use_first, 0, 0, -1005, 9}};
   for (const auto& [rule, index, size, result, value] : cases) {
     any_tensor<float> indexed(random, {size}), packed(random, {2});
     any_tensor<int16_t> indices(random, {2});
@@ -159,7 +163,9 @@ TEST(IndexedCopy, StopsAtAnIndexThatIsRefused) {
       packed{0, 2, {3, 2}, {2, 1}, gathered.data(), VELTDataTypeFloat32},
       indices{0, 2, {3, 2}, {2, 1}, element_indices, VELTDataTypeInt32};
   const indexed_tensors tensors{indexed, indices, packed};
-  EXPECT_EQ(copy_selected_slices(*plan_element_access(tensors, 1), tensors, index_rule::reject, gathered_side), -1005);
+  EXPECT_EQ(
+      copy_selected_slices(*plan_element_access(tensors, 1), tensors, invalid_index_policy::reject, gathered_side),
+      -1005);
   EXPECT_EQ(gathered, (std::vector<float>{4, 1, 6, 9, 9, 9}));
 }
 
@@ -173,7 +179,8 @@ TEST(IndexedCopy, AddsVeryManyElements) {
       packed{0, 2, {2, term_count}, {term_count, 1}, terms.data(), VELTDataTypeFloat32},
       indices{0, 2, {2, term_count}, {term_count, 1}, element_indices.data(), VELTDataTypeInt32};
   const indexed_tensors tensors{indexed, indices, packed};
-  EXPECT_EQ(scatter(*plan_element_access(tensors, 1), tensors, index_rule::reject, VELTScatterModeSub), -1005);
+  EXPECT_EQ(scatter(*plan_element_access(tensors, 1), tensors, invalid_index_policy::reject, VELTScatterModeSub),
+            -1005);
   for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(sums[i], i % 3 == 2 ? -99'999 : 1, i % 3 == 2 ? 100 : 0) << i;
 }
 
@@ -193,7 +200,8 @@ template <class T> void expect_exact_sums() {
           packed{0, 2, {term_count, n}, {static_cast<ptrdiff_t>(n), 1}, terms.data(), data_type_of<T>},
           indices{0, 1, {term_count}, {1}, row_indices.data(), VELTDataTypeInt32};
       const indexed_tensors tensors{indexed, indices, packed};
-      ASSERT_EQ(scatter(*plan_slice_access(tensors, 0, 0), tensors, index_rule::reject, VELTScatterModeAdd), 0);
+      ASSERT_EQ(scatter(*plan_slice_access(tensors, 0, 0), tensors, invalid_index_policy::reject, VELTScatterModeAdd),
+                0);
       constexpr size_t expected[] = {term_count / 4 * 2, term_count / 4 * 3, 0};
       for (size_t i = 0; i < rows * row_stride; ++i)
         ASSERT_EQ(to_float(sums[i]),
@@ -213,7 +221,7 @@ void add_ones(half* sums, size_t elements, std::vector<int32_t> positions) {
       packed{0, 1, {ones.size()}, {1}, ones.data(), VELTDataTypeFloat16},
       indices{0, 1, {positions.size()}, {1}, positions.data(), VELTDataTypeInt32};
   const indexed_tensors tensors{indexed, indices, packed};
-  ASSERT_EQ(scatter(*plan_slice_access(tensors, 0, 0), tensors, index_rule::reject, VELTScatterModeAdd), 0);
+  ASSERT_EQ(scatter(*plan_slice_access(tensors, 0, 0), tensors, invalid_index_policy::reject, VELTScatterModeAdd), 0);
 }
 
 // Each row has an index that refers to the same element: one of seven indices, or one of 1000.

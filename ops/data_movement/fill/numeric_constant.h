@@ -13,11 +13,11 @@
 
 namespace velt::graph_compiler {
 
-class model_number {
+class numeric_constant {
  public:
-  model_number() : value_(int32_t{0}) {}
-  model_number(float value) : value_(value) {}
-  model_number(int32_t value) : value_(value) {}
+  numeric_constant() : value_(int32_t{0}) {}
+  numeric_constant(float value) : value_(value) {}
+  numeric_constant(int32_t value) : value_(value) {}
 
   bool is_integer() const { return value_.index() == 1; }
   float as_float() const { return std::visit([](auto value) { return static_cast<float>(value); }, value_); }
