@@ -7,8 +7,8 @@ using namespace velt;
 namespace {
 
 const multihead_attention_filter* check_attention_filter(VELTFilter filter) {
-  if (filter && as_record(filter)->type == filter_type::multihead_attention)
-    return static_cast<const multihead_attention_filter*>(as_record(filter));
+  if (filter && as_filter_base(filter)->type == filter_type::multihead_attention)
+    return static_cast<const multihead_attention_filter*>(as_filter_base(filter));
   return report_failure<nullptr>("Invalid filter");
 }
 

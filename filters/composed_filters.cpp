@@ -8,8 +8,8 @@
 namespace velt {
 namespace {
 
-void destroy_wrapper(filter_record* record) {
-  auto* const wrapper = static_cast<wrapper_filter*>(record);
+void destroy_wrapper(filter_record* base) {
+  auto* const wrapper = static_cast<wrapper_filter*>(base);
   const filter_parameters parameters = wrapper->parameters;
   VELTFilterDestroy(wrapper->inner);
   filter_free(&parameters, wrapper->buffer);
@@ -22,8 +22,8 @@ call_scratch allocate_padded_items(const padded_convolution_filter& filter, size
           buffer_count * element_bytes(filter.padded_item.data_type)};
 }
 
-int apply_padding_convolution(const filter_record& record, const filter_call& call) {
-  const auto& filter = static_cast<const padded_convolution_filter&>(record);
+int apply_padding_convolution(const filter_record& base, const filter_call& call) {
+  const auto& filter = static_cast<const padded_convolution_filter&>(base);
   const size_t padded_stride = filter.padded_stride;
   const call_scratch padded_items = allocate_padded_items(filter, call.batch_size, 1);
   if (!padded_items.data) return report_failure("malloc failed");
@@ -53,9 +53,9 @@ int report_backward_failure(const char* reason) {
   return report_failure("VELT Padding + Convolution Apply Backward: %s", reason);
 }
 
-int apply_padding_convolution_backward(const filter_record& record, const filter_call& call,
+int apply_padding_convolution_backward(const filter_record& base, const filter_call& call,
                                        const filter_gradients& gradients) {
-  const auto& filter = static_cast<const padded_convolution_filter&>(record);
+  const auto& filter = static_cast<const padded_convolution_filter&>(base);
   const size_t padded_stride = filter.padded_stride, batch_size = call.batch_size;
   if (!call.in) return report_backward_failure("input is null");
   const call_scratch padded_items = allocate_padded_items(filter, batch_size, 2);
@@ -78,8 +78,8 @@ int apply_padding_convolution_backward(const filter_record& record, const filter
   return 0;
 }
 
-void destroy_padded_convolution(filter_record* record) {
-  auto* const filter = static_cast<padded_convolution_filter*>(record);
+void destroy_padded_convolution(filter_record* base) {
+  auto* const filter = static_cast<padded_convolution_filter*>(base);
   const filter_parameters parameters = filter->parameters;
   VELTFilterDestroy(filter->padding);
   VELTFilterDestroy(filter->convolution);
@@ -92,22 +92,22 @@ const filter_record& unwrap_filter(const filter_record& filter) {
   return filter.type == filter_type::wrapper ? *static_cast<const wrapper_filter&>(filter).inner : filter;
 }
 
-const filter_family wrapper_family = {
+const filter_functions wrapper_family = {
     .destroy = destroy_wrapper,
     .log_call = [](const filter_record& filter, const filter_call& call,
                    const char* call_text) { log_filter_call(unwrap_filter(filter), call, call_text); },
     .append_summary = [](const filter_record& filter,
                          text<200>& summary) { summary = filter_summary(unwrap_filter(filter)); }};
 
-const filter_family padded_convolution_family = {
+const filter_functions padded_convolution_family = {
     .apply = apply_padding_convolution,
     .backward = apply_padding_convolution_backward,
     .destroy = destroy_padded_convolution,
     .log_call = [](const filter_record&, const filter_call&,
                    const char* call_text) { log_dump_line("VELT FUSED PADDING/CONVOLUTION ", "", call_text, nullptr); },
     .append_summary =
-        [](const filter_record& record, text<200>& summary) {
-          const auto& filter = static_cast<const padded_convolution_filter&>(record);
+        [](const filter_record& base, text<200>& summary) {
+          const auto& filter = static_cast<const padded_convolution_filter&>(base);
           summary.append("{ %s } { %s }", filter_summary(*filter.padding).c_str(),
                          filter_summary(*filter.convolution).c_str());
         }};

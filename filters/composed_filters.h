@@ -23,7 +23,7 @@ struct padded_convolution_filter : filter_record {
   uint64_t padding_width = 0;                // number of padding elements in the first dimension
 };
 
-extern const filter_family wrapper_family, padded_convolution_family;
+extern const filter_functions wrapper_family, padded_convolution_family;
 
 // Returns the inner filter of a wrapper, and other filters unchanged. Only one level is unwrapped.
 const filter_record& unwrap_filter(const filter_record& filter);

@@ -130,7 +130,7 @@ int VELTMatMul(bool transpose_a, bool transpose_b, float alpha, const VELTNDArra
   if (!a || !b || !c) return report_failure("VELT MatMul: descriptors must not be NULL");
   const broadcast_matmul_layer_parameters layer = {alpha, 0,     transpose_a, transpose_b, is_same_tensor(*a, *b),
                                                    false, false, *a,          *b,          *c};
-  if (get_global_config().parameter_dumps) log_matmul(layer, parameters);
+  if (get_global_config().verbose) log_matmul(layer, parameters);
   const traced_call trace(matmul_call_info, &layer);
   return matmul_apply(layer, parameters);
 }
@@ -158,7 +158,7 @@ int VELTCompareTensor(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescrip
 int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, const filter_parameters* parameters) {
   if (!dest || !src) return copy_ndarray(dest, src, parameters);
   const copy_operands operands = {*src, *dest};
-  if (get_global_config().parameter_dumps) log_copy(operands, parameters);
+  if (get_global_config().verbose) log_copy(operands, parameters);
   const traced_call trace(copy_call_info, &operands);
   return copy_ndarray(dest, src, parameters);
 }
@@ -248,7 +248,7 @@ int VELTAffineGridSample(const affine_grid_sample_parameters* sampling, const VE
                          const VELTNDArrayDescriptor* transform, const VELTNDArrayDescriptor* out,
                          const filter_parameters* parameters) {
   if (!sampling || !in || !transform || !out) return report_failure("VELT Affine Resize: arguments must not be NULL");
-  if (get_global_config().parameter_dumps) {
+  if (get_global_config().verbose) {
     const details_text details("%s %s %s ", describe_tensor("-I", *in).c_str(),
                                describe_tensor("-T", *transform).c_str(), describe_tensor("-O", *out).c_str());
     log_dump_line("VELT AFFINE GRID SAMPLE ", details.c_str(), "", parameters);
@@ -267,7 +267,7 @@ int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters* layer, 
                                             void* training_cache, size_t capacity) {
   const default_fp_environment fp_environment;
   if (!layer) return report_failure("Layer parameters must not be NULL");
-  if (get_global_config().parameter_dumps) log_lstm("LSTM FWD ", *layer, parameters, training_cache, "");
+  if (get_global_config().verbose) log_lstm("LSTM FWD ", *layer, parameters, training_cache, "");
   return catch_exceptions(
       [&] { return lstm_direct_apply_training_caching(*layer, parameters, training_cache, capacity); });
 }
@@ -276,7 +276,7 @@ int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer, const l
                                      const filter_parameters* parameters, void* training_cache, size_t capacity) {
   const default_fp_environment fp_environment;
   if (!layer || !layer_delta) return report_failure("Layer parameters must not be NULL");
-  if (get_global_config().parameter_dumps) log_lstm("LSTM BWD ", *layer, parameters, training_cache, " -grad");
+  if (get_global_config().verbose) log_lstm("LSTM BWD ", *layer, parameters, training_cache, " -grad");
   return catch_exceptions(
       [&] { return lstm_direct_apply_backward(*layer, *layer_delta, parameters, training_cache, capacity); });
 }

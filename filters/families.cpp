@@ -27,7 +27,7 @@ namespace {
 constexpr const char* fused_apply_error =
     "VELT Apply: Fused filter apply must be called with VELTFusedFilterApplyBatch";
 
-constexpr filter_row filter_rows[] = {
+constexpr filter_type_info filter_type_infos[] = {
     {"Unknown"},
     /*  1 */ {"Convolution"},
     /*  2 */ {"FullyConnected", &fully_connected_family},
@@ -72,25 +72,25 @@ constexpr filter_row filter_rows[] = {
     /* 37 */ {"Convolution"},
     /* 38 */ {"Fused{Affine Grid, Grid Sample}"},
 };
-static_assert(std::size(filter_rows) == static_cast<size_t>(filter_type::affine_grid_sample) + 1);
+static_assert(std::size(filter_type_infos) == static_cast<size_t>(filter_type::affine_grid_sample) + 1);
 
-constexpr filter_family empty_family;
+constexpr filter_functions empty_family;
 
 }  // namespace
 
-const filter_row& find_filter_row(filter_type type) {
+const filter_type_info& find_filter_type_info(filter_type type) {
   const auto index = static_cast<size_t>(type);
-  return filter_rows[index < std::size(filter_rows) ? index : 0];
+  return filter_type_infos[index < std::size(filter_type_infos) ? index : 0];
 }
 
-const filter_family& find_family(const filter_record& filter) {
-  const filter_family* const family = find_filter_row(filter.type).family;
-  return family ? *family : empty_family;
+const filter_functions& get_filter_functions(const filter_record& filter) {
+  const filter_functions* const functions = find_filter_type_info(filter.type).functions;
+  return functions ? *functions : empty_family;
 }
 
 const char* filter_type_name(const filter_record* filter) {
   while (filter->type == filter_type::wrapper) filter = static_cast<const wrapper_filter*>(filter)->inner;
-  return find_filter_row(filter->type).name;
+  return find_filter_type_info(filter->type).name;
 }
 
 }  // namespace velt

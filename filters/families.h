@@ -1,5 +1,5 @@
-// The table of classic layers, which are layers that run without a graph. The C interface calls each layer through the
-// functions of its family.
+// The table of classic layers, which are layers that run without a graph. It has the functions through which the C
+// interface calls each type of layer.
 #pragma once
 
 #include "foundation/filter.h"
@@ -8,17 +8,17 @@
 
 namespace velt {
 
-// The name of a layer type, and the functions of its family. If `family` is null, layers of this type can't be created,
-// and calls with such a layer are rejected.
-struct filter_row {
+// The name of a layer type, and the functions of its layers. If `functions` is null, layers of this type can't be
+// created, and calls with such a layer are rejected.
+struct filter_type_info {
   const char* name;
-  const filter_family* family = nullptr;
+  const filter_functions* functions = nullptr;
   // Error message of VELTFilterApplyBatch, for layers that must be called by other C functions.
   const char* apply_error = nullptr;
 };
-// Returns the row of a layer type. For unknown types, returns a row without a family.
-const filter_row& find_filter_row(filter_type type);
-const filter_family& find_family(const filter_record& filter);
+// Returns the name and the functions of a layer type. For unknown types, `functions` is null.
+const filter_type_info& find_filter_type_info(filter_type type);
+const filter_functions& get_filter_functions(const filter_record& filter);
 
 // Returns the name of a layer's type. For a wrapper, returns the name of the inner layer's type.
 const char* filter_type_name(const filter_record* filter);
@@ -34,6 +34,6 @@ void zero_gradients(std::initializer_list<const VELTNDArrayDescriptor*> gradient
 // size, the size of the layer's bias is used.
 void zero_bias_gradient(const filter_record* filter, const VELTNDArrayDescriptor* gradient);
 
-inline const filter_record* as_record(VELTFilter filter) { return static_cast<const filter_record*>(filter); }
+inline const filter_record* as_filter_base(VELTFilter filter) { return static_cast<const filter_record*>(filter); }
 
 }  // namespace velt

@@ -49,12 +49,12 @@ int VELTFilterApplyTwoInputBatch(VELTFilter filter, size_t batch_size, const voi
   if (!filter || !out) return report_failure("VELTFilterApplyTwoInputBatch: invalid argument");
   if (batch_size == 0) return 0;
   if (!check_batch_size(batch_size, {inA_stride, inB_stride, out_stride})) return -1;
-  const filter_record& record = unwrap_filter(*as_record(filter));
-  if (get_global_config().parameter_dumps)
-    log_two_input_call(record, describe_batch({batch_size, inA_stride, inB_stride, out_stride}));
-  const traced_call trace("Filter", &record, "FWD", batch_size);
-  if (record.type != filter_type::contraction) return report_failure("invalid filter or incorrect number of inputs");
-  const auto& contraction = static_cast<const tensor_contraction_filter&>(record);
+  const filter_record& base = unwrap_filter(*as_filter_base(filter));
+  if (get_global_config().verbose)
+    log_two_input_call(base, describe_batch({batch_size, inA_stride, inB_stride, out_stride}));
+  const traced_call trace("Filter", &base, "FWD", batch_size);
+  if (base.type != filter_type::contraction) return report_failure("invalid filter or incorrect number of inputs");
+  const auto& contraction = static_cast<const tensor_contraction_filter&>(base);
   if (tensor_contraction_input_count(contraction) != 2) return report_single_input_error();
   return tensor_contraction_apply(contraction, batch_size, inA, inA_stride, inB, inB_stride, out, out_stride);
 }
@@ -70,16 +70,16 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
   if (batch_size == 0) return 0;
   if (!check_batch_size(batch_size, {inA_stride, inA_delta_stride, inB_stride, inB_delta_stride, out_delta_stride}))
     return -1;
-  const filter_record& record = *as_record(filter);
-  if (get_global_config().parameter_dumps)
-    log_two_input_call(record, describe_batch({batch_size, inA_stride, inB_stride, out_stride})
-                                   .append("%s%s%s%s", inA_delta ? "-IAdelta " : "", inB_delta ? "-IBdelta " : "",
-                                           weights_delta ? "-Wdelta " : "", bias_delta ? "-Bdelta " : ""));
-  const traced_call trace("Filter", &record, "BWD", batch_size);
-  if (record.type != filter_type::contraction) return report_failure("Invalid filter");
+  const filter_record& base = *as_filter_base(filter);
+  if (get_global_config().verbose)
+    log_two_input_call(base, describe_batch({batch_size, inA_stride, inB_stride, out_stride})
+                                 .append("%s%s%s%s", inA_delta ? "-IAdelta " : "", inB_delta ? "-IBdelta " : "",
+                                         weights_delta ? "-Wdelta " : "", bias_delta ? "-Bdelta " : ""));
+  const traced_call trace("Filter", &base, "BWD", batch_size);
+  if (base.type != filter_type::contraction) return report_failure("Invalid filter");
   if (weights_delta) return report_failure("Two-input Tensor Contraction filter has no weights");
   if (bias_delta) return report_failure("Tensor Contraction filter has no bias");
-  const auto& contraction = static_cast<const tensor_contraction_filter&>(record);
+  const auto& contraction = static_cast<const tensor_contraction_filter&>(base);
   if (tensor_contraction_input_count(contraction) != 2) return report_single_input_error();
   return tensor_contraction_apply_backward(
       contraction, batch_size,
@@ -102,12 +102,12 @@ struct checked_arithmetic_filter {
 checked_arithmetic_filter check_arithmetic_filter(VELTFilter filter, size_t batch_size) {
   if (!filter) return {nullptr, report_failure("VELT Arithmetic Filter: Error filter is NULL")};
   if (batch_size == 0)
-    return {nullptr, report_failure_when_dumping<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do")};
-  if (as_record(filter)->type != filter_type::arithmetic)
-    return {nullptr, report_failure_when_dumping(
+    return {nullptr, report_failure_if_verbose<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do")};
+  if (as_filter_base(filter)->type != filter_type::arithmetic)
+    return {nullptr, report_failure_if_verbose(
                          "VELT Arithmetic Filter: Error wrong filter, this function should only be used for "
                          "a filter created with VELTFilterCreateLayerArithmetic")};
-  return {static_cast<const arithmetic_filter*>(as_record(filter))};
+  return {static_cast<const arithmetic_filter*>(as_filter_base(filter))};
 }
 
 // Sets the gradients of trainable inputs to 0, which is their value for an empty batch.
@@ -138,7 +138,7 @@ int VELTArithmeticFilterApplyBatch(VELTFilter filter, size_t batch_size, size_t 
       !check_input_strides(*layer, batch_size, number_of_inputs, in_stride))
     return -1;
   const arithmetic_call call{batch_size, number_of_inputs, in, in_stride, out, out_stride};
-  if (get_global_config().parameter_dumps) dump_arithmetic(*layer, call, "FWD");
+  if (get_global_config().verbose) dump_arithmetic(*layer, call, "FWD");
   const traced_call trace("Arithmetic", layer, "FWD", batch_size);
   return arithmetic_filter_apply_batch(*layer, call);
 }
@@ -148,14 +148,14 @@ int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
                                            const size_t* in_delta_stride, const void* out, size_t out_stride,
                                            const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
   const auto [layer, return_value] = check_arithmetic_filter(filter, batch_size);
-  if (batch_size == 0) zero_trainable_gradients(as_record(filter), number_of_inputs, in_delta);
+  if (batch_size == 0) zero_trainable_gradients(as_filter_base(filter), number_of_inputs, in_delta);
   if (!layer) return return_value;
   if (!check_batch_size(batch_size, {out_stride, out_delta_stride}) ||
       !check_input_strides(*layer, batch_size, number_of_inputs, in_stride) ||
       !check_input_strides(*layer, batch_size, number_of_inputs, in_delta_stride))
     return -1;
   const arithmetic_call call{batch_size, number_of_inputs, in, in_stride, const_cast<void*>(out), out_stride};
-  if (get_global_config().parameter_dumps) dump_arithmetic(*layer, call, "BWD");
+  if (get_global_config().verbose) dump_arithmetic(*layer, call, "BWD");
   const traced_call trace("Arithmetic", layer, "BWD", batch_size);
   return arithmetic_filter_apply_backward_batch(*layer, call, {in_delta, in_delta_stride, out_delta, out_delta_stride});
 }
@@ -173,14 +173,14 @@ bool is_normalization(const filter_record& filter) {
 int VELTNormalizationFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                                       size_t out_stride, bool training) {
   if (!filter) return report_failure_with_errno("VELT Normalization: Error filter is NULL");
-  auto& record = *static_cast<filter_record*>(filter);
-  if (!is_normalization(record))
+  auto& base = *static_cast<filter_record*>(filter);
+  if (!is_normalization(base))
     return report_failure_with_errno("VELT Normalization: Error wrong filter type, filter is not normalization");
   if (!check_batch_size(batch_size, {in_stride, out_stride})) return -1;
   const filter_call call{batch_size, in, in_stride, out, out_stride};
-  log_call_when_dumping(record, call, {}, {.training = training});
-  const traced_call trace("Filter", &record, "FWD", batch_size);
-  return normalization_filter_apply_batch(static_cast<normalization_filter&>(record), call, training);
+  log_call_if_verbose(base, call, {}, {.training = training});
+  const traced_call trace("Filter", &base, "FWD", batch_size);
+  return normalization_filter_apply_batch(static_cast<normalization_filter&>(base), call, training);
 }
 
 int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
@@ -192,19 +192,19 @@ int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
   if (!filter) return report_failure("VELT Normalization Backward: Error filter is NULL");
   if (batch_size == 0) {
     zero_gradients({beta_delta, gamma_delta});
-    return report_failure_when_dumping<0>("VELT Normalization Backward Warning: Batch size is 0, nothing to do");
+    return report_failure_if_verbose<0>("VELT Normalization Backward Warning: Batch size is 0, nothing to do");
   }
   // Log the call before the layer's type is checked, so that logs also contain invalid calls.
-  const filter_record& record = *as_record(filter);
+  const filter_record& base = *as_filter_base(filter);
   const filter_call call{batch_size, nullptr, 0, const_cast<void*>(out), out_stride};
-  log_call_when_dumping(record, call, {in_delta});
-  const traced_call trace("Normalization", &record, "BWD", batch_size);
-  if (!is_normalization(record))
-    return report_failure_when_dumping(
+  log_call_if_verbose(base, call, {in_delta});
+  const traced_call trace("Normalization", &base, "BWD", batch_size);
+  if (!is_normalization(base))
+    return report_failure_if_verbose(
         "VELT Normalization Backward: Error wrong filter, this function should only be used for a filter created with "
         "VELTFilterCreateLayerNormalization");
   if (!check_batch_size(batch_size, {in_delta_stride, out_stride, out_delta_stride})) return -1;
-  return normalization_filter_apply_backward_batch(static_cast<const normalization_filter&>(record), call,
+  return normalization_filter_apply_backward_batch(static_cast<const normalization_filter&>(base), call,
                                                    {in_delta, in_delta_stride, out_delta, out_delta_stride}, beta_delta,
                                                    gamma_delta);
 }
@@ -216,19 +216,19 @@ int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
                                         size_t out_delta_stride) {
   if (!filter) return report_failure("VELT Permute Filter: filter is NULL");
   if (batch_size == 0)
-    return report_failure_when_dumping<0>("VELT Permute Filter Warning: Batch size is 0, nothing to do");
+    return report_failure_if_verbose<0>("VELT Permute Filter Warning: Batch size is 0, nothing to do");
   if (!in_delta) return report_failure("VELT Permute Filter: input delta is NULL");
   if (!out_delta) return report_failure("VELT Permute Filter: output delta is NULL");
   if (!in_delta->data) return report_failure("VELT Permute Filter: input delta data pointer is NULL");
   if (!out_delta->data) return report_failure("VELT Permute Filter: output delta data pointer is NULL");
   if (in_delta->data == out_delta->data)
     return report_failure("VELT Permute Filter: inplace gradient is not supported");
-  const filter_record& record = *as_record(filter);
-  if (record.type != filter_type::copysum) return report_failure("Invalid filter");
+  const filter_record& base = *as_filter_base(filter);
+  if (base.type != filter_type::copysum) return report_failure("Invalid filter");
   if (!check_batch_size(batch_size, {in_delta_stride, out_delta_stride})) return -1;
-  log_call_when_dumping(record, {.batch_size = batch_size}, {in_delta, in_delta_stride, out_delta, out_delta_stride});
-  const traced_call trace("Permute", &record, "BWD", batch_size);
-  return apply_copysum_backward(static_cast<const copysum_filter&>(record), batch_size, in_delta, in_delta_stride,
+  log_call_if_verbose(base, {.batch_size = batch_size}, {in_delta, in_delta_stride, out_delta, out_delta_stride});
+  const traced_call trace("Permute", &base, "BWD", batch_size);
+  return apply_copysum_backward(static_cast<const copysum_filter&>(base), batch_size, in_delta, in_delta_stride,
                                 out_delta, out_delta_stride);
 }
 
@@ -238,12 +238,12 @@ int VELTPoolingFilterApplyBatchEx(VELTFilter filter, size_t batch_size, const vo
                                   size_t out_stride, VELTDataType indices_data_type, void* indices,
                                   size_t indices_stride) {
   if (!filter) return -1;
-  if (as_record(filter)->type != filter_type::pooling)
+  if (as_filter_base(filter)->type != filter_type::pooling)
     return report_failure_with_errno("VELT Pooling: Error wrong filter type, filter is not pooling");
   if (!check_batch_size(batch_size, {in_stride, out_stride, indices_stride})) return -1;
-  const auto& layer = static_cast<const pooling_filter&>(*as_record(filter));
+  const auto& layer = static_cast<const pooling_filter&>(*as_filter_base(filter));
   const filter_call call{batch_size, in, in_stride, out, out_stride};
-  log_call_when_dumping(layer, call);
+  log_call_if_verbose(layer, call);
   const traced_call trace("Pooling", &layer, "FWD", batch_size);
   return catch_exceptions(
       [&] { return pooling_filter_apply_batch(layer, call, {indices_data_type, indices, indices_stride}); });
@@ -260,17 +260,17 @@ int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, 
                                           const void* out, size_t out_stride, const VELTNDArrayDescriptor* out_delta,
                                           size_t out_delta_stride, VELTNDArrayDescriptor* bias_delta,
                                           VELTDataType indices_data_type, const void* indices, size_t indices_stride) {
-  if (batch_size == 0) return zero_bias_gradient(as_record(filter), bias_delta), 0;
+  if (batch_size == 0) return zero_bias_gradient(as_filter_base(filter), bias_delta), 0;
   if (!filter) return report_failure("filter is NULL");
   if (!out_delta) return report_failure("out_delta is NULL");
   if (!out_delta->data) return report_failure("out_delta->data is NULL");
-  if (as_record(filter)->type != filter_type::pooling) return -1;
+  if (as_filter_base(filter)->type != filter_type::pooling) return -1;
   if (!check_batch_size(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride, indices_stride}))
     return -1;
-  const auto& layer = static_cast<const pooling_filter&>(*as_record(filter));
+  const auto& layer = static_cast<const pooling_filter&>(*as_filter_base(filter));
   const filter_call call{batch_size, in, in_stride, const_cast<void*>(out), out_stride};
   const filter_gradients gradients{in_delta, in_delta_stride, out_delta, out_delta_stride, nullptr, bias_delta};
-  log_call_when_dumping(layer, call, gradients);
+  log_call_if_verbose(layer, call, gradients);
   const traced_call trace("Pooling", &layer, "BWD", batch_size);
   const pool_indices index_buffer{indices_data_type, const_cast<void*>(indices), indices_stride};
   return catch_exceptions(
@@ -305,7 +305,7 @@ void velt::zero_bias_gradient(const filter_record* filter, const VELTNDArrayDesc
 namespace {
 
 sparse_embedding_filter* as_sparse_embedding(VELTFilter filter) {
-  const bool is_sparse_embedding = filter && as_record(filter)->type == filter_type::sparse_embedding;
+  const bool is_sparse_embedding = filter && as_filter_base(filter)->type == filter_type::sparse_embedding;
   return is_sparse_embedding ? static_cast<sparse_embedding_filter*>(static_cast<filter_record*>(filter)) : nullptr;
 }
 

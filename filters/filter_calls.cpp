@@ -30,10 +30,10 @@ void zero_gradients(std::initializer_list<const VELTNDArrayDescriptor*> gradient
 namespace {
 
 int apply_filter(const filter_record& filter, const filter_call& call) {
-  const filter_row& row = find_filter_row(filter.type);
-  if (row.apply_error) return report_failure(row.apply_error);
-  if (!row.family || !row.family->apply) return report_failure("VELT Apply: invalid filter");
-  return catch_exceptions([&] { return row.family->apply(filter, call); });
+  const filter_type_info& type_info = find_filter_type_info(filter.type);
+  if (type_info.apply_error) return report_failure(type_info.apply_error);
+  if (!type_info.functions || !type_info.functions->apply) return report_failure("VELT Apply: invalid filter");
+  return catch_exceptions([&] { return type_info.functions->apply(filter, call); });
 }
 
 }  // namespace
@@ -47,40 +47,41 @@ int VELTFilterApply(VELTFilter filter, const void* in, void* out) {
 
 int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                          size_t out_stride) {
-  const filter_record* const record = as_record(filter);
-  if (!record || !out) return report_failure("VELT Apply: filter or output can't be null");
+  const filter_record* const base = as_filter_base(filter);
+  if (!base || !out) return report_failure("VELT Apply: filter or output can't be null");
   if (batch_size == 0) return 0;
   if (!check_batch_size(batch_size, {in_stride, out_stride})) return -1;
   const filter_call call{batch_size, in, in_stride, out, out_stride};
-  log_call_when_dumping(*record, call);
-  const traced_call trace("Filter", record, "FWD", batch_size);
-  return apply_filter(unwrap_filter(*record), call);
+  log_call_if_verbose(*base, call);
+  const traced_call trace("Filter", base, "FWD", batch_size);
+  return apply_filter(unwrap_filter(*base), call);
 }
 
 int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                  const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* out,
                                  size_t out_stride, const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
                                  const VELTNDArrayDescriptor* weights_delta, const VELTNDArrayDescriptor* bias_delta) {
-  const filter_record* const record = as_record(filter);
+  const filter_record* const base = as_filter_base(filter);
   if (batch_size == 0) {
-    if (record) zero_gradients({weights_delta});
-    return zero_bias_gradient(record, bias_delta), 0;
+    if (base) zero_gradients({weights_delta});
+    return zero_bias_gradient(base, bias_delta), 0;
   }
-  if (!record) return report_failure("filter is NULL");
+  if (!base) return report_failure("filter is NULL");
   if (!out_delta) return report_failure("out_delta is NULL");
   if (!out_delta->data) return report_failure("out_delta->data is NULL");
   if (!check_batch_size(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride})) return -1;
   const filter_call call{batch_size, in, in_stride, const_cast<void*>(out), out_stride};
   const filter_gradients gradients{in_delta, in_delta_stride, out_delta, out_delta_stride, weights_delta, bias_delta};
-  log_call_when_dumping(*record, call, gradients);
-  const traced_call trace("Filter", record, "BWD", batch_size);
-  const auto backward = find_family(*record).backward;
+  log_call_if_verbose(*base, call, gradients);
+  const traced_call trace("Filter", base, "BWD", batch_size);
+  const auto backward = get_filter_functions(*base).backward;
   if (!backward) return report_failure("Invalid filter");
-  return catch_exceptions([&] { return backward(*record, call, gradients); });
+  return catch_exceptions([&] { return backward(*base, call, gradients); });
 }
 
 void VELTFilterDestroy(VELTFilter filter) {
   if (!filter) return;
-  if (const auto destroy = find_family(*as_record(filter)).destroy) destroy(static_cast<filter_record*>(filter));
+  if (const auto destroy = get_filter_functions(*as_filter_base(filter)).destroy)
+    destroy(static_cast<filter_record*>(filter));
   else platform::log("VELT DESTROY: invalid filter");
 }

@@ -16,7 +16,7 @@ const normalization_filter& as_normalization(const void* layer) {
   return *static_cast<const normalization_filter*>(layer);
 }
 
-constexpr second_layer_type normalization_type = {
+constexpr fused_layer_functions normalization_type = {
     .dump_title = "VELT => NORM ",
     .input_descriptor = [](const void* layer_params) -> const VELTNDArrayDescriptor& {
       return as_normalization_parameters(layer_params).i_desc;
@@ -76,7 +76,7 @@ int apply_quantizer(void* layer, const filter_call& call, bool) {
   return VELTDirectApplyQuantizer(&quantizer, &parameters, call.batch_size, call.in_stride, call.out_stride);
 }
 
-constexpr second_layer_type quantizer_type = {
+constexpr fused_layer_functions quantizer_type = {
     .dump_title = "VELT FIRST FILTER => QUANT ",
     .input_descriptor = [](const void* layer_params) -> const VELTNDArrayDescriptor& {
       return as_quantizer_parameters(layer_params).i_desc;
@@ -103,7 +103,7 @@ constexpr second_layer_type quantizer_type = {
 
 }  // namespace
 
-const second_layer_type& find_second_layer_type(fused_layer_kind kind) {
+const fused_layer_functions& get_second_layer_functions(fused_layer_kind kind) {
   return kind == VELTQuantization ? quantizer_type : normalization_type;
 }
 

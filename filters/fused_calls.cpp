@@ -19,11 +19,11 @@ struct error_reporter {
   int report_error(const char* reason) const {
     return velt::report_failure("VELT Fused Filter%s%s", function_suffix, reason);
   }
-  template <class... T> int report_when_dumping(format_for<T...> reason, T... values) const {
-    return velt::report_failure_when_dumping("VELT Fused Filter%s%s", function_suffix,
-                                             reason.to_text(values...).c_str());
+  template <class... T> int report_if_verbose(format_for<T...> reason, T... values) const {
+    return velt::report_failure_if_verbose("VELT Fused Filter%s%s", function_suffix,
+                                           reason.to_text(values...).c_str());
   }
-  int report_empty_batch() const { return report_when_dumping(" Warning: Batch size is 0, nothing to do"), 0; }
+  int report_empty_batch() const { return report_if_verbose(" Warning: Batch size is 0, nothing to do"), 0; }
 };
 constexpr error_reporter forward_errors{""}, backward_errors{" Backward"}, multi_input_forward_errors{" Multi-Input"},
     multi_input_backward_errors{" Backward Multi-Input"};
@@ -58,20 +58,21 @@ int apply_fused_filter(const fused_filter& filter, size_t batch_size, const fuse
   const bool is_arithmetic = filter.type == filter_type::fused_arithmetic;
   const auto run_first_layer = [&](void* first_out, size_t first_out_stride) {
     if (apply_first_layer(filter, batch_size, inputs, first_out, first_out_stride) == 0) return true;
-    is_arithmetic ? multi_input_forward_errors.report_when_dumping(": Error arithmetic filter apply failed")
-                  : forward_errors.report_when_dumping(": Error first filter apply failed");
+    is_arithmetic ? multi_input_forward_errors.report_if_verbose(": Error arithmetic filter apply failed")
+                  : forward_errors.report_if_verbose(": Error first filter apply failed");
     return false;
   };
   if (filter.is_in_place) {
     if (!run_first_layer(out, out_stride)) return -1;
-    return filter.second_type->apply(filter.second_layer, {batch_size, out, out_stride, out, out_stride}, training);
+    return filter.second_layer_functions->apply(filter.second_layer, {batch_size, out, out_stride, out, out_stride},
+                                                training);
   }
   const size_t intermediate_stride = filter.intermediate_stride;
   const call_scratch intermediate_buffer(filter.parameters, checked_mul(batch_size, intermediate_stride),
                                          get_data_size(filter.intermediate_descriptor.data_type));
-  if (!intermediate_buffer.data) return forward_errors.report_when_dumping(": Error malloc failed");
+  if (!intermediate_buffer.data) return forward_errors.report_if_verbose(": Error malloc failed");
   if (!run_first_layer(intermediate_buffer.data, intermediate_stride)) return -1;
-  return filter.second_type->apply(
+  return filter.second_layer_functions->apply(
       filter.second_layer, {batch_size, intermediate_buffer.data, intermediate_stride, out, out_stride}, training);
 }
 
@@ -132,7 +133,7 @@ struct second_layer_deltas {
 };
 
 int report_missing_delta(const error_reporter& reporter, const char* name) {
-  return reporter.report_when_dumping(
+  return reporter.report_if_verbose(
       ": Error %s delta pointer is NULL. backward computation of all active "
       "parameters must be done in a single function call. ",
       name);
@@ -140,24 +141,24 @@ int report_missing_delta(const error_reporter& reporter, const char* name) {
 
 int check_normalization_deltas(const error_reporter& reporter, const fused_filter& filter,
                                const second_layer_deltas& deltas) {
-  if (!deltas.beta && filter.second_type->has_beta(filter.second_layer))
+  if (!deltas.beta && filter.second_layer_functions->has_beta(filter.second_layer))
     return report_missing_delta(reporter, "normalization beta");
-  if (!deltas.gamma && filter.second_type->has_gamma(filter.second_layer))
+  if (!deltas.gamma && filter.second_layer_functions->has_gamma(filter.second_layer))
     return report_missing_delta(reporter, "normalization gamma");
   return 0;
 }
 
 // Sets the gradients of all parameters to 0, which is their value for an empty batch.
-void zero_parameter_gradients(const filter_record& record, size_t input_count, VELTNDArrayDescriptor** in_delta,
+void zero_parameter_gradients(const filter_record& base, size_t input_count, VELTNDArrayDescriptor** in_delta,
                               const VELTNDArrayDescriptor* const* delta_parameters) {
-  const bool is_arithmetic = record.type == filter_type::fused_arithmetic;
+  const bool is_arithmetic = base.type == filter_type::fused_arithmetic;
   if (delta_parameters && is_arithmetic) zero_gradients({delta_parameters[0], delta_parameters[1]});
-  if (delta_parameters && record.type == filter_type::fused_normalization) {
+  if (delta_parameters && base.type == filter_type::fused_normalization) {
     zero_gradients({delta_parameters[0], delta_parameters[2], delta_parameters[3]});
-    zero_bias_gradient(static_cast<const fused_filter&>(record).first_layer, delta_parameters[1]);
+    zero_bias_gradient(static_cast<const fused_filter&>(base).first_layer, delta_parameters[1]);
   }
   if (is_arithmetic)
-    VELTArithmeticFilterApplyBackwardBatch(static_cast<const fused_filter&>(record).first_layer, 0, input_count,
+    VELTArithmeticFilterApplyBackwardBatch(static_cast<const fused_filter&>(base).first_layer, 0, input_count,
                                            nullptr, nullptr, in_delta, nullptr, nullptr, 0, nullptr, 0);
 }
 
@@ -169,9 +170,10 @@ int apply_second_layer_backward(const error_reporter& reporter, const fused_filt
   const filter_call second_call{batch_size, nullptr, 0, const_cast<void*>(out), out_stride};
   const filter_gradients gradients{
       &intermediate_gradient.descriptor, *intermediate_gradient.stride, &out_delta, out_delta_stride, nullptr, nullptr};
-  if (filter.second_type->backward(filter.second_layer, second_call, gradients, deltas.beta, deltas.gamma) == 0)
+  if (filter.second_layer_functions->backward(filter.second_layer, second_call, gradients, deltas.beta, deltas.gamma) ==
+      0)
     return 0;
-  return reporter.report_when_dumping(": Error normalization backward failed");
+  return reporter.report_if_verbose(": Error normalization backward failed");
 }
 
 }  // namespace
@@ -183,25 +185,25 @@ int VELTFusedFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* 
                               size_t out_stride, bool training) {
   if (!filter) return forward_errors.report_error(": Error filter is NULL");
   if (batch_size == 0) return forward_errors.report_empty_batch();
-  const filter_record& record = *as_record(filter);
-  if (!is_fused(record)) return forward_errors.report_when_dumping(wrong_filter_error);
-  log_call_when_dumping(record, {batch_size, in, in_stride, out, out_stride}, {}, {.training = training});
-  const traced_call trace("Filter", &record, "FWD", batch_size);
-  if (record.type == filter_type::fused_arithmetic)
+  const filter_record& base = *as_filter_base(filter);
+  if (!is_fused(base)) return forward_errors.report_if_verbose(wrong_filter_error);
+  log_call_if_verbose(base, {batch_size, in, in_stride, out, out_stride}, {}, {.training = training});
+  const traced_call trace("Filter", &base, "FWD", batch_size);
+  if (base.type == filter_type::fused_arithmetic)
     return VELTFusedFilterApplyMultiInputBatch(filter, batch_size, 1, &in, &in_stride, out, out_stride, training);
-  return apply_fused_filter(static_cast<const fused_filter&>(record), batch_size, {1, &in, &in_stride}, out, out_stride,
+  return apply_fused_filter(static_cast<const fused_filter&>(base), batch_size, {1, &in, &in_stride}, out, out_stride,
                             training);
 }
 
 int VELTFusedFilterApplyMultiInputBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs, const void** in,
                                         const size_t* in_stride, void* out, size_t out_stride, bool training) {
   if (!filter) return multi_input_forward_errors.report_error(": Error filter is NULL");
-  const filter_record& record = *as_record(filter);
-  const traced_call trace("Filter", &record, "FWD", batch_size);
+  const filter_record& base = *as_filter_base(filter);
+  const traced_call trace("Filter", &base, "FWD", batch_size);
   if (batch_size == 0) return multi_input_forward_errors.report_empty_batch();
-  if (record.type != filter_type::fused_arithmetic)
-    return multi_input_forward_errors.report_when_dumping(only_arithmetic_error);
-  return apply_fused_filter(static_cast<const fused_filter&>(record), batch_size, {number_of_inputs, in, in_stride},
+  if (base.type != filter_type::fused_arithmetic)
+    return multi_input_forward_errors.report_if_verbose(only_arithmetic_error);
+  return apply_fused_filter(static_cast<const fused_filter&>(base), batch_size, {number_of_inputs, in, in_stride},
                             out, out_stride, training);
 }
 
@@ -210,22 +212,22 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
                                       size_t out_stride, const VELTNDArrayDescriptor* out_delta,
                                       size_t out_delta_stride, VELTNDArrayDescriptor** delta_parameters) {
   if (!filter) return backward_errors.report_error(": Error filter is NULL");
-  const filter_record& record = *as_record(filter);
+  const filter_record& base = *as_filter_base(filter);
   if (batch_size == 0)
-    return zero_parameter_gradients(record, 1, &in_delta, delta_parameters), backward_errors.report_empty_batch();
+    return zero_parameter_gradients(base, 1, &in_delta, delta_parameters), backward_errors.report_empty_batch();
   if (!out_delta) return backward_errors.report_error(": output delta is NULL");
   if (!delta_parameters) return backward_errors.report_error(": Error delta_parameters is NULL");
-  if (record.type == filter_type::fused_quantization)
-    return backward_errors.report_when_dumping(": Error - fused compute and quantization gradient is not support ");
-  if (record.type == filter_type::fused_arithmetic)
+  if (base.type == filter_type::fused_quantization)
+    return backward_errors.report_if_verbose(": Error - fused compute and quantization gradient is not support ");
+  if (base.type == filter_type::fused_arithmetic)
     return VELTFusedFilterApplyBackwardMultiInputBatch(filter, batch_size, 1, &in, &in_stride, &in_delta,
                                                        &in_delta_stride, out, out_stride, out_delta, out_delta_stride,
                                                        delta_parameters);
-  if (record.type != filter_type::fused_normalization) return backward_errors.report_when_dumping(wrong_filter_error);
-  log_call_when_dumping(record, {batch_size, in, in_stride, const_cast<void*>(out), out_stride}, {in_delta});
-  const traced_call trace("FusedFilter", &record, "BWD", batch_size);
+  if (base.type != filter_type::fused_normalization) return backward_errors.report_if_verbose(wrong_filter_error);
+  log_call_if_verbose(base, {batch_size, in, in_stride, const_cast<void*>(out), out_stride}, {in_delta});
+  const traced_call trace("FusedFilter", &base, "BWD", batch_size);
 
-  const auto& fused = static_cast<const fused_filter&>(record);
+  const auto& fused = static_cast<const fused_filter&>(base);
   VELTNDArrayDescriptor *const weights_delta = delta_parameters[0], *const bias_delta = delta_parameters[1];
   const second_layer_deltas deltas{delta_parameters[2], delta_parameters[3]};
   if (!weights_delta) return report_missing_delta(backward_errors, "Weight");
@@ -250,16 +252,16 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
                                                 const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
                                                 VELTNDArrayDescriptor** delta_parameters) {
   if (!filter) return multi_input_backward_errors.report_error(": Error filter is NULL");
-  const filter_record& record = *as_record(filter);
-  const traced_call trace("Filter", &record, "BWD", batch_size);
+  const filter_record& base = *as_filter_base(filter);
+  const traced_call trace("Filter", &base, "BWD", batch_size);
   if (batch_size == 0)
-    return zero_parameter_gradients(record, number_of_inputs, in_delta, delta_parameters),
+    return zero_parameter_gradients(base, number_of_inputs, in_delta, delta_parameters),
            multi_input_backward_errors.report_empty_batch();
   if (!out_delta) return multi_input_backward_errors.report_error(": output delta is NULL");
-  if (record.type != filter_type::fused_arithmetic)
-    return multi_input_backward_errors.report_when_dumping(only_arithmetic_error);
+  if (base.type != filter_type::fused_arithmetic)
+    return multi_input_backward_errors.report_if_verbose(only_arithmetic_error);
 
-  const auto& fused = static_cast<const fused_filter&>(record);
+  const auto& fused = static_cast<const fused_filter&>(base);
   second_layer_deltas deltas;
   if (delta_parameters) deltas = {delta_parameters[0], delta_parameters[1]};
   if (check_normalization_deltas(multi_input_backward_errors, fused, deltas) != 0) return -1;

@@ -83,43 +83,43 @@ bool check_quantizer_input(const first_layer_properties& info, const VELTNDArray
   return true;
 }
 
-void destroy_fused_filter(filter_record* record) {
-  auto* const filter = static_cast<fused_filter*>(record);
+void destroy_fused_filter(filter_record* base) {
+  auto* const filter = static_cast<fused_filter*>(base);
   const filter_parameters parameters = filter->parameters;
   VELTFilterDestroy(filter->first_layer);
-  filter->second_type->destroy(filter->second_layer);
+  filter->second_layer_functions->destroy(filter->second_layer);
   filter_free(&parameters, filter);
 }
 
-void dump_fused_filter(const filter_record& record, const filter_call& call, const char* call_text) {
-  const auto& filter = static_cast<const fused_filter&>(record);
+void dump_fused_filter(const filter_record& base, const filter_call& call, const char* call_text) {
+  const auto& filter = static_cast<const fused_filter&>(base);
   log_dump_line("VELT FUSED ", "", call_text, &filter.parameters);
   if (filter.type == filter_type::fused_quantization) {
     platform::log("VELT FIRST FILTER:");
     log_filter_call(*filter.first_layer, call, call_text);
   }
   details_text details;
-  filter.second_type->describe(filter.second_layer, details);
-  platform::log(text<256>("%s%s", filter.second_type->dump_title, details.c_str()).c_str());
+  filter.second_layer_functions->describe(filter.second_layer, details);
+  platform::log(text<256>("%s%s", filter.second_layer_functions->dump_title, details.c_str()).c_str());
 }
 
 }  // namespace
 
-const filter_family fused_normalization_family = {
+const filter_functions fused_normalization_family = {
     .destroy = destroy_fused_filter,
     .state_size =
-        [](const filter_record& record) {
-          const auto& filter = static_cast<const fused_filter&>(record);
-          return filter.second_type->state_size(filter.second_layer);
+        [](const filter_record& base) {
+          const auto& filter = static_cast<const fused_filter&>(base);
+          return filter.second_layer_functions->state_size(filter.second_layer);
         },
     .set_state =
-        [](filter_record& record, const void* state) {
-          auto& filter = static_cast<fused_filter&>(record);
-          return filter.second_type->set_state(filter.second_layer, state);
+        [](filter_record& base, const void* state) {
+          auto& filter = static_cast<fused_filter&>(base);
+          return filter.second_layer_functions->set_state(filter.second_layer, state);
         },
     .log_call = dump_fused_filter};
 
-const filter_family fused_quantization_family = {.destroy = destroy_fused_filter, .log_call = dump_fused_filter};
+const filter_functions fused_quantization_family = {.destroy = destroy_fused_filter, .log_call = dump_fused_filter};
 
 std::optional<size_t> packed_item_stride(const VELTNDArrayDescriptor& descriptor) {
   view tensor;
@@ -134,7 +134,8 @@ std::optional<size_t> packed_item_stride(const VELTNDArrayDescriptor& descriptor
 
 fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void* first_layer_params,
                                   fused_layer_kind second_layer_kind, const void* second_layer_params,
-                                  const second_layer_type& second_type, const filter_parameters* parameters) {
+                                  const fused_layer_functions& second_layer_functions,
+                                  const filter_parameters* parameters) {
   first_layer_properties info;
   if (!read_first_layer_properties(first_layer_kind, first_layer_params, info)) return nullptr;
   const bool is_quantization = second_layer_kind == VELTQuantization;
@@ -144,8 +145,10 @@ fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void*
   };
 
   const VELTNDArrayDescriptor intermediate = ndarray_with_strides(*info.output_descriptor),
-                              input = ndarray_with_strides(second_type.input_descriptor(second_layer_params)),
-                              output = ndarray_with_strides(second_type.output_descriptor(second_layer_params));
+                              input =
+                                  ndarray_with_strides(second_layer_functions.input_descriptor(second_layer_params)),
+                              output =
+                                  ndarray_with_strides(second_layer_functions.output_descriptor(second_layer_params));
   if (is_quantization) {
     if (!check_quantizer_input(info, intermediate, input)) return nullptr;
   } else if (intermediate.data_type != input.data_type || !ndarray_shapes_compatible(intermediate, input)) {
@@ -162,7 +165,7 @@ fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void*
   filter->type = is_quantization                ? filter_type::fused_quantization
                  : first_layer_kind == VELTArithmetic ? filter_type::fused_arithmetic
                                                       : filter_type::fused_normalization;
-  filter->second_type = &second_type;
+  filter->second_layer_functions = &second_layer_functions;
   filter->intermediate_descriptor = intermediate;
   filter->intermediate_stride = *intermediate_stride;
   filter->is_in_place =
@@ -172,7 +175,7 @@ fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void*
   if (parameters) filter->parameters = *parameters;
   filter->first_layer = static_cast<filter_record*>(info.create(first_layer_params, parameters));
   if (filter->first_layer)
-    filter->second_layer = second_type.create(second_layer_kind, second_layer_params, parameters);
+    filter->second_layer = second_layer_functions.create(second_layer_kind, second_layer_params, parameters);
   if (filter->second_layer) return filter;
   const bool was_first_layer_created = filter->first_layer != nullptr;
   VELTFilterDestroy(filter->first_layer);
@@ -209,6 +212,6 @@ VELTFilter VELTFilterCreateFusedLayer(uint64_t number_of_fused_filters, const fu
   if (!layer_params[0]) return report_error("layer_params[0] is NULL");
   if (!layer_params[1]) return report_error("layer_params[1] is NULL");
   if (first == VELTArithmetic && second == VELTQuantization) return report_error("unknown fused filter type");
-  return create_fused_filter(first, layer_params[0], second, layer_params[1], find_second_layer_type(second),
+  return create_fused_filter(first, layer_params[0], second, layer_params[1], get_second_layer_functions(second),
                              filter_params);
 }

@@ -10,7 +10,7 @@
 namespace velt {
 
 // The functions of a layer type that can be the second layer of a fused filter.
-struct second_layer_type {
+struct fused_layer_functions {
   const char* dump_title;
   const VELTNDArrayDescriptor& (*input_descriptor)(const void* layer_params);
   const VELTNDArrayDescriptor& (*output_descriptor)(const void* layer_params);
@@ -34,11 +34,11 @@ struct second_layer_type {
 };
 
 // Returns the functions for this kind of layer: a normalization or the quantizer.
-const second_layer_type& find_second_layer_type(fused_layer_kind kind);
+const fused_layer_functions& get_second_layer_functions(fused_layer_kind kind);
 
 struct fused_filter : filter_record {
   filter_record* first_layer;
-  const second_layer_type* second_type;
+  const fused_layer_functions* second_layer_functions;
   void* second_layer;
   VELTNDArrayDescriptor intermediate_descriptor;  // output of the first layer, without data
   size_t intermediate_stride;                // distance between batch items of the intermediate tensor, in elements
@@ -48,7 +48,7 @@ struct fused_filter : filter_record {
   filter_parameters parameters;
 };
 
-extern const filter_family fused_normalization_family, fused_quantization_family;
+extern const filter_functions fused_normalization_family, fused_quantization_family;
 
 // Returns the number of elements from one batch item to the next if a batch is packed, or nullopt after an overflow.
 std::optional<size_t> packed_item_stride(const VELTNDArrayDescriptor& descriptor);
@@ -57,6 +57,7 @@ std::optional<size_t> packed_item_stride(const VELTNDArrayDescriptor& descriptor
 // layer can't be created, logs an error and returns null.
 fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void* first_layer_params,
                                   fused_layer_kind second_layer_kind, const void* second_layer_params,
-                                  const second_layer_type& second_type, const filter_parameters* parameters);
+                                  const fused_layer_functions& second_layer_functions,
+                                  const filter_parameters* parameters);
 
 }  // namespace velt

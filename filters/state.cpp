@@ -6,16 +6,16 @@ using namespace velt;
 
 size_t VELTFilterGetStateSize(VELTFilter filter) {
   if (!filter) return report_failure_with_errno("VELT GetStateSize : filter is NULL");
-  const auto get_size = find_family(*as_record(filter)).state_size;
-  return get_size ? get_size(*as_record(filter)) : 0;
+  const auto get_size = get_filter_functions(*as_filter_base(filter)).state_size;
+  return get_size ? get_size(*as_filter_base(filter)) : 0;
 }
 
 int VELTFilterGetState(void* state, VELTFilter filter) {
   const default_fp_environment fp_environment;
   if (!filter) return report_failure_with_errno("VELT GetState: Error filter is NULL");
   if (!state) return report_failure_with_errno("VELT GetState: Target filter state is NULL");
-  const auto get_state = find_family(*as_record(filter)).get_state;
-  return get_state ? get_state(*as_record(filter), state)
+  const auto get_state = get_filter_functions(*as_filter_base(filter)).get_state;
+  return get_state ? get_state(*as_filter_base(filter), state)
                    : report_failure_with_errno("VELT GetState: Source filter is NOT Dropout filter");
 }
 
@@ -23,14 +23,14 @@ int VELTFilterSetState(VELTFilter filter, const void* state) {
   const default_fp_environment fp_environment;
   if (!filter) return report_failure_with_errno("VELT SetState: Error filter is NULL");
   if (!state) return report_failure_with_errno("VELT SetState: Source filter state is NULL");
-  const auto set_state = find_family(*as_record(filter)).set_state;
+  const auto set_state = get_filter_functions(*as_filter_base(filter)).set_state;
   return set_state ? set_state(*static_cast<filter_record*>(filter), state)
                    : report_failure_with_errno("VELT SetState: Target filter is NOT Dropout/Normalization filter");
 }
 
 VELTNDArrayDescriptor VELTGetPointer(VELTFilter filter, VELTPointerTarget target) {
   if (!filter) return report_failure("invalid argument"), VELTNDArrayDescriptor{};
-  const auto get_pointer = find_family(*as_record(filter)).get_pointer;
+  const auto get_pointer = get_filter_functions(*as_filter_base(filter)).get_pointer;
   if (!get_pointer) return report_failure("Unsupported filter"), VELTNDArrayDescriptor{};
   return get_pointer(*static_cast<filter_record*>(filter), target);
 }

@@ -13,10 +13,10 @@ namespace {
 int report_null_tensor() { return report_failure("Tensor descriptors must not be NULL"); }
 
 const loss_filter* check_loss_filter(VELTFilter filter, const char* caller) {
-  const filter_record* const record = as_record(filter);
-  if (record && record->type == filter_type::loss) return static_cast<const loss_filter*>(record);
+  const filter_record* const base = as_filter_base(filter);
+  if (base && base->type == filter_type::loss) return static_cast<const loss_filter*>(base);
   return report_failure_with_errno<nullptr>("%s: Error %s", caller,
-                                            record ? "wrong filter type, filter is not loss" : "filter is NULL");
+                                            base ? "wrong filter type, filter is not loss" : "filter is NULL");
 }
 
 }  // namespace
@@ -32,7 +32,7 @@ int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* i
   if (!loss) return -1;
   if (!check_batch_size(batch_size, {in_stride, labels_stride, in_delta_stride})) return -1;
   const filter_call call = {batch_size, in, in_stride, out, 1};
-  log_call_when_dumping(*loss, call, {in_delta});
+  log_call_if_verbose(*loss, call, {in_delta});
   const traced_call trace("Loss", loss, in_delta ? "COM" : "FWD", batch_size);
   return catch_exceptions([&] {
     return loss_filter_apply_batch(*loss, call, labels, labels_stride, {weights, weights_size}, in_delta,
@@ -49,7 +49,7 @@ int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const
   if (!check_batch_size(batch_size, {in_stride, labels_stride, in_delta_stride, out_delta_stride})) return -1;
   const filter_call call = {batch_size, in, in_stride};
   const filter_gradients gradients = {in_delta, in_delta_stride, out_delta, out_delta_stride};
-  log_call_when_dumping(*loss, call, gradients);
+  log_call_if_verbose(*loss, call, gradients);
   const traced_call trace("Loss", loss, "BWD", batch_size);
   return catch_exceptions([&] {
     return loss_filter_apply_backward_batch(*loss, call, gradients, labels, labels_stride, {weights, weights_size});

@@ -44,7 +44,7 @@ constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t r
     const size_t axis = innermost == innermost_axis::first ? i : rank - 1 - i;
     std::array<ptrdiff_t, N> strides;
     for (size_t n = 0; n < N; ++n) strides[n] = operands[n].stride[axis];
-    (reduced_axes >> axis & 1 ? plan.reduced_nest : plan.kept_nest).add(operands[0].size[axis], strides);
+    (reduced_axes >> axis & 1 ? plan.reduced_nest : plan.kept_nest).add_dimension(operands[0].size[axis], strides);
   }
   for (loop_nest<N>* nest : {&plan.kept_nest, &plan.reduced_nest}) remove_unit_dimensions(*nest);
   sort_by_output_stride(plan.kept_nest);

@@ -18,12 +18,12 @@ global_config make_global_config() {
   config.processor.performance_clusters = 1;
   config.has_avx = __builtin_cpu_supports("avx");
   config.has_f16c = config.has_avx && __builtin_cpu_supports("f16c");
-  config.parameter_dumps = is_environment_variable_set("SOLVANE_EA2CA13D378A");
+  config.verbose = is_environment_variable_set("SOLVANE_EA2CA13D378A");
   config.auto_sparsify = is_environment_variable_set("SOLVANE_B4EB444453EC");
   if (is_environment_variable_set("SOLVANE_7B09D8C42EF4")) config.processor.performance_cores = 1;
   config.default_thread_count = config.processor.performance_cores;
   platform::log(platform::default_log(), platform::log_level::debug,
-                platform::are_marks_enabled() ? "VELT Signposts Enabled=T" : "VELT Signposts Enabled=F");
+                platform::is_tracing_enabled() ? "VELT Signposts Enabled=T" : "VELT Signposts Enabled=F");
   return config;
 }
 

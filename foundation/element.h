@@ -58,8 +58,8 @@ inline constexpr element_info element_table[] = {
 };
 
 constexpr const element_info* find_element_info(VELTDataType code) {
-  for (const element_info& row : element_table)
-    if (row.code == code) return &row;
+  for (const element_info& info : element_table)
+    if (info.code == code) return &info;
   return nullptr;
 }
 

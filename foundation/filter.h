@@ -1,5 +1,5 @@
 // The common part of all classic layers, which are layers that run without a graph. The struct of each layer begins
-// with a `filter_record`, which holds the layer's type. Each family of layers has a `filter_family`, a table of
+// with a `filter_record`, which holds the layer's type. Each family of layers has a `filter_functions`, a table of
 // functions through which the C interface calls the layers. `filters/families.cpp` lists the families.
 #pragma once
 
@@ -104,7 +104,7 @@ inline bool accumulates_in_16_bits(const filter_parameters& parameters) {
 
 // The functions of a family of layers. If a function is null, the family doesn't support it: calls are rejected, and
 // traces omit it.
-struct filter_family {
+struct filter_functions {
   // Compute the layer or its gradients. Return 0, or log an error and return the family's failure value. Callers have
   // already handled null filters, null outputs, null output gradients and empty batches.
   int (*apply)(const filter_record&, const filter_call&) = nullptr;
@@ -117,9 +117,9 @@ struct filter_family {
   int (*set_state)(filter_record&, const void* state) = nullptr;
   VELTNDArrayDescriptor (*get_pointer)(filter_record&, VELTPointerTarget) = nullptr;
 
-  // `log_call` logs one line about a call, if parameter dumps are on: a description of the layer, then `call_text`,
-  // which describes the call, and the parameters (see foundation/filter_text.h). `append_summary` writes a short
-  // description of the layer for trace marks.
+  // `log_call` logs one line about a call, if `global_config::verbose` is set: a description of the layer, then
+  // `call_text`, which describes the call, and the parameters (see foundation/filter_text.h). `append_summary` writes a
+  // short description of the layer for trace marks.
   void (*log_call)(const filter_record&, const filter_call&, const char* call_text) = nullptr;
   void (*append_summary)(const filter_record&, text<200>&) = nullptr;
 };

@@ -1,4 +1,4 @@
-// Describes classic layers (layers that run without a graph) and their calls, for parameter dumps and trace marks. Long
+// Describes classic layers (layers that run without a graph) and their calls, for the log and for trace marks. Long
 // descriptions are truncated.
 #pragma once
 

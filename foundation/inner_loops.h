@@ -31,7 +31,7 @@ void parallel_inner_loops(const nest_plan<N>& plan, F&& process_loop, size_t max
                  [&](range runs, size_t run_offset, size_t run_length) {
                    for_each_inner_loop(nest, runs, [&](std::array<ptrdiff_t, N> offsets, size_t run_count) {
                      for (size_t i = 0; i < N; ++i)
-                       if (!plan.broadcast[i]) offsets[i] += static_cast<ptrdiff_t>(run_offset);
+                       if (!plan.is_broadcast[i]) offsets[i] += static_cast<ptrdiff_t>(run_offset);
                      process_loop(std::as_const(offsets), run_strides, run_length, run_count);
                    });
                  });

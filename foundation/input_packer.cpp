@@ -48,34 +48,35 @@ void copy_runs(const T* in, ptrdiff_t in_stride, bool is_broadcast, T* out, size
 
 // Returns the number of elements after which the packed input repeats, or 0 if the input is already packed in the order
 // of the output.
-size_t find_period(const loop_nest<1>& nest, bool is_broadcast) {
-  size_t packed_size = nest.run_length, period = packed_size;
+size_t find_repeat_length(const loop_nest<1>& nest, bool is_broadcast) {
+  size_t packed_size = nest.run_length, repeat_length = packed_size;
   bool is_packed = !is_broadcast;
   for (size_t k = 0; k < nest.rank; ++k) {
     is_packed = is_packed && nest.stride[0][k] == static_cast<ptrdiff_t>(packed_size);
     packed_size *= nest.size[k];
-    if (nest.stride[0][k] != 0) period = packed_size;
+    if (nest.stride[0][k] != 0) repeat_length = packed_size;
   }
-  return is_packed ? 0 : period;
+  return is_packed ? 0 : repeat_length;
 }
 
 }  // namespace
 
 bool is_packed_in_each_call(const loop_nest<1>& nest, bool is_broadcast) {
-  return find_period(nest, is_broadcast) > input_packer::max_elements;
+  return find_repeat_length(nest, is_broadcast) > input_packer::max_elements;
 }
 
 void input_packer::pack_if_repeating() {
-  period_ = find_period(nest_, is_broadcast_);
-  is_contiguous_ = period_ == 0;
-  if (is_contiguous_) return;
-  if (period_ > max_elements) {
-    period_ = 0;
+  repeat_length_ = find_repeat_length(nest_, is_broadcast_);
+  is_input_contiguous_ = repeat_length_ == 0;
+  if (is_input_contiguous_) return;
+  if (repeat_length_ > max_elements) {
+    repeat_length_ = 0;
     return;
   }
-  pack_runs({0, period_ / nest_.run_length});
-  const size_t filled_size = std::min(nest_.run_count() * nest_.run_length, period_ + max_elements);
-  for (size_t filled_elements = period_, copy_length; filled_elements < filled_size; filled_elements += copy_length) {
+  pack_runs({0, repeat_length_ / nest_.run_length});
+  const size_t filled_size = std::min(nest_.run_count() * nest_.run_length, repeat_length_ + max_elements);
+  for (size_t filled_elements = repeat_length_, copy_length; filled_elements < filled_size;
+       filled_elements += copy_length) {
     copy_length = std::min(filled_elements, filled_size - filled_elements);
     std::memcpy(buffer_ + filled_elements * element_size_, buffer_, copy_length * element_size_);
   }
@@ -95,11 +96,11 @@ void input_packer::pack_runs(range runs) {
   });
 }
 
-const void* input_packer::packed_elements(size_t first, size_t count) {
-  if (is_contiguous_) return data_ + first * element_size_;
-  if (period_ != 0) return buffer_ + first % period_ * element_size_;
-  pack_runs({first / nest_.run_length, (first + count - 1) / nest_.run_length + 1});
-  return buffer_ + first % nest_.run_length * element_size_;
+const void* input_packer::get_packed_elements(size_t first_element, size_t element_count) {
+  if (is_input_contiguous_) return data_ + first_element * element_size_;
+  if (repeat_length_ != 0) return buffer_ + first_element % repeat_length_ * element_size_;
+  pack_runs({first_element / nest_.run_length, (first_element + element_count - 1) / nest_.run_length + 1});
+  return buffer_ + first_element % nest_.run_length * element_size_;
 }
 
 }  // namespace velt

@@ -20,7 +20,7 @@ template <size_t N> bool has_short_runs(const loop_nest<N>& nest, size_t max_run
 }
 
 // Returns the loop nest of a single operand.
-template <size_t N> loop_nest<1> operand_nest(const loop_nest<N>& nest, size_t operand) {
+template <size_t N> loop_nest<1> extract_operand_nest(const loop_nest<N>& nest, size_t operand) {
   loop_nest<1> result;
   result.run_length = nest.run_length, result.rank = nest.rank, result.size = nest.size,
   result.stride[0] = nest.stride[operand];
@@ -39,32 +39,32 @@ class input_packer {
   // means that the operand has one element per run.
   template <size_t N>
   void set_input(const loop_nest<N>& nest, size_t operand, bool is_broadcast, const void* data, size_t element_size) {
-    nest_ = operand_nest(nest, operand);
+    nest_ = extract_operand_nest(nest, operand);
     is_broadcast_ = is_broadcast;
     data_ = static_cast<const std::byte*>(data);
     element_size_ = element_size;
     pack_if_repeating();
   }
 
-  // Returns a pointer to elements [first, first + count) of the packed input. `count` is at most `max_elements`. The
-  // pointer is valid until the next call.
-  const void* packed_elements(size_t first, size_t count);
+  // Returns a pointer to `element_count` elements of the packed input, beginning with `first_element`. `element_count`
+  // is at most `max_elements`. The pointer is valid until the next call.
+  const void* get_packed_elements(size_t first_element, size_t element_count);
 
  private:
   void pack_if_repeating();
   void pack_runs(range runs);
 
   loop_nest<1> nest_;
-  bool is_broadcast_ = false, is_contiguous_ = false;
+  bool is_broadcast_ = false, is_input_contiguous_ = false;
   const std::byte* data_ = nullptr;
   size_t element_size_ = 0;
   // Length of the repeating pattern in `buffer_`, in elements, or 0 if elements are packed in each call.
-  size_t period_ = 0;
+  size_t repeat_length_ = 0;
   alignas(64) std::byte buffer_[2 * max_elements * sizeof(uint32_t) + 16];
 };
 
-// Whether `input_packer::packed_elements` has to copy elements in each call. It doesn't if the input is contiguous, or
-// repeats after at most `max_elements` elements.
+// Whether `input_packer::get_packed_elements` has to copy elements in each call. It doesn't if the input is contiguous,
+// or repeats after at most `max_elements` elements.
 bool is_packed_in_each_call(const loop_nest<1>& nest, bool is_broadcast);
 
 }  // namespace velt

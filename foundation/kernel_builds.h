@@ -4,7 +4,7 @@
 //
 //   VELT_BUILDS(gemm_kernels, gemm_table);
 //
-//   const gemm_kernels& kernels = select_fastest_build(gemm_table);
+//   const gemm_kernels& kernels = select_kernels_for_cpu(gemm_table);
 #pragma once
 
 namespace velt {
@@ -27,8 +27,8 @@ template <class Table> struct builds {
   namespace avx512 { extern const table name __VA_ARGS__; }   \
   inline constexpr builds name{sse::name, avx::name, avx512::name}
 
-// Returns the fastest build of a table that the current processor supports.
-template <class Table> const Table& select_fastest_build(const builds<Table>& tables) {
+// Returns the table of kernels for the newest instruction set that the current processor supports.
+template <class Table> const Table& select_kernels_for_cpu(const builds<Table>& tables) {
   switch (get_instruction_set()) {
     case instruction_set::avx512: return tables.avx512;
     case instruction_set::avx: return tables.avx;

@@ -184,7 +184,7 @@ VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor descriptor) {
   return descriptor;
 }
 
-size_t packed_element_count(const VELTNDArrayDescriptor& descriptor) {
+size_t element_count_if_packed(const VELTNDArrayDescriptor& descriptor) {
   const size_t rank = descriptor_size_count(descriptor.layout);
   size_t packed_elements = 1;
   for (size_t k = 0; k < rank; packed_elements *= descriptor.size[k++])
@@ -196,8 +196,8 @@ size_t packed_element_count(const VELTNDArrayDescriptor& descriptor) {
 }
 
 static bool have_equal_packed_counts(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
-  const size_t element_count_a = packed_element_count(a);
-  return element_count_a != 0 && element_count_a == packed_element_count(b);
+  const size_t element_count_a = element_count_if_packed(a);
+  return element_count_a != 0 && element_count_a == element_count_if_packed(b);
 }
 
 bool ndarray_sizes_match(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
@@ -298,19 +298,21 @@ int ndarray_to_last_major(const VELTNDArrayDescriptor& descriptor, view& result)
 
 loop_nest<1> canonical_split_contiguous(const view& tensor) {
   loop_nest<1> nest;
-  for (size_t k = 0; k < tensor.rank; ++k) nest.add(tensor.size[k], {tensor.stride[k]});
+  for (size_t k = 0; k < tensor.rank; ++k) nest.add_dimension(tensor.size[k], {tensor.stride[k]});
   merge_into_run(nest);
   return nest;
 }
 
 void canonical_zero_fill(const view& tensor, void* base) {
   const loop_nest<1> nest = canonical_split_contiguous(tensor);
-  const size_t bits = element_bits(tensor.data_type);
+  const size_t bits_per_element = element_bits(tensor.data_type);
   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t run_length) {
-    if (bits % 8 == 0)
-      std::memset(static_cast<std::byte*>(base) + offset[0] * static_cast<ptrdiff_t>(bits / 8), 0,
-                  run_length * (bits / 8));
-    else clear_bits(static_cast<std::byte*>(base), static_cast<size_t>(offset[0]) * bits, run_length * bits);
+    if (bits_per_element % 8 == 0)
+      std::memset(static_cast<std::byte*>(base) + offset[0] * static_cast<ptrdiff_t>(bits_per_element / 8), 0,
+                  run_length * (bits_per_element / 8));
+    else
+      clear_bits(static_cast<std::byte*>(base), static_cast<size_t>(offset[0]) * bits_per_element,
+                 run_length * bits_per_element);
   });
 }
 

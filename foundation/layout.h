@@ -25,7 +25,7 @@ VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor descriptor);
 // Returns the number of elements if the tensor is packed with dimension 0 as the innermost one, otherwise 0. A stride
 // of 0 isn't replaced by its default. The result for first-major tensors with default strides is 0, unless their sizes
 // are the same in reverse order.
-size_t packed_element_count(const VELTNDArrayDescriptor& descriptor);
+size_t element_count_if_packed(const VELTNDArrayDescriptor& descriptor);
 // Whether both tensors have the same layout, sizes and strides. If the layouts differ: whether both are packed and have
 // the same number of elements.
 bool ndarray_shapes_compatible(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b);
@@ -68,9 +68,8 @@ size_t weights_pack_width(const VELTNDArrayDescriptor* descriptor);
 
 // --- Axes --------------------------------------------------------------------------------------------------
 
-// Writes the indices that sort the values in ascending order to `sorted_indices`. The sort is stable. Takes quadratic
-// time, so
-// `count` should be at most the rank of a tensor.
+// Writes the indices that sort the values in ascending order to `sorted_indices`. The sort is stable. It takes
+// quadratic time, so `count` should be at most the rank of a tensor.
 void argsort_ascending_small(size_t count, size_t* sorted_indices, const uint64_t* values);
 
 // Converts a mask of descriptor dimensions to a mask of view dimensions. They only differ for a row-major matrix, whose

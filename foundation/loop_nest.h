@@ -3,7 +3,7 @@
 // that the innermost loop processes.
 //
 //   loop_nest<2> nest;                          // output [2, 3, 4], input read as if transposed
-//   nest.add(2, {12, 4}); nest.add(3, {4, 8}); nest.add(4, {1, 1});
+//   nest.add_dimension(2, {12, 4}); nest.add_dimension(3, {4, 8}); nest.add_dimension(4, {1, 1});
 //   sort_by_output_stride(nest); merge_dimensions(nest); split_off_run(nest);
 //   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t run_length) { ... });
 #pragma once
@@ -34,7 +34,7 @@ template <size_t N, size_t Capacity = 9> struct loop_nest {
   std::array<std::array<ptrdiff_t, capacity>, N> stride{};
 
   // Adds a dimension as the new outermost loop. `strides` has the stride of each operand.
-  constexpr void add(size_t dimension_size, const std::array<ptrdiff_t, N>& strides) {
+  constexpr void add_dimension(size_t dimension_size, const std::array<ptrdiff_t, N>& strides) {
     size[rank] = dimension_size;
     for (size_t i = 0; i < N; ++i) stride[i][rank] = strides[i];
     ++rank;

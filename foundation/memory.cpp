@@ -27,7 +27,7 @@ void* allocate_aligned(const filter_parameters* parameters, size_t alignment, si
 }
 
 // Allocates memory from the arena. If there isn't enough left, logs the message and returns null.
-void* claim_bytes(prealloc_arena& arena, size_t size, const char* error_message) {
+void* allocate_from_arena(prealloc_arena& arena, size_t size, const char* error_message) {
   const std::atomic_ref used(arena.used);
   const uint64_t old_used = used.fetch_add(size);
   if (old_used <= arena.capacity && size <= arena.capacity - old_used)
@@ -81,7 +81,7 @@ stored_filter_parameters copy_filter_parameters(const filter_parameters* paramet
 
 void* prealloc_claim_persistent(size_t size, prealloc_arena& arena) {
   if (size == 0) return nullptr;
-  if (!arena.measure_only) return claim_bytes(arena, size, "VELT: memory usage exceeded capacity\n");
+  if (!arena.measure_only) return allocate_from_arena(arena, size, "VELT: memory usage exceeded capacity\n");
   std::atomic_ref(arena.used).fetch_add(size);
   return nullptr;
 }
@@ -95,14 +95,15 @@ void* prealloc_claim_scratch(size_t size, prealloc_arena& arena) {
     while (old_used < required_size && !used.compare_exchange_weak(old_used, required_size)) {}
     return nullptr;
   }
-  const std::atomic_ref busy(arena.busy);
-  for (unsigned wait_microseconds = 0; busy.exchange(true); wait_microseconds = 2 * wait_microseconds + 1) {
+  const std::atomic_ref is_scratch_in_use(arena.busy);
+  for (unsigned wait_microseconds = 0; is_scratch_in_use.exchange(true);
+       wait_microseconds = 2 * wait_microseconds + 1) {
     if (wait_microseconds > 2047)
       return report_failure<nullptr>("VELT PreAllocated Memory: failed to claim scratch memory\n");
     if (wait_microseconds > 0) std::this_thread::sleep_for(std::chrono::microseconds(wait_microseconds));
   }
-  void* memory = claim_bytes(arena, size, "VELT PreAllocated Memory: memory usage exceeded capacity\n");
-  if (!memory) busy.store(false);
+  void* memory = allocate_from_arena(arena, size, "VELT PreAllocated Memory: memory usage exceeded capacity\n");
+  if (!memory) is_scratch_in_use.store(false);
   return memory;
 }
 

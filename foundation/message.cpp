@@ -13,8 +13,8 @@ void log_with_errno(const char* message) {
   platform::log(text<256>("%s: %s", std::strerror(error_number), message).c_str());
 }
 
-void log_when_dumping(const char* message) {
-  if (get_global_config().parameter_dumps) platform::log(message);
+void log_verbose_message(const char* message) {
+  if (get_global_config().verbose) platform::log(message);
 }
 
 }  // namespace velt

@@ -42,7 +42,7 @@ template <size_t N> class text {
 };
 
 // Whether printf accepts an argument of type T for a conversion such as "zu" or "s".
-template <class T> constexpr bool matches_conversion(std::string_view conversion) {
+template <class T> constexpr bool matches_printf_conversion(std::string_view conversion) {
   if (std::is_convertible_v<T, const char*> || conversion.empty()) return conversion == "s";
   const std::string_view accepted_letters = std::is_floating_point_v<T> ? "fge" : std::is_pointer_v<T> ? "p" : "diuxXc";
   const bool is_long = conversion.size() > 1;
@@ -52,7 +52,7 @@ template <class T> constexpr bool matches_conversion(std::string_view conversion
 
 // Removes the next conversion of a printf format, with all text before it. Returns the conversion without flags and
 // width, such as "zu", or an empty string if there is none.
-constexpr std::string_view pop_conversion(std::string_view& format) {
+constexpr std::string_view pop_printf_conversion(std::string_view& format) {
   for (size_t percent_position; (percent_position = format.find('%')) != format.npos;) {
     format.remove_prefix(percent_position + 1);
     const size_t conversion_begin = format.find_first_not_of("-+ #.0123456789"),
@@ -70,7 +70,8 @@ template <class... T> class message_format {
  public:
   consteval message_format(const char* format) : format_(format) {
     std::string_view remaining_format = format;
-    if (!(matches_conversion<T>(pop_conversion(remaining_format)) && ...) || !pop_conversion(remaining_format).empty())
+    if (!(matches_printf_conversion<T>(pop_printf_conversion(remaining_format)) && ...) ||
+        !pop_printf_conversion(remaining_format).empty())
       throw "the format asks for other values";
   }
   text<256> to_text(T... values) const { return text<256>(format_, replace_null(values)...); }
@@ -118,10 +119,10 @@ template <class... T> bool log_error(format_for<T...> format, T... values) {
   return report_failure_with_errno<false>(format, values...);
 }
 
-// Logs a message only if parameter dumps are on (global_config::parameter_dumps).
-void log_when_dumping(const char* message);
-template <auto failure = -1, class... T> auto report_failure_when_dumping(format_for<T...> format, T... values) {
-  log_when_dumping(format.to_text(values...).c_str());
+// Logs a message if `global_config::verbose` is set.
+void log_verbose_message(const char* message);
+template <auto failure = -1, class... T> auto report_failure_if_verbose(format_for<T...> format, T... values) {
+  log_verbose_message(format.to_text(values...).c_str());
   return failure;
 }
 

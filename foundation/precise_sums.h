@@ -25,11 +25,12 @@ class precise_sums {
   precise_sums(float* sums, size_t sum_count, double* totals) : sums_(sums), sum_count_(sum_count), totals_(totals) {
     std::fill_n(totals_, sum_count_, 0.0);
   }
-  // Adds the partial sums to the totals, and sets the partial sums to 0. `sums` has the layout [part_count][sum_count].
-  void add_sums_to_totals(size_t part_count = 1) const {
-    for (size_t part = 0; part < part_count; ++part)
+  // Adds the partial sums to the totals, and sets the partial sums to 0. `sums` has the layout
+  // [partial_sum_count][sum_count].
+  void add_sums_to_totals(size_t partial_sum_count = 1) const {
+    for (size_t partial_sum = 0; partial_sum < partial_sum_count; ++partial_sum)
       for (size_t i = 0; i < sum_count_; ++i)
-        totals_[i] += static_cast<double>(std::exchange(sums_[part * sum_count_ + i], 0.0f));
+        totals_[i] += static_cast<double>(std::exchange(sums_[partial_sum * sum_count_ + i], 0.0f));
   }
   void store_totals() const {
     for (size_t i = 0; i < sum_count_; ++i) sums_[i] = static_cast<float>(totals_[i]);
@@ -50,27 +51,27 @@ class precise_sums {
 // Computes `sum_count` sums of `term_count` terms each. add_terms(range) adds the terms with these indices to `sums`,
 // which are 0 at first.
 //
-// If `max_parts_per_call` is more than 1, add_terms(range, part_count) gets a range that consists of `part_count`
-// parts, and writes a partial sum for each part to `sums`, with the layout [part_count][sum_count]. So `sums` needs
-// max_parts_per_call * sum_count elements.
+// If `max_partial_sums` is more than 1, add_terms(range, partial_sum_count) gets a range that consists of
+// `partial_sum_count` parts, and writes a partial sum for each part to `sums`, with the layout
+// [partial_sum_count][sum_count]. So `sums` needs max_partial_sums * sum_count elements.
 inline constexpr size_t max_sums = 1024;      // the maximum of `sum_count` in `accumulate_sums`
 template <class F>
-void accumulate_sums(float* sums, size_t sum_count, size_t term_count, F&& add_terms, size_t max_parts_per_call = 1) {
-  constexpr size_t terms_per_part = 1024;
-  std::fill_n(sums, sum_count * max_parts_per_call, 0.0f);
-  const auto add_range = [&](range term_range, size_t part_count) {
-    if constexpr (std::is_invocable_v<F, range, size_t>) add_terms(term_range, part_count);
+void accumulate_sums(float* sums, size_t sum_count, size_t term_count, F&& add_terms, size_t max_partial_sums = 1) {
+  constexpr size_t terms_per_partial_sum = 1024;
+  std::fill_n(sums, sum_count * max_partial_sums, 0.0f);
+  const auto call_add_terms = [&](range term_range, size_t partial_sum_count) {
+    if constexpr (std::is_invocable_v<F, range, size_t>) add_terms(term_range, partial_sum_count);
     else add_terms(term_range);
   };
-  if (term_count <= max_fp32_terms) return add_range(range{0, term_count}, 1);
+  if (term_count <= max_fp32_terms) return call_add_terms(range{0, term_count}, 1);
   double totals[max_sums];
   const precise_sums accumulator(sums, sum_count, totals);
   for (range term_range; term_range.begin < term_count; term_range.begin = term_range.end) {
-    const size_t part_count =
-        std::clamp<size_t>((term_count - term_range.begin) / terms_per_part, 1, max_parts_per_call);
-    term_range.end = std::min(term_range.begin + part_count * terms_per_part, term_count);
-    add_range(term_range, part_count);
-    accumulator.add_sums_to_totals(part_count);
+    const size_t partial_sum_count =
+        std::clamp<size_t>((term_count - term_range.begin) / terms_per_partial_sum, 1, max_partial_sums);
+    term_range.end = std::min(term_range.begin + partial_sum_count * terms_per_partial_sum, term_count);
+    call_add_terms(term_range, partial_sum_count);
+    accumulator.add_sums_to_totals(partial_sum_count);
   }
   accumulator.store_totals();
 }

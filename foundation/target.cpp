@@ -71,8 +71,8 @@ target_hardware get_local_hardware() {
 
 target_hardware get_target_hardware(VELTTargetSystem target) {
   if (target == VELTTargetSystemLocal) return get_local_hardware();
-  for (const target_row& row : target_table)
-    if (target >= row.first_target && target <= row.last_target) return row.hardware;
+  for (const target_row& entry : target_table)
+    if (target >= entry.first_target && target <= entry.last_target) return entry.hardware;
   return {};
 }
 

@@ -68,13 +68,13 @@ constexpr size_t chunk_length(size_t run_length, size_t max_chunks) {
 // The runs that a classic layer processes, in groups. One thread processes the runs of a group in order. If
 // `can_split_runs` is set and there are fewer groups than threads, runs may be split at multiples of 16 elements.
 //
-// `split_classic_layer` makes one chunk per thread. It doesn't split work of less than 2^20 elements, or 2^16 for
+// `split_filter_work` makes one chunk per thread. It doesn't split work of less than 2^20 elements, or 2^16 for
 // transcendental functions.
 struct grouped_runs {
   size_t group_count = 1, runs_per_group = 1, run_length = 1;
   bool can_split_runs = false;
 };
-constexpr work_split split_classic_layer(const grouped_runs& work, bool is_transcendental, size_t thread_count) {
+constexpr work_split split_filter_work(const grouped_runs& work, bool is_transcendental, size_t thread_count) {
   work_split split = make_single_chunk(work.group_count * work.runs_per_group, work.run_length);
   const size_t min_parallel_size = size_t{1} << (is_transcendental ? 16 : 20);
   if (thread_count < 2 || split.run_count * work.run_length < min_parallel_size) return split;
@@ -175,7 +175,7 @@ constexpr work_split refine_split(work_split split, size_t run_length) {
 // and how the work is split.
 template <size_t N> struct nest_plan {
   loop_nest<N> nest;
-  std::array<bool, N> broadcast{};
+  std::array<bool, N> is_broadcast{};
   work_split split;
 
   size_t element_count() const { return nest.run_count() * nest.run_length; }
@@ -205,7 +205,7 @@ void parallel_runs(const nest_plan<N>& plan, const work_split& split, F&& proces
   for_each_chunk(split, plan.nest.run_length, max_threads, [&](range runs, size_t run_offset, size_t run_length) {
     for_each_run(plan.nest, runs, [&](std::array<ptrdiff_t, N> offset, size_t) {
       for (size_t i = 0; i < N; ++i)
-        if (!plan.broadcast[i]) offset[i] += static_cast<ptrdiff_t>(run_offset);
+        if (!plan.is_broadcast[i]) offset[i] += static_cast<ptrdiff_t>(run_offset);
       process_run(std::as_const(offset), run_length);
     });
   });

@@ -69,7 +69,7 @@ auto make_exception_reporter(const GraphOptionsInternal& options, const char* pr
 // Starts a trace interval for a step of loading a program. The interval ends when the returned object is destroyed.
 platform::marked_interval begin_trace_interval(const GraphOptionsInternal& options, const std::string& path,
                                                const char* name) {
-  return {options.compile_signposts ? platform::mark_id(path.c_str()) : 0, name};
+  return {options.compile_signposts ? platform::trace_id(path.c_str()) : 0, name};
 }
 
 // Logs the start and the result of a compilation that writes the graph to a file. `source` is the path of the model, or

@@ -19,7 +19,7 @@ constexpr velt_graph_t null_graph{nullptr, 0};
 // Returns the id that links the trace intervals of this compilation, or 0 if compilations aren't traced.
 uint64_t make_trace_id(const GraphOptionsInternal& options, const void* program) {
   if (!options.compile_signposts) return 0;
-  if (platform::are_marks_enabled()) return platform::mark_id(program);
+  if (platform::is_tracing_enabled()) return platform::trace_id(program);
   options.report(warning, platform::marks_are_disabled);
   return 0;
 }

@@ -287,7 +287,7 @@ velt_data_t VELTGraphGetUserData(velt_graph_t graph, const char* key) {
     const std::string_view value = get_text(user_data_record.value_offset, user_data_record.value_size);
     return {value.data(), value.size()};
   }
-  if (get_global_config().parameter_dumps)
+  if (get_global_config().verbose)
     platform::log(
         text<256>("Key %.*s not found in user data.", int(requested_key.size()), requested_key.data()).c_str());
   return {};

@@ -24,20 +24,20 @@ inline void log(const char* text) { log(default_log(), log_level::info, text); }
 // emitted by three static probes: "velt:begin", "velt:end" and "velt:event". The arguments of a probe are the category,
 // the id, the name and the text. While no tool is attached, a mark only costs a load of the semaphore, which tools
 // increment. Marks with the id 0 or ~0 are ignored.
-enum class mark_kind : uint8_t { begin, end, event };
+enum class trace_mark_kind : uint8_t { begin, end, event };
 extern "C" volatile unsigned short velt_event_semaphore;
-inline bool are_marks_enabled() { return velt_event_semaphore != 0; }
-inline uint64_t mark_id(const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); }
-void emit_mark(mark_kind, uint64_t id, const char* name, const char* text = "");
+inline bool is_tracing_enabled() { return velt_event_semaphore != 0; }
+inline uint64_t trace_id(const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); }
+void emit_trace_mark(trace_mark_kind, uint64_t id, const char* name, const char* text = "");
 extern const char marks_are_disabled[];  // message for callers that request trace marks while no tool is attached
 
 // A trace interval that lasts until the end of the scope.
 class marked_interval {
  public:
   marked_interval(uint64_t id, const char* name, const char* text = "") : id_(id), name_(name), text_(text) {
-    emit_mark(mark_kind::begin, id_, name_, text_);
+    emit_trace_mark(trace_mark_kind::begin, id_, name_, text_);
   }
-  ~marked_interval() { emit_mark(mark_kind::end, id_, name_, text_); }
+  ~marked_interval() { emit_trace_mark(trace_mark_kind::end, id_, name_, text_); }
   marked_interval(const marked_interval&) = delete;
 
  private:

@@ -17,13 +17,13 @@ const char marks_are_disabled[] =
     "following commands: perf buildid-cache --add LIBRARY; perf probe 'sdt_velt:*'; perf record -e 'sdt_velt:*' "
     "PROGRAM";
 
-void emit_mark(mark_kind kind, uint64_t id, const char* name, const char* text) {
-  if (!are_marks_enabled() || id == 0 || id == ~uint64_t{0}) return;
+void emit_trace_mark(trace_mark_kind kind, uint64_t id, const char* name, const char* text) {
+  if (!is_tracing_enabled() || id == 0 || id == ~uint64_t{0}) return;
   const char* const category = get_layer_log().category;
   switch (kind) {
-    case mark_kind::begin: STAP_PROBE4(velt, begin, category, id, name, text); break;
-    case mark_kind::end: STAP_PROBE4(velt, end, category, id, name, text); break;
-    case mark_kind::event: STAP_PROBE4(velt, event, category, id, name, text); break;
+    case trace_mark_kind::begin: STAP_PROBE4(velt, begin, category, id, name, text); break;
+    case trace_mark_kind::end: STAP_PROBE4(velt, end, category, id, name, text); break;
+    case trace_mark_kind::event: STAP_PROBE4(velt, event, category, id, name, text); break;
   }
 }
 

@@ -78,51 +78,51 @@ class core_contention {
     lost_time_slices_ = end - begin > min_time_slice ? lost_time_slices_ + 1 : 0;
     if (lost_time_slices_ < 3) return;
     next_yield_ = end + yield_interval;
-    pinned_.emplace();
+    core_pinning_.emplace();
   }
 
   // Whether the helper should sleep instead of waiting actively. If helping has cost more time than it has gained, this
   // function also sleeps until the next attempt to yield.
   bool should_sleep() {
-    if (!pinned_) return false;
-    if (net_gain_ < -max_loss) {
+    if (!core_pinning_) return false;
+    if (net_time_gain_ < -max_time_loss) {
       std::this_thread::sleep_until(next_yield_);
-      net_gain_ /= 2;
+      net_time_gain_ /= 2;
     }
-    if (clock::now() >= next_yield_) pinned_.reset();
-    return pinned_.has_value();
+    if (clock::now() >= next_yield_) core_pinning_.reset();
+    return core_pinning_.has_value();
   }
 
-  // Updates the estimated gain after the helper has taken part in a loop. `work` is the time that it spent on items,
-  // and `delay` the time from the start of the loop until it entered.
-  void update_net_gain(clock::duration work, clock::duration delay) {
+  // Updates the estimated gain after the helper has taken part in a loop. `work_time` is the time that it spent on
+  // items, and `start_delay` the time from the start of the loop until it entered.
+  void update_time_gain(clock::duration work_time, clock::duration start_delay) {
     // Moves by 1 microsecond toward each new delay, and so approaches the median of the delays.
-    median_delay_ += delay > median_delay_ ? 1us : -1us;
-    net_gain_ = std::min<clock::duration>(net_gain_ + work - median_delay_, max_loss);
+    median_delay_ += start_delay > median_delay_ ? 1us : -1us;
+    net_time_gain_ = std::min<clock::duration>(net_time_gain_ + work_time - median_delay_, max_time_loss);
   }
 
  private:
   // A longer sched_yield has lost a time slice, since the scheduler's time slices are 2 to 4 ms long.
-  static constexpr auto min_time_slice = 1500us, max_loss = 1000us, yield_interval = 100'000us;
+  static constexpr auto min_time_slice = 1500us, max_time_loss = 1000us, yield_interval = 100'000us;
 
   unsigned lost_time_slices_ = 0;                      // number of successive sched_yield calls that lost a time slice
   clock::time_point next_yield_;
-  std::optional<pinned_thread> pinned_;               // pins the helper to its core while another thread uses that core
-  clock::duration median_delay_{}, net_gain_{};
+  std::optional<pinned_thread> core_pinning_;         // pins the helper to its core while another thread uses that core
+  clock::duration median_delay_{}, net_time_gain_{};
 };
 
 // A loop that is being executed. Members that aren't atomic are only written while no helper can enter, and only read
 // by threads that have entered.
 class alignas(64) loop_job {
  public:
-  void start_loop(size_t item_count, unsigned max_helpers, parallel_body body, void* context) {
+  void start_loop(size_t item_count, unsigned max_helpers, parallel_body process_item, void* context) {
     range_count_ = std::min(size_t{max_helpers} + 1, std::size(ranges_));
     for (size_t i = 0; i < range_count_; ++i) {
       ranges_[i].next.store(item_count / range_count_ * i + std::min(i, item_count % range_count_),
                             std::memory_order_relaxed);
       ranges_[i].end = item_count / range_count_ * (i + 1) + std::min(i + 1, item_count % range_count_);
     }
-    body_ = body;
+    process_item_ = process_item;
     context_ = context;
     mxcsr_ = _mm_getcsr() & ~_MM_EXCEPT_MASK;
     exception_ = nullptr;
@@ -132,7 +132,7 @@ class alignas(64) loop_job {
   }
 
   // Called by a helper that wants to take part. Returns its worker number, or 0 if the loop needs no more helpers.
-  unsigned try_enter() {
+  unsigned claim_worker_index() {
     uint32_t state = helper_state_.load(std::memory_order_relaxed);
     do
       if (state < one_helper_slot) return 0;
@@ -140,7 +140,7 @@ class alignas(64) loop_job {
                                                 std::memory_order_relaxed));
     return state / one_helper_slot;
   }
-  void leave() {
+  void leave_job() {
     if (helper_state_.fetch_sub(1, std::memory_order_release) == (caller_sleeps_bit | 1))
       wake_threads(helper_state_, 1);
   }
@@ -193,14 +193,14 @@ class alignas(64) loop_job {
       const size_t first_item = range.next.fetch_add(chunk_size, std::memory_order_relaxed);
       for (size_t i = first_item, end_item = std::min(range.end, first_item + chunk_size); i < end_item; ++i) {
         if (has_failed_.load(std::memory_order_relaxed)) return;
-        body_(context_, i, worker);
+        process_item_(context_, i, worker);
       }
     }
   }
 
   // Members that change during the loop have cache lines of their own, to avoid false sharing.
   size_t range_count_ = 0;
-  parallel_body body_ = nullptr;
+  parallel_body process_item_ = nullptr;
   void* context_ = nullptr;
   unsigned mxcsr_ = 0;
   clock::time_point start_time_;
@@ -212,15 +212,15 @@ class alignas(64) loop_job {
 
 class pool {
  public:
-  void run_loop(size_t item_count, size_t max_workers, parallel_body body, void* context) {
+  void run_loop(size_t item_count, size_t max_workers, parallel_body process_item, void* context) {
     const size_t max_helpers = std::min({item_count, max_workers ? max_workers : item_count, thread_count()}) - 1;
-    const unsigned job_index = max_helpers ? acquire_job() : max_jobs;
+    const unsigned job_index = max_helpers ? acquire_job_slot() : max_jobs;
     if (job_index == max_jobs) {
-      for (size_t i = 0; i < item_count; ++i) body(context, i, 0);
+      for (size_t i = 0; i < item_count; ++i) process_item(context, i, 0);
       return;
     }
     loop_job& job = jobs_[job_index];
-    job.start_loop(item_count, static_cast<unsigned>(max_helpers), body, context);
+    job.start_loop(item_count, static_cast<unsigned>(max_helpers), process_item, context);
     open_jobs_.fetch_or(1u << job_index);
     wake_sleepers(1);
     job.process_items(0, 0);
@@ -246,7 +246,7 @@ class pool {
         std::thread([this, i, processors] {
           sched_setaffinity(0, sizeof processors, processors.data());
           pthread_setname_np(pthread_self(), "velt");
-          run_helper(i);
+          run_helper_thread(i);
         }).detach();
     } catch (const std::exception&) {                  // If a thread can't be created, the pool has fewer threads.
     }
@@ -256,7 +256,7 @@ class pool {
  private:
   static constexpr unsigned max_jobs = 32;
 
-  unsigned acquire_job() {
+  unsigned acquire_job_slot() {
     for (;;) {
       const auto job_index = static_cast<unsigned>(std::countr_one(used_jobs_.load(std::memory_order_relaxed)));
       if (job_index == max_jobs || !(used_jobs_.fetch_or(1u << job_index, std::memory_order_acquire) & 1u << job_index))
@@ -264,7 +264,7 @@ class pool {
     }
   }
 
-  [[noreturn]] void run_helper(unsigned helper_index) {
+  [[noreturn]] void run_helper_thread(unsigned helper_index) {
     for (core_contention contention;;) {
       uint32_t open_jobs = wait_for_jobs(contention);
       for (unsigned skipped_jobs = helper_index % static_cast<unsigned>(std::popcount(open_jobs)); skipped_jobs > 0;
@@ -272,7 +272,7 @@ class pool {
         open_jobs &= open_jobs - 1;
       const auto job_index = static_cast<unsigned>(std::countr_zero(open_jobs));
       loop_job& job = jobs_[job_index];
-      const unsigned worker = job.try_enter();
+      const unsigned worker = job.claim_worker_index();
       if (!worker) continue;
       if (worker == 1) open_jobs_.fetch_and(~(1u << job_index));  // this helper took the last slot of the job
       else wake_sleepers(2);
@@ -280,8 +280,8 @@ class pool {
       const auto work_begin = clock::now();
       const clock::duration start_delay = work_begin - job.start_time();
       job.process_items(worker, helper_index + 1);
-      job.leave();
-      contention.update_net_gain(clock::now() - work_begin, start_delay);
+      job.leave_job();
+      contention.update_time_gain(clock::now() - work_begin, start_delay);
     }
   }
 
@@ -341,13 +341,13 @@ pool* get_pool() try {
 
 }  // namespace
 
-void parallel_run(size_t item_count, size_t max_workers, parallel_body body, void* context) {
+void parallel_run(size_t item_count, size_t max_workers, parallel_body process_item, void* context) {
   if (item_count > 1 && max_workers != 1) {
     thread_loop_state.has_requested_helpers = true;
     pool* const thread_pool = thread_loop_state.can_use_helpers() ? get_pool() : nullptr;
-    if (thread_pool) return thread_pool->run_loop(item_count, max_workers, body, context);
+    if (thread_pool) return thread_pool->run_loop(item_count, max_workers, process_item, context);
   }
-  for (size_t i = 0; i < item_count; ++i) body(context, i, 0);
+  for (size_t i = 0; i < item_count; ++i) process_item(context, i, 0);
 }
 
 helper_delay::helper_delay(std::chrono::microseconds delay) {

@@ -15,7 +15,7 @@ namespace velt {
 namespace platform {
 using parallel_body = void (*)(void* context, size_t index, size_t worker);
 // Implements `parallel_apply` without templates. If `max_workers` is 0, the number of cores is the limit.
-void parallel_run(size_t item_count, size_t max_workers, parallel_body body, void* context);
+void parallel_run(size_t item_count, size_t max_workers, parallel_body process_item, void* context);
 
 // Keeps loops of the calling thread from using other threads, until `delay` has passed or the scope ends. These objects
 // can't be nested.

@@ -29,12 +29,12 @@ class ProgramBuilder::Maker : Options, Parser {
   // std::invalid_argument.
   template <class F> decltype(auto) call_or_roll_back(F&& action) {
     const velt::default_fp_environment fp_environment;
-    const size_t first_shadowed_name = shadowed_names_.size();
+    const size_t first_shadowed_symbol = shadowed_symbols_.size();
     try {
       if (finished_) throw ParseError({}, "the program is finished");
       return action(*this);
     } catch (const ParseError& error) {
-      restore_names(first_shadowed_name);
+      restore_shadowed_symbols(first_shadowed_symbol);
       throw std::invalid_argument(error.what());
     }
   }
@@ -64,7 +64,7 @@ class ProgramBuilder::Maker : Options, Parser {
     return copy_constant(tensor_type, data, element_count(tensor_type));
   }
   const IRValue& make_string_constant(const char* text) {
-    check_string(text);
+    check_printable_string(text);
     elements_.reset(IRDataType::String);
     elements_.strings.emplace_back(text);
     return make_constant(intern_type({IRDataType::String, shape()}));
@@ -75,10 +75,10 @@ class ProgramBuilder::Maker : Options, Parser {
   void begin_function(std::string_view name, const std::vector<Input>& inputs, std::string_view opset,
                       const std::vector<Attribute>& attributes) {
     if (!open_blocks_.empty()) throw_error("a function is open already");
-    function_name_ = get_name(name).text;
+    function_name_ = get_symbol(name).text;
     check_function_name(function_name_, current_position(), current_position());
     select_opset(opset, current_position());
-    opset_name_ = names_[opset].text;
+    opset_name_ = symbols_[opset].text;
     function_pos_ = current_position();
     function_annotations_ = {make_attributes(attributes), {}};
     open_block_with_inputs(inputs);
@@ -108,25 +108,25 @@ class ProgramBuilder::Maker : Options, Parser {
     if (open_blocks_.empty()) throw_error("no function is open");
     ++operations_added_;
     const size_t dot = name.find('.');
-    const OperatorReference op =
-        dot == name.npos
-            ? OperatorReference{get_name(name).text, nullptr, find_operator(*opset_, get_name(name)),
-                                current_position()}
-            : find_prefixed_operator(get_name(name.substr(0, dot)), get_name(name.substr(dot + 1)), current_position());
+    const OperatorReference op = dot == name.npos
+                                     ? OperatorReference{get_symbol(name).text, nullptr,
+                                                         find_operator(*opset_, get_symbol(name)), current_position()}
+                                     : find_prefixed_operator(get_symbol(name.substr(0, dot)),
+                                                              get_symbol(name.substr(dot + 1)), current_position());
     IROperation::Parts parts{.name = op.name, .opset = op.opset, .definition = op.definition};
     parts.parameters = make_arguments(op, arguments);
-    check_string(annotations.location);
-    const Annotations parsed_annotations{make_attributes(annotations.attributes), objects_->copy(annotations.location)};
+    check_printable_string(annotations.location);
+    const Annotations parsed_annotations{make_attributes(annotations.attributes), arena_->copy(annotations.location)};
     if (op.definition) check_arguments(op, parsed_annotations.attributes);
     for (const IRBlock* block : annotations.blocks)
       if (!std::ranges::count(unused_blocks_, UnusedBlock{block, current_block_}))
         throw_error(std::string(name) + " takes blocks that ended just before it, each once");
-    parts.blocks = objects_->copy(std::span(annotations.blocks));
+    parts.blocks = arena_->copy(std::span(annotations.blocks));
     operator_call_.set_blocks(parts.blocks);
 
     std::vector<DeclaredResult> declared_results;
     for (const ProgramBuilder::Result& result : results)
-      declared_results.push_back({&get_name(result.name), current_position(), result.type, current_position()});
+      declared_results.push_back({&get_symbol(result.name), current_position(), result.type, current_position()});
     const IROperation* operation = make_operation(op, parts, current_position(), parsed_annotations, declared_results);
     operations_.push_back(operation);
     std::erase_if(unused_blocks_, [&](const UnusedBlock& unused_block) {
@@ -160,15 +160,15 @@ class ProgramBuilder::Maker : Options, Parser {
   }
 
   // Returns the entry of a name in the table of names. A name can be any text that is allowed in backquotes.
-  Name& get_name(std::string_view text) {
+  Symbol& get_symbol(std::string_view text) {
     const std::string quoted = "`" + std::string(text) + "`";
     Lexer lexer(quoted);
     if (lexer.next_token().text.size() != text.size()) throw_error("no name can be " + quoted);
-    return names_[text];
+    return symbols_[text];
   }
 
   // Throws a ParseError if the string can't be written in a program's text, because every program must be printable.
-  static void check_string(std::string_view text) {
+  static void check_printable_string(std::string_view text) {
     std::string quoted = '"' + std::string(text) + '"';
     const auto is_escaped = [](char c) { return std::string_view("\"\\\n\t").find(c) != std::string_view::npos; };
     std::replace_if(quoted.begin() + 1, quoted.end() - 1, is_escaped, ' ');
@@ -182,42 +182,42 @@ class ProgramBuilder::Maker : Options, Parser {
   }
 
   NamedSpan<IRAttribute> make_attributes(const std::vector<Attribute>& attributes) {
-    const uint32_t list_id = ++last_list_id_;
+    const uint32_t name_list_id = ++last_name_list_id_;
     std::vector<IRAttribute> new_attributes;
     for (const Attribute& attribute : attributes)
-      new_attributes.push_back({check_unique_name(list_id, get_name(attribute.name), current_position()),
+      new_attributes.push_back({check_unique_name(name_list_id, get_symbol(attribute.name), current_position()),
                                 &check_belongs_to_program(attribute.value)});
-    return NamedSpan(objects_->copy(std::span<const IRAttribute>(new_attributes)));
+    return NamedSpan(arena_->copy(std::span<const IRAttribute>(new_attributes)));
   }
 
   NamedSpan<IRParameterArguments> make_arguments(const OperatorReference& op,
                                                  const std::vector<ProgramBuilder::Argument>& arguments) {
     arguments_.clear();
-    const uint32_t list_id = ++last_list_id_;
+    const uint32_t name_list_id = ++last_name_list_id_;
     for (const ProgramBuilder::Argument& argument : arguments) {
       argument_values_.clear();
       for (const Operand& operand : argument.operands)
         if (operand.value) argument_values_.emplace_back(check_belongs_to_program(*operand.value));
-        else argument_values_.emplace_back(find_value(get_name(operand.name), current_position()));
+        else argument_values_.emplace_back(find_value(get_symbol(operand.name), current_position()));
       if (argument_values_.empty()) throw_error(quote(argument.parameter) + " has no value");
-      add_argument(op.definition, check_unique_name(list_id, get_name(argument.parameter), current_position()),
+      add_argument(op.definition, check_unique_name(name_list_id, get_symbol(argument.parameter), current_position()),
                    current_position());
     }
     return copy_sorted_arguments();
   }
 
   void open_block_with_inputs(const std::vector<Input>& inputs) {
-    const uint32_t list_id = ++last_list_id_;
+    const uint32_t name_list_id = ++last_name_list_id_;
     std::vector<IRNamedValueType> input_types;
     for (const Input& input : inputs)
-      input_types.emplace_back(check_unique_name(list_id, get_name(input.name), current_position()), input.type);
+      input_types.emplace_back(check_unique_name(name_list_id, get_symbol(input.name), current_position()), input.type);
     input_positions_.assign(input_types.size(), current_position());
-    open_blocks_.push_back(open_block(objects_->copy(std::span<const IRNamedValueType>(input_types))));
+    open_blocks_.push_back(open_block(arena_->copy(std::span<const IRNamedValueType>(input_types))));
   }
   const IRBlock* close_innermost_block(const std::vector<std::string_view>& outputs) {
     std::vector<IRNamedValueType> returned_values;
     for (const std::string_view name : outputs)
-      returned_values.push_back(check_returned_value(get_name(name), current_position()));
+      returned_values.push_back(check_returned_value(get_symbol(name), current_position()));
     const BlockScope scope = open_blocks_.back();
     close_block(scope, returned_values);
     open_blocks_.pop_back();

@@ -22,7 +22,7 @@ int64_t get_index_count(const ints& indices) {
   return indices.size() == 0 ? shape::unknown : static_cast<int64_t>(indices.size());
 }
 
-std::string check_written_value(OperatorCall& call, size_t parameter, const shape& expected_shape) {
+std::string check_list_value_shape(OperatorCall& call, size_t parameter, const shape& expected_shape) {
   const shape& value_shape = call.tensor_shape(parameter);
   if (std::ranges::equal(value_shape.sizes(), expected_shape.sizes(), shape_rules::are_compatible_sizes) ||
       call.has_unknown_rank())
@@ -107,13 +107,13 @@ std::string infer_list_gather(OperatorCall& call) {
 
 std::string infer_list_write(OperatorCall& call) {
   call.results[0].type = &call.argument_type(0);
-  return check_written_value(call, 2, get_list_type(call).GetElementType().GetShape());
+  return check_list_value_shape(call, 2, get_list_type(call).GetElementType().GetShape());
 }
 
 std::string infer_list_scatter(OperatorCall& call) {
   call.results[0].type = &call.argument_type(0);
   const int64_t count = get_index_count(call.int_list(1));
-  return check_written_value(call, 2, prepend_size(count, get_list_type(call).GetElementType()));
+  return check_list_value_shape(call, 2, prepend_size(count, get_list_type(call).GetElementType()));
 }
 
 std::string infer_scalar(OperatorCall& call) {

@@ -27,7 +27,7 @@ uint8_t get_character_class(char c) { return character_classes[static_cast<uint8
 bool is_word_character(char c) { return get_character_class(c) & word_part; }
 
 // Returns a pointer to the next character that is in none of these character classes.
-const char* skip_classes(const char* cursor, const char* end, uint8_t skipped_classes) {
+const char* skip_character_classes(const char* cursor, const char* end, uint8_t skipped_classes) {
   while (cursor < end && (get_character_class(*cursor) & skipped_classes)) ++cursor;
   return cursor;
 }
@@ -103,7 +103,7 @@ std::string token::unescape() const {
 
 void Lexer::skip_whitespace() {
   for (;; ++cursor_) {
-    cursor_ = skip_classes(cursor_, end_, blank);
+    cursor_ = skip_character_classes(cursor_, end_, blank);
     if (cursor_ < end_ && *cursor_ == '#')
       while (cursor_ < end_ && *cursor_ != '\n') skip_character("comment");
     if (cursor_ == end_ || *cursor_ != '\n') return;
@@ -128,7 +128,7 @@ token Lexer::next_token() {
   const char c = *cursor_;
   switch (get_character_class(c)) {
     case letter:
-      cursor_ = skip_classes(cursor_, end_, word_part);
+      cursor_ = skip_character_classes(cursor_, end_, word_part);
       return {token::word, false, {start, cursor_}, pos};
     case symbol: return {token::symbol, false, {start, ++cursor_}, pos};
     case digit: return read_number_token(pos);
@@ -147,7 +147,7 @@ token Lexer::read_number_token(position pos) {
   const char* start = cursor_;
   const auto skip_digits = [&] {
     const char* first = cursor_;
-    cursor_ = skip_classes(cursor_, end_, digit);
+    cursor_ = skip_character_classes(cursor_, end_, digit);
     return cursor_ != first;
   };
   const auto make_error = [&] {
@@ -178,13 +178,13 @@ token Lexer::read_number_token(position pos) {
 }
 
 token Lexer::read_delimited_token(char delimiter, position pos) {
-  const char* what = delimiter == '"' ? "string" : "name";
+  const char* token_name = delimiter == '"' ? "string" : "name";
   const char* start = ++cursor_;
   bool has_escapes = false;
-  for (; cursor_ < end_ && *cursor_ != delimiter; skip_character(what)) {
+  for (; cursor_ < end_ && *cursor_ != delimiter; skip_character(token_name)) {
     if (*cursor_ == '\n') break;
     if (is_control(*cursor_))
-      throw ParseError(current_position(), std::string("a control character stands in this ") + what);
+      throw ParseError(current_position(), std::string("a control character stands in this ") + token_name);
     if (delimiter != '"' || *cursor_ != '\\') continue;
     has_escapes = true;
     const position escape_pos = current_position();
@@ -192,7 +192,7 @@ token Lexer::read_delimited_token(char delimiter, position pos) {
     if (std::string_view("\"\\nt").find(*cursor_) == std::string_view::npos)
       throw ParseError(escape_pos, "only \\\", \\\\, \\n and \\t are escapes");
   }
-  if (cursor_ >= end_ || *cursor_ == '\n') throw ParseError(pos, std::string("this ") + what + " has no end");
+  if (cursor_ >= end_ || *cursor_ == '\n') throw ParseError(pos, std::string("this ") + token_name + " has no end");
   const std::string_view text(start, cursor_++);
   if (delimiter == '`' && text.empty()) throw ParseError(pos, "a name can't be empty");
   return {delimiter == '"' ? token::string : token::quoted, has_escapes, text, pos};

@@ -18,7 +18,7 @@ constexpr uint32_t data_type_mask(std::initializer_list<IRDataType> types) {
 
 constexpr uint32_t all_tensor_types_mask = [] {
   uint32_t mask = 0;
-  for (const IRDataTypeInfo& row : data_type_table) mask |= data_type_mask({row.type});
+  for (const IRDataTypeInfo& type_info : data_type_table) mask |= data_type_mask({type_info.type});
   return mask & ~data_type_mask({IRDataType::String});
 }();
 
@@ -111,9 +111,9 @@ std::string IRParameter::Describe() const {
   std::string types;
   if (data_types != all_tensor_types_mask) {
     int remaining_type_count = std::popcount(data_types);
-    for (const IRDataTypeInfo& row : data_type_table)
-      if (data_types & data_type_mask({row.type})) {
-        types += row.name;
+    for (const IRDataTypeInfo& type_info : data_type_table)
+      if (data_types & data_type_mask({type_info.type})) {
+        types += type_info.name;
         if (--remaining_type_count > 0) types += remaining_type_count == 1 ? " or " : ", ";
       }
   }

@@ -14,56 +14,56 @@ namespace QEF {
 
 // --- Names
 
-NameTable::NameTable(Arena& arena, size_t text_size)
+SymbolTable::SymbolTable(Arena& arena, size_t text_size)
     : arena_(arena), slots_(std::bit_ceil(text_size / 32 + 128)) {
   for (std::string_view word : reserved_words()) (*this)[word].is_reserved = true;
 }
 
-Name*& NameTable::find_slot(size_t hash, std::string_view text) {
+Symbol*& SymbolTable::find_slot(size_t hash, std::string_view text) {
   // Limits the time that a program with colliding hashes can take. A lookup usually takes a few steps, and some dozens
   // in the largest programs.
   constexpr size_t max_probes = 1000;
   const size_t mask = slots_.size() - 1;
   for (size_t probe = 0; probe < max_probes; ++probe) {
-    Name*& name = slots_[(hash + probe) & mask];
-    if (!name || (name->hash == hash && name->text == text)) return name;
+    Symbol*& symbol = slots_[(hash + probe) & mask];
+    if (!symbol || (symbol->hash == hash && symbol->text == text)) return symbol;
   }
   throw ParseError({}, "the names of this program were chosen to have equal hashes");
 }
 
-Name& NameTable::operator[](std::string_view text) {
+Symbol& SymbolTable::operator[](std::string_view text) {
   const size_t hash = std::hash<std::string_view>()(text);
-  Name** name = &find_slot(hash, text);
-  if (!*name) {
+  Symbol** symbol = &find_slot(hash, text);
+  if (!*symbol) {
     if (2 * ++count_ > slots_.size()) {
       grow();
-      name = &find_slot(hash, text);
+      symbol = &find_slot(hash, text);
     }
-    *name = arena_.make<Name>(Name{.hash = hash});
+    *symbol = arena_.make<Symbol>(Symbol{.hash = hash});
     // The text is allocated after the entry, so that both are adjacent in memory and usually share a cache line.
-    (*name)->text = arena_.copy(text);
+    (*symbol)->text = arena_.copy(text);
   }
-  return **name;
+  return **symbol;
 }
 
-void NameTable::grow() {
-  std::vector<Name*> old_slots(2 * slots_.size());
+void SymbolTable::grow() {
+  std::vector<Symbol*> old_slots(2 * slots_.size());
   old_slots.swap(slots_);
-  for (Name* name : old_slots)
-    if (name) find_slot(name->hash, name->text) = name;
+  for (Symbol* symbol : old_slots)
+    if (symbol) find_slot(symbol->hash, symbol->text) = symbol;
 }
 
-void Parser::define_name(Name& name, position pos, const IRNamedValueType& value) {
-  if (name.value && name.block_id == block_id_) throw ParseError(pos, quote(name.text) + " is defined already");
-  shadowed_names_.push_back({&name, name.value, name.block_id});
-  name.value = &value;
-  name.block_id = block_id_;
+void Parser::define_symbol(Symbol& symbol, position pos, const IRNamedValueType& value) {
+  if (symbol.value && symbol.block_id == block_id_) throw ParseError(pos, quote(symbol.text) + " is defined already");
+  shadowed_symbols_.push_back({&symbol, symbol.value, symbol.block_id});
+  symbol.value = &value;
+  symbol.block_id = block_id_;
 }
 
-const IRNamedValueType& Parser::find_value(const Name& name, position pos) const {
-  if (name.value) return *name.value;
+const IRNamedValueType& Parser::find_value(const Symbol& symbol, position pos) const {
+  if (symbol.value) return *symbol.value;
   const char* reason = next_token_.is('(') ? " is an operation: give its result a name first" : " is not defined";
-  throw ParseError(pos, quote(name.text) + reason);
+  throw ParseError(pos, quote(symbol.text) + reason);
 }
 
 // --- Tokens
@@ -78,28 +78,28 @@ void Parser::throw_expected(std::string_view expected) const {
   throw ParseError(next_token_.pos, "expected " + std::string(expected) + ", found " + next_token_.describe());
 }
 
-Name& Parser::get_unreserved_name(const token& word) {
-  Name& name = names_[word.text];
-  if (name.is_reserved && word.kind == token::word)
+Symbol& Parser::get_unreserved_symbol(const token& word) {
+  Symbol& symbol = symbols_[word.text];
+  if (symbol.is_reserved && word.kind == token::word)
     throw ParseError(word.pos,
                       quote(word.text) + " is a reserved word; as a name it stands in backquotes");
-  return name;
+  return symbol;
 }
 
-Name& Parser::parse_name(std::string_view expected) {
+Symbol& Parser::parse_name(std::string_view expected) {
   if (next_token_.kind != token::word && next_token_.kind != token::quoted) throw_expected(expected);
-  return get_unreserved_name(take_token());
+  return get_unreserved_symbol(take_token());
 }
 
-std::string_view Parser::parse_unique_name(uint32_t list_id, std::string_view expected) {
+std::string_view Parser::parse_unique_name(uint32_t name_list_id, std::string_view expected) {
   if (next_token_.kind != token::word && next_token_.kind != token::quoted) throw_expected(expected);
   const position pos = next_token_.pos;
-  return check_unique_name(list_id, names_[take_token().text], pos);
+  return check_unique_name(name_list_id, symbols_[take_token().text], pos);
 }
-std::string_view Parser::check_unique_name(uint32_t list_id, Name& name, position pos) const {
-  if (std::exchange(name.last_list_id, list_id) == list_id)
-    throw ParseError(pos, quote(name.text) + " is given already");
-  return name.text;
+std::string_view Parser::check_unique_name(uint32_t name_list_id, Symbol& symbol, position pos) const {
+  if (std::exchange(symbol.last_name_list_id, name_list_id) == name_list_id)
+    throw ParseError(pos, quote(symbol.text) + " is given already");
+  return symbol.text;
 }
 
 // --- Program
@@ -108,13 +108,13 @@ Parser::Parser(const std::shared_ptr<const QEFContext>& context, const ParserOpt
     : context_(context),
       options_(options),
       storage_(std::make_shared<Storage>()),
-      objects_(std::make_shared<Arena>()),
+      arena_(std::make_shared<Arena>()),
       lexer_(text),
-      names_(*objects_, text.size()) {
+      symbols_(*arena_, text.size()) {
   const std::string_view path = options.GetPath();
   const size_t slash = path.rfind('/');
   folder_ = path.substr(0, slash == path.npos ? 0 : slash + 1);
-  file_ = objects_->copy(path.substr(folder_.size()));
+  file_ = arena_->copy(path.substr(folder_.size()));
 }
 
 std::unique_ptr<IRProgram> Parser::parse() {
@@ -128,7 +128,7 @@ std::unique_ptr<IRProgram> Parser::parse() {
 
 std::unique_ptr<IRProgram> Parser::finish_program() {
   for (const FunctionCall& call : function_calls_) check_function_call(call);
-  return std::make_unique<IRProgram>(context_, storage_, objects_, std::move(functions_));
+  return std::make_unique<IRProgram>(context_, storage_, arena_, std::move(functions_));
 }
 
 // Parses the names and types of inputs, and the closing parenthesis. The names are defined when the block begins.
@@ -137,11 +137,11 @@ std::span<const IRNamedValueType> Parser::parse_inputs() {
   input_positions_.clear();
   parse_comma_separated_or_empty(')', [&] {
     input_positions_.push_back(next_token_.pos);
-    const Name& input_name = parse_name("the name of an input");
+    const Symbol& input_symbol = parse_name("the name of an input");
     expect(':');
-    inputs.emplace_back(input_name.text, parse_type());
+    inputs.emplace_back(input_symbol.text, parse_type());
   });
-  return objects_->copy(std::span<const IRNamedValueType>(inputs));
+  return arena_->copy(std::span<const IRNamedValueType>(inputs));
 }
 
 void Parser::parse_function() {
@@ -176,8 +176,8 @@ void Parser::add_function(position pos, std::string_view name, std::string_view 
   std::vector<IRNamedValueType> sorted_inputs(inputs.begin(), inputs.end());
   std::ranges::sort(sorted_inputs, {}, &IRNamedValueType::GetName);
   functions_[name] =
-      objects_->make<IRFunction>(make_location(pos, annotations.location), annotations.attributes, name, opset,
-                                 objects_->copy(std::span<const IRNamedValueType>(sorted_inputs)), block);
+      arena_->make<IRFunction>(make_location(pos, annotations.location), annotations.attributes, name, opset,
+                               arena_->copy(std::span<const IRNamedValueType>(sorted_inputs)), block);
 }
 
 // Parses a block, including its braces.
@@ -202,8 +202,8 @@ const IRBlock* Parser::parse_block(std::span<const IRNamedValueType> inputs) {
   return scope.block;
 }
 
-const IRNamedValueType& Parser::check_returned_value(const Name& name, position pos) const {
-  const IRNamedValueType& value = find_value(name, pos);
+const IRNamedValueType& Parser::check_returned_value(const Symbol& symbol, position pos) const {
+  const IRNamedValueType& value = find_value(symbol, pos);
   const IRTensorValueType* tensor = value.GetType().TryAsTensorType();
   const bool is_returnable = tensor ? tensor->GetDataType() != IRDataType::String
                                     : value.GetType().TryAsListType() || value.GetType().TryCastAsMemoryLayoutType();
@@ -213,28 +213,29 @@ const IRNamedValueType& Parser::check_returned_value(const Name& name, position 
 }
 
 Parser::BlockScope Parser::open_block(std::span<const IRNamedValueType> inputs) {
-  IRBlock* block = objects_->make<IRBlock>(inputs, current_block_);
-  const BlockScope scope{block, shadowed_names_.size(), operations_.size(), std::exchange(block_id_, ++last_block_id_),
-                         std::exchange(current_block_, block)};
-  for (size_t i = 0; i < inputs.size(); ++i) define_name(names_[inputs[i].GetName()], input_positions_[i], inputs[i]);
+  IRBlock* block = arena_->make<IRBlock>(inputs, current_block_);
+  const BlockScope scope{block, shadowed_symbols_.size(), operations_.size(),
+                         std::exchange(block_id_, ++last_block_id_), std::exchange(current_block_, block)};
+  for (size_t i = 0; i < inputs.size(); ++i)
+    define_symbol(symbols_[inputs[i].GetName()], input_positions_[i], inputs[i]);
   return scope;
 }
 
 void Parser::close_block(const BlockScope& scope, std::span<const IRNamedValueType> returned_values) {
   const auto operations = std::span<const IROperation* const>(operations_).subspan(scope.first_operation);
-  scope.block->Complete(objects_->copy(operations), objects_->copy(returned_values));
+  scope.block->Complete(arena_->copy(operations), arena_->copy(returned_values));
   operations_.resize(scope.first_operation);
-  restore_names(scope.first_shadowed_name);
+  restore_shadowed_symbols(scope.first_shadowed_symbol);
   block_id_ = scope.outer_block_id;
   current_block_ = scope.outer_block;
 }
 
-void Parser::restore_names(size_t first_shadowed_name) {
-  while (shadowed_names_.size() > first_shadowed_name) {
-    const ShadowedName& shadowed = shadowed_names_.back();
-    shadowed.name->value = shadowed.value;
-    shadowed.name->block_id = shadowed.block_id;
-    shadowed_names_.pop_back();
+void Parser::restore_shadowed_symbols(size_t first_shadowed_symbol) {
+  while (shadowed_symbols_.size() > first_shadowed_symbol) {
+    const ShadowedSymbol& shadowed_symbol = shadowed_symbols_.back();
+    shadowed_symbol.symbol->value = shadowed_symbol.value;
+    shadowed_symbol.symbol->block_id = shadowed_symbol.block_id;
+    shadowed_symbols_.pop_back();
   }
 }
 
@@ -245,19 +246,19 @@ Parser::Annotations Parser::parse_annotations(std::optional<IRAttribute> first_a
     if (first_attribute) attributes.push_back(*first_attribute);
     if (accept("with")) {
       expect('(');
-      const uint32_t list_id = ++last_list_id_;
-      if (first_attribute) names_[first_attribute->name].last_list_id = list_id;
+      const uint32_t name_list_id = ++last_name_list_id_;
+      if (first_attribute) symbols_[first_attribute->name].last_name_list_id = name_list_id;
       parse_comma_separated(')', [&] {
-        const std::string_view name = parse_unique_name(list_id, "the name of an attribute");
+        const std::string_view name = parse_unique_name(name_list_id, "the name of an attribute");
         expect(':');
         attributes.push_back({name, &parse_literal()});
       });
     }
-    annotations.attributes = NamedSpan(objects_->copy(std::span<const IRAttribute>(attributes)));
+    annotations.attributes = NamedSpan(arena_->copy(std::span<const IRAttribute>(attributes)));
   }
   if (accept("loc")) {
     if (next_token_.kind != token::string) throw_expected("the text of a location in \"");
-    annotations.location = objects_->copy(take_token().unescape());
+    annotations.location = arena_->copy(take_token().unescape());
   }
   return annotations;
 }
@@ -266,20 +267,20 @@ Parser::Annotations Parser::parse_annotations(std::optional<IRAttribute> first_a
 
 const IROperation* Parser::parse_constant() {
   const position pos = take_token().pos, name_pos = next_token_.pos;
-  Name& constant = parse_name("the name of a constant");
+  Symbol& constant_symbol = parse_name("the name of a constant");
   expect('=');
   const IRValue& value = parse_literal();
   const Annotations annotations = parse_annotations(IRAttribute{"val", &value});
-  const IRNamedValueType output_type(constant.text, value.GetType(), &value);
-  const auto output = objects_->copy(std::span(&output_type, 1));
-  define_name(constant, name_pos, output[0]);
-  return objects_->make<IROperation>(
+  const IRNamedValueType output_type(constant_symbol.text, value.GetType(), &value);
+  const auto output = arena_->copy(std::span(&output_type, 1));
+  define_symbol(constant_symbol, name_pos, output[0]);
+  return arena_->make<IROperation>(
       make_location(pos, annotations.location), annotations.attributes,
       IROperation::Parts{.name = "const", .definition = opset_->FindOperator("const"), .outputs = output});
 }
 
-void Parser::parse_result_declaration(Name& name, position pos) {
-  DeclaredResult result{&name, pos, nullptr, {}};
+void Parser::parse_result_declaration(Symbol& symbol, position pos) {
+  DeclaredResult result{&symbol, pos, nullptr, {}};
   if (accept(':')) {
     result.type_pos = next_token_.pos;
     result.type = &parse_type();
@@ -294,7 +295,7 @@ const IROperation* Parser::parse_statement() {
   if (next_token_.is('(') || next_token_.is('.')) {
     op = parse_operator_name(first_token);
   } else {
-    parse_result_declaration(get_unreserved_name(first_token), first_token.pos);
+    parse_result_declaration(get_unreserved_symbol(first_token), first_token.pos);
     while (accept(',')) {
       const position pos = next_token_.pos;
       parse_result_declaration(parse_name("the name of a result"), pos);
@@ -316,7 +317,7 @@ const IROperation* Parser::parse_statement() {
       const auto block_inputs = accept('(') ? parse_inputs() : std::span<const IRNamedValueType>();
       blocks.push_back(parse_block(block_inputs));
     }
-    parts.blocks = objects_->copy(std::span<const IRBlock* const>(blocks));
+    parts.blocks = arena_->copy(std::span<const IRBlock* const>(blocks));
     operator_call_ = outer_call;
     operator_call_.set_blocks(parts.blocks);
   }
@@ -333,9 +334,9 @@ const IROperation* Parser::make_operation(const OperatorReference& op, IROperati
                                           std::span<const DeclaredResult> declared_results) {
   parts.outputs = infer_results(op, declared_results);
   for (size_t i = 0; i < declared_results.size(); ++i)
-    define_name(*declared_results[i].name, declared_results[i].pos, parts.outputs[i]);
+    define_symbol(*declared_results[i].symbol, declared_results[i].pos, parts.outputs[i]);
   const IROperation* operation =
-      objects_->make<IROperation>(make_location(pos, annotations.location), annotations.attributes, parts);
+      arena_->make<IROperation>(make_location(pos, annotations.location), annotations.attributes, parts);
   if (op.definition && options_.GetValidate())
     if (const ValidationResult validation = op.definition->RunValidate(*operation); !validation)
       throw ParseError(op.pos, std::string(op.name) + ": " + validation.text);

@@ -13,31 +13,31 @@
 
 namespace QEF {
 
-// An entry in the table of names. Besides the name, it has the value that the name currently refers to, and the result
-// of the last search for an operator with this name.
-struct Name {
+// An entry in the symbol table: a name, the value that the name currently refers to, and the result of the last search
+// for an operator with this name.
+struct Symbol {
   size_t hash = 0;
   std::string_view text = {};
   const IRNamedValueType* value = nullptr;      // null if no value has this name
   uint32_t block_id = 0;                        // the block in which the value was defined
   bool is_reserved = false;
-  uint32_t last_list_id = 0;                    // the last list that contains the name, to detect duplicates
+  uint32_t last_name_list_id = 0;               // the last list that contains the name, to detect duplicates
   const IROpset* opset = nullptr;               // the opset that was last searched for an operator with this name
   const IROperator* definition = nullptr;       // the operator that was found, or null
 };
 
-class NameTable {
+class SymbolTable {
  public:
-  NameTable(Arena& arena, size_t text_size);
-  Name& operator[](std::string_view text);      // finds or creates the entry of a name
+  SymbolTable(Arena& arena, size_t text_size);
+  Symbol& operator[](std::string_view text);    // finds or creates the symbol with this name
 
  private:
-  Name*& find_slot(size_t hash, std::string_view text);
+  Symbol*& find_slot(size_t hash, std::string_view text);
   void grow();
 
   Arena& arena_;
   size_t count_ = 0;
-  std::vector<Name*> slots_;                    // hash table with linear probing, at most half full
+  std::vector<Symbol*> slots_;                  // hash table with linear probing, at most half full
 };
 
 class Parser {
@@ -89,7 +89,7 @@ class Parser {
   };
   // A result of an operation, as written in the program.
   struct DeclaredResult {
-    Name* name;
+    Symbol* symbol;
     position pos;
     const IRValueType* type;                    // the declared type, or null
     position type_pos;
@@ -98,8 +98,8 @@ class Parser {
     const IROperation* operation;
     position pos;
   };
-  struct ShadowedName {
-    Name* name;
+  struct ShadowedSymbol {
+    Symbol* symbol;
     const IRNamedValueType* value;
     uint32_t block_id;
   };
@@ -107,17 +107,17 @@ class Parser {
   // A block that is being parsed, and the parser's state that is restored at the end of the block.
   struct BlockScope {
     IRBlock* block;
-    size_t first_shadowed_name, first_operation;
+    size_t first_shadowed_symbol, first_operation;
     uint32_t outer_block_id;
     const IRBlock* outer_block;
   };
 
-  Name& parse_name(std::string_view expected);
-  Name& get_unreserved_name(const token& word);
+  Symbol& parse_name(std::string_view expected);
+  Symbol& get_unreserved_symbol(const token& word);
   // Parses the name of a parameter or attribute, which may be a reserved word. Throws an error if the name occurs twice
   // in the list with this id.
-  std::string_view parse_unique_name(uint32_t list_id, std::string_view expected);
-  std::string_view check_unique_name(uint32_t list_id, Name& name, position pos) const;
+  std::string_view parse_unique_name(uint32_t name_list_id, std::string_view expected);
+  std::string_view check_unique_name(uint32_t name_list_id, Symbol& symbol, position pos) const;
   std::span<const IRNamedValueType> parse_inputs();
   void parse_function();
   void check_function_name(std::string_view name, position pos, position name_pos) const;
@@ -127,18 +127,18 @@ class Parser {
   const IRBlock* parse_block(std::span<const IRNamedValueType> inputs);
   // Begins a block. `input_positions_` must have the positions of the inputs in the text.
   BlockScope open_block(std::span<const IRNamedValueType> inputs);
-  // Ends a scope: restores the previous values of all names that were redefined in it. `first_shadowed_name` is the
-  // size that `shadowed_names_` had at the beginning of the scope.
-  void restore_names(size_t first_shadowed_name);
+  // Ends a scope: restores the previous values of all names that were redefined in it. `first_shadowed_symbol` is the
+  // size that `shadowed_symbols_` had at the beginning of the scope.
+  void restore_shadowed_symbols(size_t first_shadowed_symbol);
   void close_block(const BlockScope& scope, std::span<const IRNamedValueType> returned_values);
-  const IRNamedValueType& check_returned_value(const Name& name, position pos) const;
+  const IRNamedValueType& check_returned_value(const Symbol& symbol, position pos) const;
   const IROperation* parse_constant();
   const IROperation* parse_statement();
-  void parse_result_declaration(Name& name, position pos);
+  void parse_result_declaration(Symbol& symbol, position pos);
   Annotations parse_annotations(std::optional<IRAttribute> first_attribute = {});
   IRLocation make_location(position pos, std::string_view text) const { return {file_, pos.line, pos.column, text}; }
-  void define_name(Name& name, position pos, const IRNamedValueType& value);
-  const IRNamedValueType& find_value(const Name& name, position pos) const;
+  void define_symbol(Symbol& symbol, position pos, const IRNamedValueType& value);
+  const IRNamedValueType& find_value(const Symbol& symbol, position pos) const;
   void check_function_call(const FunctionCall& call) const;
   std::unique_ptr<IRProgram> finish_program();
 
@@ -190,8 +190,8 @@ class Parser {
   };
 
   OperatorReference parse_operator_name(const token& first_token);
-  OperatorReference find_prefixed_operator(const Name& opset, Name& operator_name, position pos);
-  const IROperator* find_operator(const IROpset& opset, Name& name) const;
+  OperatorReference find_prefixed_operator(const Symbol& opset_symbol, Symbol& operator_symbol, position pos);
+  const IROperator* find_operator(const IROpset& opset, Symbol& symbol) const;
   NamedSpan<IRParameterArguments> parse_arguments(const IROperator* definition);
   // the argument's values are taken from `argument_values_`
   void add_argument(const IROperator* definition, std::string_view name, position pos);
@@ -207,26 +207,26 @@ class Parser {
   std::shared_ptr<const QEFContext> context_;
   const ParserOptions& options_;
   std::shared_ptr<Storage> storage_;            // contains types and constants
-  std::shared_ptr<Arena> objects_;              // contains all other objects of the program
+  std::shared_ptr<Arena> arena_;                // contains all other objects of the program
   std::string_view file_;                       // file name without its directory, for error messages
   std::string folder_;                          // directory with a trailing slash, or empty
   Lexer lexer_;
   token next_token_;
-  NameTable names_;
+  SymbolTable symbols_;
 
   IRProgram::Functions functions_;
   const IROpset* opset_ = nullptr;              // opset of the current function
   // Calls are checked at the end of the program, since a function may be defined after its callers.
   std::vector<FunctionCall> function_calls_;
   const IRBlock* current_block_ = nullptr;
-  uint32_t block_id_ = 0, last_block_id_ = 0, last_list_id_ = 0;
+  uint32_t block_id_ = 0, last_block_id_ = 0, last_name_list_id_ = 0;
   int block_depth_ = 0, literal_depth_ = 0;
   size_t repeated_value_bytes_ = 0;             // total size of constants that repeat a single value
   std::array<const IRTensorValueType*, 64> type_cache_{};     // recently used types, so that equal types share an
                                                               // object
 
   // Stacks for nested blocks. The entries of the current block are at the end.
-  std::vector<ShadowedName> shadowed_names_;    // previous values of redefined names
+  std::vector<ShadowedSymbol> shadowed_symbols_;  // previous values of redefined names
   std::vector<const IROperation*> operations_;
   std::vector<DeclaredResult> declared_results_;
 

@@ -49,29 +49,31 @@ bool is_assignable(const IRValueType& value_type, const IRValueType& declared_ty
   return value_type.ToString() == declared_type.ToString();  // States and buffers must have exactly the same type.
 }
 
-// Returns an operator of an opset, or null. The result is cached in `name`, since most operators are used many times.
-const IROperator* Parser::find_operator(const IROpset& opset, Name& name) const {
+// Returns an operator of an opset, or null. The result is cached in `symbol`, since most operators are used many times.
+const IROperator* Parser::find_operator(const IROpset& opset, Symbol& symbol) const {
   if (!options_.GetCheck()) return nullptr;
-  if (name.opset != &opset) {
-    name.opset = &opset;
-    name.definition = opset.FindOperator(name.text);
+  if (symbol.opset != &opset) {
+    symbol.opset = &opset;
+    symbol.definition = opset.FindOperator(symbol.text);
   }
-  return name.definition;
+  return symbol.definition;
 }
 
 // Parses the rest of an operator's name. `first_token` is the first word of the name: the opset if a point follows,
 // otherwise the operator.
 Parser::OperatorReference Parser::parse_operator_name(const token& first_token) {
-  Name& word = get_unreserved_name(first_token);
-  if (!accept('.')) return {word.text, nullptr, find_operator(*opset_, word), first_token.pos};
-  return find_prefixed_operator(word, parse_name("the name of an operator"), first_token.pos);
+  Symbol& symbol = get_unreserved_symbol(first_token);
+  if (!accept('.')) return {symbol.text, nullptr, find_operator(*opset_, symbol), first_token.pos};
+  return find_prefixed_operator(symbol, parse_name("the name of an operator"), first_token.pos);
 }
 
-Parser::OperatorReference Parser::find_prefixed_operator(const Name& prefix, Name& operator_name, position pos) {
-  const IROpset* opset = context_->GetOpset(prefix.text);
-  if (!opset) throw ParseError(pos, "there is no opset " + quote(prefix.text));
-  const std::string_view full_name = names_[std::string(prefix.text) + "." + std::string(operator_name.text)].text;
-  return {full_name, opset, find_operator(*opset, operator_name), pos};
+Parser::OperatorReference Parser::find_prefixed_operator(const Symbol& opset_symbol, Symbol& operator_symbol,
+                                                         position pos) {
+  const IROpset* opset = context_->GetOpset(opset_symbol.text);
+  if (!opset) throw ParseError(pos, "there is no opset " + quote(opset_symbol.text));
+  const std::string_view full_name =
+      symbols_[std::string(opset_symbol.text) + "." + std::string(operator_symbol.text)].text;
+  return {full_name, opset, find_operator(*opset, operator_symbol), pos};
 }
 
 // Parses the arguments of an operation, after the opening parenthesis. Returns the arguments sorted by name.
@@ -80,15 +82,15 @@ NamedSpan<IRParameterArguments> Parser::parse_arguments(const IROperator* defini
   arguments_.clear();
   const auto parse_value = [&] {
     const bool is_word = next_token_.kind == token::word || next_token_.kind == token::quoted;
-    const Name* name = is_word ? &names_[next_token_.text] : nullptr;
-    if (name && (!name->is_reserved || next_token_.kind == token::quoted))
-      argument_values_.emplace_back(find_value(*name, take_token().pos));
+    const Symbol* symbol = is_word ? &symbols_[next_token_.text] : nullptr;
+    if (symbol && (!symbol->is_reserved || next_token_.kind == token::quoted))
+      argument_values_.emplace_back(find_value(*symbol, take_token().pos));
     else argument_values_.emplace_back(parse_literal());
   };
-  const uint32_t list_id = ++last_list_id_;
+  const uint32_t name_list_id = ++last_name_list_id_;
   parse_comma_separated_or_empty(')', [&] {
     const position pos = next_token_.pos;
-    const std::string_view name = parse_unique_name(list_id, "the name of a parameter");
+    const std::string_view name = parse_unique_name(name_list_id, "the name of a parameter");
     expect(':');
     argument_values_.clear();
     if (accept('(')) parse_comma_separated(')', parse_value);
@@ -99,7 +101,7 @@ NamedSpan<IRParameterArguments> Parser::parse_arguments(const IROperator* defini
 }
 
 void Parser::add_argument(const IROperator* definition, std::string_view name, position pos) {
-  arguments_.push_back({{name, objects_->copy(std::span<const IRArgument>(argument_values_))},
+  arguments_.push_back({{name, arena_->copy(std::span<const IRArgument>(argument_values_))},
                         definition ? definition->FindParameter(name) : nullptr, pos});
 }
 
@@ -107,7 +109,7 @@ NamedSpan<IRParameterArguments> Parser::copy_sorted_arguments() {
   sorted_arguments_.clear();
   for (const ParsedArgument& argument : arguments_) sorted_arguments_.push_back(argument.values);
   std::ranges::sort(sorted_arguments_, {}, &IRParameterArguments::name);
-  return NamedSpan(objects_->copy(std::span<const IRParameterArguments>(sorted_arguments_)));
+  return NamedSpan(arena_->copy(std::span<const IRParameterArguments>(sorted_arguments_)));
 }
 
 // Checks `arguments_` against the operator's parameters, and copies them to `operator_call_`.
@@ -148,7 +150,7 @@ void Parser::check_arguments(const OperatorReference& op, const NamedSpan<IRAttr
       if (const IRAttribute* attribute = attributes.find(parameter.name)) {
         const IRArgument value(*attribute->value);
         check_value(parameter, value, op.pos);
-        operator_call_.set_arguments(i, objects_->copy(std::span(&value, 1)));
+        operator_call_.set_arguments(i, arena_->copy(std::span(&value, 1)));
       }
     }
     if (!parameter.is_optional && !operator_call_.has_argument(i))
@@ -164,11 +166,11 @@ std::span<const IRNamedValueType> Parser::infer_results(const OperatorReference&
   if (!op.definition) {
     for (const DeclaredResult& result : declared_results) {
       if (!result.type && !options_.GetCheck())
-        throw ParseError(result.pos, "the type of " + quote(result.name->text) + " must be written");
+        throw ParseError(result.pos, "the type of " + quote(result.symbol->text) + " must be written");
       if (!result.type) throw ParseError(op.pos, (op.opset ? op.opset : opset_)->DescribeUnknownOperator(op.name));
-      outputs.emplace_back(result.name->text, *result.type);
+      outputs.emplace_back(result.symbol->text, *result.type);
     }
-    return objects_->copy(std::span<const IRNamedValueType>(outputs));
+    return arena_->copy(std::span<const IRNamedValueType>(outputs));
   }
 
   const std::span<const IROperator::ResultDefinition> result_definitions = op.definition->GetResults();
@@ -187,7 +189,7 @@ std::span<const IRNamedValueType> Parser::infer_results(const OperatorReference&
         declared_results[i].type ? declared_results[i].type->TryAsTensorType() : nullptr;
     if (!declared_results[i].type && result_definitions[std::min(i, max_result_count - 1)].needs_declared_type())
       throw ParseError(declared_results[i].pos, std::string(op.name) + " needs the type of its result: " +
-                                                     std::string(declared_results[i].name->text) + ": type = ...");
+                                                     std::string(declared_results[i].symbol->text) + ": type = ...");
     operator_call_.results.push_back({declared_results[i].type, nullptr, nullptr, {}});
     operator_call_.result_shapes.push_back(
         declared_tensor_type && declared_tensor_type->HasFixedRank() ? declared_tensor_type->GetShape() : shape());
@@ -197,16 +199,16 @@ std::span<const IRNamedValueType> Parser::infer_results(const OperatorReference&
     throw ParseError(op.pos, std::string(op.name) + ": " + error_text);
   for (size_t i = 0; i < declared_results.size(); ++i) {
     const IROperator::ResultDefinition& result_definition = result_definitions[std::min(i, max_result_count - 1)];
-    outputs.emplace_back(declared_results[i].name->text, infer_result_type(result_definition, i, declared_results[i]),
+    outputs.emplace_back(declared_results[i].symbol->text, infer_result_type(result_definition, i, declared_results[i]),
                          operator_call_.results[i].value);
   }
-  return objects_->copy(std::span<const IRNamedValueType>(outputs));
+  return arena_->copy(std::span<const IRNamedValueType>(outputs));
 }
 
 const IRValueType& Parser::infer_result_type(const IROperator::ResultDefinition& result_definition, size_t i,
                                              const DeclaredResult& declared_result) {
   const auto make_mismatch_error = [&](const IRValueType& inferred_type) {
-    return ParseError(declared_result.type_pos, std::string(declared_result.name->text) + " is " +
+    return ParseError(declared_result.type_pos, std::string(declared_result.symbol->text) + " is " +
                                                     inferred_type.ToString() + ", not " +
                                                     declared_result.type->ToString());
   };
@@ -222,8 +224,8 @@ const IRValueType& Parser::infer_result_type(const IROperator::ResultDefinition&
   const IRTensorValueType* declared_tensor_type =
       declared_result.type ? declared_result.type->TryAsTensorType() : nullptr;
   if (!declared_tensor_type && result_definition.needs_declared_type())
-    throw ParseError(declared_result.type_pos,
-                     std::string(declared_result.name->text) + " is a tensor, not " + declared_result.type->ToString());
+    throw ParseError(declared_result.type_pos, std::string(declared_result.symbol->text) + " is a tensor, not " +
+                                                   declared_result.type->ToString());
   // The type of the argument that determines the data type of the result. The type object is reused if the result also
   // has the argument's shape.
   const IRTensorValueType* argument_tensor_type = nullptr;
@@ -247,7 +249,7 @@ const IRValueType& Parser::infer_result_type(const IROperator::ResultDefinition&
       argument_tensor_type->HasFixedRank() && argument_tensor_type->GetShape() == sizes)
     return *argument_tensor_type;
   if (!is_supported_tensor_size(sizes, data_type))
-    throw ParseError(declared_result.pos, quote(declared_result.name->text) + " has more than 2^62 bits");
+    throw ParseError(declared_result.pos, quote(declared_result.symbol->text) + " has more than 2^62 bits");
   return intern_type(inferred_type);
 }
 

@@ -33,8 +33,8 @@ std::optional<uint64_t> count_elements(const shape& sizes, unsigned element_bits
 const IRTensorValueType& scalar_type(IRDataType type) {
   const auto& types = velt::platform::lazy_static<[] {
     std::array<std::optional<IRTensorValueType>, 32> scalar_types;
-    for (const IRDataTypeInfo& row : data_type_table)
-      scalar_types[static_cast<size_t>(row.type)].emplace(row.type, shape());
+    for (const IRDataTypeInfo& type_info : data_type_table)
+      scalar_types[static_cast<size_t>(type_info.type)].emplace(type_info.type, shape());
     return scalar_types;
   }>();
   return *types[static_cast<size_t>(type)];
@@ -162,7 +162,7 @@ const IRValueType& Parser::parse_buffer_type() {
   expect('(');
   const IRTensorValueType tensor = parse_non_string_tensor_type();
   IRTensorBufferType::Layout layout;
-  for (const uint32_t list_id = ++last_list_id_; accept(',');) {
+  for (const uint32_t list_id = ++last_name_list_id_; accept(',');) {
     const token property = next_token_;
     parse_unique_name(list_id, "a property: `interleave`, `strides` or `row_alignment`");
     expect(':');

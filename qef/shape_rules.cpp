@@ -95,7 +95,7 @@ shape_error band_part(const shape& x, shape& result) {
 
 // Checks that two shapes are equal except for dimensions of size 1. Sizes that are unknown in `declared` are copied
 // from x.
-static shape_error match_without_unit_dimensions(const shape& x, shape& declared) {
+static shape_error match_ignoring_unit_dimensions(const shape& x, shape& declared) {
   const auto remove_unit_dimensions = [](const shape& source) {
     shape remaining;
     for (int64_t n : source.sizes())
@@ -113,7 +113,7 @@ static shape_error match_without_unit_dimensions(const shape& x, shape& declared
 }
 
 shape_error squeeze(const shape& x, ints axes, shape& result) {
-  if (!axes.is_given()) return match_without_unit_dimensions(x, result);
+  if (!axes.is_given()) return match_ignoring_unit_dimensions(x, result);
   std::bitset<shape::capacity> removed_axes;
   if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, removed_axes)) return error;
   shape remaining;
@@ -127,7 +127,7 @@ shape_error squeeze(const shape& x, ints axes, shape& result) {
 }
 
 shape_error expand_dims(const shape& x, ints axes, shape& result) {
-  if (!axes.is_given()) return match_without_unit_dimensions(x, result);
+  if (!axes.is_given()) return match_ignoring_unit_dimensions(x, result);
   const size_t rank = x.rank + axes.size();
   if (rank > shape::capacity) return std::string(too_many_dimensions);
   std::bitset<shape::capacity> added_axes;

@@ -5,8 +5,7 @@
 
 namespace QEF::shape_rules {
 
-// Elementwise
-// dimensions are aligned from the last one on
+// Elementwise operators. Dimensions are aligned from the last one on.
 shape_error broadcast(shapes operands, shape& result);
 shape_error broadcast_binary(const shape& x, const shape& y, shape& result);
 shape_error select(const shape& cond, const shape& a, const shape& b, shape& result);

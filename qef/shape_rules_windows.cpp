@@ -42,9 +42,9 @@ constexpr int64_t ceil_div(int64_t n, int64_t divisor) { return n / divisor + (n
 // Returns the number of input elements from the first to the last tap of a window, both included.
 int128 window_span(int64_t kernel_size, int64_t dilation) { return (int128{kernel_size} - 1) * dilation + 1; }
 
-shape_error check_weight(const shape& x, const shape& weight, text expected) {
+shape_error check_weight(const shape& x, const shape& weight, text expected_shape) {
   if (x.rank < 2) return wrong_shape_error("x", x, "[N, C, ...]");
-  if (weight.rank != x.rank) return wrong_shape_error("weight", weight, expected);
+  if (weight.rank != x.rank) return wrong_shape_error("weight", weight, expected_shape);
   const auto windows = weight.sizes().subspan(2);
   if (std::ranges::find(windows, 0) != windows.end()) return "the windows of weight " + describe(weight) + " are empty";
   return {};

@@ -16,56 +16,56 @@ text<400> summarize_call(const char* layer, const char* direction, size_t batch_
 }  // namespace
 
 void log_filter_call(const filter_record& filter, const filter_call& call, const char* call_text) {
-  if (const auto log_call = find_family(filter).log_call) return log_call(filter, call, call_text);
+  if (const auto log_call = get_filter_functions(filter).log_call) return log_call(filter, call, call_text);
   report_failure("VELT Log Filter: invalid one input filter id %u", static_cast<uint32_t>(filter.type));
 }
 
-void log_call_when_dumping(const filter_record& filter, const filter_call& call, const filter_gradients& gradients,
-                           call_properties properties) {
-  if (get_global_config().parameter_dumps)
+void log_call_if_verbose(const filter_record& filter, const filter_call& call, const filter_gradients& gradients,
+                         call_properties properties) {
+  if (get_global_config().verbose)
     log_filter_call(filter, call, describe_call(call, gradients, properties).c_str());
 }
 
 summary_text filter_summary(const filter_record& filter) {
   summary_text summary;
-  if (const auto summarize = find_family(filter).append_summary) summarize(filter, summary);
+  if (const auto summarize = get_filter_functions(filter).append_summary) summarize(filter, summary);
   else summary.append("<No summary info id %u>", static_cast<uint32_t>(filter.type));
   return summary;
 }
 
 traced_call::traced_call(const char* interval_name, const filter_record* filter, const char* direction,
                          size_t batch_size) {
-  if (!platform::are_marks_enabled()) return;
+  if (!platform::is_tracing_enabled()) return;
   interval_name_ = interval_name;
-  id_ = platform::mark_id(filter);
+  id_ = platform::trace_id(filter);
   const char* const layer = filter_type_name(filter);
   const text<400> description = are_summaries_enabled()
                                     ? summarize_call(layer, direction, batch_size, filter_summary(*filter))
                                     : text<400>("%s %s", layer, direction);
-  platform::emit_mark(platform::mark_kind::begin, id_, interval_name, description.c_str());
+  platform::emit_trace_mark(platform::trace_mark_kind::begin, id_, interval_name, description.c_str());
 }
 
 traced_call::traced_call(const direct_call_info& call_info, const void* argument) {
-  if (!platform::are_marks_enabled()) return;
+  if (!platform::is_tracing_enabled()) return;
   interval_name_ = "VELTDirectApply";
-  id_ = platform::mark_id(argument);
+  id_ = platform::trace_id(argument);
   const bool has_summary = are_summaries_enabled();
   const text<400> description =
       has_summary ? summarize_call(call_info.layer, call_info.direction, 1, call_info.summarize(argument))
                   : text<400>("%s %s", call_info.layer, call_info.direction);
-  platform::emit_mark(platform::mark_kind::begin, id_, has_summary ? call_info.name : interval_name_,
-                      description.c_str());
+  platform::emit_trace_mark(platform::trace_mark_kind::begin, id_, has_summary ? call_info.name : interval_name_,
+                            description.c_str());
 }
 
 traced_call::traced_call(const char* layer, const char* direction, const void* id) {
-  if (!platform::are_marks_enabled()) return;
+  if (!platform::is_tracing_enabled()) return;
   interval_name_ = "VELTDirectApply";
-  id_ = platform::mark_id(id);
-  platform::emit_mark(platform::mark_kind::begin, id_, layer, direction);
+  id_ = platform::trace_id(id);
+  platform::emit_trace_mark(platform::trace_mark_kind::begin, id_, layer, direction);
 }
 
 traced_call::~traced_call() {
-  if (interval_name_) platform::emit_mark(platform::mark_kind::end, id_, interval_name_);
+  if (interval_name_) platform::emit_trace_mark(platform::trace_mark_kind::end, id_, interval_name_);
 }
 
 }  // namespace velt

@@ -1,5 +1,5 @@
 // Traces calls of the C functions for classic layers. There are two kinds of traces: trace marks for performance tools,
-// and parameter dumps in the log.
+// and log lines with the parameters of each call.
 #pragma once
 
 #include "filters/families.h"
@@ -8,9 +8,9 @@
 
 namespace velt {
 
-// Log a call of a layer. `log_call_when_dumping` only does so if parameter dumps are on.
-void log_call_when_dumping(const filter_record& filter, const filter_call& call, const filter_gradients& gradients = {},
-                           call_properties properties = {});
+// Log a call of a layer and its parameters. `log_call_if_verbose` only does so if `global_config::verbose` is set.
+void log_call_if_verbose(const filter_record& filter, const filter_call& call, const filter_gradients& gradients = {},
+                         call_properties properties = {});
 void log_filter_call(const filter_record& filter, const filter_call& call, const char* call_text);
 
 using summary_text = text<200>;

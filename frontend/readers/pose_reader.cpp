@@ -13,7 +13,7 @@ namespace {
 
 constexpr const char* output_names[] = {"var_36", "var_37", "var_58"};
 
-bool log_unsupported_function(const text<256>& reason) { return report_failure_when_dumping<false>(reason.c_str()); }
+bool log_unsupported_function(const text<256>& reason) { return report_failure_if_verbose<false>(reason.c_str()); }
 bool log_missing_tensor(std::string_view name) {
   return log_unsupported_function(text<256>("VELT VIO Pose: missing %s", std::string(name).c_str()));
 }

@@ -190,13 +190,13 @@ namespace {
 void warn_of_empty_inputs(const Operation& op) {
   for (const auto& [name, tensor] : op.inputs())
     if (std::ranges::find(tensor->shape, 0) != tensor->shape.end())
-      log_when_dumping("VELT, Warning, Trying to generate IR for a zero-sized input");
+      log_verbose_message("VELT, Warning, Trying to generate IR for a zero-sized input");
 }
 
 IR::gen::Operation begin_kernel_call(const Operation& op, uint32_t kernel_id) {
   IR::gen::Operation call;
   call.kernel_id = kernel_id;
-  if (get_global_config().parameter_dumps) warn_of_empty_inputs(op);
+  if (get_global_config().verbose) warn_of_empty_inputs(op);
   if (op.owner->options()->get_generate_debug_info()) {
     call.description = op.to_string();
     call.name = op.location;

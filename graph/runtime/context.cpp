@@ -297,7 +297,7 @@ void log_graph_message(const GraphInternal& context, uint32_t level, const char*
 
 void default_context_message_callback(uint32_t level, const char* message, const char* operation, void*) {
   const bool is_always_logged = level == unsupported || level == error;
-  if (!is_always_logged && !((level == information || level == warning) && get_global_config().parameter_dumps)) return;
+  if (!is_always_logged && !((level == information || level == warning) && get_global_config().verbose)) return;
   text<256> line("VELT Graph Execute: %s", message);
   if (operation) line.append("; Op Info: %s", operation);
   platform::log(line.append("\n").c_str());

@@ -104,7 +104,7 @@ void print_shape(const char* name, const auto& sizes) {
 }
 
 int log_if_verbose(const text<256>& message) {
-  if (get_global_config().parameter_dumps) platform::log(message.c_str());
+  if (get_global_config().verbose) platform::log(message.c_str());
   return 0;
 }
 

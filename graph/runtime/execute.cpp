@@ -42,10 +42,11 @@ class MeasuringHooks : public NoHooks {
       ++performance.executions;
       performance.nanoseconds += read_clock_ns(CLOCK_MONOTONIC_RAW) - execution_start_;
     }
-    if (emits_marks_ && platform::are_marks_enabled()) {
+    if (emits_marks_ && platform::is_tracing_enabled()) {
       const text<256> message("%llu %llu: %s", static_cast<unsigned long long>(mark_start_),
                               static_cast<unsigned long long>(index), get_kernel_name(op.kernel_id));
-      platform::emit_mark(platform::mark_kind::event, platform::mark_id(&op), "execute_op", message.c_str());
+      platform::emit_trace_mark(platform::trace_mark_kind::event, platform::trace_id(&op), "execute_op",
+                                message.c_str());
     }
   }
 
@@ -61,7 +62,7 @@ class MeasuringHooks : public NoHooks {
 };
 
 void warn_if_marks_disabled(const GraphInternal& context, uint32_t subgraph) {
-  if (subgraph == 0 && !platform::are_marks_enabled())
+  if (subgraph == 0 && !platform::is_tracing_enabled())
     log_graph_message(context, warning, platform::marks_are_disabled);
 }
 

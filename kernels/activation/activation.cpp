@@ -42,7 +42,7 @@ void apply_bias_and_activation(VELTDataType type, void* out, const void* in, con
     return platform::log(
         text<256>("%s isn't supported in apply_bias_and_activation%s", name, suffix[type_index]).c_str());
   }
-  const activation_kernel kernel = select_fastest_build(activation_tables)[type_index][static_cast<size_t>(code)];
+  const activation_kernel kernel = select_kernels_for_cpu(activation_tables)[type_index][static_cast<size_t>(code)];
   if (kernel && out && in) kernel(out, in, count, bias, activation.alpha, activation.beta);
 }
 
@@ -61,7 +61,7 @@ void apply_activation_to_rows(VELTDataType type, void* data, const VELTActivatio
 
 const arithmetic_kernel& get_channelwise_kernel(VELTActivationFunction function, VELTDataType type,
                                                 VELTDataType parameter_type) {
-  const channelwise_kernels& kernels = select_fastest_build(channelwise_table);
+  const channelwise_kernels& kernels = select_kernels_for_cpu(channelwise_table);
   const auto& kernels_by_type = function == VELTActivationFunctionSoftplus ? kernels.softplus : kernels.prelu;
   return kernels_by_type[activation_type_of(type)][activation_type_of(parameter_type)];
 }
@@ -76,7 +76,7 @@ void softmax_across_rows(VELTDataType type, softmax_kind kind, void* out, const 
                          size_t row_length, size_t row_stride) {
   const activation_type type_index = activation_type_of(type);
   if (type_index == activation_type_count) return;
-  const softmax_kernels& kernels = select_fastest_build(softmax_table);
+  const softmax_kernels& kernels = select_kernels_for_cpu(softmax_table);
   if (!kernels.across_rows[type_index](kind, out, in, rows, row_length, row_stride)) log_zero_softmax_sum(type_index);
 }
 
@@ -84,7 +84,7 @@ void softmax_each_row(VELTDataType type, softmax_kind kind, strided_rows<void> o
                       size_t rows, size_t row_length) {
   const activation_type type_index = activation_type_of(type);
   if (type_index == activation_type_count) return;
-  const softmax_kernels& kernels = select_fastest_build(softmax_table);
+  const softmax_kernels& kernels = select_kernels_for_cpu(softmax_table);
   if (!kernels.each_row[type_index](kind, out, in, rows, row_length)) log_zero_softmax_sum(type_index);
 }
 
@@ -92,7 +92,7 @@ void softmax_columns(VELTDataType type, softmax_kind kind, void* out, const void
                      size_t out_axis_stride, size_t in_axis_stride, const softmax_batch& batch) {
   const activation_type type_index = activation_type_of(type);
   if (type_index == activation_type_count || axis_size == 0 || columns == 0) return;
-  const softmax_kernels& kernels = select_fastest_build(softmax_table);
+  const softmax_kernels& kernels = select_kernels_for_cpu(softmax_table);
   kernels.columns[type_index](kind, out, in, axis_size, columns, out_axis_stride, in_axis_stride, batch);
 }
 
@@ -106,7 +106,7 @@ constexpr size_t chunk_size = gradient_chunk_size;
 class activation_backward {
  public:
   activation_backward(const VELTActivation& activation, const activation_backward_operands& operands, size_t count)
-      : kernels_(select_fastest_build(activation_gradient_table)),
+      : kernels_(select_kernels_for_cpu(activation_gradient_table)),
         activation_(activation), operands_(operands), count_(count),
         type_(activation_type_of(operands.data_type)), in_delta_type_(activation_type_of(operands.in_delta_type)) {}
 
@@ -250,7 +250,7 @@ void softmax_rows_backward(softmax_kind kind, const activation_backward_operands
                            const softmax_backward_rows& rows, size_t row_length) {
   if (row_length == 0) return;
   const auto compute_gradients =
-      select_fastest_build(activation_gradient_table).softmax_gradients[static_cast<size_t>(kind)];
+      select_kernels_for_cpu(activation_gradient_table).softmax_gradients[static_cast<size_t>(kind)];
   float stack_buffer[chunk_size];
   std::vector<float> heap_buffer(row_length > chunk_size ? row_length : 0);
   if (!compute_gradients(first_row, rows, row_length, heap_buffer.empty() ? stack_buffer : heap_buffer.data()))

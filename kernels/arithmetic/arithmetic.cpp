@@ -24,11 +24,11 @@ template <class Kernels> auto find_kernel(const Kernels& kernels, VELTDataType t
 }  // namespace
 
 const arithmetic_kernel* get_unary_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
-  return find_kernel(select_fastest_build(unary_kernels), type, code);
+  return find_kernel(select_kernels_for_cpu(unary_kernels), type, code);
 }
 
 const arithmetic_kernel* get_binary_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
-  if (const arithmetic_kernel* kernel = find_kernel(select_fastest_build(binary_kernels), type, code)) return kernel;
+  if (const arithmetic_kernel* kernel = find_kernel(select_kernels_for_cpu(binary_kernels), type, code)) return kernel;
   log_with_errno(type == VELTDataTypeInt32 && code == VELTArithmeticTruncDiv
                      ? "VELT Arithmetic Filter Internal: truncdivide not supported for int32"
                      : "VELT Arithmetic Filter Internal: unsupported arithmetic function");
@@ -36,8 +36,8 @@ const arithmetic_kernel* get_binary_arithmetic_kernel(VELTDataType type, VELTAri
 }
 
 const arithmetic_kernel* get_ternary_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
-  if (code != VELTArithmeticSelect) return find_kernel(select_fastest_build(ternary_kernels), type, code);
-  const auto& kernels = select_fastest_build(select_kernels);
+  if (code != VELTArithmeticSelect) return find_kernel(select_kernels_for_cpu(ternary_kernels), type, code);
+  const auto& kernels = select_kernels_for_cpu(select_kernels);
   switch (element_bits(type)) {
     case 8: return &kernels[0];
     case 16: return &kernels[1];
@@ -47,7 +47,7 @@ const arithmetic_kernel* get_ternary_arithmetic_kernel(VELTDataType type, VELTAr
 }
 
 const arithmetic_kernel* get_constant_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
-  return find_kernel(select_fastest_build(constant_kernels), type, code);
+  return find_kernel(select_kernels_for_cpu(constant_kernels), type, code);
 }
 
 const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, VELTDataType b) {
@@ -57,15 +57,15 @@ const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, 
     if (type == VELTDataTypeFloat16) kernel_index |= size_t{1} << i;
     else if (type != VELTDataTypeFloat32) return nullptr;
   }
-  return &select_fastest_build(mixed_add_kernels)[kernel_index];
+  return &select_kernels_for_cpu(mixed_add_kernels)[kernel_index];
 }
 
 bool has_comparison(VELTDataType type, VELTComparisonOperator operation) {
-  return find_kernel(select_fastest_build(comparison_kernels), type, operation);
+  return find_kernel(select_kernels_for_cpu(comparison_kernels), type, operation);
 }
 
 const arithmetic_kernel* get_comparison_kernel(VELTDataType type, VELTComparisonOperator operation) {
-  const arithmetic_kernel* kernel = find_kernel(select_fastest_build(comparison_kernels), type, operation);
+  const arithmetic_kernel* kernel = find_kernel(select_kernels_for_cpu(comparison_kernels), type, operation);
   if (!kernel)
     log_error("VELT Compare: Invalid operation %d for data type %s.", static_cast<int>(operation),
              element_name(type).data());
@@ -77,13 +77,13 @@ const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataT
                                                                        bool from_output) {
   const arithmetic_function* function = find_arithmetic_function(code);
   from_output = from_output && function && function->can_use_output;
-  return find_kernel(select_fastest_build(unary_backward_kernels)[from_output], type, code);
+  return find_kernel(select_kernels_for_cpu(unary_backward_kernels)[from_output], type, code);
 }
 
 const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTDataType type,
                                                                         VELTArithmeticFunctionCode code) {
   if (arithmetic_function_input_count(code) == 2)
-    if (const auto* kernel = find_kernel(select_fastest_build(binary_backward_kernels), type, code))
+    if (const auto* kernel = find_kernel(select_kernels_for_cpu(binary_backward_kernels), type, code))
       return kernel;
   log_with_errno("VELT Arithmetic Filter Internal: unsupported arithmetic function");
   return nullptr;
@@ -92,7 +92,7 @@ const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTData
 const arithmetic_backward_kernel* get_ternary_arithmetic_backward_kernel(VELTDataType type,
                                                                          VELTArithmeticFunctionCode code) {
   if (arithmetic_function_input_count(code) != 3) return nullptr;
-  return find_kernel(select_fastest_build(binary_backward_kernels), type, code);
+  return find_kernel(select_kernels_for_cpu(binary_backward_kernels), type, code);
 }
 
 element_constant convert_constant(VELTDataType type, float x) {

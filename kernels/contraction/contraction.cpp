@@ -80,7 +80,7 @@ struct contraction_plan {
       const dimension d = output_dimension(k);
       if (index == row) rows = d;
       else if (index == column) columns = d;
-      else if (d.out_stride == 0) accumulation_nest.add(d.size, {d.a_stride, d.b_stride});
+      else if (d.out_stride == 0) accumulation_nest.add_dimension(d.size, {d.a_stride, d.b_stride});
       else { ++k; continue; }
       outputs.remove_dimension(k);
     }
@@ -290,7 +290,8 @@ class tile_computation {
     loop_nest<2, 16> inner_nest, outer_nest;
     for (size_t k = 1; k < sums.rank; ++k)
       if (k != contiguous_dim)
-        (k < contiguous_dim ? inner_nest : outer_nest).add(sums.size[k], {sums.stride[0][k], sums.stride[1][k]});
+        (k < contiguous_dim ? inner_nest : outer_nest)
+            .add_dimension(sums.size[k], {sums.stride[0][k], sums.stride[1][k]});
     // A power of two would map all columns to the same cache sets. Packing writes full groups of 8 floats.
     const size_t column_stride = round_up(terms_per_sum, 8) + 16,
                  max_columns = std::min<size_t>(std::size(buffers_.packed_a) / column_stride, 16);
@@ -437,9 +438,9 @@ class tile_computation {
     }
   }
 
-  const gemm_kernels& gemm_ = select_fastest_build(gemm_table);
-  const contraction_kernels& kernels_ = select_fastest_build(contraction_table);
-  const fully_connected_kernels& epilogue_ = select_fastest_build(fully_connected_table);
+  const gemm_kernels& gemm_ = select_kernels_for_cpu(gemm_table);
+  const contraction_kernels& kernels_ = select_kernels_for_cpu(contraction_table);
+  const fully_connected_kernels& epilogue_ = select_kernels_for_cpu(fully_connected_table);
   tile_buffers& buffers_ = thread_scratch<tile_buffers>();
   const contraction_plan& plan_;
   const matrix out_, a_, b_;
@@ -520,7 +521,8 @@ void merge_accumulation_into_sums(contraction_params& params) {
     return;
   for (size_t k = params.output_nest.rank; k-- > 0;) {
     if (params.output_nest.stride[0][k] != 0 || params.output_nest.size[k] == 1) continue;
-    params.sum_nest.add(params.output_nest.size[k], {params.output_nest.stride[1][k], params.output_nest.stride[2][k]});
+    params.sum_nest.add_dimension(params.output_nest.size[k],
+                                  {params.output_nest.stride[1][k], params.output_nest.stride[2][k]});
     params.output_nest.remove_dimension(k);
     params.matrix_dims.reset();
   }
@@ -560,7 +562,7 @@ float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_t
   if (!is_gemm_float(a_type_index) || !is_gemm_float(b_type_index)) return std::numeric_limits<float>::quiet_NaN();
   constexpr size_t max_terms_per_sum = 1 << 20;
   const dot_product_kernel kernel =
-      select_fastest_build(contraction_table).for_types[a_type_index][b_type_index].dot_product;
+      select_kernels_for_cpu(contraction_table).for_types[a_type_index][b_type_index].dot_product;
   float sum = 0;
   for (; n > max_terms_per_sum; n -= max_terms_per_sum) {
     sum += kernel(a, b, max_terms_per_sum);

@@ -9,7 +9,7 @@ namespace {
 
 constexpr size_t chunk_size = 512;       // number of elements per chunk, if conversions need an intermediate buffer
 
-const conversion_kernels& get_conversion_kernels() { return select_fastest_build(conversion_kernel_table); }
+const conversion_kernels& get_conversion_kernels() { return select_kernels_for_cpu(conversion_kernel_table); }
 
 copy_factor convert_factor(VELTDataType type, float x) {
   copy_factor factor{x, x != 0};         // if the type is boolean, a factor of NaN counts as true
@@ -121,7 +121,7 @@ void element_conversion::convert_transposed(size_t width, size_t height, const v
 void transpose_2d(size_t element_size, size_t width, size_t height, const void* source, size_t source_stride,
                   void* destination, size_t destination_stride, bool streaming) {
   assert(std::has_single_bit(element_size) && element_size <= 8);
-  const transpose_kernels& table = select_fastest_build(transpose_kernel_table);
+  const transpose_kernels& table = select_kernels_for_cpu(transpose_kernel_table);
   table.by_size[std::countr_zero(element_size)](width, height, static_cast<const std::byte*>(source), source_stride,
                                                 static_cast<std::byte*>(destination), destination_stride, streaming);
 }

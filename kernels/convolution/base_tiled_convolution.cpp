@@ -126,7 +126,7 @@ void tiled_convolution::store_transposed(const output_tile& tile, size_t panel, 
   for (size_t i = 0; i < tile.positions(); i += positions_at_once) {
     float* const chunk_sums = sums + i * panel_width;
     const size_t n = std::min(positions_at_once, tile.positions() - i);
-    select_fastest_build(convolution_table)
+    select_kernels_for_cpu(convolution_table)
         .apply_epilogue({chunk_sums, n, bias, activation.is_clamped, activation.max_value});
     if (!activation.is_supported)
       apply_bias_and_activation(VELTDataTypeFloat32, chunk_sums, chunk_sums, conv_.activation, n * panel_width, -0.0f);

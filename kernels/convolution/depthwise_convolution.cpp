@@ -183,7 +183,7 @@ class depthwise_convolution {
 
   const convolution& conv_;
   const size_t width_, out_height_, out_width_;
-  const depthwise_kernels& kernels_ = select_fastest_build(depthwise_table);
+  const depthwise_kernels& kernels_ = select_kernels_for_cpu(depthwise_table);
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const bool stages_output_ = conv_.output.type != VELTDataTypeFloat32,
@@ -201,7 +201,7 @@ bool has_depthwise_kernel(const convolution& conv) {
   };
   // Without masked loads, there are also too few registers for the sums of 7 x 7 kernels.
   const bool has_kernel = conv.columns.window_size == 3 || conv.columns.window_size == 5 ||
-                          (conv.columns.window_size == 7 && select_fastest_build(depthwise_table).has_masked_loads);
+                          (conv.columns.window_size == 7 && select_kernels_for_cpu(depthwise_table).has_masked_loads);
   return conv.input_channels == 1 && has_kernel && conv.columns.step <= 2 && has_supported_window(conv.rows) &&
          has_supported_window(conv.columns) && conv.input.column_stride == 1 && conv.output.column_stride == 1;
 }

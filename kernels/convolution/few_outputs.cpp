@@ -405,7 +405,7 @@ class few_outputs_convolution {
     return {count_below(inside_range.begin), count_below(inside_range.end)};
   }
 
-  const convolution_kernels& kernels_ = select_fastest_build(convolution_table);
+  const convolution_kernels& kernels_ = select_kernels_for_cpu(convolution_table);
   const convolution& conv_;
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};

@@ -131,7 +131,7 @@ class interleaved_convolution {
   }
 
   const convolution& conv_;
-  const interleaved_kernels& kernels_ = select_fastest_build(interleaved_table);
+  const interleaved_kernels& kernels_ = select_kernels_for_cpu(interleaved_table);
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   std::vector<int32_t> element_offsets_;
@@ -174,7 +174,7 @@ float interleaved_time(const convolution& conv, const layer_size& size) {
     channel_block_count =
         std::max(channel_block_count,
                  std::min(useful_tasks, static_cast<float>(available_threads(resolve_thread_count(conv.threads)))));
-  return select_fastest_build(interleaved_table).slowdown * channel_block_count *
+  return select_kernels_for_cpu(interleaved_table).slowdown * channel_block_count *
              (channel_block_time + cache_miss_time + conversion_time) +
          elements + size.positions + 300;
 }

@@ -146,7 +146,7 @@ class dilated_row_convolution {
   }
 
   const convolution& conv_;
-  const convolution_kernels& kernels_ = select_fastest_build(convolution_table);
+  const convolution_kernels& kernels_ = select_kernels_for_cpu(convolution_table);
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const size_t window_width_, dilation_;

@@ -422,7 +422,7 @@ class panel_convolution : tiled_convolution {
     }
   }
 
-  const convolution_kernels& kernels_ = select_fastest_build(convolution_table);
+  const convolution_kernels& kernels_ = select_kernels_for_cpu(convolution_table);
   const std::vector<position_subset> subsets_;
   std::vector<mac_offsets> unused_weight_macs_;  // multiply-accumulates of the weights in unpadded_subsets::unused_taps
   std::atomic<bool> are_results_finite_ = true;

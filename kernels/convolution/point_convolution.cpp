@@ -275,7 +275,7 @@ class pointwise_convolution : tiled_convolution {
       std::fill(staged + tile.positions(), staged + channel_stride, 0.0f);
   }
 
-  const pointwise_kernel multiply_ = select_fastest_build(multiply_pointwise);
+  const pointwise_kernel multiply_ = select_kernels_for_cpu(multiply_pointwise);
   const bool reads_in_place_ = can_read_points_in_place(conv_), has_positions_in_lanes_;
 };
 

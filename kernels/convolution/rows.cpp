@@ -49,7 +49,7 @@ void convert_from_strided(const element_conversion& to_fp32, const std::byte* in
   for (size_t i = 0, count; i < n; i += count) {
     count = std::min(n - i, max_converted / stride);
     to_fp32.convert((count - 1) * stride + 1, in + i * stride * to_fp32.source_size(), converted_chunk);
-    select_fastest_build(convolution_table)
+    select_kernels_for_cpu(convolution_table)
         .copy_rows({converted_chunk, 0, static_cast<ptrdiff_t>(stride), 1, count, out + i, 0});
   }
 }
@@ -59,7 +59,7 @@ void convert_from_strided(const element_conversion& to_fp32, const std::byte* in
 void read_rows_as_fp32(const element_conversion& to_fp32, const row_view& rows, float* out, size_t out_stride) {
   const row_view merged = merge_contiguous_rows(rows, out_stride);
   if (to_fp32.is_plain_copy())
-    return select_fastest_build(convolution_table)
+    return select_kernels_for_cpu(convolution_table)
         .copy_rows({static_cast<const float*>(merged.data), merged.row_stride, merged.column_stride, merged.row_count,
                     merged.row_length, out, out_stride});
   const auto* row = static_cast<const std::byte*>(merged.data);
@@ -74,7 +74,7 @@ void read_rows_as_fp32(const element_conversion& to_fp32, const row_view& rows, 
 void write_fp32_rows(const element_conversion& from_fp32, const float* in, size_t in_stride, const row_view& rows) {
   const row_view merged = merge_contiguous_rows(rows, in_stride);
   if (from_fp32.is_plain_copy() && merged.column_stride == 1 && merged.row_count > 1)
-    return select_fastest_build(convolution_table)
+    return select_kernels_for_cpu(convolution_table)
         .copy_rows({in, static_cast<ptrdiff_t>(in_stride), 1, merged.row_count, merged.row_length,
                     static_cast<float*>(merged.data), static_cast<size_t>(merged.row_stride)});
   auto* row = static_cast<std::byte*>(merged.data);

@@ -60,7 +60,7 @@ class row_group_sums {
       for (const char digit : column_digits)
         mac_list[mac_count++] = args_.mac_list[static_cast<size_t>(row * args_.conv.columns.window_size + digit - '0')];
     if (mac_count == 0) return static_cast<void>(std::fill_n(sums, sum_count, initial_sum));
-    select_fastest_build(convolution_table)
+    select_kernels_for_cpu(convolution_table)
         .sum_row({args_.staged_input + first_row_ * args_.row_stride + first_column, args_.weights, mac_list, mac_count,
                   sums, sum_count, initial_sum});
   }

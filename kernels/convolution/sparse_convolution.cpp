@@ -86,7 +86,7 @@ class sparse_convolution {
     // A multiple of the 64 positions that the kernel computes together.
     const size_t positions_at_once = round_up(std::max<size_t>(max_cached_inputs / conv_.input_channels, 1), 64);
     stage_input(image, first_row, staged);
-    const sparse_kernels& kernels = select_fastest_build(sparse_table);
+    const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
     const auto sum_taps = conv_.sparse->has_fp16_sums ? kernels.sum_taps_fp16 : kernels.sum_taps;
     for (size_t first_channel = channels.begin, end_channel; first_channel < channels.end;
          first_channel = end_channel) {

@@ -150,7 +150,7 @@ class upsampling_convolution {
   }
 
   const convolution& conv_;
-  const convolution_kernels& kernels_ = select_fastest_build(convolution_table);
+  const convolution_kernels& kernels_ = select_kernels_for_cpu(convolution_table);
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const upsampled_axis rows_, columns_;

@@ -73,7 +73,7 @@ const float* get_or_pack_panel(const convolution& conv, size_t group, size_t pan
   const float* const weights = group_weights(conv, group);
   if (conv.has_weight_panels) return weights + panel * weights_per_output * panel_width;
   if (conv.has_transposed_weights) {
-    select_fastest_build(convolution_table)
+    select_kernels_for_cpu(convolution_table)
         .pack_transposed_weights({weights + first_channel * taps, conv.output_channels * taps, conv.input_channels,
                                   channels, taps, scratch});
     return scratch;

@@ -154,8 +154,8 @@ class winograd_convolution : tiled_convolution {
     }
   }
 
-  const convolution_kernels& kernels_ = select_fastest_build(convolution_table);
-  const winograd_kernels& winograd_ = select_fastest_build(winograd_table);
+  const convolution_kernels& kernels_ = select_kernels_for_cpu(convolution_table);
+  const winograd_kernels& winograd_ = select_kernels_for_cpu(winograd_table);
   const winograd_plan winograd_plan_;
   std::vector<mac_offsets> mac_list_;
 };

@@ -54,7 +54,7 @@ VELT_BUILDS(segment_copy_kernels, segment_copy_table);
 // destination + i * destination_stride. Source and destination must not overlap.
 inline void copy_segments(size_t segment_bytes, size_t segment_count, const std::byte* source, ptrdiff_t source_stride,
                           std::byte* destination, ptrdiff_t destination_stride) {
-  select_fastest_build(segment_copy_table)
+  select_kernels_for_cpu(segment_copy_table)
       .copy(segment_bytes, segment_count, source, source_stride, destination, destination_stride);
 }
 

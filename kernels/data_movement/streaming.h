@@ -23,8 +23,8 @@ inline bool exceeds_caches(size_t bytes, size_t threads) {
 // Copies bytes with non-temporal stores. A fence after the stores makes other threads see them in order. Source and
 // destination must not overlap.
 inline void stream_copy(void* destination, const void* source, size_t bytes) {
-  select_fastest_build(stream_bytes)(static_cast<std::byte*>(destination), static_cast<const std::byte*>(source),
-                                     bytes);
+  select_kernels_for_cpu(stream_bytes)(static_cast<std::byte*>(destination), static_cast<const std::byte*>(source),
+                                       bytes);
   _mm_sfence();
 }
 
@@ -40,7 +40,7 @@ template <class F> void stream_elements(void* out, size_t element_size, size_t e
   constexpr size_t buffer_size = 4096, cache_line = 64, min_count = 16;
   if (element_count * element_size < min_streamed_bytes) return compute_elements(out, size_t{0}, element_count);
   alignas(cache_line) std::byte buffer[buffer_size + min_count * sizeof(uint64_t)];
-  const stream_kernel stream_copy = select_fastest_build(stream_bytes);
+  const stream_kernel stream_copy = select_kernels_for_cpu(stream_bytes);
   std::byte* destination = static_cast<std::byte*>(out);
   // The first block ends at the end of a cache line, so that all other blocks consist of complete cache lines.
   size_t chunk_length = (buffer_size - reinterpret_cast<uintptr_t>(destination) % cache_line) / element_size;

@@ -112,7 +112,7 @@ bool suits_outer_products(const layer_args& layer) {
 bool suits_dot_products(const layer_args& layer) {
   // For integer layers with up to this number of weights, `dot_products` is fastest for any number of rows.
   constexpr size_t max_small_layer_weights = 1 << 8;
-  const fully_connected_kernels& kernels = select_fastest_build(fully_connected_table);
+  const fully_connected_kernels& kernels = select_kernels_for_cpu(fully_connected_table);
   const size_t max_rows =
       layer.is_int8() && layer.neurons >= 16 ? kernels.max_int8_rows : 4 * kernels.max_dot_product_rows;
   if (!layer.is_row_major() || !layer.can_buffer_inputs() || (layer.input_count < 8 && !layer.is_integer()))
@@ -131,7 +131,7 @@ bool suits_neuron_lanes(const layer_args& layer) {
   if (layer.is_integer()) return false;
   if (!layer.is_row_major() && suits_outer_products(layer) && !layer.has_short_sums())
     return layer.input_rows * weight_count <= 1 << 14;
-  if (weight_count <= select_fastest_build(fully_connected_table).max_neuron_lane_weights || layer.has_short_sums())
+  if (weight_count <= select_kernels_for_cpu(fully_connected_table).max_neuron_lane_weights || layer.has_short_sums())
     // Row-major weights must be transposed, which takes too long for a single row with long sums.
     return !layer.is_row_major() ||
            (layer.input_rows * layer.neurons >= 2 * layer.input_count &&
@@ -479,8 +479,8 @@ class tile_computation {
     }
   }
 
-  const gemm_kernels& gemm_ = select_fastest_build(gemm_table);
-  const fully_connected_kernels& kernels_ = select_fastest_build(fully_connected_table);
+  const gemm_kernels& gemm_ = select_kernels_for_cpu(gemm_table);
+  const fully_connected_kernels& kernels_ = select_kernels_for_cpu(fully_connected_table);
   layer_scratch& scratch_ = thread_scratch<layer_scratch>();
   const layer_args& layer_;
   const matrix_tile y_tile_;                         // its `rows` are neurons, and its `columns` are rows of input
@@ -541,7 +541,7 @@ tile_size max_tile_size(const layer_args& layer) {
   switch (layer.algorithm) {
     case algorithm::dot_products: return {max_unpacked_sums / max_unpacked_tile_rows, max_unpacked_tile_rows};
     case algorithm::neuron_lanes: {
-      const size_t max_weights = select_fastest_build(fully_connected_table).max_neuron_lane_weights,
+      const size_t max_weights = select_kernels_for_cpu(fully_connected_table).max_neuron_lane_weights,
                    // `l1_neurons` is the number of neurons whose weights stay in the L1 cache
                    l1_neurons = round_up(max_weights / std::max<size_t>(layer.input_count, 1), 16),
                    max_neurons = layer.has_short_sums() ? std::min(neurons_for_sums(max_unpacked_sums), l1_neurons)

@@ -62,7 +62,7 @@ value_table::value_table(const view& tensor, bool is_unscaled) {
 }
 
 void value_table::convert_elements(const char* data, size_t first, size_t n, float* out) const {
-  const code_kernels& kernels = select_fastest_build(code_kernel_table);
+  const code_kernels& kernels = select_kernels_for_cpu(code_kernel_table);
   // The values of 4-bit elements are looked up without unpacking the elements first.
   if (bits == 4) {
     static constexpr float zero = 0, one = 1;

@@ -21,9 +21,9 @@ int fully_connected_weight_gradient(const view& x, const view& dy, const view& d
   params.out_type = dw.data_type, params.a_type = x.data_type, params.b_type = dy.data_type;
   if (!x_operand.is_float()) params.a_type = VELTDataTypeFloat32;
   params.accumulate = accumulate;
-  params.output_nest.add(input_count, {dw.stride[0], input_matrix.stride[0], 0});
-  params.output_nest.add(dw.size[1], {dw.stride[1], 0, dy.stride[0]});
-  params.sum_nest.add(rows, {input_matrix.stride[1], dy.stride[1]});
+  params.output_nest.add_dimension(input_count, {dw.stride[0], input_matrix.stride[0], 0});
+  params.output_nest.add_dimension(dw.size[1], {dw.stride[1], 0, dy.stride[0]});
+  params.sum_nest.add_dimension(rows, {input_matrix.stride[1], dy.stride[1]});
   return contract(std::move(params), dw.data, input_matrix.data, dy.data, threads);
 }
 

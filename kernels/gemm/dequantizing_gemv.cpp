@@ -23,7 +23,7 @@ int dequantizing_gemv(const view& weights, const weight_scales& scales, const vi
     return -1;
   auto& [x_values, sums, bias_values] = thread_scratch<fp32_buffers>();
   read_column(x_matrix, 0, 0, columns, x_values);
-  const auto multiply_quantized_rows = select_fastest_build(dequantizing_gemv_table).multiply_quantized[!is_signed];
+  const auto multiply_quantized_rows = select_kernels_for_cpu(dequantizing_gemv_table).multiply_quantized[!is_signed];
   for (size_t first_row = 0, row_count; first_row < rows; first_row += row_count) {
     row_count = std::min(rows - first_row, rows_at_once);
     const char* const row_weights =

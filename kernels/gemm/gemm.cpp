@@ -129,7 +129,7 @@ float strided_sdot(int32_t n, const float* x, int32_t x_increment, const float* 
   // Reversing both vectors doesn't change the pairs of elements.
   if (y_stride < 0) x_stride = -x_stride, y_stride = -y_stride;
   if (x_stride < 0) x -= (n - 1) * x_stride;
-  return select_fastest_build(gemm_table).sdot(static_cast<size_t>(n), x, x_stride, y, y_stride);
+  return select_kernels_for_cpu(gemm_table).sdot(static_cast<size_t>(n), x, x_stride, y, y_stride);
 }
 
 }  // namespace velt

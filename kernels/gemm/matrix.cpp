@@ -7,7 +7,7 @@ namespace velt {
 
 void pack_matrix(const matrix& source, gemm_packing packing) {
   packing.in = source.data, packing.column_stride = source.stride[1], packing.row_stride = source.stride[0];
-  select_fastest_build(gemm_table).element_kernels[source.type_index].pack_as_fp32(packing);
+  select_kernels_for_cpu(gemm_table).element_kernels[source.type_index].pack_as_fp32(packing);
 }
 
 void read_column(const matrix& source, size_t first_row, size_t column, size_t n, float* values) {
@@ -15,7 +15,7 @@ void read_column(const matrix& source, size_t first_row, size_t column, size_t n
 }
 
 void write_column(const matrix& target, size_t first_row, size_t column, size_t n, const float* values) {
-  const auto convert = select_fastest_build(gemm_table).element_kernels[target.type_index].convert_from_fp32;
+  const auto convert = select_kernels_for_cpu(gemm_table).element_kernels[target.type_index].convert_from_fp32;
   if (target.stride[0] == 1) return convert(target.element_ptr(first_row, column), values, n);
   char converted[256 * sizeof(float)];
   for (size_t first_value = 0; first_value < n; first_value += 256) {

@@ -51,7 +51,7 @@ void packed_matrix::pack(const view& source, size_t threads) const {
 
 void packed_matrix::accumulate_product(range rows, const packed_columns& b, size_t b_column_count, float* c, size_t ldc,
                                        const float* initial_values) const {
-  const auto accumulate = select_fastest_build(gemm_table).accumulate_panel_product;
+  const auto accumulate = select_kernels_for_cpu(gemm_table).accumulate_panel_product;
   for (size_t j = 0; j < b_column_count && initial_values; ++j)
     std::copy_n(initial_values, rows.end - rows.begin, c + j * ldc);
   if (unpacked_.data) return accumulate_unpacked_product(rows, b, b_column_count, c, ldc);
@@ -70,7 +70,7 @@ void packed_matrix::accumulate_unpacked_product(range rows, const packed_columns
   constexpr size_t max_sums = 1 << 13;
   alignas(64) float grouped_sums[max_sums];
   const auto add_outer_products =
-      select_fastest_build(gemm_table).element_kernels[unpacked_.type_index].add_outer_products;
+      select_kernels_for_cpu(gemm_table).element_kernels[unpacked_.type_index].add_outer_products;
   const size_t end = std::min(rows.end, rows_),
                rows_at_once = max_sums / std::max<size_t>(b_column_count, 1) / micropanel_rows * micropanel_rows;
   for (size_t first_row = rows.begin; first_row < end && b_column_count > 0;

@@ -72,7 +72,7 @@ bool is_in_place_fast(const gemm_product& gemm) {
 
 void multiply_in_place(const gemm_product& gemm) {
   const auto a_k_stride = static_cast<size_t>(gemm.a.stride[1]);
-  select_fastest_build(gemm_table)
+  select_kernels_for_cpu(gemm_table)
       .multiply_panels({{make_in_place_block(gemm), fp32_ptr(gemm.a), micropanel_rows, a_k_stride},
                         {gemm.batch_count, gemm.batch_stride}});
 }
@@ -241,7 +241,7 @@ class blocked_product {
     kernels_.store_outer_products(block.output, scratch_.sums, block.m, block.n);
   }
 
-  const gemm_kernels& kernels_ = select_fastest_build(gemm_table);
+  const gemm_kernels& kernels_ = select_kernels_for_cpu(gemm_table);
   gemm_scratch& scratch_ = thread_scratch<gemm_scratch>();
   const gemm_product& gemm_;
   // Where to store sums before the last block of k is added, and where to store the final sums.
@@ -258,7 +258,7 @@ template <bool unpacked> void multiply_blocked(const gemm_product& gemm) {
 // --- Small k ----------------------------------------------------------------------------------------
 
 void multiply_small_k_fp32(const gemm_product& gemm) {
-  select_fastest_build(gemm_table)
+  select_kernels_for_cpu(gemm_table)
       .multiply_small_k({make_in_place_block(gemm), {gemm.batch_count, gemm.batch_stride}, fp32_ptr(gemm.a),
                          gemm.a.stride[0], gemm.a.stride[1], gemm.b.stride[0]});
 }

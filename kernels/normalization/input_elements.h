@@ -10,7 +10,7 @@ namespace velt {
 class input_elements {
  public:
   explicit input_elements(const float_tensor& in)
-      : in_(in), fp32_kernels_(select_fastest_build(normalizations).fp32),
+      : in_(in), fp32_kernels_(select_kernels_for_cpu(normalizations).fp32),
         type_kernels_(find_element_kernels(in.type())) {}
 
   void sum_rows(float* sums, ptrdiff_t offset, size_t n, size_t rows, ptrdiff_t stride, const float* means) const {

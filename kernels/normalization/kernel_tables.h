@@ -130,7 +130,7 @@ VELT_BUILDS(normalization_kernels, normalizations);
 
 // Returns null if there are no kernels for the type.
 inline const element_kernels* find_element_kernels(VELTDataType type) {
-  const normalization_kernels& kernels = select_fastest_build(normalizations);
+  const normalization_kernels& kernels = select_kernels_for_cpu(normalizations);
   switch (type) {
     case VELTDataTypeFloat32: return &kernels.fp32;
     case VELTDataTypeFloat16: return &kernels.fp16;

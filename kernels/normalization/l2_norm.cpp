@@ -21,7 +21,7 @@ void apply_l2_norm(const spatial_norm& settings, const l2_norm_plan& groups, VEL
   groups.for_each_group_chunk(settings.threads, [&](const l2_norm_plan::group_chunk& chunk) {
     float inverse_norms[l2_norm_plan::max_groups];
     groups.sum_groups(elements, chunk, zero_means, inverse_norms, initial_sum);
-    select_fastest_build(normalizations).compute_inverse_norms(inverse_norms, chunk.group_count, norm_settings);
+    select_kernels_for_cpu(normalizations).compute_inverse_norms(inverse_norms, chunk.group_count, norm_settings);
     groups.visit_run_batches(chunk, [&](const auto& offset, const auto& stride, size_t n, size_t run_count) {
       const normalization_operand scale_operand{scale ? element_ptr(scale, type, offset[2]) : nullptr,
                                                 groups.is_broadcast(2)};

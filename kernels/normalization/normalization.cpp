@@ -45,7 +45,8 @@ class result_writer {
         kernel_(kernel), data_(data),
         is_streaming_(settings.threads != 1 && data[norm_out] != data[norm_x] && data[norm_out] != data[norm_addend] &&
                       exceeds_caches(element_count * element_size_, 0)),
-        stream_kernel_(select_fastest_build(stream_bytes)), layer_(layer), needs_conversion_(layer.needs_conversion()) {
+        stream_kernel_(select_kernels_for_cpu(stream_bytes)), layer_(layer),
+        needs_conversion_(layer.needs_conversion()) {
     if (upper_bound_ > 0) activation_ = {};
   }
 
@@ -108,7 +109,7 @@ class result_writer {
     for (size_t first_element = rows.begin * row_length, n; first_element < rows.end * row_length; first_element += n) {
       n = std::min(rows.end * row_length - first_element, elements_per_call);
       const auto make_operand = [&](size_t i) {
-        return data[i] ? normalization_operand{inputs[i].packed_elements(first_element, n), false}
+        return data[i] ? normalization_operand{inputs[i].get_packed_elements(first_element, n), false}
                        : normalization_operand{};
       };
       write_unconverted({offset_ptr(data[norm_out], static_cast<ptrdiff_t>(first_element), element_size_),
@@ -318,7 +319,7 @@ void normalize(const normalization& settings, const normalized_groups& groups, c
       !layer.needs_conversion() && !stored_inv_stds && !layer.moving_mean && !layer.moving_variance)
     return normalize_contiguous_rows(settings, groups, data, statistics);
 
-  const normalization_kernels& kernels = select_fastest_build(normalizations);
+  const normalization_kernels& kernels = select_kernels_for_cpu(normalizations);
   const bool is_fp32 = settings.type == VELTDataTypeFloat32;
   const normalize_runs_kernel normalize_fp16 =
       settings.rounds_before_addend ? kernels.normalize_fp16_rounding_twice : kernels.normalize_fp16;
@@ -371,7 +372,7 @@ void normalize(const normalization& settings, const normalization_tensors& tenso
 
 normalization_plan plan_with_statistics(const normalization_tensors& tensors, size_t threads) {
   normalization_plan plan{plan_axes<norm_operands>(tensors, 0, innermost_axis::last).kept_nest, {}, {}};
-  plan.broadcast = split_off_run(plan.nest);
+  plan.is_broadcast = split_off_run(plan.nest);
   plan.split = make_single_chunk(plan.nest.run_count(), plan.nest.run_length);
   plan.split.single_thread = threads == 1;
   // Uses several threads from half the usual number of elements on, because small networks consist of many small
@@ -383,12 +384,12 @@ normalization_plan plan_with_statistics(const normalization_tensors& tensors, si
 void normalize_with_statistics(const normalization& settings, const normalization_plan& plan,
                                const normalization_data& data) {
   if (plan.element_count() == 0) return;
-  const normalization_kernels& kernels = select_fastest_build(normalizations);
+  const normalization_kernels& kernels = select_kernels_for_cpu(normalizations);
   const normalize_runs_kernel kernel =
       settings.type == VELTDataTypeFloat32 ? kernels.normalize_fp32 : kernels.normalize_fp16_with_fp16_statistics;
   const result_writer writer(settings, data, plan.element_count(), kernel, true);
   const loop_nest<norm_operands>& nest = plan.nest;
-  const std::array<bool, norm_operands>& is_broadcast = plan.broadcast;
+  const std::array<bool, norm_operands>& is_broadcast = plan.is_broadcast;
   const size_t element_size = element_bytes(settings.type);
   // If gamma, beta and the statistics have a single value for each run, packing isn't necessary. It is still faster for
   // runs of up to 8 elements, which hardly fill a register.
@@ -416,7 +417,7 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
 
 void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t offset, size_t channel_count,
                                   ptrdiff_t plane_stride) const {
-  const normalization_kernels& kernels = select_fastest_build(normalizations);
+  const normalization_kernels& kernels = select_kernels_for_cpu(normalizations);
   const auto kernel =
       type == VELTDataTypeFloat32 ? kernels.normalize_fp32 : kernels.normalize_fp16_with_fp16_statistics;
   const float upper_bound = find_clamp_bound(activation);

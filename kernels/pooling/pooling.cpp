@@ -89,7 +89,7 @@ bool can_pool(VELTDataType in_type, VELTDataType out_type) {
 }
 
 void find_argmax(VELTDataType type, const pool_argmax& request) {
-  select_fastest_build(pool_gradient_table).find_argmax[pool_types::index_of(type)](request);
+  select_kernels_for_cpu(pool_gradient_table).find_argmax[pool_types::index_of(type)](request);
 }
 
 // The first algorithm whose `try_plan` function returns true is used. Global pooling and small windows add elements in
@@ -106,7 +106,7 @@ constexpr pooling_plan::algorithm pooling_plan::algorithms[algorithm_count] = {
 pooling_plan::pooling_plan(const pooling& pool, VELTDataType in_type, VELTDataType out_type, pool_strides in_strides,
                            pool_strides out_strides, size_t first_algorithm)
     : pool_(pool), in_type_(in_type), out_type_(out_type), in_strides_(in_strides), out_strides_(out_strides),
-      kernels_(select_fastest_build(pool_table)), type_kernels_(kernels_.for_type[pool_types::index_of(in_type)]),
+      kernels_(select_kernels_for_cpu(pool_table)), type_kernels_(kernels_.for_type[pool_types::index_of(in_type)]),
       is_2d_(pool.depth.window_size * pool.depth.in_size * pool.depth.out_size == 1 && pool.depth.padding_before == 0),
       is_contiguous_2d_(is_2d_ && in_strides.column == 1 && out_strides.column == 1 && pool.rows.dilation == 1 &&
                         pool.columns.dilation == 1),

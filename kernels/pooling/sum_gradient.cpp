@@ -48,7 +48,7 @@ sum_gradient::sum_gradient(const window_axis& rows, const window_axis& columns, 
 }
 
 void sum_gradient::add_windows_to_row(float* row, const float* spaced_values, bool rounds_to_bf16) const {
-  const auto add_window_sums = select_fastest_build(pool_gradient_table).add_window_sums;
+  const auto add_window_sums = select_kernels_for_cpu(pool_gradient_table).add_window_sums;
   const auto row_length = static_cast<size_t>(columns_.in_size);
   if (!rounds_to_bf16) return add_window_sums(row, spaced_values, row_length, columns_.window_size);
   for (int64_t k = 0; k < columns_.window_size; ++k) {
@@ -60,7 +60,7 @@ void sum_gradient::add_windows_to_row(float* row, const float* spaced_values, bo
 void sum_gradient::distribute_window_values(const float* window_values, float factor, float* plane,
                                             ptrdiff_t row_stride, bool accumulates, bool rounds_to_bf16) const {
   if (!blocks_.empty())
-    return select_fastest_build(pool_gradient_table)
+    return select_kernels_for_cpu(pool_gradient_table)
         .broadcast_window_values(
             {window_values, plane, row_stride, rows_, columns_, blocks_.data(), accumulates, factor});
   for (int64_t y = 0; y < rows_.in_size && !accumulates; ++y)

@@ -138,7 +138,7 @@ class block_encoder {
     write_nibble(args_.codes.data, static_cast<size_t>(element_offsets.codes), code);
   }
 
-  const code_kernels& kernels_ = select_fastest_build(code_kernel_table);
+  const code_kernels& kernels_ = select_kernels_for_cpu(code_kernel_table);
   const block_quantizer& args_;
   const size_t type_index_;
   const element_conversion to_float_, from_float_;
@@ -182,11 +182,12 @@ int quantize_blocks(const block_quantizer& args) {
     const offsets start_offsets = offsets{}.skip(args, args.axis, first_block * block_size, first_block),
                   block_strides = offsets{}.skip(args, args.axis, block_size, 1);
     loop_nest<4> block_nest;
-    block_nest.add(block_count, {block_strides.codes, block_strides.scale, block_strides.zero_point, block_strides.in});
+    block_nest.add_dimension(block_count,
+                             {block_strides.codes, block_strides.scale, block_strides.zero_point, block_strides.in});
     for (size_t k = last_dimension; k-- > 0;)
       if (k != args.axis && in.size[k] != 1)
-        block_nest.add(in.size[k],
-                       {args.codes.stride[k], args.scale.stride[k], args.zero_point.stride[k], in.stride[k]});
+        block_nest.add_dimension(in.size[k],
+                                 {args.codes.stride[k], args.scale.stride[k], args.zero_point.stride[k], in.stride[k]});
     if (args.axis == last_dimension) merge_dimensions(block_nest);
     for_each_inner_loop(block_nest, all_runs(block_nest), [&](const auto& offset, size_t remaining_blocks) {
       offsets block_offsets{start_offsets.codes + offset[0], start_offsets.scale + offset[1],
@@ -203,7 +204,7 @@ int quantize_blocks(const block_quantizer& args) {
   // Rows of codes may be longer than input rows, and are padded with 0.
   if (args.codes.size[last_dimension] == in.size[last_dimension]) return 0;
   loop_nest<1> row_nest;
-  for (size_t k = last_dimension; k-- > 0;) row_nest.add(in.size[k], {args.codes.stride[k]});
+  for (size_t k = last_dimension; k-- > 0;) row_nest.add_dimension(in.size[k], {args.codes.stride[k]});
   for_each_run(row_nest, all_runs(row_nest), [&](const auto& offset, size_t) {
     for (size_t i = in.size[last_dimension]; i < args.codes.size[last_dimension]; ++i)
       write_nibble(args.codes.data, static_cast<size_t>(offset[0]) + i, 0);

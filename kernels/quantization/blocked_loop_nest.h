@@ -61,7 +61,7 @@ template <size_t N> struct blocked_loop_nest {
     for (size_t k = rank - 1; k-- > 0;) {
       std::array<ptrdiff_t, 2 + max_rank> strides{dimensions[k].element_strides[0], dimensions[k].element_strides[1]};
       strides[2 + k] = 1;
-      outer_nest.add(dimensions[k].size, strides);
+      outer_nest.add_dimension(dimensions[k].size, strides);
     }
     for_each_run(outer_nest, all_runs(outer_nest), [&](const auto& offsets, size_t) {
       std::array<ptrdiff_t, N> entry_offsets = begin.entry_strides;

@@ -46,7 +46,7 @@ class palette_reader {
     else copy_all_entries(entry_bytes_);
   }
 
-  const code_kernels& kernels_ = select_fastest_build(code_kernel_table);
+  const code_kernels& kernels_ = select_kernels_for_cpu(code_kernel_table);
   const unsigned bits_;
   const size_t entry_bytes_;
 };
@@ -137,7 +137,7 @@ static uint64_t pack_eight_codes(uint64_t codes, unsigned bits) {
 void transpose_codes(const code_matrix& matrix, const void* codes, size_t result_row_stride, void* result) {
   constexpr size_t rows_per_pass = 128;              // rows of the result that are computed per pass; a multiple of 8,
                                                      // so that each pass ends with a whole byte
-  const code_kernels& kernels = select_fastest_build(code_kernel_table);
+  const code_kernels& kernels = select_kernels_for_cpu(code_kernel_table);
   std::vector<uint8_t> unpacked(matrix.rows * rows_per_pass), transposed;
   auto* out = static_cast<uint8_t*>(result);
   for (size_t first_column = 0; first_column < matrix.columns; first_column += rows_per_pass) {

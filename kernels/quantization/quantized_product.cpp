@@ -12,7 +12,7 @@ namespace velt {
 void compute_quantized_product(const quantized_product& product, size_t threads) {
   constexpr size_t min_macs_per_task = size_t{1} << 18;   // minimum number of multiply-accumulates per task; they take
                                                           // about 20 microseconds
-  const auto kernel = select_fastest_build(multiply_quantized);
+  const auto kernel = select_kernels_for_cpu(multiply_quantized);
   const size_t macs_per_neuron = std::max<size_t>(product.rows * product.inner_size, 1),
                workers = resolve_thread_count(threads);
   const size_t max_tasks =

@@ -264,7 +264,7 @@ int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_de
   if (!args.codes.data || !args.scale.data || !has_supported_types(args) ||
       !has_code_for_each_element(args.codes, args.out))
     return -1;
-  const code_kernels& kernels = select_fastest_build(code_kernel_table);
+  const code_kernels& kernels = select_kernels_for_cpu(code_kernel_table);
   const nibble_values table = make_nibble_values(args);
   const size_t out_type = dequantized_types::index_of(args.out.data_type),
                code_type = quantized_types::index_of(args.codes.data_type);
@@ -314,7 +314,7 @@ int quantize(const quantizer& args, size_t threads) {
       (args.zero_point.data && !is_supported_type(args.zero_point.data_type)) || !have_same_sizes(args.codes, args.in))
     return -1;
   const auto kernel =
-      select_fastest_build(code_kernel_table).quantize[args.codes.data_type == VELTDataTypeUInt8][in_type];
+      select_kernels_for_cpu(code_kernel_table).quantize[args.codes.data_type == VELTDataTypeUInt8][in_type];
   return for_each_scaled_chunk({args.codes, args.in, args.scale, args.zero_point, args.blocks, true}, kernel, threads);
 }
 

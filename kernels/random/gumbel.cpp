@@ -22,10 +22,10 @@ struct gumbel_state {
   gumbel_state() { seed(static_cast<uint64_t>(std::rand())); }
   void seed(uint64_t initial_seed) {
     auto low = static_cast<uint32_t>(initial_seed), high = static_cast<uint32_t>(initial_seed >> 32);
-    for (std::atomic<uint64_t>& word : states) {
+    for (std::atomic<uint64_t>& state : states) {
       low = low * 1103515245 + 12345;
       high = high * 1103515245 + 12345;
-      word = uint64_t{high} << 32 | low;
+      state = uint64_t{high} << 32 | low;
     }
   }
 };
@@ -43,10 +43,10 @@ class gumbel_streams {
   gumbel_streams(const gumbel_streams&) = delete;
 
   void draw_noise(float* noise, size_t n) {
-    uint32_t words[stream_count];
+    uint32_t random_words[stream_count];
     for (size_t k = 0; k < stream_count; ++k)
-      words[k] = pcg32::output_word(states_[k]), states_[k] = pcg32::advance(states_[k]);
-    select_fastest_build(random_table).fill_gumbel(words, n, alpha_, beta_, noise);
+      random_words[k] = pcg32::output_word(states_[k]), states_[k] = pcg32::advance(states_[k]);
+    select_kernels_for_cpu(random_table).fill_gumbel(random_words, n, alpha_, beta_, noise);
   }
   uint32_t draw_word() {
     const uint32_t word = pcg32::output_word(states_[0]);
@@ -68,9 +68,9 @@ struct running_argmax {
     std::fill_n(max_values, stream_count, -std::numeric_limits<float>::infinity());
     std::fill_n(max_indices, stream_count, static_cast<float>(class_count));
   }
-  void update(const float* values, const float* noise, size_t first_index, size_t n) {
+  void update_maxima(const float* logits, const float* noise, size_t first_index, size_t n) {
     for (size_t i = 0; i < n; ++i) {
-      const float sum = values[i] + noise[i];
+      const float sum = logits[i] + noise[i];
       if (!(sum > max_values[i])) continue;
       max_values[i] = sum;
       max_indices[i] = static_cast<float>(first_index + i);
@@ -119,12 +119,13 @@ void gumbel_max_rows(float* out, size_t sample_count, const float* logits, size_
     for (size_t i = 0; i < class_count; i += stream_count) {
       const size_t block_size = std::min(stream_count, class_count - i);
       if (is_buffer_full && block_size == stream_count) {
-        argmax.update(logits + i, buffer.values + (streams.draw_word() & (buffer.size - stream_count)), i, block_size);
+        argmax.update_maxima(logits + i, buffer.values + (streams.draw_word() & (buffer.size - stream_count)), i,
+                             block_size);
         continue;
       }
       float noise[stream_count];
       streams.draw_noise(noise, block_size);
-      argmax.update(logits + i, noise, i, block_size);
+      argmax.update_maxima(logits + i, noise, i, block_size);
       if (block_size < stream_count || buffer.size == 0 || *buffer.filled_count >= buffer.size) continue;
       const size_t stored_count = std::min<size_t>(stream_count, buffer.size - *buffer.filled_count);
       std::copy_n(noise, stored_count, buffer.values + *buffer.filled_count);

@@ -35,33 +35,38 @@ struct raw_word {
   static int_lanes load(const uint32_t* p) { return int_lanes::load(reinterpret_cast<const int32_t*>(p)); }
 };
 
-void fill_uniform(const uint32_t* words, size_t n, float low, float scale, float* out) {
+void fill_uniform(const uint32_t* random_words, size_t n, float low, float scale, float* out) {
   transform_blocks<f32>(
-      out, n, [&](lanes w) { return w * lanes(scale) + lanes(low); }, contiguous<word_to_float>{words});
+      out, n, [&](lanes random_word) { return random_word * lanes(scale) + lanes(low); },
+      contiguous<word_to_float>{random_words});
 }
 
-void fill_bernoulli(const uint32_t* words, size_t n, float probability, float* out) {
-  transform_blocks<f32>(out, n, [&](lanes w) { return (w * lanes(0x1p-32f) < lanes(probability)) & lanes(1.0f); },
-                  contiguous<word_to_float>{words});
+void fill_bernoulli(const uint32_t* random_words, size_t n, float probability, float* out) {
+  transform_blocks<f32>(
+      out, n, [&](lanes random_word) { return (random_word * lanes(0x1p-32f) < lanes(probability)) & lanes(1.0f); },
+      contiguous<word_to_float>{random_words});
 }
 
-void apply_dropout(const uint32_t* words, size_t n, uint32_t threshold, float scale, float* x) {
+void apply_dropout(const uint32_t* random_words, size_t n, uint32_t threshold, float scale, float* x) {
   // With flipped sign bits, a signed comparison has the result of an unsigned one.
   const int_lanes sign_bit(std::numeric_limits<int32_t>::min()),
       signed_threshold(static_cast<int32_t>(threshold ^ 0x80000000u));
   transform_blocks<f32>(
       x, n,
-      [&](int_lanes w, lanes v) { return and_not(from_bits((w ^ sign_bit) < signed_threshold), v * lanes(scale)); },
-      contiguous<raw_word>{words}, contiguous<f32>{x});
+      [&](int_lanes random_word, lanes v) {
+        return and_not(from_bits((random_word ^ sign_bit) < signed_threshold), v * lanes(scale));
+      },
+      contiguous<raw_word>{random_words}, contiguous<f32>{x});
 }
 
 // Box-Muller transform. Converts up to sixteen pairs of words to pairs of normally distributed values.
 template <class Logarithm>
-void box_muller(const uint32_t* words, size_t pair_count, float mean, float deviation, float* out,
+void box_muller(const uint32_t* random_words, size_t pair_count, float mean, float deviation, float* out,
                 Logarithm logarithm) {
   alignas(64) uint32_t radius_words[16] = {}, angle_words[16] = {};
   alignas(64) float cosine_values[16], sine_values[16];
-  for (size_t i = 0; i < pair_count; ++i) radius_words[i] = words[2 * i], angle_words[i] = words[2 * i + 1];
+  for (size_t i = 0; i < pair_count; ++i)
+    radius_words[i] = random_words[2 * i], angle_words[i] = random_words[2 * i + 1];
   for (size_t i = 0; i < pair_count; i += 8) {
     const lanes uniform = word_to_float::load(radius_words + i) * lanes(0x1p-32f),
                 half_turns = word_to_float::load(angle_words + i) * lanes(0x1p-31f);
@@ -78,11 +83,11 @@ void box_muller(const uint32_t* words, size_t pair_count, float mean, float devi
 }
 
 // Complete blocks of 32 values use a faster logarithm than the remaining values.
-void fill_normal(const uint32_t* words, size_t n, float mean, float deviation, float* out) {
-  for (; n >= 32; n -= 32, words += 32, out += 32)
-    box_muller(words, 16, mean, deviation, out, [](lanes a) { return log_core(a); });
+void fill_normal(const uint32_t* random_words, size_t n, float mean, float deviation, float* out) {
+  for (; n >= 32; n -= 32, random_words += 32, out += 32)
+    box_muller(random_words, 16, mean, deviation, out, [](lanes a) { return log_core(a); });
   float tail[32];
-  box_muller(words, (n + 1) / 2, mean, deviation, tail, [](lanes a) { return log_ieee(a); });
+  box_muller(random_words, (n + 1) / 2, mean, deviation, tail, [](lanes a) { return log_ieee(a); });
   std::copy_n(tail, n, out);
 }
 
@@ -92,13 +97,13 @@ lanes gumbel_log(lanes x) { return log_core(x) - (has_sign_bit(x) & lanes(256 * 
 
 // Limits words to the largest value below 1. Larger words would be rounded to 1, and their noise of 88 would exceed all
 // logits.
-void fill_gumbel(const uint32_t* words, size_t n, float alpha, float beta, float* out) {
+void fill_gumbel(const uint32_t* random_words, size_t n, float alpha, float beta, float* out) {
   constexpr float max_below_1 = 0x1.fffffep30f;
-  transform_blocks<f32>(out, n, [&](int_lanes w) {
-    const lanes value = min(to_lanes(w & int_lanes(0x7fffffff)), lanes(max_below_1)),
+  transform_blocks<f32>(out, n, [&](int_lanes random_word) {
+    const lanes value = min(to_lanes(random_word & int_lanes(0x7fffffff)), lanes(max_below_1)),
                 u = value * lanes(0x1p-31f) * lanes(alpha) + lanes(beta);
     return -gumbel_log(lanes(beta) - gumbel_log(u));
-  }, contiguous<raw_word>{words});
+  }, contiguous<raw_word>{random_words});
 }
 
 // Sums each block of weights with eight interleaved partial sums.

@@ -12,18 +12,18 @@ class random_stream;
 inline constexpr size_t weight_block_size = 64;
 
 struct random_kernels {
-  void (*draw_pcg32)(uint64_t* states, uint32_t* words, size_t group_count);   // writes 16 words for each group
+  void (*draw_pcg32)(uint64_t* states, uint32_t* random_words, size_t group_count);  // writes 16 words for each group
 
-  // `fill_uniform` and `fill_bernoulli` use one word for each value.
-  void (*fill_uniform)(const uint32_t* words, size_t n, float low, float scale, float* out);  // word * scale + low
-  void (*fill_bernoulli)(const uint32_t* words, size_t n, float probability, float* out);    // 1 or 0
+  // `fill_uniform` and `fill_bernoulli` use one random word for each value. `fill_uniform` writes word * scale + low.
+  void (*fill_uniform)(const uint32_t* random_words, size_t n, float low, float scale, float* out);
+  void (*fill_bernoulli)(const uint32_t* random_words, size_t n, float probability, float* out);  // 1 or 0
   // x = word < threshold ? 0 : x * scale
-  void (*apply_dropout)(const uint32_t* words, size_t n, uint32_t threshold, float scale, float* x);
+  void (*apply_dropout)(const uint32_t* random_words, size_t n, uint32_t threshold, float scale, float* x);
   // Writes normally distributed values. Each pair of values uses two words, for a radius and an angle. If n is odd, the
   // last value uses two words, too.
-  void (*fill_normal)(const uint32_t* words, size_t n, float mean, float deviation, float* out);
+  void (*fill_normal)(const uint32_t* random_words, size_t n, float mean, float deviation, float* out);
   // Computes -log(beta - log(u * alpha + beta)), where the lower 31 bits of a word are converted to u in [0, 1).
-  void (*fill_gumbel)(const uint32_t* words, size_t n, float alpha, float beta, float* out);
+  void (*fill_gumbel)(const uint32_t* random_words, size_t n, float alpha, float beta, float* out);
   // Writes the sum of each block of `weight_block_size` weights. The last block may be shorter. If there are no
   // weights, writes a single 0.
   void (*sum_weight_blocks)(const float* weights, size_t n, double* sums);

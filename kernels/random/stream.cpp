@@ -15,7 +15,7 @@ pcg32_stream::pcg32_stream(uint64_t seed) {
 }
 
 void pcg32_stream::draw_words(uint32_t* words, size_t count) {
-  const random_kernels& kernels = select_fastest_build(random_table);
+  const random_kernels& kernels = select_kernels_for_cpu(random_table);
   const size_t tail_count = count % 16;
   kernels.draw_pcg32(states, words, count / 16);
   if (tail_count == 0) return;

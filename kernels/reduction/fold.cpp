@@ -159,7 +159,7 @@ group_fold::group_fold(const reduction& args, const reduction_plan& plan)
 
 group_fold::group_fold(const reduction& args, const reduction_plan& plan, reduction_element_type element_type)
     : args_(args), type_(args.input.data_type), element_type_index_(static_cast<size_t>(element_type)),
-      is_weighted_(has_weights(args)), kernels_(select_fastest_build(reduction_fold_table)), plan_(plan),
+      is_weighted_(has_weights(args)), kernels_(select_kernels_for_cpu(reduction_fold_table)), plan_(plan),
       group_size_(plan.reduced_nest.run_count()),
       has_short_rows_(plan.has_contiguous_elements && plan.reduced_nest.rank == 1 && group_size_ != 0 &&
                       group_size_ <= max_short_row_elements) {}
@@ -409,7 +409,7 @@ void group_fold::for_each_short_row_chunk(const strided_groups& groups, size_t m
 bool group_fold::reduce_short_rows(float* results, const strided_groups& groups, reduction_op op,
                                    short_row_args args) const {
   if (!has_short_rows(groups)) return false;
-  const short_row_kernels& kernels = select_fastest_build(short_row_table);
+  const short_row_kernels& kernels = select_kernels_for_cpu(short_row_table);
   const auto reduce = uses_graph_row_sums(op, groups) ? kernels.sum : kernels.reduce[static_cast<size_t>(op)];
   if (!reduce || !is_floating(type_)) return false;
   args.initial_value = static_cast<float>(initial_value(op));
@@ -426,7 +426,7 @@ void group_fold::fold_short_rows(group_accumulators& accumulators, const strided
   const auto kernel = get_column_kernel(op);
   for_each_short_row_chunk(groups, short_rows_per_call, [&](size_t first_row, const short_row_args& row_args) {
     float columns[max_short_row_elements * short_rows_per_call];
-    select_fastest_build(short_row_table).transpose(columns, row_args);
+    select_kernels_for_cpu(short_row_table).transpose(columns, row_args);
     kernel(accumulators.values + first_row * accumulator_size, columns, row_args.rows, group_size_, short_rows_per_call,
            args.for_groups_from(first_row));
   });

@@ -12,10 +12,10 @@ class gradient_runner {
   explicit gradient_runner(const args& params)
       : args_(params), function_(*find_reduction_function(params.function)),
         kernel_(
-            select_fastest_build(reduction_gradient_table).by_derivative[static_cast<size_t>(function_.derivative)]) {
+            select_kernels_for_cpu(reduction_gradient_table).by_derivative[static_cast<size_t>(function_.derivative)]) {
     const view& shape = params.tensors[args::input].shape;
     for (size_t k = 0; k < shape.rank; ++k) {
-      row_nest_.add(shape.size[k], dimension_strides(k));
+      row_nest_.add_dimension(shape.size[k], dimension_strides(k));
       if (params.reduced_axes >> k & 1) group_size_ *= static_cast<float>(shape.size[k]);
     }
     if (!params.tensors[args::weights_delta].data) {
@@ -27,7 +27,7 @@ class gradient_runner {
       // The strides of the input determine the order of the loops. If the input has no data, the strides of its
       // gradient are used instead.
       if (!params.tensors[args::input].data) strides[args::input] = strides[args::input_delta];
-      row_nest_.add(std::exchange(sequential_item_count_, 1), strides);
+      row_nest_.add_dimension(std::exchange(sequential_item_count_, 1), strides);
     }
     remove_unit_dimensions(row_nest_);
     sort_by_output_stride(row_nest_);
@@ -126,7 +126,7 @@ class gradient_runner {
     loop_nest<args::operand_count> group_nest, element_nest;
     const view& shape = args_.tensors[args::input].shape;
     for (size_t k = 0; k < shape.rank; ++k)
-      (args_.reduced_axes >> k & 1 ? element_nest : group_nest).add(shape.size[k], dimension_strides(k));
+      (args_.reduced_axes >> k & 1 ? element_nest : group_nest).add_dimension(shape.size[k], dimension_strides(k));
     for (size_t batch_item = 0; batch_item < args_.batch_count; ++batch_item)
       for_each_run(group_nest, all_runs(group_nest), [&](const auto& group_offsets, size_t) {
         if (*element_ptr(args::output, batch_item, group_offsets[args::output]) != 0) return;

@@ -19,7 +19,7 @@ class running_sum_runner {
   running_sum_runner(const running_sum_args& args, const view& output, const view& input, size_t type_index)
       : args_(args), axis_length_(input.size[args.axis]),
         is_precise_(axis_length_ > max_fp32_terms && input.data_type != VELTDataTypeInt32),
-        kernels_(select_fastest_build(running_sum_tables)[type_index + (is_precise_ ? first_precise_table : 0)]),
+        kernels_(select_kernels_for_cpu(running_sum_tables)[type_index + (is_precise_ ? first_precise_table : 0)]),
         out_(static_cast<std::byte*>(output.data)), in_(static_cast<const std::byte*>(input.data)),
         element_size_(element_bytes(input.data_type)),
         plan_(plan_axes<2>({input, output}, 1u << args.axis, innermost_axis::last)) {}

@@ -36,7 +36,7 @@ class pixel_positions {
   void locate(const sampled_plane& plane, const std::vector<float>& xs, const std::vector<float>& ys,
               const coordinate_transform& x_transform = {}, const coordinate_transform& y_transform = {}) {
     blocks_.resize((xs.size() + 7) / 8);
-    select_fastest_build(sampling_table)
+    select_kernels_for_cpu(sampling_table)
         .locate_pixels(plane, xs.data(), x_transform, ys.data(), y_transform, xs.size(), blocks_.data());
   }
   const pixel_block* data() const { return blocks_.data(); }

@@ -138,7 +138,7 @@ void image_resize::copy_rows(const std::byte* in, plane_strides in_strides, std:
     }
     const std::byte* const row = in + rows_.positions[i] * in_strides.row * element_size;
     if (in_strides.column == 1 && out_strides.column == 1) {
-      select_fastest_build(sampling_table)
+      select_kernels_for_cpu(sampling_table)
           .gather_by_element_size[element_size == 4](row, static_cast<size_t>(columns_.in_size),
                                                      columns_.positions.data(), columns_.out_size, out);
       continue;
@@ -194,7 +194,7 @@ class image_resize::resized_row_ring {
       add_input_row(resize_.rows_.positions[output_row]);
       if (resize_.needs_next_row(output_row)) add_input_row(resize_.rows_.positions[output_row] + 1);
     }
-    select_fastest_build(sampling_table)
+    select_kernels_for_cpu(sampling_table)
         .resize_rows(input_rows, row_count, static_cast<size_t>(resize_.columns_.in_size),
                      resize_.column_blocks_.data(), resize_.columns_.out_size, resized_rows);
     return output_row;

@@ -130,7 +130,7 @@ VELT_BUILDS(sampling_kernels, sampling_table);
 
 inline const sampling_type_kernels& get_sampling_kernels(VELTDataType type) {
   const size_t index = type == VELTDataTypeFloat32 ? 0 : 1 + (type == VELTDataTypeBFloat16);
-  return select_fastest_build(sampling_table).for_type[index];
+  return select_kernels_for_cpu(sampling_table).for_type[index];
 }
 
 }  // namespace velt

@@ -41,8 +41,8 @@ bool column_contains_nan(VELTDataType type, const void* first, ptrdiff_t stride,
 
 // The buffer contains the positions of the results, followed by the scratch memory of the kernels.
 top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t k)
-    : kernels_(&select_fastest_build(top_k_kernel_table).kernels[top_k_types::index_of(type)][ascending]), n_(n), k_(k),
-      type_(type), ascending_(ascending), can_sort_(can_sort_indices(type) && n < size_t{1} << 31) {
+    : kernels_(&select_kernels_for_cpu(top_k_kernel_table).kernels[top_k_types::index_of(type)][ascending]), n_(n),
+      k_(k), type_(type), ascending_(ascending), can_sort_(can_sort_indices(type) && n < size_t{1} << 31) {
   constexpr size_t bytes_per_result = 8 * sizeof(uint32_t) + 16 * sizeof(uint64_t);
   if (const auto bytes = checked_mul(k + 1, bytes_per_result))
     buffer_.reset(new (std::nothrow) std::byte[*bytes]);
@@ -158,7 +158,8 @@ bool find_top_k(const view& input, const view& values, const view& indices, size
   const view& index_layout = indices.data ? indices : values;
   loop_nest<3> column_nest;
   for (size_t k = 0; k < input.rank; ++k)
-    if (k != axis) column_nest.add(input.size[k], {values.stride[k], index_layout.stride[k], input.stride[k]});
+    if (k != axis)
+      column_nest.add_dimension(input.size[k], {values.stride[k], index_layout.stride[k], input.stride[k]});
   remove_unit_dimensions(column_nest);
   sort_by_output_stride(column_nest);
   merge_dimensions(column_nest);

@@ -42,7 +42,7 @@ struct layer_call {
 
   bool starts_from_bias() const { return !bias.empty() && encoding.accumulation >= accumulation_mode::bias_first; }
   sparse_kernels::sum_taps_function* select_tap_kernel() const {
-    const sparse_kernels& kernels = select_fastest_build(sparse_table);
+    const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
     if (encoding.accumulation == accumulation_mode::bias_first_pairs) return kernels.sum_tap_pairs;
     if (encoding.accumulation == accumulation_mode::bias_first_quads) return kernels.sum_tap_quads;
     return uses_fp16 ? kernels.sum_taps_fp16 : kernels.sum_taps;
@@ -132,7 +132,7 @@ class panel_worker {
   size_t output_count() const { return panel_.outputs.end - panel_.outputs.begin; }
 
   void multiply_interleaved_weights() {
-    const sparse_kernels& kernels = select_fastest_build(sparse_table);
+    const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
     const auto& kernels_by_format = layer_.uses_fp16 ? kernels.multiply_few_rows_fp16 : kernels.multiply_few_rows;
     const auto kernel = panel_.format == weight_panel::as_blocks
                             ? (layer_.uses_fp16 ? kernels.sum_4x4_blocks_fp16 : kernels.sum_4x4_blocks)
@@ -171,7 +171,7 @@ class panel_worker {
 
   void accumulate_products(const float* x, size_t sum_count, float* sums) const {
     const size_t panel_rows = inputs_.panel_rows;
-    const sparse_kernels& kernels = select_fastest_build(sparse_table);
+    const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
     if (panel_.is_interleaved())
       return (layer_.uses_fp16 ? kernels.multiply_many_rows_fp16
                                : kernels.multiply_many_rows)[panel_.interleaved.codes_format](panel_.interleaved, x,
@@ -217,7 +217,7 @@ class panel_worker {
 // Computes the outputs of a range of rows. Returns false if the buffer is invalid.
 bool compute_rows(const layer_call& layer, range rows, size_t threads) {
   const size_t output_count = layer.y.size[0], count = rows.end - rows.begin;
-  const sparse_kernels& kernels = select_fastest_build(sparse_table);
+  const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
   const bool has_few_rows = count <= kernels.max_few_rows;
   const input_rows inputs(layer, rows, has_few_rows, !has_few_rows || !layer.reader.supports_few_rows, threads);
 
@@ -270,7 +270,7 @@ int sparse_fully_connected(const view& x, std::span<const std::byte> w, const vi
     const sparse_encoding& encoding = *find_sparse_encoding(buffer.encoding_id());
     const size_t rows = y.size[1] == 0 && encoding.vxa_generation == 0 ? 1 : y.size[1];
     if (output_count == 0 || rows == 0) return 0;
-    if (rows >= 5 && encoding.vxa_generation == 0 && get_global_config().parameter_dumps)
+    if (rows >= 5 && encoding.vxa_generation == 0 && get_global_config().verbose)
       platform::log(text<200>("VELT Fully Connected Sparse: using batch single compute for batch_size %zu, will be "
                               "probably better to use batch_multi code path", rows).c_str());
     const bool supports_fp16_sums = encoding.accumulation == accumulation_mode::fp16 ||

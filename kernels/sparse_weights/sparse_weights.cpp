@@ -120,11 +120,12 @@ bool write_encoded_weights(buffer_writer& buffer, uint32_t id, const dense_weigh
 
 void log_encoding_statistics(const char* format_name, size_t nonzero_count, size_t operation_count,
                              const dense_weights& dense, const encode_request& request) {
-  log_when_dumping(text<256>("VELT Fully Connected Sparse Info: %s %zu * %zu, num nonzero %zu, number of neon fma %zu, "
-                             "sparsify size in bytes: %zu",
-                             format_name, dense.input_count, dense.output_count, nonzero_count, operation_count,
-                             request.out.stride[0])
-                       .c_str());
+  log_verbose_message(
+      text<256>("VELT Fully Connected Sparse Info: %s %zu * %zu, num nonzero %zu, number of neon fma %zu, "
+                "sparsify size in bytes: %zu",
+                format_name, dense.input_count, dense.output_count, nonzero_count, operation_count,
+                request.out.stride[0])
+          .c_str());
 }
 
 const sparse_encoding* find_sparse_encoding(uint32_t id) {

@@ -21,8 +21,8 @@ struct sigmoid_cross_entropy {
     // A logit x of -infinity excludes a class. If the label is 0, the loss is 0, although x * target would be NaN. With
     // any other label, the loss is infinite.
     const lanes target = label * label_scale + smoothing,
-                is_excluded = (x == lanes(-infinity)) & (target == lanes(0.0f));
-    return max(x, lanes(0.0f)) - and_not(is_excluded, target * x) + log_one_plus(exp(-abs(x)));
+                excluded_mask = (x == lanes(-infinity)) & (target == lanes(0.0f));
+    return max(x, lanes(0.0f)) - and_not(excluded_mask, target * x) + log_one_plus(exp(-abs(x)));
   }
   lanes derivative(lanes x, lanes label) const {
     const lanes e = exp(-abs(x)), sigmoid = select(x >= lanes(0.0f), lanes(1.0f), e) / (e + lanes(1.0f)),
@@ -105,9 +105,9 @@ template <class E, class V> V load_elements(const void* data, size_t i, size_t n
 template <class E> void store_elements(void* data, size_t i, size_t n, lanes x) {
   auto* const out = static_cast<typename E::type*>(data) + i;
   if (n >= 8) return E::store(out, x);
-  partial_block<typename E::type> last;
-  E::store(last.raw, x);
-  last.copy_to(out, n);
+  partial_block<typename E::type> partial_vector;
+  E::store(partial_vector.raw, x);
+  partial_vector.copy_to(out, n);
 }
 template <class E, class V> void store_elements(void* data, size_t i, size_t, V x) {
   store_blocks<E>(static_cast<typename E::type*>(data) + i, x);
@@ -156,21 +156,21 @@ float add_lanes_in_order(float sum, lanes x, size_t n) {
   return sum;
 }
 
-// Calls `add_range` with ranges that together cover all classes. `add_range` adds their values to `sums`, which stay in
+// Calls `add_terms` with ranges that together cover all classes. `add_terms` adds their values to `sums`, which stay in
 // registers if the caller has the attribute `flatten`. If there are too many classes for a precise sum in fp32, the
 // sums of the ranges are added in double precision.
 template <bool has_many_classes, class V, size_t N, class F>
-void sum_over_classes(V* const (&sums)[N], size_t class_count, F&& add_range) {
-  if constexpr (!has_many_classes) return add_range(range{0, class_count});
+void sum_over_classes(V* const (&sums)[N], size_t class_count, F&& add_terms) {
+  if constexpr (!has_many_classes) return add_terms(range{0, class_count});
   constexpr size_t width = lane_count<V>;
-  float stored_sums[width * N];
-  const auto load_stored_sums = [&] { for (size_t k = 0; k < N; ++k) *sums[k] = V::load(stored_sums + width * k); };
-  accumulate_sums(stored_sums, width * N, class_count, [&](range class_range) {
-    load_stored_sums();
-    add_range(class_range);
-    for (size_t k = 0; k < N; ++k) sums[k]->store(stored_sums + width * k);
+  float sum_buffer[width * N];
+  const auto load_sums_from_buffer = [&] { for (size_t k = 0; k < N; ++k) *sums[k] = V::load(sum_buffer + width * k); };
+  accumulate_sums(sum_buffer, width * N, class_count, [&](range class_range) {
+    load_sums_from_buffer();
+    add_terms(class_range);
+    for (size_t k = 0; k < N; ++k) sums[k]->store(sum_buffer + width * k);
   });
-  load_stored_sums();
+  load_sums_from_buffer();
 }
 
 // --- Batch items ---------------------------------------------------------------------------------------------------
@@ -190,7 +190,7 @@ template <class E, class Loss> float elementwise_loss(const loss_item& item, ran
     if (item.needs_sum) {
       const lanes loss = loss_function.loss(x, target) * weight;
       if (item.losses) store_elements<E>(item.losses, i, remaining, loss);
-      if (item.sums_in_lanes && remaining >= 8) sums = sums + loss;
+      if (item.uses_vector_sums && remaining >= 8) sums = sums + loss;
       else sum = add_lanes_in_order(sum, is_cosine_distance ? -loss : loss, remaining);
     }
     if (item.gradient)
@@ -198,7 +198,7 @@ template <class E, class Loss> float elementwise_loss(const loss_item& item, ran
           item, i, remaining,
           loss_function.derivative(x, target) * lanes(item.scale) * weight * out_deltas.load(i, remaining));
   }
-  return item.sums_in_lanes ? sum_lanes(sums) + sum : sum;
+  return item.uses_vector_sums ? sum_lanes(sums) + sum : sum;
 }
 
 template <class V> V smooth_label(V label, const loss_item& item) {
@@ -237,7 +237,7 @@ template <class E, bool has_few_classes, bool has_many_classes>
   const scalar_or_array<E> weights(item.weights, item.has_single_weight), out_delta(item.out_delta, true);
   constexpr float lowest = std::numeric_limits<float>::lowest();
   // Calls f for each group of eight lanes of x. Sets lanes after the last class to `fill_value`.
-  const auto for_each_eight = [&]<class V>(V x, size_t i, float fill_value, const auto& f) {
+  const auto for_each_masked_eight = [&]<class V>(V x, size_t i, float fill_value, const auto& f) {
     alignas(32) static constexpr float lane_numbers[8] = {0, 1, 2, 3, 4, 5, 6, 7};
     if constexpr (std::is_same_v<V, lanes>)
       x = select(lanes::load(lane_numbers) < lanes(static_cast<float>(std::min<size_t>(class_count - i, 8))), x,
@@ -246,29 +246,29 @@ template <class E, bool has_few_classes, bool has_many_classes>
   };
   lanes lane_maxima(lowest);
   for_each_wide_block<max_width>({0, class_count}, [&]<class V>(V, size_t i) {
-    for_each_eight(load_elements<E, V>(item.x, i, class_count - i), i, lowest,
-                   [&](lanes x) { lane_maxima = max(x, lane_maxima); });
+    for_each_masked_eight(load_elements<E, V>(item.x, i, class_count - i), i, lowest,
+                          [&](lanes x) { lane_maxima = max(x, lane_maxima); });
   });
   float stored_maxima[8];
   lane_maxima.store(stored_maxima);
   const float maximum = *std::max_element(stored_maxima, stored_maxima + 8);
 
   const size_t block_count = (class_count + 7) / 8;
-  lanes sums(0.0f), weighted_labels(0.0f), losses(0.0f);
-  sum_over_classes<has_many_classes>({&sums, &weighted_labels}, block_count, [&](range block_range) {
+  lanes exp_sums(0.0f), weighted_labels(0.0f), losses(0.0f);
+  sum_over_classes<has_many_classes>({&exp_sums, &weighted_labels}, block_count, [&](range block_range) {
     for_each_wide_block<max_width>(
         {8 * block_range.begin, std::min(8 * block_range.end, class_count)}, [&]<class V>(V, size_t i) {
           const V exponentials = exp(load_elements<E, V>(item.x, i, class_count - i) - V(maximum));
           exponentials.store(item.scratch + i);
-          for_each_eight(exponentials, i, 0, [&](lanes x) { sums = sums + x; });
+          for_each_masked_eight(exponentials, i, 0, [&](lanes x) { exp_sums = exp_sums + x; });
           if (!item.has_single_weight)
-            for_each_eight(smooth_label(load_elements<E, V>(item.labels, i, class_count - i), item) *
-                               weights.template load<V>(i, class_count - i),
-                           i, 0, [&](lanes x) { weighted_labels = weighted_labels + x; });
+            for_each_masked_eight(smooth_label(load_elements<E, V>(item.labels, i, class_count - i), item) *
+                                      weights.template load<V>(i, class_count - i),
+                                  i, 0, [&](lanes x) { weighted_labels = weighted_labels + x; });
         });
   });
-  const lanes sum(sum_lanes(sums)),
-      inverse = lanes(1.0f) / sum, log_sum = log(sum), scale = lanes(item.scale) * out_delta.load(0, 1),
+  const lanes exp_sum(sum_lanes(exp_sums)),
+      inv_exp_sum = lanes(1.0f) / exp_sum, log_exp_sum = log(exp_sum), scale = lanes(item.scale) * out_delta.load(0, 1),
       label_sum = scale * (item.has_single_weight ? weights.load(0, 1) : lanes(sum_lanes(weighted_labels)));
   sum_over_classes<has_many_classes>({&losses}, block_count, [&](range block_range) {
     for_each_wide_block<max_width>(
@@ -276,12 +276,12 @@ template <class E, bool has_few_classes, bool has_many_classes>
           const size_t remaining = class_count - i;
           const V weight = weights.template load<V>(i, remaining),
                   label = smooth_label(load_elements<E, V>(item.labels, i, remaining), item),
-                  probability = V::load(item.scratch + i) * repeat_lanes<V>(inverse);
+                  probability = V::load(item.scratch + i) * repeat_lanes<V>(inv_exp_sum);
           if (item.needs_sum)
-            for_each_eight(
-                weighted_log_probability(
-                    load_elements<E, V>(item.x, i, remaining) - V(maximum) - repeat_lanes<V>(log_sum), label * weight),
-                i, 0, [&](lanes x) { losses = losses - x; });
+            for_each_masked_eight(weighted_log_probability(load_elements<E, V>(item.x, i, remaining) - V(maximum) -
+                                                               repeat_lanes<V>(log_exp_sum),
+                                                           label * weight),
+                                  i, 0, [&](lanes x) { losses = losses - x; });
           if (item.gradient)
             store_gradient<E>(
                 item, i, remaining,
@@ -326,16 +326,17 @@ template <class E, bool has_many_classes>
                       weights.template load<V>(c * position_count + i, remaining);
           }
         });
-    const V inverse = V(1.0f) / sum_of_exponentials, log_sum = log(sum_of_exponentials),
+    const V inv_exp_sum = V(1.0f) / sum_of_exponentials, log_exp_sum = log(sum_of_exponentials),
             scale = V(item.scale) * out_deltas.template load<V>(i, remaining),
             label_sum = scale * (item.has_single_weight ? weights.template load<V>(0, 1) : weighted_labels);
     sum_over_classes<has_many_classes>({&loss}, item.class_count, [&](range class_range) {
       for (size_t c = class_range.begin; c < class_range.end; ++c) {
         const size_t index = c * position_count + i;
-        const V probability = V::load(exponentials(c)) * inverse, weight = weights.template load<V>(index, remaining),
+        const V probability = V::load(exponentials(c)) * inv_exp_sum,
+                weight = weights.template load<V>(index, remaining),
                 label = smooth_label(load_elements<E, V>(item.labels, index, remaining), item);
         if (item.needs_sum)
-          loss = loss - weighted_log_probability(V::load(shifted_logits(c)) - log_sum, label * weight);
+          loss = loss - weighted_log_probability(V::load(shifted_logits(c)) - log_exp_sum, label * weight);
         if (item.gradient)
           store_gradient<E>(item, index, remaining, softmax_derivative(probability, label, scale * weight, label_sum));
       }
@@ -373,10 +374,10 @@ template <class E> float categorical_cross_entropy(const loss_item& item, range 
       const size_t index = c * position_count + i;
       const lanes probability = load_elements<E>(item.x, index, remaining),
                   label = load_elements<E>(item.labels, index, remaining), weight = weights.load(index, remaining),
-                  is_counted = label * weight != lanes(0.0f);
-      if (item.needs_sum) loss = loss - (label * log(probability) * weight & is_counted);
+                  nonzero_mask = label * weight != lanes(0.0f);
+      if (item.needs_sum) loss = loss - (label * log(probability) * weight & nonzero_mask);
       if (item.gradient)
-        store_gradient<E>(item, index, remaining, -(label * scale * weight) / probability & is_counted);
+        store_gradient<E>(item, index, remaining, -(label * scale * weight) / probability & nonzero_mask);
     }
     if (item.losses) store_elements<E>(item.losses, i, remaining, loss);
     sum = add_lanes_in_order(sum, loss, remaining);

@@ -34,7 +34,7 @@ struct loss_item {
   bool needs_sum = true;
   // Whether losses are added to eight partial sums in turn, instead of one after the other. Only losses of single
   // elements support this.
-  bool sums_in_lanes = false;
+  bool uses_vector_sums = false;
   float* scratch = nullptr;            // a buffer with `loss_scratch_size` floats
 };
 

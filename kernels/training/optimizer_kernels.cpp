@@ -8,17 +8,18 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Updates arrays of n elements. Calls rule(g, s) for every eight elements, where g has their gradients, and s their
-// values in the arrays of `state`. The rule may change s.
+// Updates arrays of n elements. Calls rule(g, values) for every eight elements, where g has their gradients, and
+// `values` their values in the arrays of `parameter_and_state`. The rule may change `values`.
 template <size_t N, class Rule>
-void update_arrays(size_t n, const float* gradients, const std::array<float*, N>& state, const Rule& rule) {
+void update_arrays(size_t n, const float* gradients, const std::array<float*, N>& parameter_and_state,
+                   const Rule& rule) {
   const auto update_block = [&](const float* g, const std::array<float*, N>& arrays) {
-    lanes s[N];
-    for (size_t k = 0; k < N; ++k) s[k] = lanes::load(arrays[k]);
-    rule(lanes::load(g), s);
-    for (size_t k = 0; k < N; ++k) s[k].store(arrays[k]);
+    lanes values[N];
+    for (size_t k = 0; k < N; ++k) values[k] = lanes::load(arrays[k]);
+    rule(lanes::load(g), values);
+    for (size_t k = 0; k < N; ++k) values[k].store(arrays[k]);
   };
-  std::array<float*, N> arrays = state;
+  std::array<float*, N> arrays = parameter_and_state;
   size_t i = 0;
   for (; n - i >= 8; i += 8) {
     update_block(gradients + i, arrays);
@@ -41,13 +42,13 @@ class gradient_preprocessor {
   explicit gradient_preprocessor(const Fields& fields, bool regularizes = true)
       : clips_(fields.clip_gradients),
         is_l1_(regularizes && fields.regularization_kind == VELTOptimizerRegularizationL1),
-        is_l2_(regularizes && fields.regularization_kind == VELTOptimizerRegularizationL2), low_(fields.clip_min),
-        high_(fields.clip_max), scale_(fields.gradient_scale), regularization_(fields.regularization_scale) {}
+        is_l2_(regularizes && fields.regularization_kind == VELTOptimizerRegularizationL2), clip_min_(fields.clip_min),
+        clip_max_(fields.clip_max), scale_(fields.gradient_scale), regularization_(fields.regularization_scale) {}
 
   lanes operator()(lanes g, lanes x) const {
     if (clips_) {
-      g = select(is_nan(g) | (low_ > g), low_, g);
-      g = select(is_nan(g) | (high_ < g), high_, g);
+      g = select(is_nan(g) | (clip_min_ > g), clip_min_, g);
+      g = select(is_nan(g) | (clip_max_ < g), clip_max_, g);
     }
     g = g * scale_;
     if (is_l2_) g = g + regularization_ * x;
@@ -57,22 +58,24 @@ class gradient_preprocessor {
 
  private:
   const bool clips_, is_l1_, is_l2_;
-  const lanes low_, high_, scale_, regularization_;
+  const lanes clip_min_, clip_max_, scale_, regularization_;
 };
 
-void sgd(const optimizer_sgd_fields& fields, size_t n, const float* gradients, float* const* state) {
+void sgd(const optimizer_sgd_fields& fields, size_t n, const float* gradients, float* const* parameter_and_state) {
   const gradient_preprocessor preprocess(fields);
   const lanes learning_rate(fields.learning_rate);
-  update_arrays<1>(n, gradients, {state[0]},
-                   [&](lanes g, lanes* s) { s[0] = s[0] - preprocess(g, s[0]) * learning_rate; });
+  update_arrays<1>(n, gradients, {parameter_and_state[0]},
+                   [&](lanes g, lanes* values) { values[0] = values[0] - preprocess(g, values[0]) * learning_rate; });
 }
 
-void sgd_momentum(const optimizer_sgd_fields& fields, size_t n, const float* gradients, float* const* state) {
+void sgd_momentum(const optimizer_sgd_fields& fields, size_t n, const float* gradients,
+                  float* const* parameter_and_state) {
   const gradient_preprocessor preprocess(fields);
   const lanes learning_rate(fields.learning_rate), momentum(fields.momentum);
-  const std::array<float*, 2> arrays = {state[0], state[1]};
+  const std::array<float*, 2> arrays = {parameter_and_state[0], parameter_and_state[1]};
   const auto update_with_rule = [&](auto rule) {
-    update_arrays(n, gradients, arrays, [&](lanes g, lanes* s) { rule(preprocess(g, s[0]), s[0], s[1]); });
+    update_arrays(n, gradients, arrays,
+                  [&](lanes g, lanes* values) { rule(preprocess(g, values[0]), values[0], values[1]); });
   };
   if (fields.momentum_variant == 0)
     return update_with_rule([&](lanes g, lanes& x, lanes& v) {
@@ -93,62 +96,65 @@ void sgd_momentum(const optimizer_sgd_fields& fields, size_t n, const float* gra
 
 template <bool AMSGrad>
 void adam(const optimizer_adam_fields& fields, const adam_factors& factors, size_t n, const float* gradients,
-          float* const* state) {
+          float* const* parameter_and_state) {
   const gradient_preprocessor preprocess(fields, !factors.decoupled_decay);
   const lanes beta1(fields.beta1), beta2(fields.beta2), one_minus_beta1(1 - fields.beta1),
       one_minus_beta2(1 - fields.beta2), epsilon(fields.epsilon), step(factors.step),
       decay(fields.learning_rate * fields.regularization_scale);
   std::array<float*, AMSGrad ? 4 : 3> arrays;
-  std::copy_n(state, arrays.size(), arrays.begin());
-  update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* s) {
-    const lanes g = preprocess(gradient, s[0]);
-    s[1] = one_minus_beta1 * g + beta1 * s[1];
-    s[2] = one_minus_beta2 * (g * g) + beta2 * s[2];
-    lanes divisor = s[2];
-    if constexpr (AMSGrad) divisor = s[3] = max(s[2], s[3]);
-    lanes change = s[1] * step / (sqrt(divisor) + epsilon);
-    if (factors.decoupled_decay) change = change + decay * s[0];
-    s[0] = s[0] - change;
+  std::copy_n(parameter_and_state, arrays.size(), arrays.begin());
+  update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* values) {
+    const lanes g = preprocess(gradient, values[0]);
+    values[1] = one_minus_beta1 * g + beta1 * values[1];
+    values[2] = one_minus_beta2 * (g * g) + beta2 * values[2];
+    lanes divisor = values[2];
+    if constexpr (AMSGrad) divisor = values[3] = max(values[2], values[3]);
+    lanes change = values[1] * step / (sqrt(divisor) + epsilon);
+    if (factors.decoupled_decay) change = change + decay * values[0];
+    values[0] = values[0] - change;
   });
 }
 
 void adam_step(const optimizer_adam_fields& fields, const adam_factors& factors, size_t n, const float* gradients,
-               float* const* state) {
-  (factors.amsgrad ? adam<true> : adam<false>)(fields, factors, n, gradients, state);
+               float* const* parameter_and_state) {
+  (factors.amsgrad ? adam<true> : adam<false>)(fields, factors, n, gradients, parameter_and_state);
 }
 
 template <bool Centered, bool Momentum>
-void rmsprop(const optimizer_rmsprop_fields& fields, size_t n, const float* gradients, float* const* state) {
+void rmsprop(const optimizer_rmsprop_fields& fields, size_t n, const float* gradients,
+             float* const* parameter_and_state) {
   const gradient_preprocessor preprocess(fields);
   const lanes alpha(fields.alpha), one_minus_alpha(1 - fields.alpha), epsilon(fields.epsilon),
       learning_rate(fields.learning_rate), momentum(fields.momentum);
-  std::array<float*, 2 + Centered + Momentum> arrays = {state[0], state[1]};
-  if constexpr (Centered) arrays[2] = state[2];
-  if constexpr (Momentum) arrays[2 + Centered] = state[3];
-  update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* s) {
-    const lanes g = preprocess(gradient, s[0]);
-    s[1] = g * g * one_minus_alpha + s[1] * alpha;
-    lanes variance = s[1];
+  std::array<float*, 2 + Centered + Momentum> arrays = {parameter_and_state[0], parameter_and_state[1]};
+  if constexpr (Centered) arrays[2] = parameter_and_state[2];
+  if constexpr (Momentum) arrays[2 + Centered] = parameter_and_state[3];
+  update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* values) {
+    const lanes g = preprocess(gradient, values[0]);
+    values[1] = g * g * one_minus_alpha + values[1] * alpha;
+    lanes variance = values[1];
     if constexpr (Centered) {
-      s[2] = one_minus_alpha * g + s[2] * alpha;
-      variance = max(lanes(0.0f), s[1] - s[2] * s[2]);       // rounding errors could make the difference negative
+      values[2] = one_minus_alpha * g + values[2] * alpha;
+      // Rounding errors could make the difference negative.
+      variance = max(lanes(0.0f), values[1] - values[2] * values[2]);
     }
     const lanes factor = lanes(1.0f) / (sqrt(variance) + epsilon) * learning_rate;
     if constexpr (Momentum) {
-      lanes& velocity = s[2 + Centered];
+      lanes& velocity = values[2 + Centered];
       velocity = momentum * velocity - g * factor;
-      s[0] = velocity + s[0];
+      values[0] = velocity + values[0];
     } else {
-      s[0] = s[0] - g * factor;
+      values[0] = values[0] - g * factor;
     }
   });
 }
 
-void rmsprop_step(const optimizer_rmsprop_fields& f, size_t n, const float* gradients, float* const* state) {
-  const bool has_momentum = f.momentum != 0;
-  const auto kernel = f.centered ? (has_momentum ? rmsprop<true, true> : rmsprop<true, false>)
-                                 : (has_momentum ? rmsprop<false, true> : rmsprop<false, false>);
-  kernel(f, n, gradients, state);
+void rmsprop_step(const optimizer_rmsprop_fields& fields, size_t n, const float* gradients,
+                  float* const* parameter_and_state) {
+  const bool has_momentum = fields.momentum != 0;
+  const auto kernel = fields.centered ? (has_momentum ? rmsprop<true, true> : rmsprop<true, false>)
+                                      : (has_momentum ? rmsprop<false, true> : rmsprop<false, false>);
+  kernel(fields, n, gradients, parameter_and_state);
 }
 
 // --- Norms and bounds ---
@@ -177,7 +183,7 @@ void rmsprop_step(const optimizer_rmsprop_fields& f, size_t n, const float* grad
 // and stored only once for them.
 void add_squares(double* sums, const float* x, size_t columns, size_t rows, ptrdiff_t row_stride) {
   constexpr size_t max_rows = 8;
-  const auto add_rows = [&](size_t row_count) {
+  const auto add_squared_rows = [&](size_t row_count) {
     for (size_t c = 0; c < columns; c += 8) {
       double_lanes total = double_lanes::load(sums + c);
       const float* row = x + c;
@@ -189,8 +195,8 @@ void add_squares(double* sums, const float* x, size_t columns, size_t rows, ptrd
     }
     x += static_cast<ptrdiff_t>(row_count) * row_stride;
   };
-  for (; rows >= max_rows; rows -= max_rows) add_rows(max_rows);
-  add_rows(rows);
+  for (; rows >= max_rows; rows -= max_rows) add_squared_rows(max_rows);
+  add_squared_rows(rows);
 }
 
 void square_roots(float* out, const double* sums, size_t n) {

@@ -34,9 +34,9 @@ int optimizer_rule::validate_and_prepare() {
       return report_failure("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be positive");
     if (fields->beta1 >= 1 || fields->beta2 >= 1)
       return report_failure("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be strictly less than 1");
-    const float power2 = std::pow(fields->beta2, fields->time_step),
-                power1 = std::pow(fields->beta1, fields->time_step);
-    factors_ = {std::sqrt(1 - power2) * fields->learning_rate / (1 - power1), function_.decoupled_decay,
+    const float beta2_power = std::pow(fields->beta2, fields->time_step),
+                beta1_power = std::pow(fields->beta1, fields->time_step);
+    factors_ = {std::sqrt(1 - beta2_power) * fields->learning_rate / (1 - beta1_power), function_.decoupled_decay,
                 function_.amsgrad};
   } else if (const float alpha = std::get<optimizer_rmsprop_fields>(fields_).alpha; !(alpha >= 0 && alpha <= 1)) {
     return report_failure("VELT Optimizer RMSProp Apply: RMSProp alpha must be in (0,1)");
@@ -44,16 +44,18 @@ int optimizer_rule::validate_and_prepare() {
   return 0;
 }
 
-void optimizer_rule::operator()(size_t n, const float* gradients, float* const* state) const {
-  const optimizer_kernels& kernels = select_fastest_build(optimizer_table);
+void optimizer_rule::operator()(size_t n, const float* gradients, float* const* parameter_and_state) const {
+  const optimizer_kernels& kernels = select_kernels_for_cpu(optimizer_table);
   if (const auto* fields = std::get_if<optimizer_sgd_fields>(&fields_))
-    return (fields->momentum != 0 ? kernels.sgd_momentum_step : kernels.sgd_step)(*fields, n, gradients, state);
+    return (fields->momentum != 0 ? kernels.sgd_momentum_step : kernels.sgd_step)(*fields, n, gradients,
+                                                                                  parameter_and_state);
   if (const auto* fields = std::get_if<optimizer_adam_fields>(&fields_))
-    return kernels.adam_step(*fields, factors_, n, gradients, state);
+    return kernels.adam_step(*fields, factors_, n, gradients, parameter_and_state);
   const auto& fields = std::get<optimizer_rmsprop_fields>(fields_);
   const bool has_momentum = fields.momentum != 0;
-  float* const arrays[] = {state[0], state[1], fields.centered ? state[2] : nullptr,
-                           has_momentum ? state[2 + fields.centered] : nullptr};
+  float* const arrays[] = {parameter_and_state[0], parameter_and_state[1],
+                           fields.centered ? parameter_and_state[2] : nullptr,
+                           has_momentum ? parameter_and_state[2 + fields.centered] : nullptr};
   kernels.rmsprop_step(fields, n, gradients, arrays);
 }
 

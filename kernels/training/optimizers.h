@@ -37,8 +37,8 @@ inline constexpr optimizer_function optimizer_functions[] = {
 
 // Returns null if there is no such function.
 constexpr const optimizer_function* find_optimizer_function(VELTOptimizerFunction code) {
-  for (const optimizer_function& row : optimizer_functions)
-    if (row.code == code) return &row;
+  for (const optimizer_function& function : optimizer_functions)
+    if (function.code == code) return &function;
   return nullptr;
 }
 
@@ -56,8 +56,8 @@ class optimizer_rule {
 
   // Must be called before the first step. Returns 0, or logs an error and returns -1 if a field is out of range.
   int validate_and_prepare();
-  // Updates n elements of a parameter. `state` has the parameter, followed by its accumulators.
-  void operator()(size_t n, const float* gradients, float* const* state) const;
+  // Updates n elements of a parameter. `parameter_and_state` has the parameter, followed by its accumulators.
+  void operator()(size_t n, const float* gradients, float* const* parameter_and_state) const;
 
  private:
   const optimizer_function& function_;
@@ -67,11 +67,13 @@ class optimizer_rule {
 
 // The kernels for `optimizer_rule`, and for functions that clip values and norms.
 struct optimizer_kernels {
-  void (*sgd_step)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* state);
-  void (*sgd_momentum_step)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* state);
+  void (*sgd_step)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* parameter_and_state);
+  void (*sgd_momentum_step)(const optimizer_sgd_fields&, size_t n, const float* gradients,
+                            float* const* parameter_and_state);
   void (*adam_step)(const optimizer_adam_fields&, const adam_factors&, size_t n, const float* gradients,
-                    float* const* state);
-  void (*rmsprop_step)(const optimizer_rmsprop_fields&, size_t n, const float* gradients, float* const* state);
+                    float* const* parameter_and_state);
+  void (*rmsprop_step)(const optimizer_rmsprop_fields&, size_t n, const float* gradients,
+                       float* const* parameter_and_state);
 
   // Computes the sum of squares of each row of n elements.
   void (*sum_squares)(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t row_stride);

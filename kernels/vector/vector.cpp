@@ -6,7 +6,7 @@ namespace velt {
 
 template <class T> static void multiply_vector(const T* x, T* y, size_t n, T factor, bool accumulate) {
   constexpr size_t type = whole_byte_types::index_of(data_type_of<T>);
-  select_fastest_build(conversion_kernel_table).scale[type](y, x, n, {to_float(factor)}, accumulate, false);
+  select_kernels_for_cpu(conversion_kernel_table).scale[type](y, x, n, {to_float(factor)}, accumulate, false);
 }
 
 template <class T> void scale_vector(const T* x, T* y, size_t n, T factor) { multiply_vector(x, y, n, factor, false); }

@@ -82,7 +82,7 @@ bool is_valid_operation(const velt_graph_softmax_params& params, const Operands&
   loop_nest<2> nest;
   nest.run_length = params.inner_size;
   const auto add_dimension = [&](uint64_t size, uint64_t out_stride, uint64_t in_stride) {
-    nest.add(size, {static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
+    nest.add_dimension(size, {static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
   };
   add_dimension(std::max<uint64_t>(params.axis_size, 1), params.out_axis_stride, params.in_axis_stride);
   add_dimension(params.outer_size, params.out_outer_stride, params.in_outer_stride);

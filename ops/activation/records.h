@@ -69,14 +69,14 @@ inline softmax_plan<2, 1> read_softmax_record(const velt_graph_softmax_params& p
   };
   const std::array<ptrdiff_t, 2> outer_strides = make_strides(params.out_outer_stride, params.in_outer_stride);
   if (params.axis_size == 0) {
-    plan.group.add(params.inner_size, {1, 1});
+    plan.group.add_dimension(params.inner_size, {1, 1});
     plan.adjacent_groups = params.outer_size;
     plan.group_stride = outer_strides;
   } else {
-    plan.group.add(params.axis_size, make_strides(params.out_axis_stride, params.in_axis_stride));
+    plan.group.add_dimension(params.axis_size, make_strides(params.out_axis_stride, params.in_axis_stride));
     plan.adjacent_groups = params.inner_size;
     plan.group_stride = {1, 1};
-    if (params.outer_size != 1) plan.outer_nest.add(params.outer_size, outer_strides);
+    if (params.outer_size != 1) plan.outer_nest.add_dimension(params.outer_size, outer_strides);
   }
   plan.split = make_single_chunk(plan.outer_nest.run_count(), plan.adjacent_groups);
   return plan;

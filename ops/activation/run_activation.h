@@ -32,7 +32,7 @@ nest_plan<N> plan_classic_activation(const std::array<view, N>& operands, VELTAc
                                      size_t threads) {
   nest_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
   plan.split =
-      split_classic_layer({plan.nest.run_count(), 1, plan.nest.run_length, true}, is_transcendental(function), threads);
+      split_filter_work({plan.nest.run_count(), 1, plan.nest.run_length, true}, is_transcendental(function), threads);
   return plan;
 }
 

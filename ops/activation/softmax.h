@@ -49,7 +49,7 @@ template <size_t N> softmax_plan<N> plan_softmax(std::span<const view, N> operan
   for (size_t k = 0; k < out.rank; ++k) {
     std::array<ptrdiff_t, N> strides;
     for (size_t i = 0; i < N; ++i) strides[i] = operands[i].stride[k];
-    (axes >> k & 1 ? plan.group : plan.outer_nest).add(out.size[k], strides);
+    (axes >> k & 1 ? plan.group : plan.outer_nest).add_dimension(out.size[k], strides);
   }
   for (loop_nest<N>* nest : {&plan.group, &plan.outer_nest}) {
     remove_unit_dimensions(*nest);

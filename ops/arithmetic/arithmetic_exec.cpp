@@ -42,7 +42,7 @@ void run_kernel_and_cache_call(const OpCall& call, const arithmetic_kernel& kern
   const size_t n = plan.element_count();
   // usually, a single kernel call computes all elements
   if (is_single_run(plan) && !exceeds_caches(n * element_bytes(operands.type[0]), 1)) {
-    const auto kernel_function = kernel.compute_elements[broadcast_mask_of(plan.broadcast)];
+    const auto kernel_function = kernel.compute_elements[broadcast_mask_of(plan.is_broadcast)];
     kernel_function(operands.data[0], &operands.data[1], n);
     // Don't cache the call if it has constants, because these are on the stack of this function.
     const bool has_constants = N < 4 && operands.data[N];

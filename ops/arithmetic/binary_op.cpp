@@ -94,8 +94,8 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& i
     const nest_plan<3> plan = plan_elementwise<3>(
         std::array{view_of(*output("output")), view_of(*input("input0")), view_of(*input("input1"))},
         run_rule::longest, is_transcendental_arithmetic_function(function), single_thread);
-    const bool is_scalar0 = plan.nest.run_length == 0 || plan.broadcast[1],
-               is_scalar1 = plan.nest.run_length == 0 || plan.broadcast[2];
+    const bool is_scalar0 = plan.nest.run_length == 0 || plan.is_broadcast[1],
+               is_scalar1 = plan.nest.run_length == 0 || plan.is_broadcast[2];
     if (mixed_precision) call.kernel_id = KERNEL_ARITHMETIC_UPCONVERT_ADD;
     else if (unit == TargetUnit::Default) call.kernel_id = KERNEL_ARITHMETIC_BINARY;
     else call.kernel_id = arithmetic_binary_device_kernel_id(dynamic_record, plan, unit);

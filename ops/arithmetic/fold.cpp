@@ -26,7 +26,7 @@ template <size_t N, class F> void for_each_element(const std::array<view, N>& op
   parallel_elementwise(plan, [&](std::array<ptrdiff_t, N> offset, size_t n) {
     for (; n > 0; --n) {
       compute_element(std::as_const(offset));
-      for (size_t i = 0; i < N; ++i) offset[i] += !plan.broadcast[i];
+      for (size_t i = 0; i < N; ++i) offset[i] += !plan.is_broadcast[i];
     }
   });
 }

@@ -64,7 +64,7 @@ class fused_step {
   bool single_thread() const { return single_thread_; }
   bool has_short_runs() const { return other_input_.data && velt::has_short_runs(plan_.nest, max_short_run_length); }
   void load_short_runs(input_packer& packer) const {
-    packer.set_input(plan_.nest, 1, plan_.broadcast[1], other_input_.data, element_bytes(other_input_.data_type));
+    packer.set_input(plan_.nest, 1, plan_.is_broadcast[1], other_input_.data, element_bytes(other_input_.data_type));
   }
 
   // Computes n elements, starting at element `first_element` of the output. `in` has the n elements of the previous
@@ -72,13 +72,13 @@ class fused_step {
   void compute(void* out, const void* in, size_t first_element, size_t n, input_packer* packer) const {
     if (!kernel_) return compute_elements_(out, in, n);
     const void* inputs[3] = {in, in};
-    const unsigned broadcast_mask = plan_.broadcast[1] ? 1u << (1 - input_index_) : 0;
+    const unsigned broadcast_mask = plan_.is_broadcast[1] ? 1u << (1 - input_index_) : 0;
     if (other_input_.data && plan_.nest.rank == 0) {
       inputs[1 - input_index_] =
-          element_ptr(other_input_, plan_.broadcast[1] ? 0 : static_cast<ptrdiff_t>(first_element));
+          element_ptr(other_input_, plan_.is_broadcast[1] ? 0 : static_cast<ptrdiff_t>(first_element));
       return kernel_->compute_elements[broadcast_mask](out, inputs, n);
     }
-    if (other_input_.data && has_short_runs()) inputs[1 - input_index_] = packer->packed_elements(first_element, n);
+    if (other_input_.data && has_short_runs()) inputs[1 - input_index_] = packer->get_packed_elements(first_element, n);
     if (!other_input_.data || has_short_runs()) return kernel_->compute_elements[0](out, inputs, n);
     const size_t length = plan_.nest.run_length, element_size = element_bytes(out_.data_type);
     size_t done_count = 0;
@@ -87,8 +87,8 @@ class fused_step {
                    const size_t column = (first_element + done_count) % length,
                                 count = std::min(length - column, n - done_count);
                    inputs[input_index_] = static_cast<const std::byte*>(in) + done_count * element_size;
-                   inputs[1 - input_index_] =
-                       element_ptr(other_input_, offset[1] + (plan_.broadcast[1] ? 0 : static_cast<ptrdiff_t>(column)));
+                   inputs[1 - input_index_] = element_ptr(
+                       other_input_, offset[1] + (plan_.is_broadcast[1] ? 0 : static_cast<ptrdiff_t>(column)));
                    kernel_->compute_elements[broadcast_mask](static_cast<std::byte*>(out) + done_count * element_size,
                                                              inputs, count);
                    done_count += count;

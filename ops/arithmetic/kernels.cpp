@@ -113,7 +113,7 @@ uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_d
     if (params.sme_class != 2 || (type != VELTDataTypeFloat32 && type != VELTDataTypeBFloat16)) return generic_kernel;
     const uint32_t first_kernel =
         KERNEL_ARITHMETIC_VADD_FP32_SME2 + (is_add ? 0 : 3) + (type == VELTDataTypeBFloat16 ? 6 : 0);
-    return plan.broadcast[1] ? first_kernel + 2 : first_kernel + plan.broadcast[2];
+    return plan.is_broadcast[1] ? first_kernel + 2 : first_kernel + plan.is_broadcast[2];
   }
   if (generation < 2) return generic_kernel;
   // Kernel ids for VXA generation 3. Those for generation 2 are less by 1. If the second input is a scalar, the id is
@@ -130,7 +130,7 @@ uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_d
     if (entry.type != type || entry.is_add != is_add) continue;
     if (generation == 2 && type == VELTDataTypeBFloat16) return generic_kernel;
     const uint32_t id =
-        plan.broadcast[1] ? entry.scalar_first : entry.vectors + entry.scalar_second_offset * plan.broadcast[2];
+        plan.is_broadcast[1] ? entry.scalar_first : entry.vectors + entry.scalar_second_offset * plan.is_broadcast[2];
     return generation == 2 ? id - 1 : id;
   }
   return generic_kernel;

@@ -59,7 +59,7 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, 
           (input.size[input_axis] == 1 && (output.size[output_axis] > 1 || rule == run_rule::last_axis_first));
       strides[j] = is_broadcast ? 0 : input.stride[input_axis];
     }
-    nest.add(output.size[output_axis], strides);
+    nest.add_dimension(output.size[output_axis], strides);
   }
   if (nest.run_count() == 0) {
     (nest = {}).run_length = 0;
@@ -73,8 +73,8 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, 
   // Only classic layers broadcast the input of functions with one input.
   const bool allows_broadcast = N > 2 || rule == run_rule::first_axis_first;
   const bool is_last_input_broadcast = nest.rank > 0 && nest.stride[N - 1][0] == 0;
-  plan.broadcast = split_off_run(nest, allows_broadcast);
-  if constexpr (N == 2) plan.broadcast[1] = allows_broadcast && is_last_input_broadcast;
+  plan.is_broadcast = split_off_run(nest, allows_broadcast);
+  if constexpr (N == 2) plan.is_broadcast[1] = allows_broadcast && is_last_input_broadcast;
   if (rule != run_rule::longest) {
     remove_unit_dimensions(nest);
     merge_dimensions(nest);

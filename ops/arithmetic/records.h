@@ -78,7 +78,7 @@ template <size_t N> elementwise_runs<N> make_runs_record(const nest_plan<N>& pla
 // Gives access to a serialized plan. Most operations are a single run, so that the loop nest needn't be loaded.
 template <size_t N> struct stored_plan {
   const elementwise_runs<N>& runs;
-  std::array<bool, N> broadcast{};
+  std::array<bool, N> is_broadcast{};
 
   size_t element_count() const { return runs.contig_size * runs.num_contiguous_regions; }
   friend bool is_single_run(const stored_plan& plan) {
@@ -96,7 +96,7 @@ template <size_t N> struct stored_plan {
     plan.nest.rank = runs.non_contig_rank;
     std::copy_n(runs.non_contig_size, plan.nest.rank, plan.nest.size.begin());
     for (size_t i = 0; i < N; ++i) std::copy_n(runs.non_contig_stride[i], plan.nest.rank, plan.nest.stride[i].begin());
-    plan.broadcast = broadcast;
+    plan.is_broadcast = is_broadcast;
     plan.split = split();
     return plan;
   }

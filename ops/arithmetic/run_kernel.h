@@ -59,7 +59,7 @@ template <size_t N> class kernel_runner {
     for (const VELTDataType type : operands_.type) max_element_size = std::max(max_element_size, element_bytes(type));
     // Kernels with one input compute runs of up to three fp16 elements differently from longer runs, so they aren't
     // packed.
-    const bool are_all_broadcast = broadcast_mask_of(plan_.broadcast) + 1 == 1u << (N - 1);
+    const bool are_all_broadcast = broadcast_mask_of(plan_.is_broadcast) + 1 == 1u << (N - 1);
     if (!velt::has_short_runs(plan_.nest, max_short_run_bytes / max_element_size) || are_all_broadcast ||
         (N == 2 && plan_.nest.run_length <= 3))
       return false;
@@ -68,7 +68,7 @@ template <size_t N> class kernel_runner {
     const bool may_read_unpacked = N == 3 && !activation_ && plan_.nest.run_length % 8 == 0 &&
                                    plan_.nest.run_length * max_element_size > 32;
     for (size_t i = 1; may_read_unpacked && i < N; ++i)
-      if (is_packed_in_each_call(operand_nest(plan_.nest, i), plan_.broadcast[i])) return false;
+      if (is_packed_in_each_call(extract_operand_nest(plan_.nest, i), plan_.is_broadcast[i])) return false;
     return true;
   }
   void run_packed() const {
@@ -79,16 +79,18 @@ template <size_t N> class kernel_runner {
       const size_t begin = rows.begin * run_length;
       input_packer inputs[N - 1];
       for (size_t i = 1; i < N; ++i)
-        inputs[i - 1].set_input(plan_.nest, i, plan_.broadcast[i], operands_.data[i], element_bytes(operands_.type[i]));
-      compute_in_blocks(
-          0, static_cast<std::byte*>(operands_.data[0]) + begin * output_element_size_,
-          (rows.end - rows.begin) * run_length, input_packer::max_elements,
-          [&](size_t i, size_t first, size_t count) { return inputs[i - 1].packed_elements(begin + first, count); });
+        inputs[i - 1].set_input(plan_.nest, i, plan_.is_broadcast[i], operands_.data[i],
+                                element_bytes(operands_.type[i]));
+      compute_in_blocks(0, static_cast<std::byte*>(operands_.data[0]) + begin * output_element_size_,
+                        (rows.end - rows.begin) * run_length, input_packer::max_elements,
+                        [&](size_t i, size_t first, size_t count) {
+                          return inputs[i - 1].get_packed_elements(begin + first, count);
+                        });
     });
   }
 
   void run_unpacked() const {
-    const unsigned broadcast_mask = broadcast_mask_of(plan_.broadcast);
+    const unsigned broadcast_mask = broadcast_mask_of(plan_.is_broadcast);
     const auto kernel_function = kernel_.compute_elements[broadcast_mask];
     if ((!uses_streaming_stores_ || plan_.nest.run_length * output_element_size_ < min_streamed_bytes) && !activation_)
       return parallel_inner_loops(plan_, [&](const auto& first, const auto& strides, size_t n, size_t run_count) {
@@ -101,12 +103,16 @@ template <size_t N> class kernel_runner {
           }
         });
       }, threads_);
-    parallel_elementwise(plan_, [&](const auto& offset, size_t n) {
-      compute_in_blocks(broadcast_mask, operands_.element_at(0, offset[0]), n, activation_ ? 4096 : n + 1,
-                        [&](size_t i, size_t first, size_t) {
-                  return operands_.element_at(i, offset[i] + (plan_.broadcast[i] ? 0 : static_cast<ptrdiff_t>(first)));
-                });
-    }, threads_);
+    parallel_elementwise(
+        plan_,
+        [&](const auto& offset, size_t n) {
+          compute_in_blocks(broadcast_mask, operands_.element_at(0, offset[0]), n, activation_ ? 4096 : n + 1,
+                            [&](size_t i, size_t first, size_t) {
+                              return operands_.element_at(
+                                  i, offset[i] + (plan_.is_broadcast[i] ? 0 : static_cast<ptrdiff_t>(first)));
+                            });
+        },
+        threads_);
   }
 
   // Computes runs of a single element. Each kernel call handles a whole dimension.
@@ -182,12 +188,12 @@ void run_kernel(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const
   const loop_nest<N>& nest = plan.nest;
   if (is_single_run(plan) && !activation &&
       !exceeds_caches(nest.run_length * element_bytes(operands.type[0]), 1))
-    return kernel.compute_elements[broadcast_mask_of(plan.broadcast)](operands.data[0], &operands.data[1],
-                                                                      nest.run_length);
+    return kernel.compute_elements[broadcast_mask_of(plan.is_broadcast)](operands.data[0], &operands.data[1],
+                                                                         nest.run_length);
   const kernel_runner<N> runner(kernel, plan, operands, threads, activation);
   // If the only input is broadcast, the kernel fills the run with a single result. tanh computes this result
   // differently from other elements, so runs of one element must use the same kernel.
-  const bool is_fill = N == 2 && plan.broadcast[1];
+  const bool is_fill = N == 2 && plan.is_broadcast[1];
   if (runner.should_pack_inputs()) runner.run_packed();
   else if (nest.run_length != 1 || nest.rank == 0 || is_fill) runner.run_unpacked();
   else runner.run_single_elements();

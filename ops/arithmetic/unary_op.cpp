@@ -120,7 +120,7 @@ int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir
     const nest_plan<2> plan =
         plan_elementwise<2>(std::array{view_of(*output("output")), view_of(*input("input"))}, run_rule::longest,
                             is_transcendental_arithmetic_function(function), single_thread);
-    if (plan.nest.run_length == 0) log_when_dumping("VELT, Warning, Trying to generate IR for a zero-sized input");
+    if (plan.nest.run_length == 0) log_verbose_message("VELT, Warning, Trying to generate IR for a zero-sized input");
     call.set_parameters(velt_graph_arithmetic_unary_params{type, function, stored_epsilon, stored_alpha, stored_beta, 0,
                                                            make_runs_record(plan)});
   }
@@ -174,7 +174,7 @@ int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& 
     velt_graph_arithmetic_ternary_params params{operands[0]->data_type, {}, function, {}, 0, make_runs_record(plan)};
     for (size_t i = 0; i < 3; ++i) {
       params.input_type[i] = operands[i + 1]->data_type;
-      params.input_is_scalar[i] = plan.nest.run_length == 0 || plan.broadcast[i + 1];
+      params.input_is_scalar[i] = plan.nest.run_length == 0 || plan.is_broadcast[i + 1];
     }
     call.set_parameters(params);
   }

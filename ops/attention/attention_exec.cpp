@@ -167,7 +167,7 @@ class batch_item_attention {
                 row_stride, temp_panel_);
   }
 
-  const panel_kernels& kernels_ = select_fastest_build(panel_table);
+  const panel_kernels& kernels_ = select_kernels_for_cpu(panel_table);
   const attention_block& block_;
   const half* const input_;
   void* const output_;
@@ -184,7 +184,7 @@ int execute_attention_op(const OpCall& call) {
   if (!load_block_operands(call, block)) return -1;
   loop_nest<2> batch;
   for (size_t d = block.out.rank - 2; d-- > 0;)
-    batch.add(block.out.size[d], {block.out.stride[d], block.input.stride[d]});
+    batch.add_dimension(block.out.size[d], {block.out.stride[d], block.input.stride[d]});
   parallel_apply(batch.run_count(), block.scratch.size[0], [&](size_t i, size_t worker) {
     for_each_run(batch, {i, i + 1}, [&](const auto& offsets, size_t) {
       half* const worker_scratch =

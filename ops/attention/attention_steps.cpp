@@ -277,8 +277,8 @@ std::vector<attention_head_offsets> compute_head_offsets(const attention_steps& 
     loop_nest<3> batch;
     const auto to_signed = [](uint64_t x) { return static_cast<ptrdiff_t>(x); };
     for (size_t i = product.batch_rank; i-- > 0;)
-      batch.add(product.batch_size[i],
-                {to_signed(score_strides[i]), to_signed(first_strides[i]), to_signed(second_strides[i])});
+      batch.add_dimension(product.batch_size[i],
+                          {to_signed(score_strides[i]), to_signed(first_strides[i]), to_signed(second_strides[i])});
     bool covers_each_head_once = batch.run_count() == head_count;
     if (covers_each_head_once)
       for_each_run(batch, all_runs(batch), [&](const auto& offset, size_t) {

@@ -48,7 +48,7 @@ struct packed_layout {
   static constexpr size_t rows_per_chunk = 256;
   size_t chunk_count() const { return block_count() * ceil_div(rows, rows_per_chunk); }
   void pack_chunk(const matrix& source, float* out, size_t chunk) const {
-    const auto pack_as_fp32 = select_fastest_build(gemm_table).element_kernels[source.type_index].pack_as_fp32;
+    const auto pack_as_fp32 = select_kernels_for_cpu(gemm_table).element_kernels[source.type_index].pack_as_fp32;
     const size_t k_block = chunk % block_count(), first_k = k_block * k_block_size,
                  first_row = chunk / block_count() * rows_per_chunk,
                  end_row = std::min(rows, first_row + rows_per_chunk),
@@ -419,10 +419,10 @@ class fused_attention {
                                 element_bytes(steps_.out.data_type);
   }
 
-  const gemm_kernels& gemm_ = select_fastest_build(gemm_table);
+  const gemm_kernels& gemm_ = select_kernels_for_cpu(gemm_table);
   const attention_steps& steps_;
   const score_kernels& softmax_ =
-      select_fastest_build(score_table)[type_list<float, half, bf16>::index_of(steps_.score_shape.data_type)];
+      select_kernels_for_cpu(score_table)[type_list<float, half, bf16>::index_of(steps_.score_shape.data_type)];
   std::vector<attention_head_offsets> heads_;
   std::vector<size_t> key_offsets_, value_offsets_;      // offsets of the matrices to pack, in elements
   const packed_layout keys_, values_;

@@ -9,7 +9,7 @@ namespace velt {
 
 void multiply_panel(const float* panel, size_t depth, const right_matrix& right, size_t columns, float* sums,
                     bool accumulate) {
-  const gemm_kernels& kernels = select_fastest_build(gemm_table);
+  const gemm_kernels& kernels = select_kernels_for_cpu(gemm_table);
   const auto pack = kernels.element_kernels[gemm_type_index(VELTDataTypeFloat16)].pack_as_fp32;
   alignas(64) float packed[32 * k_block_size];
   if (depth == 0 && !accumulate) std::fill_n(sums, panel_rows * columns, 0.0f);
@@ -31,11 +31,11 @@ void multiply_panel(const float* panel, size_t depth, const right_matrix& right,
                                         micropanel_rows,
                                         panel_rows});
     }
-  select_fastest_build(panel_table).round_values(sums, panel_rows * columns);
+  select_kernels_for_cpu(panel_table).round_values(sums, panel_rows * columns);
 }
 
 void load_panel(const half* in, ptrdiff_t row_stride, size_t rows, size_t columns, float* panel) {
-  select_fastest_build(gemm_table)
+  select_kernels_for_cpu(gemm_table)
       .element_kernels[gemm_type_index(VELTDataTypeFloat16)]
       .pack_as_fp32({.in = in,
                      .column_stride = 1,
@@ -48,7 +48,7 @@ void load_panel(const half* in, ptrdiff_t row_stride, size_t rows, size_t column
 
 void store_panel(const float* panel, size_t rows, size_t columns, VELTDataType type, void* out, ptrdiff_t row_stride,
                  float* buffer) {
-  const gemm_kernels& kernels = select_fastest_build(gemm_table);
+  const gemm_kernels& kernels = select_kernels_for_cpu(gemm_table);
   const size_t padded_columns = round_up(columns, 8);
   kernels.element_kernels[gemm_type_index(VELTDataTypeFloat32)].pack_as_fp32(
       {.in = panel, .column_stride = 1, .row_stride = panel_rows, .columns = rows, .rows = columns, .out = buffer,

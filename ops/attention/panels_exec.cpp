@@ -50,9 +50,9 @@ bool load_attention_operands(const OpCall& call, attention_operands& operands) {
       (operands.mask() && !has_shape(operands.mask_or_scale, operands.query_count(), operands.key_count())))
     return false;
   for (size_t d = rank - 2; d-- > 0;)
-    operands.batch.add(operands.queries.size[d],
-                       {operands.out.stride[d], operands.queries.stride[d], operands.keys.stride[d],
-                        operands.values.stride[d], operands.mask() ? operands.mask_or_scale.stride[d] : 0});
+    operands.batch.add_dimension(operands.queries.size[d],
+                                 {operands.out.stride[d], operands.queries.stride[d], operands.keys.stride[d],
+                                  operands.values.stride[d], operands.mask() ? operands.mask_or_scale.stride[d] : 0});
   return true;
 }
 
@@ -77,7 +77,7 @@ void compute_query_tile(const attention_operands& operands, const std::array<ptr
                scores);
   multiply_panel(queries, depth, right_matrix::unpacked(matrix_data(operands.keys, 2), row_stride(operands.keys), 1),
                  key_count, scores, operands.mask());
-  select_fastest_build(panel_table).softmax_rows(scores, key_count, scale);
+  select_kernels_for_cpu(panel_table).softmax_rows(scores, key_count, scale);
   multiply_panel(scores, key_count,
                  right_matrix::unpacked(matrix_data(operands.values, 3), row_stride(operands.values), 1), depth,
                  queries, false);

@@ -38,7 +38,7 @@ int execute_rotation_op(const OpCall& call) {
     return -1;
   const size_t elements = element_count(out), table_size = element_count(cos);
   if (elements == 0) return 0;
-  const attention_kernels& kernels = select_fastest_build(attention_table);
+  const attention_kernels& kernels = select_kernels_for_cpu(attention_table);
   if (out.data_type == VELTDataTypeFloat32)
     rotate_rows<float>(operands, elements / table_size, table_size, kernels.rotate_fp32);
   else rotate_rows<half>(operands, elements / table_size, table_size, kernels.rotate_fp16);

@@ -58,7 +58,7 @@ struct head_attention {
         return -1;
       std::memset(weights, 0, score_count * sizeof(half));
       for (size_t i = 0; i < rows; ++i)
-        if (!select_fastest_build(panel_table)
+        if (!select_kernels_for_cpu(panel_table)
                  .softmax_row(weights + i * padded_keys, scores + i * padded_keys, is_causal ? i + 1 : key_count,
                               scale))
           platform::log("VELT MHA: softmax result is 0.0f");

@@ -188,7 +188,7 @@ bool transposed_conv_matrix_kernel_eligible(const conv_layer_parameters& layer, 
   const auto is_image_contiguous = [](VELTNDArrayDescriptor image) {
     for (size_t k = 1; k < 3; ++k)       // the stride of a dimension with one element doesn't matter
       if (image.size[k] == 1) image.stride[k] = image.size[k - 1] * image.stride[k - 1];
-    return packed_element_count(image) != 0;
+    return element_count_if_packed(image) != 0;
   };
   return !get_target_hardware(settings.target).is_host && stride_area >= 16 &&
          saturating_product({window_size[0], window_size[1]}) <=

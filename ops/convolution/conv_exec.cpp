@@ -21,7 +21,7 @@
 namespace velt {
 
 void dump_layer_if_enabled(const OpCall& call, const conv_layer_parameters& layer, const conv_settings& settings) {
-  if (!get_global_config().parameter_dumps) return;
+  if (!get_global_config().verbose) return;
   const filter_type reported_type = [&] {
     switch (call.op.kernel_id) {
       case KERNEL_CONV_VERSION_2:
@@ -192,7 +192,7 @@ int execute_dynamic_convolution(const OpCall& call, const fused_conv_operations&
   convolution conv = make_convolution(in, out, params.groups, window_axis_of(params, 1, height_of(in), height_of(out)),
                                       window_axis_of(params, 0, width_of(in), width_of(out)), params.single_thread);
   conv.normalization = fused.normalization;
-  if (params.single_thread || get_global_config().parameter_dumps) {
+  if (params.single_thread || get_global_config().verbose) {
     const conv_layer_parameters layer =
         describe_current_layer(in, out, conv, params.weights_type, params.weights_layout);
     dump_layer_if_enabled(call, layer, settings_of(params));

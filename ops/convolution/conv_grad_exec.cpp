@@ -107,7 +107,7 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
       (params.has_input_grad && !have_same_sizes(dx, x)) || (params.has_weight_grad && !have_same_sizes(dw, w)) ||
       (params.has_bias_grad && db.size[0] != w.size[0]))
     return call.fail(unsupported, "the gradient does not fit the convolution");
-  if (get_global_config().parameter_dumps) dump_gradients(params, dy, x, db);
+  if (get_global_config().verbose) dump_gradients(params, dy, x, db);
   if (element_count(dy) == 0) {            // gradients are sums over the elements of dy, so they are 0
     for (const view* result : {&dx, &dw, &db})
       if (element_count(*result)) canonical_zero_fill(*result, result->data);

@@ -16,7 +16,7 @@
 namespace velt {
 namespace {
 
-bool is_packed(const VELTNDArrayDescriptor& d) { return packed_element_count(d) != 0; }
+bool is_packed(const VELTNDArrayDescriptor& d) { return element_count_if_packed(d) != 0; }
 bool is_fp32(const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; }
 // Whether a tensor has 8-bit integers without scale and bias.
 bool is_unscaled_8_bit(const VELTNDArrayDescriptor& d) {

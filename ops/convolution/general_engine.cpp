@@ -219,7 +219,7 @@ general_engine_use decide_general_engine_use(conv_layer_parameters layer, const 
                                              bool allows_optional_use, int32_t target) {
   fill_default_strides(layer);
   if (const char* error_text = find_layer_error(layer, parameters, target))
-    return report_failure_when_dumping<general_engine_use::unused>("VELT CONVOLUTIONS VERSION2: %s", error_text);
+    return report_failure_if_verbose<general_engine_use::unused>("VELT CONVOLUTIONS VERSION2: %s", error_text);
   bool is_required =
       needs_general_engine(layer) || has_fp16_engine(target, layer, parameters) || has_uncommon_types(layer);
   if (!is_required && get_target_hardware(target).is_device &&

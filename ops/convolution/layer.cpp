@@ -72,7 +72,7 @@ VELTNDArrayDescriptor describe_image(const view& tensor) {
 }
 
 bool is_dense(const VELTNDArrayDescriptor& tensor) {
-  return weights_pack_width(&tensor) || packed_element_count(tensor);
+  return weights_pack_width(&tensor) || element_count_if_packed(tensor);
 }
 
 void fill_default_strides(conv_layer_parameters& layer) {

@@ -166,7 +166,7 @@ struct short_run_copier {
                in_element_size = static_cast<ptrdiff_t>(conversion.source_size());
     loop_nest<2> outer_nest = nest;
     outer_nest.remove_dimension(inner_axis);
-    const segment_copy_kernels& kernels = select_fastest_build(segment_copy_table);
+    const segment_copy_kernels& kernels = select_kernels_for_cpu(segment_copy_table);
     for_each_inner_loop(outer_nest, loop_range, [&](const auto& loop_offsets, size_t loop_count) {
       std::byte* const loop_out = out + loop_offsets[0] * out_element_size;
       const std::byte* const loop_in = in + loop_offsets[1] * in_element_size;
@@ -322,7 +322,7 @@ std::optional<permutation_plan> match_permutation(const loop_nest<2>& nest, cons
 void permute_elements(const permutation_plan& plan, size_t threads, void* out, const void* in,
                       size_t element_size) {
   const size_t row_length = plan.row_nest.run_length, inner_loop_rows = plan.row_nest.size[0];
-  const auto permute_rows = select_fastest_build(segment_copy_table).permute_rows;
+  const auto permute_rows = select_kernels_for_cpu(segment_copy_table).permute_rows;
   work_split split = refine_split(split_copy(plan.row_nest.run_count(), row_length, threads == 1), row_length);
   // Each chunk consists of whole inner loops.
   const bool has_short_inner_loops = plan.row_nest.rank > 1 && inner_loop_rows * row_length < 0x1000;
@@ -369,14 +369,16 @@ loop_nest<2> plan_copy(std::span<const copy_axis> axes) {
   loop_nest<2> nest, summing_nest;
   for (const copy_axis& axis : axes) {
     if (axis.size == 0) return nest = {}, nest.run_length = 0, nest;
-    if (axis.size != 1) (axis.out_stride == 0 ? summing_nest : nest).add(axis.size, {axis.out_stride, axis.in_stride});
+    if (axis.size != 1)
+      (axis.out_stride == 0 ? summing_nest : nest).add_dimension(axis.size, {axis.out_stride, axis.in_stride});
   }
   sort_by_output_stride(nest);
   merge_dimensions(nest);
   split_off_run(nest, false);
   if (summing_nest.rank == 0) return nest;
   summing_nest.run_length = nest.run_length;
-  for (size_t k = 0; k < nest.rank; ++k) summing_nest.add(nest.size[k], {nest.stride[0][k], nest.stride[1][k]});
+  for (size_t k = 0; k < nest.rank; ++k)
+    summing_nest.add_dimension(nest.size[k], {nest.stride[0][k], nest.stride[1][k]});
   return summing_nest;
 }
 

@@ -328,7 +328,7 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
   loop_nest<3> sequence_nest;
   for (size_t k = out.rank; k-- > 0;)
     if (k != seq_axis)
-      sequence_nest.add(out.size[k], {out.stride[k], in.stride[k], k == batch_axis ? lengths.stride[0] : 0});
+      sequence_nest.add_dimension(out.size[k], {out.stride[k], in.stride[k], k == batch_axis ? lengths.stride[0] : 0});
   remove_unit_dimensions(sequence_nest);
   sort_by_output_stride(sequence_nest);
   merge_dimensions(sequence_nest);

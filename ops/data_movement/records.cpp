@@ -56,8 +56,8 @@ loop_nest<2> make_copy_nest(const velt_graph_copy_params& params) {
   loop_nest<2> nest;
   nest.run_length = params.contig_size;
   for (size_t k = 0; k < params.non_contig_rank; ++k)
-    nest.add(params.non_contig_size[k], {static_cast<ptrdiff_t>(params.non_contig_dest_stride[k]),
-                                         static_cast<ptrdiff_t>(params.non_contig_src_stride[k])});
+    nest.add_dimension(params.non_contig_size[k], {static_cast<ptrdiff_t>(params.non_contig_dest_stride[k]),
+                                                   static_cast<ptrdiff_t>(params.non_contig_src_stride[k])});
   return nest;
 }
 
@@ -141,11 +141,11 @@ void split_transpose_work(velt_graph_transpose_params& params, bool single_threa
 
 loop_nest<2> make_copy_nest(const velt_graph_transpose_params& params) {
   loop_nest<2> nest;
-  nest.add(params.cols, {1, static_cast<ptrdiff_t>(params.src_col_stride)});
-  nest.add(params.rows, {static_cast<ptrdiff_t>(params.dst_row_stride), 1});
+  nest.add_dimension(params.cols, {1, static_cast<ptrdiff_t>(params.src_col_stride)});
+  nest.add_dimension(params.rows, {static_cast<ptrdiff_t>(params.dst_row_stride), 1});
   for (size_t k = 0; k < params.batch_rank; ++k)
-    nest.add(params.batch_sizes[k], {static_cast<ptrdiff_t>(params.dst_batch_strides[k]),
-                                     static_cast<ptrdiff_t>(params.src_batch_strides[k])});
+    nest.add_dimension(params.batch_sizes[k], {static_cast<ptrdiff_t>(params.dst_batch_strides[k]),
+                                               static_cast<ptrdiff_t>(params.src_batch_strides[k])});
   return nest;
 }
 

@@ -63,7 +63,7 @@ std::optional<contraction_params> plan_einsum(const velt_graph_einsum_params& pa
     subscript_letter& letter = letter_of(subscripts[0][i]);
     const std::optional<size_t> loop_size = broadcast_to_loop_size(letter);
     if (!loop_size) return std::nullopt;
-    contraction.output_nest.add(*loop_size, {letter.stride[0], letter.stride[1], letter.stride[2]});
+    contraction.output_nest.add_dimension(*loop_size, {letter.stride[0], letter.stride[1], letter.stride[2]});
     letter.is_iterated = true;
   }
   const auto add_summed_letters = [&](std::string_view subscript, bool only_shared_with_input1) {
@@ -72,7 +72,7 @@ std::optional<contraction_params> plan_einsum(const velt_graph_einsum_params& pa
       if (letter.is_iterated || (only_shared_with_input1 && !letter.is_in_operand[2])) continue;
       const std::optional<size_t> loop_size = broadcast_to_loop_size(letter);
       if (!loop_size) return false;
-      contraction.sum_nest.add(*loop_size, {letter.stride[1], letter.stride[2]});
+      contraction.sum_nest.add_dimension(*loop_size, {letter.stride[1], letter.stride[2]});
       letter.is_iterated = true;
     }
     return true;
@@ -136,7 +136,7 @@ int execute_dot_product_op(const OpCall& call) {
     return convert_elements(1, VELTDataTypeFloat32, &sum, out.data_type, out.data);
   }
   contraction_params params;
-  params.sum_nest.add(x.size[0], {x.stride[0], y.stride[0]});
+  params.sum_nest.add_dimension(x.size[0], {x.stride[0], y.stride[0]});
   params.out_type = out.data_type, params.a_type = x.data_type, params.b_type = y.data_type;
   return contract(params, out.data, x.data, y.data, 1);
 }

@@ -27,9 +27,9 @@ int multiply_and_add_bias(half* out, ptrdiff_t out_stride, const half* in, ptrdi
   contraction_params params;
   params.out_type = params.a_type = params.b_type = fp16;
   params.accumulate = true;
-  params.output_nest.add(block_columns, {1, 0, 1});
-  params.output_nest.add(rows, {out_stride, in_stride, 0});
-  params.sum_nest.add(layer.input_size, {1, block_columns});
+  params.output_nest.add_dimension(block_columns, {1, 0, 1});
+  params.output_nest.add_dimension(rows, {out_stride, in_stride, 0});
+  params.sum_nest.add_dimension(layer.input_size, {1, block_columns});
   int status = 0;
   for (size_t column = 0; column < layer.output_size && status == 0; column += block_columns)
     status = contract(params, out + column, in, layer.weights + column * layer.input_size, 1);

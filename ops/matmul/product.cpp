@@ -17,7 +17,7 @@ bool load_operands(const OpCall& call, std::initializer_list<view*> operands) {
 
 std::optional<tensor_rows> find_uniform_rows(const view& v) {
   loop_nest<1> nest;
-  for (size_t d = v.rank - 1; d-- > 0;) nest.add(v.size[d], {v.stride[d]});
+  for (size_t d = v.rank - 1; d-- > 0;) nest.add_dimension(v.size[d], {v.stride[d]});
   remove_unit_dimensions(nest), merge_dimensions(nest);
   if (nest.rank > 1) return std::nullopt;
   return tensor_rows{nest.run_count(), v.size[v.rank - 1], nest.stride[0][0]};
@@ -38,8 +38,9 @@ loop_nest<3> batch_nest(const velt_graph_matmul_params& params) {
   const auto to_signed = [](uint64_t stride) { return static_cast<ptrdiff_t>(stride); };
   loop_nest<3> batch;
   for (size_t i = params.batch_rank; i-- > 0;)
-    batch.add(params.batch_size[i], {to_signed(params.out_batch_stride[i]), to_signed(params.right_batch_stride[i]),
-                                     to_signed(params.left_batch_stride[i])});
+    batch.add_dimension(params.batch_size[i],
+                        {to_signed(params.out_batch_stride[i]), to_signed(params.right_batch_stride[i]),
+                         to_signed(params.left_batch_stride[i])});
   return batch;
 }
 

@@ -33,7 +33,7 @@ bool add_batch_dimensions(const view& y, const view& x, loop_nest<3>& row_nest) 
     while (k > 0 && x.size[k - 1] == 1) --k;
     if (i == 0 || k == 0) return i == k;
     if (y.size[i - 1] != x.size[k - 1]) return false;
-    row_nest.add(y.size[i - 1], {y.stride[i - 1], 0, x.stride[k - 1]});
+    row_nest.add_dimension(y.size[i - 1], {y.stride[i - 1], 0, x.stride[k - 1]});
   }
 }
 

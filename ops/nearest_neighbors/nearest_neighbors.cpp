@@ -100,7 +100,7 @@ void neighbor_lists::insert_neighbor(size_t sample, float distance, size_t neigh
 // `first_query` on. Then inserts the queries into the lists of the chunk's samples, and the chunk's samples into the
 // lists of the queries. Samples in the chunk that are new themselves only get neighbors when they are queries.
 void neighbor_lists::compare_chunk(size_t first_sample, size_t count, size_t first_query) {
-  const distance_kernels& kernels = select_fastest_build(distance_table);
+  const distance_kernels& kernels = select_kernels_for_cpu(distance_table);
   const size_t query_count = std::min(queries_per_pass, sample_count_ - first_query),
                compared_in_chunk =
                    compared_sample_count_ > first_sample ? std::min(count, compared_sample_count_ - first_sample) : 0,

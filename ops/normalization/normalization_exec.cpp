@@ -30,7 +30,7 @@ bool has_contiguous_batch_items(const view& tensor) {
 // elements is wrong.
 bool broadcast_to_shape_of(view& parameter, const view& x, uint32_t varying_dimensions) {
   loop_nest<1> nest;
-  for (size_t k = parameter.rank; k-- > 0;) nest.add(parameter.size[k], {parameter.stride[k]});
+  for (size_t k = parameter.rank; k-- > 0;) nest.add_dimension(parameter.size[k], {parameter.stride[k]});
   const size_t parameter_size = element_count(parameter);
   remove_unit_dimensions(nest);
   merge_dimensions(nest);

@@ -81,7 +81,7 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
   const pooling_plan plan(pool, in.data_type, out.data_type, make_strides(in), make_strides(out));
 
   loop_nest<2> channels;
-  for (size_t k : {1, 0}) channels.add(out.size[k], {out.stride[k], in.stride[k]});
+  for (size_t k : {1, 0}) channels.add_dimension(out.size[k], {out.stride[k], in.stride[k]});
   const size_t image_count = channels.run_count(),
                elements_per_image = std::max(element_count(out), element_count(in)) / image_count;
   work_split split = split_groups(image_count, 1, elements_per_image, params.single_thread);

@@ -35,44 +35,47 @@ bool have_contiguous_matching_rows(const view& a, const view& b) {
 class categorical_sampler {
  public:
   static constexpr size_t block_size = weight_block_size;
-  static constexpr size_t count_blocks(size_t count) {
-    return std::max<size_t>(1, (count + block_size - 1) / block_size);
+  static constexpr size_t count_blocks(size_t class_count) {
+    return std::max<size_t>(1, (class_count + block_size - 1) / block_size);
   }
 
-  categorical_sampler(const float* weights, size_t count, double* block_sums)
-      : weights_(weights), count_(count), block_sums_(block_sums) {
-    select_fastest_build(random_table).sum_weight_blocks(weights, count, block_sums);
-    for (size_t i = 1; i < count_blocks(count); ++i) block_sums[i] += block_sums[i - 1];
+  categorical_sampler(const float* weights, size_t class_count, double* block_sums)
+      : weights_(weights), class_count_(class_count), cumulative_block_weights_(block_sums) {
+    select_kernels_for_cpu(random_table).sum_weight_blocks(weights, class_count, block_sums);
+    for (size_t i = 1; i < count_blocks(class_count); ++i) block_sums[i] += block_sums[i - 1];
   }
 
-  float sample(uint32_t word) {
-    const double* const last_block_sum = block_sums_ + count_blocks(count_) - 1;
-    const double target = word * 0x1p-32 * *last_block_sum;
-    const auto block = static_cast<size_t>(std::upper_bound(block_sums_, last_block_sum, target) - block_sums_);
-    if (block != loaded_block_) compute_class_sums(block);
-    const double target_in_block = std::min(block == 0 ? target : target - block_sums_[block - 1], max_target_);
+  float sample(uint32_t random_word) {
+    const double* const last_block_sum = cumulative_block_weights_ + count_blocks(class_count_) - 1;
+    const double target_weight = random_word * 0x1p-32 * *last_block_sum;
+    const auto block = static_cast<size_t>(std::upper_bound(cumulative_block_weights_, last_block_sum, target_weight) -
+                                           cumulative_block_weights_);
+    if (block != loaded_block_) accumulate_class_weights(block);
+    const double target_weight_in_block =
+        std::min(block == 0 ? target_weight : target_weight - cumulative_block_weights_[block - 1], max_target_weight_);
     int64_t class_in_block = 0;
-    for (size_t i = 0; i < padded_size_; ++i) class_in_block += class_sums_[i] <= target_in_block;
+    for (size_t i = 0; i < padded_size_; ++i) class_in_block += cumulative_weights_[i] <= target_weight_in_block;
     return static_cast<float>(block * block_size + static_cast<size_t>(class_in_block));
   }
 
  private:
-  void compute_class_sums(size_t block) {
+  void accumulate_class_weights(size_t block) {
     loaded_block_ = block;
-    const size_t first = block * block_size, n = std::min(block_size, count_ - first);
+    const size_t first = block * block_size, n = std::min(block_size, class_count_ - first);
     double sum = 0;
-    for (size_t i = 0; i < n; ++i) class_sums_[i] = sum += weights_[first + i];
+    for (size_t i = 0; i < n; ++i) cumulative_weights_[i] = sum += weights_[first + i];
     padded_size_ = align_up(n, size_t{4});
-    std::fill(class_sums_ + n, class_sums_ + padded_size_, std::numeric_limits<double>::infinity());
+    std::fill(cumulative_weights_ + n, cumulative_weights_ + padded_size_, std::numeric_limits<double>::infinity());
     // Because of rounding, a random value can lie between the sums of two blocks. It is then moved to the last class of
     // the block that has a weight.
-    max_target_ = std::nextafter(sum, -1.0);
+    max_target_weight_ = std::nextafter(sum, -1.0);
   }
 
   const float* weights_;
-  size_t count_;
-  const double* block_sums_;             // cumulative sums at the end of each block
-  double class_sums_[block_size], max_target_ = 0;  // cumulative sums of the classes in the block that was used last
+  size_t class_count_;
+  const double* cumulative_block_weights_;  // cumulative sums at the end of each block
+  // Cumulative sums of the classes in the block that was used last.
+  double cumulative_weights_[block_size], max_target_weight_ = 0;
   size_t loaded_block_ = ~size_t{0}, padded_size_ = 0;
 };
 
@@ -90,10 +93,10 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
   auto* const block_sums = static_cast<double*>(scratch.data);
   auto* const weights = reinterpret_cast<float*>(block_sums + block_count);
   const element_conversion to_fp32(type, VELTDataTypeFloat32), from_fp32(VELTDataTypeFloat32, type);
-  loop_nest<2> rows;
-  for (size_t k = 1; k < out.rank; ++k) rows.add(out.size[k], {out.stride[k], probabilities.stride[k]});
+  loop_nest<2> row_nest;
+  for (size_t k = 1; k < out.rank; ++k) row_nest.add_dimension(out.size[k], {out.stride[k], probabilities.stride[k]});
   const size_t bytes = element_bytes(type);
-  for_each_run(rows, all_runs(rows), [&](const auto& offset, size_t) {
+  for_each_run(row_nest, all_runs(row_nest), [&](const auto& offset, size_t) {
     to_fp32.convert(class_count, element_ptr(probabilities, offset[1]), weights);
     if (are_logits)
       softmax_across_rows(VELTDataTypeFloat32, softmax_kind::softmax, weights, weights, 1, class_count, class_count);
@@ -101,10 +104,10 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
     auto* result = element_ptr(out, offset[0]);
     for (size_t begin = 0; begin < sample_count; begin += 16, result += 16 * bytes) {
       const size_t n = std::min<size_t>(16, sample_count - begin);
-      uint32_t words[16] = {};
+      uint32_t random_words[16] = {};
       float sampled_classes[16];
-      stream.draw_words(words, n);
-      for (size_t i = 0; i < n; ++i) sampled_classes[i] = sampler.sample(words[i]);
+      stream.draw_words(random_words, n);
+      for (size_t i = 0; i < n; ++i) sampled_classes[i] = sampler.sample(random_words[i]);
       from_fp32.convert(n, sampled_classes, result);
     }
   });

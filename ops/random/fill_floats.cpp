@@ -37,12 +37,13 @@ struct float_filler {
     }
   }
 
-  void fill_from_words(const uint32_t* words, size_t n, float* out) const {
-    const random_kernels& kernels = select_fastest_build(random_table);
+  void fill_from_words(const uint32_t* random_words, size_t n, float* out) const {
+    const random_kernels& kernels = select_kernels_for_cpu(random_table);
     switch (kind) {
-      case random_distribution::normal: return kernels.fill_normal(words, n, first_parameter, second_parameter, out);
-      case random_distribution::bernoulli: return kernels.fill_bernoulli(words, n, first_parameter, out);
-      default: kernels.fill_uniform(words, n, first_parameter, second_parameter, out);
+      case random_distribution::normal:
+        return kernels.fill_normal(random_words, n, first_parameter, second_parameter, out);
+      case random_distribution::bernoulli: return kernels.fill_bernoulli(random_words, n, first_parameter, out);
+      default: kernels.fill_uniform(random_words, n, first_parameter, second_parameter, out);
     }
     if (doubles_values)
       for (size_t i = 0; i < n; ++i) out[i] *= 2;

@@ -22,7 +22,8 @@ struct integer_filler {
   }
 
   void fill(random_stream& stream, size_t n, void* out) const {
-    select_fastest_build(random_table).fill_integers[std::countr_zero(element_size)](stream, n, low, value_count, out);
+    select_kernels_for_cpu(random_table)
+        .fill_integers[std::countr_zero(element_size)](stream, n, low, value_count, out);
   }
 };
 
@@ -36,7 +37,7 @@ template <class T> bool clip_range(int64_t& low, int64_t& high) {
                                 static_cast<int>(high));
 }
 
-bool check_64_bit_range(VELTDataType type, int64_t& low, int64_t high) {
+bool clip_and_check_range(VELTDataType type, int64_t& low, int64_t high) {
   if (low >= high)
     return log_error("VELT Random Fill Uniform Integer: range (%lld, %lld) is empty\n", static_cast<long long>(low),
                     static_cast<long long>(high));
@@ -55,7 +56,7 @@ bool check_range(VELTDataType type, int64_t& low, int64_t& high) {
     case VELTDataTypeInt32: return clip_range<int32_t>(low, high);
     case VELTDataTypeUInt32: return clip_range<uint32_t>(low, high);
     case VELTDataTypeInt64:
-    case VELTDataTypeUInt64: return check_64_bit_range(type, low, high);
+    case VELTDataTypeUInt64: return clip_and_check_range(type, low, high);
     default: return log_error("VELT Random Fill Uniform Integer: Unsupported data type");
   }
 }
@@ -68,9 +69,9 @@ int random_fill_uniform_int(random_generator& generator, const VELTNDArrayDescri
     return report_failure_with_errno("VELT Random Fill Uniform Integer: Invalid descriptor");
   if (!check_range(tensor.data_type, low, high)) return -1;
   const std::lock_guard guard(generator.lock);
-  const uint64_t first = static_cast<uint64_t>(low), count = static_cast<uint64_t>(high) - first;
+  const uint64_t min_value = static_cast<uint64_t>(low), value_count = static_cast<uint64_t>(high) - min_value;
   fill_rows(generator.stream, tensor, layer_thread_count(generator.parameters),
-            integer_filler{first, count, element_bytes(tensor.data_type), !std::has_single_bit(count)});
+            integer_filler{min_value, value_count, element_bytes(tensor.data_type), !std::has_single_bit(value_count)});
   return 0;
 }
 

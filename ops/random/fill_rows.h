@@ -33,13 +33,13 @@ template <class Filler> void fill_rows(random_stream& stream, const view& out, s
     split = {true, row_count, std::max<size_t>(1, default_chunk_size / row_length),
              std::min(row_length, default_chunk_size)};
   random_stream final_stream = stream;
-  for_each_chunk(split, row_length, threads, [&](range chunk_rows, size_t first, size_t count) {
+  for_each_chunk(split, row_length, threads, [&](range chunk_rows, size_t first_column, size_t column_count) {
     random_stream chunk_stream = stream;
-    chunk_stream.skip_words(chunk_rows.begin * filler.count_words(row_length) + filler.count_words(first));
-    for_each_run(nest, chunk_rows, [&](const auto& row, size_t) {
-      filler.fill(chunk_stream, count, element_ptr(out, row[0] + static_cast<ptrdiff_t>(first)));
+    chunk_stream.skip_words(chunk_rows.begin * filler.count_words(row_length) + filler.count_words(first_column));
+    for_each_run(nest, chunk_rows, [&](const auto& row_offsets, size_t) {
+      filler.fill(chunk_stream, column_count, element_ptr(out, row_offsets[0] + static_cast<ptrdiff_t>(first_column)));
     });
-    if (chunk_rows.end == row_count && first + count == row_length) final_stream = chunk_stream;
+    if (chunk_rows.end == row_count && first_column + column_count == row_length) final_stream = chunk_stream;
   });
   stream = final_stream;
 }

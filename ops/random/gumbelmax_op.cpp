@@ -21,7 +21,7 @@ int gumbelmax::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensor
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_GUMBELMAX, {"output"}, {"input"});
   call.set_parameters(gumbelmax_params{1, 0, static_cast<uint64_t>(input("input")->num_elements()),
                                        static_cast<uint64_t>(output("output")->num_elements()), gumbel_buffer_size});
-  call.persistent_offset = offset_;
+  call.persistent_offset = persistent_memory_offset_;
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -13,12 +13,12 @@ class gumbelmax : public Operation {
   std::string to_string() const override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   Tensor* get_persistent_memory() const override;
-  void set_persistent_memory_offset(uint64_t offset) override { offset_ = offset; }
+  void set_persistent_memory_offset(uint64_t offset) override { persistent_memory_offset_ = offset; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
   mutable std::unique_ptr<Tensor> memory_;       // created by the first call of `get_persistent_memory`
-  uint64_t offset_ = IR::none;
+  uint64_t persistent_memory_offset_ = IR::none;
 };
 
 }  // namespace velt::graph_compiler::op

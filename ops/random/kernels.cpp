@@ -68,10 +68,10 @@ int deduce_random_shape(const ShapeCall& call) {
   if (params.is_shaped_like) return write_output_shape(call, {}, input_sizes(call));
   if (!call.are_input_values_known(0)) return mark_sizes_unknown(call);
   int64_t sizes[max_rank];
-  const auto count = static_cast<size_t>(call.output().rank);
-  if (!call.read_input_ints(0, std::span(sizes).first(count))) return -1;
+  const auto output_rank = static_cast<size_t>(call.output().rank);
+  if (!call.read_input_ints(0, std::span(sizes).first(output_rank))) return -1;
   QEF::shape result;
-  for (size_t k = 0; k < count; ++k)
+  for (size_t k = 0; k < output_rank; ++k)
     if (sizes[k] < 0 || !result.add(sizes[k])) return call.fail(error, "random op: sizes must not be negative");
   return write_output_shape(call, {}, result);
 }

@@ -33,10 +33,11 @@ int random::validate() {
   if (!is_floating(type))
     return reject(*this, unsupported, "random op only supports fp16, fp32, and bf16 output operands"), -1;
   // Logs an error if a parameter is invalid, and a warning if all values would be equal.
-  const auto check_parameter = [&](bool is_invalid, bool is_constant, const char* name, const char* requirement) {
+  const auto check_parameter = [&](bool is_invalid, bool gives_constant_output, const char* name,
+                                   const char* requirement) {
     if (is_invalid)
       return reject(*this, unsupported, std::string(name) + " random op requires valid " + requirement), -1;
-    if (is_constant)
+    if (gives_constant_output)
       reject(*this, MessageLevel::warning, std::string(name) + " random op could be replaced by a constant");
     return 0;
   };
@@ -117,7 +118,7 @@ int random::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, 
   const float parameters[][2] = {{low, high}, {mean, stddev}, {}, {prob, 0}};
   if (distribution == random_distribution::undefined)
     return reject(*this, unsupported, "VELT Graph unsupported random op type"), -1;
-  const auto& [first, second] = parameters[static_cast<size_t>(distribution)];
+  const auto& [first_parameter, second_parameter] = parameters[static_cast<size_t>(distribution)];
   random_op_params params{};
   params.distribution = static_cast<uint8_t>(distribution);
   params.single_thread = has_single_thread_option(*this);
@@ -126,7 +127,7 @@ int random::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, 
   if (distribution == random_distribution::categorical)
     params.first = logits, params.second = static_cast<uint32_t>(size);
   else if (!params.has_seed_input)
-    params.first = std::bit_cast<uint32_t>(first), params.second = std::bit_cast<uint32_t>(second);
+    params.first = std::bit_cast<uint32_t>(first_parameter), params.second = std::bit_cast<uint32_t>(second_parameter);
   if (!params.has_seed_input) params.seed = static_cast<uint32_t>(seed);
   return emit_kernel_call(builder, *this, ir_tensors, KERNEL_RANDOM, params, {"output"},
                           {"input?", "shaped_like?", "shape?", "low?", "high?", "mean?", "stddev?", "prob?", "seed?"});

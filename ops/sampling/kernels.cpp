@@ -98,7 +98,7 @@ int execute_resize_op(const OpCall& call, view out, view in) {
   };
   const image_resize resize(make_taps(row_axis), make_taps(column_axis), in.data_type);
   loop_nest<2> planes;
-  for (size_t k = row_axis; k-- > 0;) planes.add(in.size[k], {out.stride[k], in.stride[k]});
+  for (size_t k = row_axis; k-- > 0;) planes.add_dimension(in.size[k], {out.stride[k], in.stride[k]});
   const size_t height = out.size[row_axis];
   work_split split = make_single_chunk(planes.run_count() * height, 1);
   split.parallel = !params.single_thread && split.run_count * out.size[column_axis] >= min_parallel_elements;

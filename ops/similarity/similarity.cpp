@@ -50,7 +50,7 @@ void compute_cosines(const vector_sets& sets, const float* products, float* inve
 }
 
 void compute_distances(const vector_sets& sets, const float* products, const float* squared_lengths, float* out) {
-  const auto distances_from_products = select_fastest_build(distance_table).compute_from_products;
+  const auto distances_from_products = select_kernels_for_cpu(distance_table).compute_from_products;
   const auto *const x = static_cast<const float*>(sets.x), *const y = static_cast<const float*>(sets.y);
   for (uint64_t i = 0; i < sets.x_count; ++i)
     distances_from_products({.x = x + i * sets.length, .y = y, .length = sets.length, .count = sets.y_count,
@@ -87,7 +87,7 @@ int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_
   auto* const products = static_cast<float*>(workspace);
   float* const scratch = products + x_count * y_count;
   if (const int status = compute_dot_products(sets, VELTDataTypeFloat32, products, nullptr, scratch)) return status;
-  const auto sum_squares = select_fastest_build(optimizer_table).sum_squares;
+  const auto sum_squares = select_kernels_for_cpu(optimizer_table).sum_squares;
   const auto stride = static_cast<ptrdiff_t>(vector_length);
   sum_squares(scratch, static_cast<const float*>(x_data), vector_length, x_count, stride);
   sum_squares(scratch + x_count, static_cast<const float*>(y_data), vector_length, y_count, stride);

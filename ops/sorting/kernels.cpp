@@ -72,7 +72,7 @@ int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
   if (!can_hold_indices(out.data_type, n)) return call.fail(unsupported, index_type_too_small);
   nest_plan<2> row_plan;
   for (size_t k = 0; k < in.rank; ++k)
-    if (k != axis) row_plan.nest.add(in.size[k], {out.stride[k], in.stride[k]});
+    if (k != axis) row_plan.nest.add_dimension(in.size[k], {out.stride[k], in.stride[k]});
   // Cost of sorting an element, relative to the cost of adding an element to a sum.
   constexpr size_t element_cost = 32;
   row_plan.split = split_groups(row_plan.nest.run_count(), 1, element_cost * n, params.single_thread);

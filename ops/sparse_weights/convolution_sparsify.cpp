@@ -134,7 +134,7 @@ int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VE
   if (values->size[0] == 0) return report_failure("VELT Convolution Sparse: Number of nonzeros is 0");
   if (!weight_count || !is_fp32_or_fp16(layer->w_desc)) return -1;
   if (values->size[0] > *weight_count / 2) return report_failure(too_dense_message);
-  if (indices->stride[0] == 1 && get_global_config().parameter_dumps)
+  if (indices->stride[0] == 1 && get_global_config().verbose)
     report_failure("VELT Fully Convolution Sparse COO: probably wrong stride size %zu", indices->stride[0]);
   try {
     std::vector<float> dense_values(*weight_count);          // large enough for fp32 and fp16 weights

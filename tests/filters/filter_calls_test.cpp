@@ -129,7 +129,7 @@ TEST(FilterCalls, WrappersRunTheFilterInside) {
   float x[3] = {1, 0, 2}, y[2] = {};
   EXPECT_EQ(VELTFilterApply(wrapper, x, y), 0);
   EXPECT_EQ(values(y, y + 2), values({7, 16}));
-  EXPECT_STREQ(filter_type_name(as_record(wrapper)), "FullyConnected");
+  EXPECT_STREQ(filter_type_name(as_filter_base(wrapper)), "FullyConnected");
   wrapper_filter outer{{filter_type::wrapper}, static_cast<filter_record*>(wrapper.filter)};
   test::LogCapture log;
   EXPECT_EQ(VELTFilterApply(&outer, x, y), -1);

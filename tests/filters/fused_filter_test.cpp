@@ -47,7 +47,7 @@ int apply_tripling(const tripling_layer& layer, const filter_call& call) {
   return 0;
 }
 
-const second_layer_type tripling_functions = {
+const fused_layer_functions tripling_functions = {
     .dump_title = "VELT => NORM ",
     .input_descriptor = [](const void* d) -> const VELTNDArrayDescriptor& { return as_layer(d).in; },
     .output_descriptor = [](const void* d) -> const VELTNDArrayDescriptor& { return as_layer(d).out; },

@@ -208,9 +208,9 @@ TEST(Layout, SmallHelpers) {
   EXPECT_EQ(order, (std::array<size_t, 4>{3, 1, 0, 2}));
   EXPECT_EQ(swap_matrix_axis_bits(VELTDataLayoutRowMajorMatrix, 0b0101), 0b0110u);
   EXPECT_EQ(swap_matrix_axis_bits(VELTDataLayoutColumnMajorMatrix, 0b0101), 0b0101u);
-  EXPECT_EQ(packed_element_count(make_descriptor(VELTDataLayout2DFirstMajor, {4, 4}, {1, 4})), 16u);
+  EXPECT_EQ(element_count_if_packed(make_descriptor(VELTDataLayout2DFirstMajor, {4, 4}, {1, 4})), 16u);
   // half of a matrix
-  EXPECT_EQ(packed_element_count(make_descriptor(VELTDataLayout2DFirstMajor, {4, 2}, {1, 4})), 0u);
+  EXPECT_EQ(element_count_if_packed(make_descriptor(VELTDataLayout2DFirstMajor, {4, 2}, {1, 4})), 0u);
   for (const auto& [layout, width] : {std::array<size_t, 2>{0x40010, 32}, {0x40011, 64}, {0x40012, 16}, {0x40000, 0}}) {
     const VELTNDArrayDescriptor weights = make_descriptor(static_cast<VELTDataLayout>(layout), {1, 1, 1, 1});
     EXPECT_EQ(weights_pack_width(&weights), width);

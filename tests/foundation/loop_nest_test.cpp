@@ -11,9 +11,9 @@ namespace {
 // Returns a nest with a contiguous output [2, 3, 4] and a transposed input.
 loop_nest<2> make_transposed_nest() {
   loop_nest<2> nest;
-  nest.add(4, {1, 6});
-  nest.add(3, {4, 2});
-  nest.add(2, {12, 1});
+  nest.add_dimension(4, {1, 6});
+  nest.add_dimension(3, {4, 2});
+  nest.add_dimension(2, {12, 1});
   return nest;
 }
 
@@ -41,9 +41,9 @@ TEST(LoopNest, EveryFormVisitsTheSameElements) {
 
 TEST(LoopNest, PackedOperandsBecomeOneRun) {
   loop_nest<2> nest;
-  nest.add(4, {1, 1});
-  nest.add(1, {4, 9});
-  nest.add(3, {4, 4});
+  nest.add_dimension(4, {1, 1});
+  nest.add_dimension(1, {4, 9});
+  nest.add_dimension(3, {4, 4});
   remove_unit_dimensions(nest);
   merge_dimensions(nest);
   EXPECT_FALSE(split_off_run(nest)[1]);
@@ -54,8 +54,8 @@ TEST(LoopNest, PackedOperandsBecomeOneRun) {
 
 TEST(LoopNest, SizeZeroVisitsNothing) {
   loop_nest<1> nest;
-  nest.add(5, {1});
-  nest.add(0, {5});
+  nest.add_dimension(5, {1});
+  nest.add_dimension(0, {5});
   merge_into_run(nest);
   EXPECT_EQ(nest.run_count(), 0u);
   for_each_run(nest, all_runs(nest), [](const auto&, size_t) { FAIL(); });
@@ -82,8 +82,8 @@ TEST(WorkSplit, StoredValues) {
 TEST(WorkSplit, PiecesCoverEveryElementOnce) {
   nest_plan<2> plan;
   plan.nest.run_length = 1000;
-  plan.nest.add(7, {1000, 0});
-  plan.broadcast = {false, true};
+  plan.nest.add_dimension(7, {1000, 0});
+  plan.is_broadcast = {false, true};
   plan.split = {true, 7, 2, 300};
   std::vector<int> visits(7000);
   parallel_runs(plan, [&](const auto& offset, size_t count) {

@@ -10,7 +10,7 @@ namespace velt::test {
 
 struct Mark {
   std::string_view category;
-  platform::mark_kind kind;
+  platform::trace_mark_kind kind;
   std::string_view name, text;
 };
 // null disables marks
@@ -30,7 +30,7 @@ namespace velt::platform {
 
 const char marks_are_disabled[] = "signposts are disabled";
 
-void emit_mark(mark_kind kind, uint64_t, const char* name, const char* text) {
+void emit_trace_mark(trace_mark_kind kind, uint64_t, const char* name, const char* text) {
   if (test::mark_listener) test::mark_listener({get_layer_log().category, kind, name, text});
 }
 

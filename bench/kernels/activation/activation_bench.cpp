@@ -108,7 +108,7 @@ template <class T, class F> void run_eigen(benchmark::State& state, F f) {
 
 template <class F>
 void add_benchmarks(const std::string& name, int function, [[maybe_unused]] F f, size_t n = in_cache) {
-  const activation_kernels* const builds[] = {select_fastest_build(activation_tables), kernels::activation_tables};
+  const activation_kernels* const builds[] = {select_kernels_for_cpu(activation_tables), kernels::activation_tables};
   for (const auto kernels : builds) {
     const std::string library = kernels == builds[0] ? "velt" : "velt_avx";
     const auto size = static_cast<int64_t>(n);

@@ -114,7 +114,7 @@ template <class T, class F> void run_eigen_binary(benchmark::State& state, F f, 
 template <class T, class F>
 void add_unary(const std::string& name, uint32_t code, float min, float max, [[maybe_unused]] F f) {
   const std::string type = std::is_same_v<T, float> ? "/fp32/" : std::is_same_v<T, half> ? "/fp16/" : "/bf16/";
-  const arithmetic_kernels *const fastest_build = &select_fastest_build(unary_kernels),
+  const arithmetic_kernels *const fastest_build = &select_kernels_for_cpu(unary_kernels),
                            *const compared_build = &kernels::unary_kernels;
   benchmark::RegisterBenchmark((name + type + "velt").c_str(), run_unary<T>, fastest_build, code, min, max)
       ->Arg(in_cache);

@@ -73,8 +73,8 @@ template <class F> void measure(benchmark::State& state, const shape& s, F&& mul
 void run_velt(benchmark::State& state, const shape& s, size_t threads) {
   measure(state, s, [&](auto& a, auto& b, auto& c) {
     loop_nest<3> batch;
-    batch.add(s.batch_size, {static_cast<ptrdiff_t>(s.m * s.n), static_cast<ptrdiff_t>(s.m * s.k),
-                             static_cast<ptrdiff_t>(s.k * s.n)});
+    batch.add_dimension(s.batch_size, {static_cast<ptrdiff_t>(s.m * s.n), static_cast<ptrdiff_t>(s.m * s.k),
+                                       static_cast<ptrdiff_t>(s.k * s.n)});
     gemm_batch(make_matrix(a, s.m, s.k, s.is_transposed), make_matrix(b, s.k, s.n), make_matrix(c, s.m, s.n), {}, 1, 0,
                batch, threads);
   });

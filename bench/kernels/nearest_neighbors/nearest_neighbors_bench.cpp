@@ -20,7 +20,7 @@ void distances_in_the_cache(benchmark::State& state) {
   const array<float> x(features * n, -1, 1), compared_to(features * queries_per_pass, -1, 1);
   array<float> distances(n * queries_per_pass, 0, 0);
   for (auto _ : state)
-    select_fastest_build(distance_table)
+    select_kernels_for_cpu(distance_table)
         .fp32(x.data.get(), n, features, compared_to.data.get(), n, distances.data.get());
   report_flops(state, n * queries_per_pass);
 }

@@ -22,8 +22,8 @@ void multiply(benchmark::State& state, size_t block_rows, block_matrix_kernels::
     kernel({row_offsets.data(), column_indices.data(), values.data.get()}, rows, x.data.get(), y.data.get());
   report_throughput(state, values.n, sizeof(half));
 }
-BENCHMARK_CAPTURE(multiply, 4x4, 4, select_fastest_build(block_matrix_table).multiply_4x4_blocks);
-BENCHMARK_CAPTURE(multiply, 16x1, 16, select_fastest_build(block_matrix_table).multiply_16x1_blocks);
+BENCHMARK_CAPTURE(multiply, 4x4, 4, select_kernels_for_cpu(block_matrix_table).multiply_4x4_blocks);
+BENCHMARK_CAPTURE(multiply, 16x1, 16, select_kernels_for_cpu(block_matrix_table).multiply_16x1_blocks);
 BENCHMARK(copy)->Arg(4096 * 4096 / 10 / 4);          // the copy reads half of the bytes, and writes the other half
 
 }  // namespace

@@ -49,8 +49,8 @@ void attend(benchmark::State& state) {
     return v;
   };
   loop_nest<3> score_batch, value_batch;
-  score_batch.add(static_cast<size_t>(heads), {n * n, n * width, n * width});
-  value_batch.add(static_cast<size_t>(heads), {n * width, n * width, n * n});
+  score_batch.add_dimension(static_cast<size_t>(heads), {n * n, n * width, n * width});
+  value_batch.add_dimension(static_cast<size_t>(heads), {n * width, n * width, n * n});
   double gemm_time = 1e9, best = 1e9;
   for (auto _ : state) {
     gemm_time = std::min(gemm_time, bench::measure_seconds([&] {

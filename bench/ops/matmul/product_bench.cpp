@@ -35,7 +35,7 @@ void measure_product(benchmark::State& state, const product& p) {
   std::vector<float> x = make_operand(p.m, p.k), y = make_operand(p.k, p.n), z = make_operand(p.m, p.n);
   loop_nest<3> batch;
   const int64_t rows = p.is_y_shared ? p.batch * p.m : p.m;
-  if (!p.is_y_shared) batch.add(size_t(p.batch), {p.m * p.n, p.k * p.n, p.m * p.k});
+  if (!p.is_y_shared) batch.add_dimension(size_t(p.batch), {p.m * p.n, p.k * p.n, p.m * p.k});
   const auto multiply = [&] {
     gemm_batch(make_matrix(y, p.n, p.k), make_matrix(x, p.k, rows), make_matrix(z, p.n, rows), {}, 1, 0, batch,
                p.single_thread);

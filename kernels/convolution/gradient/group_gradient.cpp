@@ -280,7 +280,7 @@ class group_summation {
       }
   }
 
-  const pixel_kernels& kernels_ = select_fastest_build(pixel_table);
+  const pixel_kernels& kernels_ = select_kernels_for_cpu(pixel_table);
   const layer_planes& planes_;
   const weight_subset& subset_;
   const range output_channels_, groups_;

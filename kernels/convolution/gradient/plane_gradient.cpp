@@ -336,7 +336,7 @@ class tap_summation {
     flush_pairs();
   }
 
-  const pixel_kernels& kernels_ = select_fastest_build(pixel_table);
+  const pixel_kernels& kernels_ = select_kernels_for_cpu(pixel_table);
   const prepared_planes& layer_;
   const weight_subset& subset_;
   const size_t output_channel_count_, block_floats_;

@@ -115,7 +115,7 @@ class weight_summation {
     });
   }
 
-  const pixel_kernels& kernels_ = select_fastest_build(pixel_table);
+  const pixel_kernels& kernels_ = select_kernels_for_cpu(pixel_table);
   const gradient_task& task_;
   const gradient_chunk& chunk_;
   const layer_planes planes_;

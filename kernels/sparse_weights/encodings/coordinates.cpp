@@ -75,7 +75,7 @@ int sparsify_coo(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor
   // If pairs of indices are packed, callers may pass a stride of 1 instead of 2.
   const size_t index_stride = std::max<size_t>(indices->stride[0], 2);
   if (indices->stride[0] == 1)
-    report_failure_when_dumping("VELT Fully Connected Sparse COO: probably wrong stride size %zu", indices->stride[0]);
+    report_failure_if_verbose("VELT Fully Connected Sparse COO: probably wrong stride size %zu", indices->stride[0]);
   return sparsify_coordinates(*shape, *values, *out, request, [&](auto&& store_weight) {
     const auto read_index = [&](size_t index) { return static_cast<uint64_t>(ndarray_get_int(*indices, index)); };
     if (!is_readable(*indices)) return false;

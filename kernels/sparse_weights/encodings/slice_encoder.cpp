@@ -179,7 +179,7 @@ template <class T, const slice_format& format> class encoder {
     for (const slice_group_header& header : headers_)
       single_count += header.single_count, shared_count += header.shared_count, dense_count += header.dense_count;
     constexpr bool is_fp32 = sizeof(T) == sizeof(float);     // the message below doesn't count dense fp32 slices
-    log_when_dumping(
+    log_verbose_message(
         text<256>("VELT Fully Connected Sparse Info: %s batch multi %zu * %zu * %zu, num nonzero %zu, "
                   "number of vxa vecfp %zu, number of vxa matfp+lut %zu, number of vxa matfp %zu, sparsify "
                   "size in bytes: %zu",
@@ -397,7 +397,7 @@ bool encode(const dense_weights& weights, const encode_request& request) {
   encoder<T, format> encoder(weights, has_singles);
   for (size_t first_output = 0; first_output < weights.output_count; first_output += format.outputs_per_group)
     if (!encoder.add_group({first_output, std::min(first_output + format.outputs_per_group, weights.output_count)}))
-      return report_failure_when_dumping<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
+      return report_failure_if_verbose<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
   return encoder.write_buffer(id, request);
 }
 template <uint32_t id, class T, const slice_format& format, bool has_singles>

@@ -119,7 +119,7 @@ class encoder {
 
   bool write_buffer(const encode_request& request) {
     if (nonzero_count_ <= dense_.output_count * groups_.group_count())
-      return report_failure_when_dumping<false>(
+      return report_failure_if_verbose<false>(
           "VELT Fully Connected Sparsify: tried structured %s but number of non zeros is vey low %zu", format_.name,
           nonzero_count_);
     const auto offsets = plan_sections(format_, dense_.input_count, dense_.output_count);
@@ -142,12 +142,12 @@ class encoder {
     if (format_.order == lane_order::blocks_of_32_and_8)
       log_encoding_statistics("fp16 batch single", nonzero_count_, operation_count_, dense_, request);
     else
-      log_when_dumping(text<256>("VELT Fully Connected Sparse Info: fp16 batch single%s %zu * %zu, num non-zero %zu, "
-                                 "number of %s fma %zu, sparsify size in bytes %zu%s",
-                                 format_.log_name, dense_.input_count, dense_.output_count, nonzero_count_,
-                                 format_.unit_name, operation_count_, static_cast<size_t>(buffer.size()),
-                                 format_.has_tiles() ? "\n" : "")
-                           .c_str());
+      log_verbose_message(
+          text<256>("VELT Fully Connected Sparse Info: fp16 batch single%s %zu * %zu, num non-zero %zu, "
+                    "number of %s fma %zu, sparsify size in bytes %zu%s",
+                    format_.log_name, dense_.input_count, dense_.output_count, nonzero_count_, format_.unit_name,
+                    operation_count_, static_cast<size_t>(buffer.size()), format_.has_tiles() ? "\n" : "")
+              .c_str());
     return true;
   }
 

@@ -27,7 +27,7 @@ class encoder {
     for (size_t first_output = 0, width = 0; first_output < dense_.output_count; first_output += width) {
       width = next_span_width(first_output, dense_.output_count, width);
       if (!add_span({first_output, first_output + width}))
-        return report_failure_when_dumping<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
+        return report_failure_if_verbose<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
     }
     return true;
   }
@@ -45,11 +45,12 @@ class encoder {
       nonzero_count += row_nonzeros;
       empty_rows += row_nonzeros == 0;
     }
-    log_when_dumping(text<256>("VELT Fully Connected Sparse Info: fp16 batch single %zu * %zu * %zu, num nonzero %zu, "
-                               "number of vxa vecfp %zu, number of nop vecfp %zu, sparsify size in bytes: %zu",
-                               request.batch_size, dense_.input_count, dense_.output_count, nonzero_count,
-                               weights_.size() / 32, empty_rows, static_cast<size_t>(buffer.size()))
-                         .c_str());
+    log_verbose_message(
+        text<256>("VELT Fully Connected Sparse Info: fp16 batch single %zu * %zu * %zu, num nonzero %zu, "
+                  "number of vxa vecfp %zu, number of nop vecfp %zu, sparsify size in bytes: %zu",
+                  request.batch_size, dense_.input_count, dense_.output_count, nonzero_count, weights_.size() / 32,
+                  empty_rows, static_cast<size_t>(buffer.size()))
+            .c_str());
     return true;
   }
 

@@ -84,7 +84,7 @@ template <class T> class encoder {
     for (range panel{}; panel.end < dense_.output_count;) {
       panel = next_panel<T>(panel.end, dense_.output_count);
       if (!add_panel(panel))
-        return report_failure_when_dumping<false>(
+        return report_failure_if_verbose<false>(
             "VELT Fully Connected Sparsify: not enough memory in scratch memory to encode sparsity");
     }
     return true;

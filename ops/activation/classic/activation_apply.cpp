@@ -78,7 +78,7 @@ size_t merge_channels_into_runs(nest_plan<4>& plan) {
     if (nest.stride[3][k] == 0 || !is_contiguous(0) || !is_contiguous(1) || !is_contiguous(2)) continue;
     nest.run_length *= nest.size[k];
     nest.remove_dimension(k);
-    plan.broadcast = {};
+    plan.is_broadcast = {};
     return pixels_per_channel;
   }
   return 0;
@@ -94,12 +94,12 @@ template <size_t N> void split_by_channels(nest_plan<N>& plan, bool transcendent
     std::array<ptrdiff_t, N> strides;
     for (size_t i = 0; i < N; ++i) strides[i] = nest.stride[i][k];
     nest.remove_dimension(k);
-    nest.add(channel_count, strides);
+    nest.add_dimension(channel_count, strides);
     break;
   }
-  const bool run_has_channels = !plan.broadcast[N - 1];
-  plan.split = split_classic_layer({channel_count, nest.run_count() / channel_count, nest.run_length, run_has_channels},
-                                   transcendental, threads);
+  const bool run_has_channels = !plan.is_broadcast[N - 1];
+  plan.split = split_filter_work({channel_count, nest.run_count() / channel_count, nest.run_length, run_has_channels},
+                                 transcendental, threads);
 }
 
 // --- Forward -------------------------------------------------------------------------------------------------
@@ -221,7 +221,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
   const activation_operand in{const_cast<void*>(call.in), layer.input_desc.data_type,
                               converts_elements ? &layer.input_desc : nullptr};
   if (const size_t n = find_single_run_length(filter, call);
-      n != 0 && !split_classic_layer({1, 1, n, true}, is_transcendental(function), threads).parallel) {
+      n != 0 && !split_filter_work({1, 1, n, true}, is_transcendental(function), threads).parallel) {
     apply_activation(layer.activation, out, in, n);
     return 0;
   }
@@ -388,8 +388,9 @@ int compute_layer_gradient(const activation_filter& filter, layer_gradient& grad
   nest_plan<4> plan = plan_classic_activation(operands, activation.function, threads);
   // Kernels don't support operands whose elements several batch items share. In this case, each element becomes a run
   // of its own.
-  if (plan.nest.run_length > 1 && (plan.broadcast[out_delta] || plan.broadcast[forward_value])) {
-    plan.nest.add(plan.nest.run_length, {1, !plan.broadcast[out_delta], !plan.broadcast[forward_value], 0});
+  if (plan.nest.run_length > 1 && (plan.is_broadcast[out_delta] || plan.is_broadcast[forward_value])) {
+    plan.nest.add_dimension(plan.nest.run_length,
+                            {1, !plan.is_broadcast[out_delta], !plan.is_broadcast[forward_value], 0});
     plan.nest.run_length = 1;
     plan.split = make_single_chunk(plan.nest.run_count(), 1);
   }

@@ -109,7 +109,7 @@ const activation_filter& as_activation(const filter_record& record) {
 
 }  // namespace
 
-const filter_family activation_family = {
+const filter_functions activation_family = {
     .apply = [](const filter_record& f,
                 const filter_call& call) { return activation_filter_apply_batch(as_activation(f), call); },
     .backward = [](const filter_record& f, const filter_call& call, const filter_gradients& g) {
@@ -178,7 +178,7 @@ void destroy_activation_filter(activation_filter* filter) {
 int direct_apply_activation_batch(const activation_layer_parameters& layer, const filter_parameters* parameters,
                                   size_t batch_size, size_t in_stride, size_t out_stride) {
   const filter_call call{batch_size, layer.input_desc.data, in_stride, layer.output_desc.data, out_stride};
-  if (get_global_config().parameter_dumps) dump_activation(layer, copy_filter_parameters(parameters), call);
+  if (get_global_config().verbose) dump_activation(layer, copy_filter_parameters(parameters), call);
   activation_filter filter{};
   if (!init_activation_filter(filter, layer, parameters))
     return report_failure_with_errno("VELT Activation: Failed to init filter");

@@ -20,7 +20,7 @@ struct activation_filter : filter_record {
   size_t thread_count() const { return layer_thread_count(parameters); }
 };
 
-extern const filter_family activation_family;
+extern const filter_functions activation_family;
 
 // Checks the parameters of a layer. Logs an error and returns false if they are invalid.
 bool check_activation_layer(const activation_layer_parameters& layer);

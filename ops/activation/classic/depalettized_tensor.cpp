@@ -31,8 +31,8 @@ depalettized_tensor::depalettized_tensor(const filter_parameters& parameters, co
   is_valid_ = data_;
   if (!is_valid_) return;
   loop_nest<2> nest;
-  for (size_t k = 0; k < out.rank; ++k) nest.add(out.size[k], {in.stride[k], out.stride[k]});
-  nest.add(batch_size, {static_cast<ptrdiff_t>(batch_stride), static_cast<ptrdiff_t>(batch_stride_)});
+  for (size_t k = 0; k < out.rank; ++k) nest.add_dimension(out.size[k], {in.stride[k], out.stride[k]});
+  nest.add_dimension(batch_size, {static_cast<ptrdiff_t>(batch_stride), static_cast<ptrdiff_t>(batch_stride_)});
   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t) {
     static_cast<float*>(memory_->data)[offset[1]] = ndarray_get_float(indices, static_cast<size_t>(offset[0]));
   });

@@ -35,7 +35,7 @@ template <size_t N> class softmax_groups {
   int execute(const filter_parameters& parameters, size_t threads, bool reads_result, F&& compute_groups) {
     const size_t group_length = plan_.group_length();
     plan_.split_for_threads(
-        split_classic_layer({plan_.group_count(), 1, group_length, false}, true, threads).runs_per_chunk);
+        split_filter_work({plan_.group_count(), 1, group_length, false}, true, threads).runs_per_chunk);
     if (groups_per_pass_ == 0) {
       parallel_softmax(plan_, threads, [&](const auto& first, size_t n, size_t) {
         std::array<strided_rows<float>, N> groups;

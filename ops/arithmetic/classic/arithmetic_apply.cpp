@@ -72,8 +72,8 @@ bool compute_outputs(const arithmetic_filter& filter, const operand_views& views
   const kernel_operands<N> operands(tensors);
   const size_t threads = filter.thread_count();
   nest_plan<N> plan = plan_elementwise(tensors, run_rule::first_axis_first);
-  plan.split = split_classic_layer({plan.nest.run_count(), 1, plan.nest.run_length, true},
-                                   filter.function->is_transcendental, threads);
+  plan.split = split_filter_work({plan.nest.run_count(), 1, plan.nest.run_length, true},
+                                 filter.function->is_transcendental, threads);
   const bool fuses_activation = is_elementwise_activation(filter.activation) && plan.nest.run_length > 1;
   run_kernel(kernel, plan, operands, threads, fuses_activation ? &filter.activation : nullptr);
   return fuses_activation || filter.activation.function == 0;
@@ -91,7 +91,7 @@ const arithmetic_kernel* find_forward_kernel(const arithmetic_filter& filter) {
 
 int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithmetic_call& call) {
   if (call.batch_size == 0)
-    return report_failure_when_dumping<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do");
+    return report_failure_if_verbose<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do");
   if (!check_data_pointers(filter, call)) return -1;
 
   const arithmetic_operand& output = filter.output();

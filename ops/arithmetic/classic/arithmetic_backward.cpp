@@ -416,7 +416,7 @@ void compute_gradients(const arithmetic_filter& filter, const backward_operands&
 int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, const arithmetic_call& call,
                                            const arithmetic_deltas& deltas) {
   if (call.batch_size == 0)
-    return report_failure_when_dumping<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do");
+    return report_failure_if_verbose<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do");
   if (!check_backward_call(filter, call, deltas)) return -1;
   const bool has_activation = filter.activation.function != 0;
   if (has_activation && !call.out)
@@ -425,7 +425,7 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
     return report_failure(
         "VELT Arithmetic Filter: Fusion of arithmetic with activation is unsupported for given activation function");
   if (filter.input_count() == 1 && filter.operands[0].type == VELTConstant)
-    return report_failure_when_dumping<0>("VELT Arithmetic Filter: input type is VELTConstant, no gradient to compute");
+    return report_failure_if_verbose<0>("VELT Arithmetic Filter: input type is VELTConstant, no gradient to compute");
   const bool is_select = filter.function->code == VELTArithmeticSelect;
   if (is_select && deltas.in[0])
     return report_failure_with_errno("VELT Arithmetic Filter: in_delta[0] must be NULL for VELTArithmeticSelect");

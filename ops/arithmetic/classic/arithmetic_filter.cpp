@@ -133,7 +133,7 @@ void dump_arithmetic(const arithmetic_filter& filter, const arithmetic_call& cal
   log_dump_line("VELT ARITHMETIC ", details.c_str(), "", &filter.parameters);
 }
 
-const filter_family arithmetic_family = {
+const filter_functions arithmetic_family = {
     .destroy = [](filter_record* f) { destroy_arithmetic_filter(static_cast<arithmetic_filter*>(f)); },
     .append_summary =
         [](const filter_record& record, text<200>& summary) {

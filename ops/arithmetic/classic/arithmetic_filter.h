@@ -34,7 +34,7 @@ struct arithmetic_filter : filter_record {
   }
 };
 
-extern const filter_family arithmetic_family;
+extern const filter_functions arithmetic_family;
 
 // Creates a layer. Logs an error and returns null if the parameters are invalid.
 arithmetic_filter* create_arithmetic_filter(const arithmetic_layer_parameters* layer,

@@ -91,7 +91,7 @@ class packed_backward {
       gradient chunk_gradients[3];
       const void* in[3] = {};
       for (size_t i = 0; i < input_count_; ++i) {
-        if (operands_[first_input + i].tensor) in[i] = inputs[i].packed_elements(first, n);
+        if (operands_[first_input + i].tensor) in[i] = inputs[i].get_packed_elements(first, n);
         if (!operands_[first_delta + i].tensor) continue;
         chunk_gradients[i] = gradients_[i];
         if (has_strides_of_output_gradient(i)) chunk_gradients[i].data = get_element_address(first_delta + i, first);
@@ -111,7 +111,7 @@ class packed_backward {
   }
   void* get_element_address(size_t i, size_t element) const { return element_ptr(*operands_[i].tensor, element); }
   void add_terms_to_gradient(size_t operand, range runs, const float* terms) const {
-    const loop_nest<1> sums = operand_nest(plan_.nest, operand);
+    const loop_nest<1> sums = extract_operand_nest(plan_.nest, operand);
     for_each_inner_loop(sums, runs, [&](const auto& offset, size_t count) {
       (plan_.broadcast[operand] ? add_run_totals : add_runs_to_sums)(
           static_cast<float*>(operands_[operand].tensor->data) + offset[0], sums.stride[0][0], terms, sums.run_length,
@@ -166,11 +166,11 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
       if (delta.size[d] == 1 || !is_included(d)) continue;
       std::array<ptrdiff_t, operand_count> strides;
       for (size_t i = 0; i < operand_count; ++i) strides[i] = stride_of(i, d);
-      nest.add(delta.size[d], strides);
+      nest.add_dimension(delta.size[d], strides);
     }
   };
   const bool has_sums = rows_per_group != 1;
-  if (split_classic_layer({group_count, rows_per_group, nest.run_length, false}, transcendental, threads).parallel) {
+  if (split_filter_work({group_count, rows_per_group, nest.run_length, false}, transcendental, threads).parallel) {
     add_dimensions(is_summed);
     add_dimensions([&](size_t d) { return !is_summed(d); });
   } else {
@@ -190,7 +190,7 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
                                             [](bool is_broadcast) { return is_broadcast; });
   const bool can_split_runs = plan.inner_length ? !has_sums : !sums_within_runs;
   plan.split =
-      split_classic_layer({group_count, rows_per_group, plan.length(), can_split_runs}, transcendental, threads);
+      split_filter_work({group_count, rows_per_group, plan.length(), can_split_runs}, transcendental, threads);
   return plan;
 }
 

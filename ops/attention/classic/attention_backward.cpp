@@ -77,8 +77,8 @@ class attention_gradient_computation {
     int status = store_bias_gradient(delta, stride, gradients_.output.bias, descriptors_.output->bias);
     if (status != 0) return status;
     loop_nest<3> batch;
-    batch.add(call_.batch_size, {static_cast<ptrdiff_t>(filter_.slot_elements_per_item(head_outputs)),
-                                 static_cast<ptrdiff_t>(stride), 0});
+    batch.add_dimension(call_.batch_size, {static_cast<ptrdiff_t>(filter_.slot_elements_per_item(head_outputs)),
+                                           static_cast<ptrdiff_t>(stride), 0});
     status = multiply_matrices(delta, transposed(filter_.output_weights), merge_heads(gradient_matrix(head_outputs, 0)),
                                1, false, batch, threads_);
     gradient_sum weights_gradient("output_weights_delta", descriptors_.output->weights, gradients_.output.weights, 1, 0,
@@ -120,7 +120,7 @@ class attention_gradient_computation {
                                gradient_matrix(projected_values, head_and_item), 1, accumulate);
     if (status == 0 && filter_.dropout) status = repeat_dropout(head_and_item, score_gradient);
     if (status != 0) return status;
-    select_fastest_build(attention_table)
+    select_kernels_for_cpu(attention_table)
         .softmax_gradient[gemm_type_index(softmax_weights.data_type)](static_cast<float*>(score_gradient.data),
                                                                       queries_per_chunk_, softmax_weights.data,
                                                                       filter_.target_length, key_count, query_count);
@@ -254,7 +254,7 @@ class attention_gradient_computation {
       return head_view;
     };
     loop_nest<3> batch;
-    batch.add(call_.batch_size, {input_gradient.item_stride(), static_cast<ptrdiff_t>(item_size), 0});
+    batch.add_dimension(call_.batch_size, {input_gradient.item_stride(), static_cast<ptrdiff_t>(item_size), 0});
     int status = 0;
     for (size_t head = 0; head < (projection.merges_heads ? 1 : filter_.heads) && status == 0; ++head)
       status = multiply_matrices(projection.merges_heads ? merged_gradient : head_gradient(head),
@@ -267,7 +267,7 @@ class attention_gradient_computation {
     if (!weights_sum.has_memory()) return -1;
     const view& weights_gradient = weights_sum.tensor();
     loop_nest<3> head_nest;
-    head_nest.add(filter_.heads, {weights_gradient.stride[2], 0, static_cast<ptrdiff_t>(head_size)});
+    head_nest.add_dimension(filter_.heads, {weights_gradient.stride[2], 0, static_cast<ptrdiff_t>(head_size)});
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view input = projection.input, head_delta = head_gradient(0);
       input.data = element_ptr(step.input.data, input.data_type, item * step.input.item_stride);

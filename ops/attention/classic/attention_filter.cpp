@@ -232,7 +232,7 @@ VELTNDArrayDescriptor get_dropout_rate_pointer(filter_record& record, VELTPointe
 
 }  // namespace
 
-const filter_family multihead_attention_family = {
+const filter_functions multihead_attention_family = {
     .destroy =
         [](filter_record* f) { multihead_attention_filter_destroy(static_cast<multihead_attention_filter*>(f)); },
     .state_size = [](const filter_record& f) {
@@ -267,12 +267,12 @@ void multihead_attention_filter_destroy(multihead_attention_filter* filter) {
 }
 
 void log_multihead_attention_parameters(const multihead_attention_filter& filter) {
-  log_when_dumping(text<256>("VELT MULTIHEAD ATTENTION PARAMETERS: -multihead %zu -TSL %zu -SSL %zu -dm %zu -dk %zu "
-                             "-dv %zu%s",
-                             filter.heads, filter.target_length, filter.source_length, filter.query.input.size[1],
-                             filter.key.columns(), filter.value.columns(),
-                             filter.adds_zero_key ? " -add_zero_attn" : "")
-                       .c_str());
+  log_verbose_message(text<256>("VELT MULTIHEAD ATTENTION PARAMETERS: -multihead %zu -TSL %zu -SSL %zu -dm %zu -dk %zu "
+                                "-dv %zu%s",
+                                filter.heads, filter.target_length, filter.source_length, filter.query.input.size[1],
+                                filter.key.columns(), filter.value.columns(),
+                                filter.adds_zero_key ? " -add_zero_attn" : "")
+                          .c_str());
 }
 
 VELTDataType multihead_attention_filter::slot_type(attention_slot slot) const {

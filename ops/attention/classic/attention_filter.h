@@ -64,7 +64,7 @@ struct multihead_attention_filter : filter_record {
   size_t cache_bytes_per_item() const;                   // of one batch item
 };
 
-extern const filter_family multihead_attention_family;
+extern const filter_functions multihead_attention_family;
 
 // Creates a filter. Returns null after logging an error if the layer is invalid.
 multihead_attention_filter* multihead_attention_filter_create(const multihead_attention_layer_parameters& layer,

@@ -176,9 +176,10 @@ class attention_forward_computation {
     out.size[0] = input.size[0];
     if (projection.merges_heads) out.size[1] *= filter_.heads;
     loop_nest<3> batch;
-    batch.add(item_count_, {item_stride(slot), static_cast<ptrdiff_t>(batched_input.item_stride), 0});
+    batch.add_dimension(item_count_, {item_stride(slot), static_cast<ptrdiff_t>(batched_input.item_stride), 0});
     if (!projection.merges_heads)
-      batch.add(filter_.heads, {out.stride[1] * static_cast<ptrdiff_t>(projection.columns()), 0, weights.stride[2]});
+      batch.add_dimension(filter_.heads,
+                          {out.stride[1] * static_cast<ptrdiff_t>(projection.columns()), 0, weights.stride[2]});
     return multiply_matrices(input, projection.merges_heads ? merged_matrices(weights) : matrix_slice(weights, 0), out,
                              1, has_bias, batch, threads_);
   }
@@ -336,7 +337,7 @@ class attention_forward_computation {
     view heads = slot_matrix(head_outputs, 0, 0);
     heads.size[1] *= filter_.heads;
     loop_nest<3> batch;
-    batch.add(item_count_, {output_item_stride, item_stride(head_outputs), 0});
+    batch.add_dimension(item_count_, {output_item_stride, item_stride(head_outputs), 0});
     return multiply_matrices(heads, filter_.output_weights, output_of_item(0), 1, filter_.output_bias.data, batch,
                              threads_);
   }

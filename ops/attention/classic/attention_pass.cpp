@@ -66,11 +66,11 @@ int multiply_matrices(const view& a, const view& b, const view& c, float alpha, 
     return multiply_matrices(transposed(b), transposed(a), transposed(c), alpha, accumulate, transposed_batch, threads);
   }
   contraction_params params;
-  params.output_nest.add(c.size[0], {c.stride[0], a.stride[0], 0});
-  params.output_nest.add(c.size[1], {c.stride[1], 0, b.stride[1]});
+  params.output_nest.add_dimension(c.size[0], {c.stride[0], a.stride[0], 0});
+  params.output_nest.add_dimension(c.size[1], {c.stride[1], 0, b.stride[1]});
   for (size_t k = 0; k < batch.rank; ++k)
-    params.output_nest.add(batch.size[k], {batch.stride[0][k], batch.stride[1][k], batch.stride[2][k]});
-  params.sum_nest.add(a.size[1], {a.stride[1], b.stride[0]});
+    params.output_nest.add_dimension(batch.size[k], {batch.stride[0][k], batch.stride[1][k], batch.stride[2][k]});
+  params.sum_nest.add_dimension(a.size[1], {a.stride[1], b.stride[0]});
   params.out_type = c.data_type, params.a_type = a.data_type, params.b_type = b.data_type;
   params.alpha = alpha;
   params.accumulate = accumulate;

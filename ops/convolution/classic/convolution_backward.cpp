@@ -137,9 +137,9 @@ bool is_column_layer(const convolution_filter& filter) {
 void reshape_to_layer_tensor(VELTNDArrayDescriptor& delta, const VELTNDArrayDescriptor& layer_tensor,
                              const convolution_filter& filter) {
   ndarray_fill_default_strides(delta);
-  const size_t delta_elements = packed_element_count(delta);
+  const size_t delta_elements = element_count_if_packed(delta);
   if (filter.engine.kind == convolution_engine::fully_connected && delta_elements &&
-      delta_elements == packed_element_count(layer_tensor)) {
+      delta_elements == element_count_if_packed(layer_tensor)) {
     delta.layout = layer_tensor.layout;
     std::ranges::copy(layer_tensor.size, delta.size);
     std::ranges::copy(layer_tensor.stride, delta.stride);

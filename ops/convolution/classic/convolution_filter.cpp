@@ -59,7 +59,7 @@ void dump_ordinary_convolution(filter_type engine, conv_layer_parameters layer, 
 }
 
 // Depthwise layers can't compute gradients, so `backward` is null.
-const filter_family depthwise_convolution_family = {
+const filter_functions depthwise_convolution_family = {
     .apply = [](const filter_record& record,
                 const filter_call& call) { return convolution_filter_apply_batch(as_convolution(record), call); },
     .destroy = destroy_convolution,
@@ -68,7 +68,7 @@ const filter_family depthwise_convolution_family = {
     .append_summary = [](const filter_record& record,
                          text<200>& summary) { summarize_convolution(as_convolution(record).layer, summary); },
 };
-const filter_family convolution_family = {
+const filter_functions convolution_family = {
     .apply = depthwise_convolution_family.apply,
     .backward =
         [](const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
@@ -141,7 +141,7 @@ convolution_shape shape_of(const convolution_filter& filter, size_t image_count)
   if (filter.kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
   return {image_count, layer.groups, layer.i_desc.size[2] / layer.groups, layer.o_desc.size[2] / layer.groups,
           row_axis_of(layer), column_axis_of(layer), layer_thread_count(filter.parameters), layer.i_desc.data_type,
-          layer.o_desc.data_type, layer.w_desc.data_type, packed_element_count(layer.w_desc) != 0};
+          layer.o_desc.data_type, layer.w_desc.data_type, element_count_if_packed(layer.w_desc) != 0};
 }
 
 image_planes make_image_planes(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride) {
@@ -183,7 +183,7 @@ size_t planes_per_conversion(const VELTNDArrayDescriptor& image) {
 contiguous_fp32 images_as_fp32(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
                                size_t threads) {
   const size_t width = image.size[0], height = image.size[1], channels = image.size[2], plane_size = width * height;
-  if (image.data_type == VELTDataTypeFloat32 && packed_element_count(image) &&
+  if (image.data_type == VELTDataTypeFloat32 && element_count_if_packed(image) &&
       (images == 1 || batch_stride == channels * plane_size))
     return {static_cast<const float*>(data)};
   const element_conversion to_fp32(image.data_type, VELTDataTypeFloat32,

@@ -29,7 +29,7 @@ struct convolution_filter : filter_record {
   bool has_weight_panels = false;
 };
 
-extern const filter_family convolution_family, depthwise_convolution_family;
+extern const filter_functions convolution_family, depthwise_convolution_family;
 
 // Creates a layer. Returns null and logs an error if the parameters are invalid or memory is exhausted.
 convolution_filter* convolution_filter_create(const conv_layer_parameters* layer, const filter_parameters* parameters,

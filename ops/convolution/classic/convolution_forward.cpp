@@ -39,7 +39,7 @@ class output_writer {
     staged_image_.data_type = VELTDataTypeFloat32;
     std::ranges::fill(staged_image_.stride, size_t{0});
     ndarray_fill_default_strides(staged_image_);
-    batch_stride_ = packed_element_count(staged_image_);
+    batch_stride_ = element_count_if_packed(staged_image_);
     staging_buffer_ = platform::allocate_floats(call.batch_size * batch_stride_);
     image_data_ = staging_buffer_.get();
   }

@@ -74,7 +74,7 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
                images_per_chunk =
                    std::clamp<size_t>(max_buffered_sums / (sums_per_row * height), 1, call.batch_size);
   const requantization_params requantization = requantization_of(layer.activation);
-  const auto requantize = select_fastest_build(code_kernel_table).requantize[out.data_type == VELTDataTypeUInt8];
+  const auto requantize = select_kernels_for_cpu(code_kernel_table).requantize[out.data_type == VELTDataTypeUInt8];
   const platform::float_buffer fp32_sums =
       platform::allocate_floats(images_per_chunk * sums_per_row * rows_per_chunk);
   const auto int32_sums =

@@ -112,7 +112,7 @@ bool has_kernel_weight_order(const convolution_filter& filter, const VELTNDArray
   const bool has_output_channels_first = filter.kind == convolution_kind::transposed  ? is_input_major(w.layout)
                                          : filter.kind == convolution_kind::depthwise ? w.size[3] == 1
                                                                                       : true;
-  return has_output_channels_first && !is_flipped(w.layout) && packed_element_count(w);
+  return has_output_channels_first && !is_flipped(w.layout) && element_count_if_packed(w);
 }
 
 contiguous_fp32 weights_as_fp32(const convolution_filter& filter) {

@@ -126,17 +126,17 @@ bool has_supported_strides(const conv_layer_parameters& layer) {
   const uint64_t x = layer.x_stride, y = layer.y_stride, *window = layer.w_desc.size,
                  window_width = static_cast<uint64_t>(window_span(column_axis_of(layer)));
   if (std::max<uint64_t>(1, x) != std::max<uint64_t>(1, y))
-    return report_failure_when_dumping<false>("VELT Convolutions A1: asymmetric strides aren't supported (-S %zu %zu)",
-                                              x, y);
+    return report_failure_if_verbose<false>("VELT Convolutions A1: asymmetric strides aren't supported (-S %zu %zu)",
+                                            x, y);
   if (x >= 3)
-    return report_failure_when_dumping<false>(
+    return report_failure_if_verbose<false>(
         "VELT Convolutions A1: strides larger than 2, aren't supported (-S %zu %zu)", x, y);
   if (is_int8(layer) || x <= 1 || window_width < 17) return true;
   if (layer.x_dilation < 2)
-    return report_failure_when_dumping<false>(
+    return report_failure_if_verbose<false>(
         "VELT Convolutions A1   FP Engine: kernel with greater than 16 isn't supported (-K %zu %zu)", window[0],
         window[1]);
-  return report_failure_when_dumping<false>(
+  return report_failure_if_verbose<false>(
       "VELT Convolutions A1  FP Engine: kernel with greater than 16 isn't supported (-K %zu %zu), "
       "kernel width after dilation: %zu",
       window[0], window[1], window_width);
@@ -149,8 +149,8 @@ bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, co
   const uint64_t* const input_size = layer.i_desc.size;
   if (types == layer_class::general && !has_supported_strides(layer)) return false;
   if (input_size[0] == 0 || input_size[1] == 0)
-    return report_failure_when_dumping<false>("VELT Convolutions A1: input is 0, no computation (-I %zu %zu %zu)",
-                                              input_size[0], input_size[1], input_size[2]);
+    return report_failure_if_verbose<false>("VELT Convolutions A1: input is 0, no computation (-I %zu %zu %zu)",
+                                            input_size[0], input_size[1], input_size[2]);
   if ((types == layer_class::general || types == layer_class::fp32) && !has_known_types(layer)) return false;
   if (types != layer_class::fp16 || layer.groups > 1) {
     if (layer.o_desc.size[2] == 1 && (!has_1x1_kernel(layer) || static_element_count(layer.i_desc) < 18000))
@@ -161,7 +161,7 @@ bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, co
   if (types != layer_class::general || is_int8(layer) || are_at_most_1(layer.x_stride, layer.y_stride) ||
       are_at_most_1(layer.x_dilation, layer.y_dilation))
     return true;
-  return report_failure_when_dumping<false>(
+  return report_failure_if_verbose<false>(
       "VELT Convolutions A1: dilation is only supported for 1x1 stride (-DS %zu %zu) (-S %zu %zu)", layer.x_dilation,
       layer.y_dilation, layer.x_stride, layer.y_stride);
 }

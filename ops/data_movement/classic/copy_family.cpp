@@ -34,7 +34,7 @@ void dump_copysum(const filter_record& record, const filter_call&, const char* c
 
 }  // namespace
 
-const filter_family copysum_family = {
+const filter_functions copysum_family = {
     .apply = apply_copysum,
     .backward = backpropagate_copysum,
     .destroy = [](filter_record* filter) { destroy_copysum_filter(static_cast<copysum_filter*>(filter)); },

@@ -269,7 +269,7 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
     loop_axes.push_back({filter.output_loop.size[k], filter.output_loop.stride[k], filter.input_loop.stride[k]});
   loop_nest<1> sum_nest;
   for (size_t k = 0; k < filter.sum_dimensions.rank; ++k)
-    sum_nest.add(filter.sum_dimensions.size[k], {filter.sum_dimensions.stride[k]});
+    sum_nest.add_dimension(filter.sum_dimensions.size[k], {filter.sum_dimensions.stride[k]});
   copy_algorithm algorithm = filter.apply_fn_type;
   const VELTDataType in_type = filter.input_loop.data_type, out_type = filter.output_loop.data_type;
   if (batch_size > 1)
@@ -284,7 +284,7 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   if (terms_per_output > (out_type == VELTDataTypeFloat32 ? max_fp32_terms : 1) &&
       (out_type == VELTDataTypeFloat32 || sums_in_fp32(out_type, filter.parameters))) {
     for (const copy_axis& axis : loop_axes)
-      if (is_accumulated(axis)) sum_nest.add(axis.size, {axis.in_stride});
+      if (is_accumulated(axis)) sum_nest.add_dimension(axis.size, {axis.in_stride});
     loop_axes.erase(std::ranges::remove_if(loop_axes, is_accumulated).begin(), loop_axes.end());
     algorithm = copy_algorithm::sum_elements;
   }
@@ -304,7 +304,7 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
     return 0;
   }
   loop_nest<2> output_nest;
-  for (const copy_axis& axis : loop_axes) output_nest.add(axis.size, {axis.out_stride, axis.in_stride});
+  for (const copy_axis& axis : loop_axes) output_nest.add_dimension(axis.size, {axis.out_stride, axis.in_stride});
   remove_unit_dimensions(output_nest);
   merge_dimensions(output_nest);
   run_summed_copy(output_nest, sum_nest, threads, out, out_type, in, in_type, options,

@@ -32,7 +32,7 @@ struct copysum_filter : filter_record {
 };
 static_assert(sizeof(copysum_filter) == 1000);
 
-extern const filter_family copysum_family;
+extern const filter_functions copysum_family;
 
 // Creates a copy filter. An index string has one character for each dimension of the tensor's canonical view.
 // Dimensions with the same character correspond. '*' as the first or last character represents all dimensions without a

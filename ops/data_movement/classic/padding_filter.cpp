@@ -205,7 +205,7 @@ void append_layer_summary(const filter_record& record, text<200>& summary) {
 
 }  // namespace
 
-const filter_family padding_family = {
+const filter_functions padding_family = {
     .apply = apply_padding,
     .backward = padding_backward,
     .destroy = free_filter<padding_filter>,

@@ -15,7 +15,7 @@ struct padding_filter : filter_record {
 };
 static_assert(sizeof(padding_filter) == 8 + sizeof(velt_graph_pad_params) + sizeof(filter_parameters));
 
-extern const filter_family padding_family;
+extern const filter_functions padding_family;
 
 // Creates a padding layer. Logs an error and returns null if the parameters are invalid.
 padding_filter* padding_filter_create(const padding_layer_parameters* layer, const filter_parameters* parameters);

@@ -202,7 +202,7 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
   const bool sums_start_from_output = term_nest.rank == 0 && sum_type == out_type && copy_settings.accumulate;
   if (sums_start_from_output)
     for (size_t k = 0; k < output_nest.rank; ++k)
-      if (accumulates_in_output(k)) term_nest.add(output_nest.size[k], {output_nest.stride[1][k]});
+      if (accumulates_in_output(k)) term_nest.add_dimension(output_nest.size[k], {output_nest.stride[1][k]});
   merge_dimensions(term_nest);
   const row_accumulator accumulator(term_nest, sum_type, out_type, in_type, copy_settings, sums_start_from_output);
 
@@ -220,7 +220,7 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
       if (k == inner_axis || accumulates_in_output(k) != adds_accumulated_axes ||
           (adds_accumulated_axes && sums_start_from_output))
         continue;
-      outer_nest.add(output_nest.size[k], {output_nest.stride[0][k], output_nest.stride[1][k]});
+      outer_nest.add_dimension(output_nest.size[k], {output_nest.stride[0][k], output_nest.stride[1][k]});
       if (adds_accumulated_axes) runs_per_output *= output_nest.size[k];
     }
 

@@ -43,8 +43,8 @@ template <class T, bool uses_precise_sums> void sum_gradients_of_copies(const ti
   loop_nest<2> nest;
   loop_nest<1> repeat_nest;
   for (size_t k = 0; k < in.rank; ++k) {
-    nest.add(in.size[k], {in.stride[k], out.stride[k]});
-    repeat_nest.add(static_cast<size_t>(reps[k]), {static_cast<ptrdiff_t>(in.size[k]) * out.stride[k]});
+    nest.add_dimension(in.size[k], {in.stride[k], out.stride[k]});
+    repeat_nest.add_dimension(static_cast<size_t>(reps[k]), {static_cast<ptrdiff_t>(in.size[k]) * out.stride[k]});
   }
   merge_dimensions(nest);
   const size_t inner_axis = find_inner_dimension(nest), inner_size = nest.size[inner_axis];

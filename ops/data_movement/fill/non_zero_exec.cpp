@@ -37,7 +37,7 @@ void for_each_block_of_non_zeros(const view& tensor, const raw_elements<Word>& e
   const size_t last_axis = tensor.rank - 1, row_length = tensor.size[last_axis];
   const ptrdiff_t stride = tensor.stride[last_axis];
   loop_nest<1> row_nest;
-  for (size_t k = last_axis; k-- > 0;) row_nest.add(tensor.size[k], {tensor.stride[k]});
+  for (size_t k = last_axis; k-- > 0;) row_nest.add_dimension(tensor.size[k], {tensor.stride[k]});
   if (row_length == 0) return;
   size_t row = 0;
   for_each_run(row_nest, all_runs(row_nest), [&](const auto& run_offsets, size_t) {
@@ -66,7 +66,7 @@ void for_each_block_of_non_zeros(const view& tensor, const raw_elements<Word>& e
 
 template <class Word> size_t count_non_zero(const view& tensor, const raw_elements<Word>& elements) {
   loop_nest<1> nest;
-  for (size_t k = tensor.rank; k-- > 0;) nest.add(tensor.size[k], {tensor.stride[k]});
+  for (size_t k = tensor.rank; k-- > 0;) nest.add_dimension(tensor.size[k], {tensor.stride[k]});
   merge_into_run(nest);
   size_t count = 0;
   for_each_run(nest, all_runs(nest), [&](const auto& run_offsets, size_t run_length) {

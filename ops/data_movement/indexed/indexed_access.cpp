@@ -16,7 +16,7 @@ class index_nest_builder {
     loop_nest<3> result;
     for (size_t i = 0; i < count_; ++i) {
       const auto& [size, strides] = dimensions_[column_major ? i : count_ - 1 - i];
-      result.add(size, strides);
+      result.add_dimension(size, strides);
     }
     remove_unit_dimensions(result);
     merge_dimensions(result);

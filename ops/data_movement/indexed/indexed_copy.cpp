@@ -93,7 +93,7 @@ int visit_slices_of_typed_indices(const access_plan& plan, const std::byte* indi
   };
   if (outer_nest.stride[2][0] != 0) slice_strides = innermost_strides();
   while (outer_nest.stride[2][0] != 0 && is_contiguous_in(2) && is_contiguous_in(gathered_side)) {
-    offset_nest.add(outer_nest.size[0], {outer_nest.stride[indexed_side][0]});
+    offset_nest.add_dimension(outer_nest.size[0], {outer_nest.stride[indexed_side][0]});
     index_count *= outer_nest.size[0];
     outer_nest.remove_dimension(0);
   }
@@ -187,7 +187,7 @@ bool try_permute_words(const copy_operands& operands, const resolved_indices& in
     permutation.source_offsets[i] = indices.indexed_offsets[i / element_size] * operands.out_element_size +
                                     static_cast<ptrdiff_t>(i % element_size);
   if (!permutation.can_shuffle_rows()) return false;
-  select_fastest_build(segment_copy_table)
+  select_kernels_for_cpu(segment_copy_table)
       .permute_rows(permutation, operands.in_ptr(indices.first_row_offsets),
                     operands.out_ptr(indices.first_row_offsets));
   return true;
@@ -205,7 +205,7 @@ bool try_copy_strided(const copy_operands& operands, const resolved_indices& ind
                          {stride * element_size, indices.row_strides[indexed_side] * element_size},
                          {indices.gathered_stride * element_size, indices.row_strides[gathered_side] * element_size}};
   const slice_offsets first_offsets = indices.offsets_of_slice(indices.first_row_offsets, 0);
-  select_fastest_build(segment_copy_table)
+  select_kernels_for_cpu(segment_copy_table)
       .copy_rows(strided_rows, operands.in_ptr(first_offsets), operands.out_ptr(first_offsets));
   return true;
 }

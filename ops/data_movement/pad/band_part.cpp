@@ -41,7 +41,7 @@ void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out
   const size_t column_count = out.size[column_axis];
   const auto signed_column_count = static_cast<int64_t>(column_count);
   loop_nest<2> row_nest;
-  for (size_t k = column_axis; k-- > 0;) row_nest.add(out.size[k], {out.stride[k], in.stride[k]});
+  for (size_t k = column_axis; k-- > 0;) row_nest.add_dimension(out.size[k], {out.stride[k], in.stride[k]});
   const bool in_place = out.data == in.data && std::equal(out.stride, out.stride + out.rank, in.stride);
   work_split split = refine_split(split_copy(row_nest.run_count(), column_count, single_thread), column_count);
   split.run_chunk_length = column_count;

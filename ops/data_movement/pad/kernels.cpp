@@ -81,7 +81,7 @@ bool read_pad_value(const GraphInternal& context, const IR::SerializedTensor& te
 
 int execute_pad_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_pad_params>(call);
-  if (call.op.kernel_id == KERNEL_PAD_GENERIC && get_global_config().parameter_dumps) log_pad_params(params);
+  if (call.op.kernel_id == KERNEL_PAD_GENERIC && get_global_config().verbose) log_pad_params(params);
   std::array<pad_amount, max_rank> amounts;
   if (!load_pad_amounts(call, out.rank, amounts)) return -1;
   uint64_t value = params.constant_value;

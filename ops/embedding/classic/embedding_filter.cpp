@@ -53,7 +53,7 @@ int apply_embedding(const filter_record& record, const filter_call& call) {
                                if (row == padding) return reader.clear_output_row(out);
                                if (static_cast<uint64_t>(row) < row_count)
                                  return reader.copy_row_to_output(static_cast<size_t>(row), out);
-                               return report_failure_when_dumping<index_out_of_range>(
+                               return report_failure_if_verbose<index_out_of_range>(
                                    "VELT Embedding Apply: Input value %lld is out of range [0, %zu)\n",
                                    static_cast<long long>(row), row_count);
                              });
@@ -81,7 +81,7 @@ class row_gradient_adder {
       : add_row_(sums, delta, embedding, get_copy_options(delta, true)) {
     const size_t type_index = row_element_types::index_of(delta.data_type);
     if (sums.data_type == VELTDataTypeFloat32 && type_index < row_element_types::size && add_row_.row_length())
-      add_rows_ = select_fastest_build(row_sum_table).add_rows[type_index];
+      add_rows_ = select_kernels_for_cpu(row_sum_table).add_rows[type_index];
   }
   row_gradient_adder(const row_gradient_adder&) = delete;
 
@@ -272,7 +272,7 @@ int backpropagate_embedding(const filter_record& record, const filter_call& call
 
 }  // namespace
 
-const filter_family embedding_family = {
+const filter_functions embedding_family = {
     .apply = apply_embedding, .backward = backpropagate_embedding, .destroy = free_filter<embedding_filter>,
     .log_call = [](const filter_record&, const filter_call&, const char* about) {
       log_dump_line("VELT EMBEDDING ", "", about, nullptr);

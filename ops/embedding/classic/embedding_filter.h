@@ -21,7 +21,7 @@ struct embedding_filter : filter_record {
   size_t row_count() const { return table.size[row_rank()]; }
 };
 
-extern const filter_family embedding_family;
+extern const filter_functions embedding_family;
 
 // Logs an error and returns null if the parameters are invalid.
 embedding_filter* create_embedding_filter(const embedding_layer_parameters& layer, const filter_parameters* parameters);

@@ -94,7 +94,7 @@ row_reader::row_reader(const embedding_filter& embedding)
   const float max_norm = embedding.max_item_norm;
   if (embedding.norm_power != 2 || row_nest_.rank != 0 || !is_gemm_float(type_index) || !(max_norm > 0)) return;
   const float rounding_tolerance = 0x1p-20f * static_cast<float>(row_nest_.run_length + 1);
-  dot_product_ = select_fastest_build(contraction_table).for_types[type_index][type_index].dot_product;
+  dot_product_ = select_kernels_for_cpu(contraction_table).for_types[type_index][type_index].dot_product;
   max_unclipped_square_sum_ = max_norm * max_norm / (1 + rounding_tolerance);
 }
 

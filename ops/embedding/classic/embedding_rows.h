@@ -77,7 +77,7 @@ void visit_indices(const view& indices, const void* data, const ptrdiff_t* strid
                    const Prefetch& prefetch = no_prefetch) {
   constexpr ptrdiff_t prefetch_distance = 8;
   loop_nest<2> nest;
-  for (size_t k = 0; k < indices.rank; ++k) nest.add(indices.size[k], {indices.stride[k], strides[k]});
+  for (size_t k = 0; k < indices.rank; ++k) nest.add_dimension(indices.size[k], {indices.stride[k], strides[k]});
   const ptrdiff_t index_stride = nest.stride[0][0], target_stride = nest.stride[1][0];
   dispatch_by_type(indices.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>)

@@ -133,6 +133,6 @@ void destroy_sparse_embedding(filter_record* record) {
 
 }  // namespace
 
-const filter_family sparse_embedding_family = {.apply = apply_sparse_embedding, .destroy = destroy_sparse_embedding};
+const filter_functions sparse_embedding_family = {.apply = apply_sparse_embedding, .destroy = destroy_sparse_embedding};
 
 }  // namespace velt

@@ -34,7 +34,7 @@ struct sparse_embedding_filter : embedding_filter {
   bool has_lazy_updates() const { return !skips_lazy_updates && step_count != 0; }
 };
 
-extern const filter_family sparse_embedding_family;
+extern const filter_functions sparse_embedding_family;
 
 // Implement the public functions for sparse embedding layers.
 sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameters& layer,

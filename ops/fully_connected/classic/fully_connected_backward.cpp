@@ -87,9 +87,10 @@ int copy_or_sum_rows(const view& rows, const view& target, bool accumulate, size
   contraction_params params;
   params.out_type = target.data_type, params.a_type = rows.data_type, params.b_type = VELTDataTypeFloat32;
   params.accumulate = accumulate;
-  params.output_nest.add(target.size[0], {target.stride[0], rows.stride[0], 0});
-  if (target.size[1] == rows.size[1]) params.output_nest.add(target.size[1], {target.stride[1], rows.stride[1], 0});
-  else params.sum_nest.add(rows.size[1], {rows.stride[1], 0});
+  params.output_nest.add_dimension(target.size[0], {target.stride[0], rows.stride[0], 0});
+  if (target.size[1] == rows.size[1])
+    params.output_nest.add_dimension(target.size[1], {target.stride[1], rows.stride[1], 0});
+  else params.sum_nest.add_dimension(rows.size[1], {rows.stride[1], 0});
   return contract(std::move(params), target.data, rows.data, &one, threads);
 }
 
@@ -163,7 +164,7 @@ class gradient_computation {
     size_t bias_size = bias.size[0] != 0 ? bias.size[0] : bias.data ? dy_.size[0] : bias_delta.size[0];
     if (bias_delta.size[0] != 0) bias_size = std::min(bias_size, bias_delta.size[0]);
     if (!bias.data && is_accumulated_gradient(&bias_delta)) {
-      if (get_global_config().parameter_dumps)
+      if (get_global_config().verbose)
         report_failure("VELT Fully Connected Backward: no bias, bias delta ignored");
       return 0;
     }

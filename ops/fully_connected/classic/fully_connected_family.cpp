@@ -50,7 +50,7 @@ void summarize_fully_connected_filter(const filter_record& filter, text<200>& su
 
 }  // namespace
 
-const filter_family fully_connected_family = {
+const filter_functions fully_connected_family = {
     .apply = apply_fully_connected_filter,
     .backward = backpropagate_fully_connected_filter,
     .destroy = [](filter_record* f) { fully_connected_filter_destroy(static_cast<fully_connected_filter*>(f)); },

@@ -190,7 +190,7 @@ bool check_kernel_support(const layer_parameters& layer) {
     return true;
   const bool is_strided = layer.i_desc.stride[0] > 1 || layer.w_desc.stride[0] > 1 || layer.o_desc.stride[0] > 1 ||
                           (layer.bias.data && layer.bias.stride[0] > 1);
-  if (is_strided && get_global_config().parameter_dumps)       // only a warning: other kernels support strides
+  if (is_strided && get_global_config().verbose)               // only a warning: other kernels support strides
     report_failure<false>(
         "VELT Fully Connected Choose: inputs, weights, outputs and bias must be contigeous in memory "
         "(stride[0] <= 1)");
@@ -211,8 +211,8 @@ struct sparsified_weights {
   void try_sparsify(layer_parameters& layer) {
     if (!get_global_config().auto_sparsify || layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse) return;
     const descriptor &x = layer.i_desc, &y = layer.o_desc;
-    log_when_dumping(text<128>("VELT Fully Connected: attempting to convert %zu x %zu x %zu to Sparse", x.size[1],
-                               x.size[0], y.size[0]).c_str());
+    log_verbose_message(text<128>("VELT Fully Connected: attempting to convert %zu x %zu x %zu to Sparse", x.size[1],
+                                  x.size[0], y.size[0]).c_str());
     descriptor encoded_descriptor{};
     if (sparsify_weights(&layer.w_desc, &encoded_descriptor,
                          {.batch_size = x.size[1], .parameters = &parameters, .is_trial = true}) != 0)
@@ -265,7 +265,7 @@ void apply_tiny_layer(const layer_parameters& layer, size_t rows, const void* x,
                       size_t y_stride) {
   const descriptor& w = layer.w_desc;
   const bool is_row_major = w.layout == VELTDataLayoutRowMajorMatrix || w.stride[1] == 1;
-  const fully_connected_kernels& kernels = select_fastest_build(fully_connected_table);
+  const fully_connected_kernels& kernels = select_kernels_for_cpu(fully_connected_table);
   (is_row_major ? kernels.tiny_dot_products : kernels.tiny_neuron_lanes)({.neurons = layer.o_desc.size[0],
                                                                           .input_count = layer.i_desc.size[0],
                                                                           .input_rows = rows,
@@ -356,7 +356,7 @@ void flatten_bias(descriptor& bias) {
   view bias_view;
   if (ndarray_to_last_major(d, bias_view) != 0) return;
   loop_nest<1> nest;
-  for (size_t k = 0; k < rank; ++k) nest.add(bias_view.size[k], {bias_view.stride[k]});
+  for (size_t k = 0; k < rank; ++k) nest.add_dimension(bias_view.size[k], {bias_view.stride[k]});
   remove_unit_dimensions(nest), merge_dimensions(nest);
   // With strides in the wrong order, elements would be far outside of the data.
   if (nest.rank > 1 || (nest.stride[0][0] > 1 && validate_ndarray_descriptor(d) != 0)) return;
@@ -477,7 +477,7 @@ int fully_connected_direct_apply(const layer_parameters& layer_description, cons
       !set_default_strides_and_check(layer.o_desc, rows < 2 ? 1 : 2))
     return report_failure("VELT Fully Connected Direct Apply: failed to create layer context");
   const stored_filter_parameters stored_parameters = copy_filter_parameters(parameters);
-  if (get_global_config().parameter_dumps) {
+  if (get_global_config().verbose) {
     const fully_connected_filter filter{{filter_type::fully_connected}, stored_parameters, layer, nullptr};
     const filter_call call{rows, layer.i_desc.data, layer.i_desc.stride[1], layer.o_desc.data, layer.o_desc.stride[1]};
     fully_connected_family.log_call(filter, call, describe_call(call, {}, {.has_no_layer_object = true}).c_str());

@@ -21,7 +21,7 @@ struct fully_connected_filter : filter_record {
   void* owned_weights = nullptr;
 };
 
-extern const filter_family fully_connected_family;
+extern const filter_functions fully_connected_family;
 
 // Create a filter. Return null after logging an error if the layer is invalid. Also return null if the caller's arenas
 // are in the mode that only measures the required size.

@@ -31,9 +31,9 @@ template <class F> size_t find_largest_index(const contraction_indices& indices,
 contraction_params make_contraction_params(const contraction& definition) {
   contraction_params params;
   for (const contraction_index& index : definition.output_indices)
-    params.output_nest.add(index.size, {index.out_stride, index.a.stride, index.b.stride});
+    params.output_nest.add_dimension(index.size, {index.out_stride, index.a.stride, index.b.stride});
   for (const contraction_index& index : definition.summed_indices)
-    params.sum_nest.add(index.size, {index.a.stride, index.b.stride});
+    params.sum_nest.add_dimension(index.size, {index.a.stride, index.b.stride});
   params.out_type = definition.out_type;
   params.a_type = definition.a_type;
   params.b_type = definition.b_type;

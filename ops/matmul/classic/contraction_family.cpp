@@ -60,7 +60,7 @@ void dump_contraction_filter(const filter_record& record, const filter_call&, co
 
 }  // namespace
 
-const filter_family contraction_family = {
+const filter_functions contraction_family = {
     .apply = apply_contraction_filter,
     .backward = backpropagate_contraction_filter,
     .destroy = [](filter_record* f) { tensor_contraction_destroy(static_cast<tensor_contraction_filter*>(f)); },

@@ -22,7 +22,7 @@ struct tensor_contraction_filter : filter_record {
   filter_parameters parameters;
 };
 
-extern const filter_family contraction_family;
+extern const filter_functions contraction_family;
 
 // Creates a filter for an index expression. An expression with a single operand, such as "a_ij -> c_ji", results in a
 // copysum filter. If `memory` isn't null, the filter is constructed there, and the caller keeps owning the memory.

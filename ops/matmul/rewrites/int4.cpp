@@ -41,7 +41,7 @@ bool generate_int4_constant(const ConstantDescriptor& output, std::span<const Co
   const ConstantDescriptor& weights = inputs[0];
   const size_t rank = weights.rank();
   loop_nest<1> matrix_nest;
-  for (size_t i = rank - 2; i-- > 0;) matrix_nest.add(size_t(weights.shape[i]), {weights.strides[i]});
+  for (size_t i = rank - 2; i-- > 0;) matrix_nest.add_dimension(size_t(weights.shape[i]), {weights.strides[i]});
   const auto row_stride = static_cast<size_t>(weights.strides[rank - 2]);
   std::fill_n(output.data, tensor_storage_byte_size(output), std::byte{0});
   const int4_matrix& matrix = layout.matrix;

@@ -43,7 +43,7 @@ class backward_pass {
  public:
   backward_pass(const normalization_filter& filter, const filter_call& call, const deltas& gradients)
       : filter_(filter), deltas_(gradients), out_(filter.layer.o_desc, call.out), gamma_(filter.layer.gamma_desc),
-        kernels_(select_fastest_build(normalizations).gradients),
+        kernels_(select_kernels_for_cpu(normalizations).gradients),
         images_(make_images_view(filter, make_contiguous(filter.layer.i_desc), call.batch_size, gradients.out_stride)),
         views_{images_, make_images_view(filter, filter.layer.o_desc, call.batch_size, call.out_stride),
                make_images_view(filter, make_contiguous(filter.layer.i_desc), call.batch_size, gradients.in_stride),
@@ -289,7 +289,7 @@ int check_parameter_delta(const normalization_filter& filter, const parameter_de
     if (ndarray_matches_shape_up_to_axis(delta, filter.layer.i_desc, filter.layer.normalization_axis)) return 0;
     return report_failure(gradient.shape_message);
   }
-  if (packed_element_count(delta) == filter.channels()) return 0;
+  if (element_count_if_packed(delta) == filter.channels()) return 0;
   return fail("%s delta should be contiguous and same size as number of input channels", gradient.name);
 }
 
@@ -299,7 +299,7 @@ int check_image_delta(const normalization_filter& filter, const VELTNDArrayDescr
                       const char* not_contiguous_message) {
   const VELTNDArrayDescriptor with_strides = ndarray_with_strides(delta);
   if (!ndarray_sizes_match(with_strides, image)) return fail(sizes_message);
-  return packed_element_count(with_strides) == filter.sample_count() ? 0 : fail(not_contiguous_message);
+  return element_count_if_packed(with_strides) == filter.sample_count() ? 0 : fail(not_contiguous_message);
 }
 
 int check_arguments(const normalization_filter& filter, const filter_call& call, const filter_gradients& gradients,

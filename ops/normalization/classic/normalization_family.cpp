@@ -30,7 +30,7 @@ void describe_normalization(const normalization_filter& filter, text<400>& detai
   if (layer.num_groups != 1) details.append("-num_groups %zu ", static_cast<size_t>(layer.num_groups));
 }
 
-const filter_family normalization_family = {
+const filter_functions normalization_family = {
     .destroy = [](filter_record* filter) { normalization_filter_destroy(static_cast<normalization_filter*>(filter)); },
     .state_size = [](const filter_record& filter) { return normalization_filter_state_size(as_layer(filter)); },
     .set_state =

@@ -138,8 +138,8 @@ normalization_filter* normalization_filter_create(fused_layer_kind type,
   normalization_layer_parameters layer = *description;
   if (!check_and_complete_layer(type, layer)) return nullptr;
   if (layer.epsilon == 0)
-    log_when_dumping("VELT Normalization Warning: epsilon is zero, it may cause division by zero");
-  if (layer.momentum == 0) log_when_dumping("VELT Normalization Warning: momentum is zero");
+    log_verbose_message("VELT Normalization Warning: epsilon is zero, it may cause division by zero");
+  if (layer.momentum == 0) log_verbose_message("VELT Normalization Warning: momentum is zero");
   void* const memory = filter_alloc(parameters, sizeof(normalization_filter));
   if (!memory) return report_failure<nullptr>("VELT Normalization: filter memory allocation failed");
   return new (memory) normalization_filter{{filter_types[type - VELTBatchNorm]},

@@ -28,7 +28,7 @@ struct normalization_filter : filter_record {
   size_t statistics_per_sample() const;  // number of means (and variances) for one sample
 };
 
-extern const filter_family normalization_family;
+extern const filter_functions normalization_family;
 
 // Appends the sizes and parameters of the layer to a log line.
 void describe_normalization(const normalization_filter& filter, text<400>& details);

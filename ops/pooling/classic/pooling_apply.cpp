@@ -57,10 +57,10 @@ class forward_pass {
   // Logs that a slow algorithm is used, if dumps of parameters are enabled.
   void report_slow_path() const {
     const pooling_layer_parameters& layer = filter_.layer;
-    if (get_global_config().parameter_dumps && (!plan_ || plan_->is_slow()))
-      log_when_dumping(text<160>("Pooling layer filter running slow path: stride=%zu,%zu kernel=%zu,%zu",
-                                 size_t(layer.stride_x), size_t(layer.stride_y), size_t(layer.kernel_width),
-                                 size_t(layer.kernel_height)).c_str());
+    if (get_global_config().verbose && (!plan_ || plan_->is_slow()))
+      log_verbose_message(text<160>("Pooling layer filter running slow path: stride=%zu,%zu kernel=%zu,%zu",
+                                    size_t(layer.stride_x), size_t(layer.stride_y), size_t(layer.kernel_width),
+                                    size_t(layer.kernel_height)).c_str());
   }
 
   size_t bytes_per_worker() const { return writes_output_directly() ? 0 : out_.size[0] * out_.size[1] * sizeof(float); }
@@ -204,7 +204,7 @@ int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& 
   if (!call.in) return report_failure("VELT Pooling Filter: input is NULL");
   if (!call.out) return report_failure("VELT Pooling Filter: output is NULL");
   if (call.batch_size == 0)
-    return report_failure_when_dumping<0>("VELT Pooling Filter Warning: Batch size is 0, nothing to do");
+    return report_failure_if_verbose<0>("VELT Pooling Filter Warning: Batch size is 0, nothing to do");
   if (!check_batch_strides(filter, call)) return -1;
   const forward_pass pass(filter, call, indices);
   if (const int status = pass.check_indices()) return status;

@@ -121,8 +121,8 @@ bool find_delta_layout(const VELTNDArrayDescriptor& caller_delta, const VELTNDAr
       std::copy_n(caller_view.stride, 3, delta_layout.stride);
       return true;
     }
-    const size_t packed_count = packed_element_count(ndarray_with_strides(caller_delta));
-    if (packed_count != 0 && packed_count == packed_element_count(layer_tensor)) return true;
+    const size_t packed_count = element_count_if_packed(ndarray_with_strides(caller_delta));
+    if (packed_count != 0 && packed_count == element_count_if_packed(layer_tensor)) return true;
   }
   return report_failure<false>("VELT Pooling Backward: a delta descriptor does not match the layer");
 }

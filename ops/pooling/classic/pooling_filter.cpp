@@ -49,7 +49,7 @@ bool check_images(const pooling_layer_parameters& layer, const pooling_function*
   if (layer.kernel_width == 0 || layer.kernel_height == 0)
     return report_failure<false>("VELT Pooling: invalid kernel dimensions, should be greater than 0");
   if (layer.kernel_width > 16 || layer.kernel_height > 16)
-    log_when_dumping("VELT Pooling: optimized code supports kernel width/height up to 16");
+    log_verbose_message("VELT Pooling: optimized code supports kernel width/height up to 16");
   const bool is_dilated = layer.dilation_x > 1 || layer.dilation_y > 1;
   return !is_dilated || (function && function->index_use != pool_index_use::none) ||
          report_failure<false>("VELT Pooling: dilation only supported for VELTPoolingFunctionMax/UnMax");
@@ -149,7 +149,7 @@ void dump_pooling(const filter_record& record, const filter_call&, const char* c
 
 }  // namespace
 
-const filter_family pooling_family = {
+const filter_functions pooling_family = {
     .apply = [](const filter_record& record,
                 const filter_call& call) { return pooling_filter_apply_batch(to_pooling_filter(record), call, {}); },
     .backward =

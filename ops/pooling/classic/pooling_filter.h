@@ -37,7 +37,7 @@ inline pool_strides make_pool_strides(const VELTNDArrayDescriptor& image) {
   return {0, ptrdiff_t(image.stride[1]), ptrdiff_t(image.stride[0]), ptrdiff_t(image.stride[2])};
 }
 
-extern const filter_family pooling_family;
+extern const filter_functions pooling_family;
 
 // The index of each maximum: the offset of the element in its plane, as uint32 or uint64.
 struct pool_indices {

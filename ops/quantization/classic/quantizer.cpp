@@ -156,7 +156,7 @@ void quantize_tensor(const quantization_layer_parameters& layer, const view& out
   const size_t input_type_index = dequantized_types::index_of(sorted_in.data_type);
   const bool has_kernel = input_type_index < dequantized_types::size && element_bytes(sorted_out.data_type) == 1;
   const chunk_function convert_chunk =
-      has_kernel ? chunk_function(select_fastest_build(code_kernel_table)
+      has_kernel ? chunk_function(select_kernels_for_cpu(code_kernel_table)
                                       .quantize[sorted_out.data_type == VELTDataTypeUInt8][input_type_index])
                  : scaling_converter(layer);
   for_each_scaled_chunk({sorted_out, sorted_in, make_scale_view(layer.scale, one), make_scale_view(layer.bias, zero),

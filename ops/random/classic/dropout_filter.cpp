@@ -30,12 +30,12 @@ bool load_views(const dropout_layer_parameters& layer, view& input, view& output
     return log_error("VELT Dropout: Error input descriptor is invalid");
   if (ndarray_to_canonical(layer.o_desc, output) != 0)
     return log_error("VELT Dropout: Error output descriptor is invalid");
-  constexpr const char* other_shape = "VELT Dropout: Input and output descriptors must have the same shape.";
-  if (input.rank != output.rank) return log_error(other_shape);
+  constexpr const char* shape_mismatch_message = "VELT Dropout: Input and output descriptors must have the same shape.";
+  if (input.rank != output.rank) return log_error(shape_mismatch_message);
   if (input.rank > max_dropout_rank)
     return log_error("VELT Dropout: Tensors with dimension greater than %u are not supported.",
                      unsigned{max_dropout_rank});
-  return std::equal(input.size, input.size + input.rank, output.size) || log_error(other_shape);
+  return std::equal(input.size, input.size + input.rank, output.size) || log_error(shape_mismatch_message);
 }
 
 // Sorts the dimensions by ascending stride of the input. Random words are assigned to elements in this order. Only
@@ -47,13 +47,13 @@ void sort_dimensions_by_stride(dropout_filter& filter) {
   std::stable_sort(dims_by_stride, dims_by_stride + rank,
                    [&](size_t a, size_t b) { return filter.input.stride[a] < filter.input.stride[b]; });
   const view input = filter.input, output = filter.output;
-  const uint32_t shared_dims = std::exchange(filter.shared_dims, 0);
+  const uint32_t mask_broadcast_dims = std::exchange(filter.mask_broadcast_dims, 0);
   for (size_t k = 0; k < rank; ++k) {
     const size_t source_dim = dims_by_stride[k];
     filter.input.size[k] = filter.output.size[k] = input.size[source_dim];
     filter.input.stride[k] = input.stride[source_dim];
     filter.output.stride[k] = output.stride[source_dim];
-    filter.shared_dims |= (shared_dims >> source_dim & 1) << k;
+    filter.mask_broadcast_dims |= (mask_broadcast_dims >> source_dim & 1) << k;
   }
 }
 
@@ -73,53 +73,58 @@ class dropout_pass {
         scale_(1 / (1 - filter.rate)),
         to_fp32_(in.data_type, VELTDataTypeFloat32),
         from_fp32_(VELTDataTypeFloat32, out.data_type) {
-    loop_nest<2> shared_nest;
+    loop_nest<2> mask_broadcast_nest;
     for (size_t k = 0; k < out.rank; ++k)
-      (filter.shared_dims >> k & 1 ? shared_nest : word_nest_).add(out.size[k], {out.stride[k], in.stride[k]});
-    remove_unit_dimensions(word_nest_);
-    remove_unit_dimensions(shared_nest);
-    merge_dimensions(word_nest_);
-    merge_dimensions(shared_nest);
+      (filter.mask_broadcast_dims >> k & 1 ? mask_broadcast_nest : random_word_nest_)
+          .add_dimension(out.size[k], {out.stride[k], in.stride[k]});
+    remove_unit_dimensions(random_word_nest_);
+    remove_unit_dimensions(mask_broadcast_nest);
+    merge_dimensions(random_word_nest_);
+    merge_dimensions(mask_broadcast_nest);
     const auto innermost_stride = [](const loop_nest<2>& nest, size_t i) {
       return nest.rank == 0 ? 1 : nest.stride[i][0];
     };
-    const loop_nest<2>& inner_nest = shared_nest.rank == 0 ? word_nest_ : shared_nest;
+    const loop_nest<2>& inner_nest = mask_broadcast_nest.rank == 0 ? random_word_nest_ : mask_broadcast_nest;
     rounds_products_ = from_fp32_.source_size() != from_fp32_.destination_size() &&
                        innermost_stride(inner_nest, 0) == 1 && innermost_stride(inner_nest, 1) == 1;
     if (rounds_products_) round_to_type(&scale_, 1);
 
-    elements_per_word_ = shared_nest.run_count();
-    word_strides_ = {innermost_stride(word_nest_, 0), innermost_stride(word_nest_, 1)};
-    has_distinct_words_in_run_ =
-        shared_nest.rank == 0 || (word_nest_.rank != 0 && word_strides_[0] < shared_nest.stride[0][0]);
-    if (has_distinct_words_in_run_) element_nest_.add(1, {word_strides_[0], word_strides_[1], 1});
-    for (size_t k = 0; k < shared_nest.rank; ++k)
-      element_nest_.add(shared_nest.size[k], {shared_nest.stride[0][k], shared_nest.stride[1][k], 0});
-    if (!has_distinct_words_in_run_) element_nest_.add(1, {word_strides_[0], word_strides_[1], 1});
+    elements_per_word_ = mask_broadcast_nest.run_count();
+    word_strides_ = {innermost_stride(random_word_nest_, 0), innermost_stride(random_word_nest_, 1)};
+    has_word_per_element_ = mask_broadcast_nest.rank == 0 ||
+                            (random_word_nest_.rank != 0 && word_strides_[0] < mask_broadcast_nest.stride[0][0]);
+    if (has_word_per_element_) element_nest_.add_dimension(1, {word_strides_[0], word_strides_[1], 1});
+    for (size_t k = 0; k < mask_broadcast_nest.rank; ++k)
+      element_nest_.add_dimension(mask_broadcast_nest.size[k],
+                                  {mask_broadcast_nest.stride[0][k], mask_broadcast_nest.stride[1][k], 0});
+    if (!has_word_per_element_) element_nest_.add_dimension(1, {word_strides_[0], word_strides_[1], 1});
     run_strides_ = {element_nest_.stride[0][0], element_nest_.stride[1][0]};
     element_nest_.run_length = element_nest_.size[0];
     element_nest_.remove_dimension(0);
-    if (has_distinct_words_in_run_ && word_nest_.rank != 0)
-      word_nest_.run_length *= word_nest_.size[0], word_nest_.remove_dimension(0);
+    if (has_word_per_element_ && random_word_nest_.rank != 0)
+      random_word_nest_.run_length *= random_word_nest_.size[0], random_word_nest_.remove_dimension(0);
   }
 
   // Applies dropout to all elements. If the rate is 0, `stream` doesn't advance. Forward passes of a validation, which
   // have no backward pass, then don't change the words of later passes.
   void run(pcg32_stream& stream) const {
-    const size_t run_count = word_nest_.run_count();
+    const size_t run_count = random_word_nest_.run_count();
     if (run_count == 0 || elements_per_word_ == 0) return;
-    const work_split split = split_groups(run_count, word_nest_.run_length, elements_per_word_, threads_ == 1);
-    for_each_chunk(split, word_nest_.run_length, threads_, [&](range runs, size_t first, size_t count) {
-      pcg32_stream chunk_stream = stream;
-      chunk_stream.skip_words(runs.begin * word_nest_.run_length + first);
-      if (has_distinct_words_in_run_)
-        for_each_run(word_nest_, runs,
-                     [&](const auto& offsets, size_t) { process_words(chunk_stream, offsets, first, count); });
-      else
-        for_each_inner_loop(word_nest_, runs,
-                            [&](const auto& offsets, size_t n) { process_words(chunk_stream, offsets, 0, n); });
-    });
-    if (threshold_ != 0) stream.skip_words(run_count * word_nest_.run_length);
+    const work_split split = split_groups(run_count, random_word_nest_.run_length, elements_per_word_, threads_ == 1);
+    for_each_chunk(split, random_word_nest_.run_length, threads_,
+                   [&](range runs, size_t first_word, size_t word_count) {
+                     pcg32_stream chunk_stream = stream;
+                     chunk_stream.skip_words(runs.begin * random_word_nest_.run_length + first_word);
+                     if (has_word_per_element_)
+                       for_each_run(random_word_nest_, runs, [&](const auto& offsets, size_t) {
+                         draw_and_apply_words(chunk_stream, offsets, first_word, word_count);
+                       });
+                     else
+                       for_each_inner_loop(random_word_nest_, runs, [&](const auto& offsets, size_t n) {
+                         draw_and_apply_words(chunk_stream, offsets, 0, n);
+                       });
+                   });
+    if (threshold_ != 0) stream.skip_words(run_count * random_word_nest_.run_length);
   }
 
  private:
@@ -134,71 +139,71 @@ class dropout_pass {
 
   bool is_dropped(uint32_t word) const { return drops_all_ || word < threshold_; }
 
-  // Draws `count` random words, and processes the elements that use them.
-  void process_words(pcg32_stream& stream, const std::array<ptrdiff_t, 2>& offsets, size_t first,
-                     size_t count) const {
-    uint32_t words[max_elements];
+  // Draws `word_count` random words, and processes the elements that use them.
+  void draw_and_apply_words(pcg32_stream& stream, const std::array<ptrdiff_t, 2>& offsets, size_t first_word,
+                            size_t word_count) const {
+    uint32_t random_words[max_elements];
     loop_nest<3> element_nest = element_nest_;
-    for (size_t chunk_size; count != 0; first += chunk_size, count -= chunk_size) {
-      chunk_size = std::min(max_elements, count);
-      stream.draw_words(words, chunk_size);
-      (has_distinct_words_in_run_ ? element_nest.run_length : element_nest.size[element_nest.rank - 1]) = chunk_size;
-      const auto offset = static_cast<ptrdiff_t>(first);
-      process_elements(element_nest, words,
+    for (size_t chunk_size; word_count != 0; first_word += chunk_size, word_count -= chunk_size) {
+      chunk_size = std::min(max_elements, word_count);
+      stream.draw_words(random_words, chunk_size);
+      (has_word_per_element_ ? element_nest.run_length : element_nest.size[element_nest.rank - 1]) = chunk_size;
+      const auto offset = static_cast<ptrdiff_t>(first_word);
+      process_elements(element_nest, random_words,
                        {offsets[0] + offset * word_strides_[0], offsets[1] + offset * word_strides_[1]});
     }
   }
 
   // Processes all elements that use the given words. The last operand of `element_nest` is the index of an element's
   // word. Short runs are merged into longer ones.
-  void process_elements(const loop_nest<3>& element_nest, const uint32_t* words,
+  void process_elements(const loop_nest<3>& element_nest, const uint32_t* random_words,
                         const std::array<ptrdiff_t, 2>& offsets) const {
-    if (element_nest.rank == 0 && has_distinct_words_in_run_)
-      return process_run(offsets, words, element_nest.run_length);
+    if (element_nest.rank == 0 && has_word_per_element_)
+      return process_run(offsets, random_words, element_nest.run_length);
     constexpr size_t max_short_run = 128;
     if (run_strides_[0] == 1 && run_strides_[1] == 1 && element_nest.stride[0] == element_nest.stride[1] &&
         has_short_runs(element_nest, max_short_run)) {
-      input_packer packed_words;
-      packed_words.set_input(element_nest, 2, !has_distinct_words_in_run_, words, sizeof *words);
+      input_packer packed_random_words;
+      packed_random_words.set_input(element_nest, 2, !has_word_per_element_, random_words, sizeof *random_words);
       for (size_t i = 0, n, total = element_nest.run_count() * element_nest.run_length; i < total; i += n) {
         n = std::min(max_elements, total - i);
         const auto offset = static_cast<ptrdiff_t>(i);
         process_run({offsets[0] + offset, offsets[1] + offset},
-                    static_cast<const uint32_t*>(packed_words.packed_elements(i, n)), n);
+                    static_cast<const uint32_t*>(packed_random_words.get_packed_elements(i, n)), n);
       }
       return;
     }
-    uint32_t repeated_words[max_elements];
+    uint32_t repeated_random_words[max_elements];
     for_each_run(element_nest, all_runs(element_nest), [&](const auto& run_offsets, size_t run_length) {
-      if (!has_distinct_words_in_run_) {
-        if (accumulate_ && is_dropped(words[run_offsets[2]])) return;
-        std::fill_n(repeated_words, std::min(max_elements, run_length), words[run_offsets[2]]);
+      if (!has_word_per_element_) {
+        if (accumulate_ && is_dropped(random_words[run_offsets[2]])) return;
+        std::fill_n(repeated_random_words, std::min(max_elements, run_length), random_words[run_offsets[2]]);
       }
       for (size_t i = 0, n; i < run_length; i += n) {
         n = std::min(max_elements, run_length - i);
         const auto chunk_offset = static_cast<ptrdiff_t>(i);
         process_run({offsets[0] + run_offsets[0] + chunk_offset * run_strides_[0],
                      offsets[1] + run_offsets[1] + chunk_offset * run_strides_[1]},
-                    has_distinct_words_in_run_ ? words + i : repeated_words, n);
+                    has_word_per_element_ ? random_words + i : repeated_random_words, n);
       }
     });
   }
 
-  // Processes n elements of a run. words[i] is the random word of element i.
-  void process_run(const std::array<ptrdiff_t, 2>& offsets, const uint32_t* words, size_t n) const {
-    const auto load = [&](const view& tensor, size_t i, float* x) {
+  // Processes n elements of a run. random_words[i] is the random word of element i.
+  void process_run(const std::array<ptrdiff_t, 2>& offsets, const uint32_t* random_words, size_t n) const {
+    const auto load_as_fp32 = [&](const view& tensor, size_t i, float* x) {
       if (run_strides_[i] == 1) return to_fp32_.convert(n, element_ptr(tensor, offsets[i]), x);
       to_fp32_.convert_transposed(1, n, element_ptr(tensor, offsets[i]), static_cast<size_t>(run_strides_[i]), x, n);
     };
     float values[max_elements], output_values[max_elements];
-    load(in_, 1, values);
+    load_as_fp32(in_, 1, values);
     if (drops_all_) std::fill_n(values, n, 0.0f);
-    else select_fastest_build(random_table).apply_dropout(words, n, threshold_, scale_, values);
+    else select_kernels_for_cpu(random_table).apply_dropout(random_words, n, threshold_, scale_, values);
     if (accumulate_) {
-      load(out_, 0, output_values);
+      load_as_fp32(out_, 0, output_values);
       if (rounds_products_) round_to_type(values, n);
       if (elements_per_word_ != 1)               // Adding -0 leaves dropped elements unchanged, even if they are -0.
-        for (size_t i = 0; i < n; ++i) values[i] = is_dropped(words[i]) ? -0.0f : values[i];
+        for (size_t i = 0; i < n; ++i) values[i] = is_dropped(random_words[i]) ? -0.0f : values[i];
       for (size_t i = 0; i < n; ++i) values[i] = output_values[i] + values[i];
     }
     if (run_strides_[0] == 1) from_fp32_.convert(n, values, element_ptr(out_, offsets[0]));
@@ -216,12 +221,12 @@ class dropout_pass {
   const element_conversion to_fp32_, from_fp32_;
   // Whether products are rounded to the output's type before they are accumulated, as for contiguous 16-bit elements.
   bool rounds_products_;
-  loop_nest<2> word_nest_;                     // loops over all random words
+  loop_nest<2> random_word_nest_;              // loops over all random words
   std::array<ptrdiff_t, 2> word_strides_;      // from the elements of a word to those of the next word, in the output
                                                // and the input
   size_t elements_per_word_;                   // number of elements that share a random word
   // Whether the elements of a run have different words; otherwise, they share one word.
-  bool has_distinct_words_in_run_;
+  bool has_word_per_element_;
   // Loops over the elements that use some successive words. The number of words is set for each call.
   loop_nest<3> element_nest_;
   std::array<ptrdiff_t, 2> run_strides_;       // strides of a run, in the output and the input
@@ -245,31 +250,31 @@ bool has_same_layout(const VELTNDArrayDescriptor& delta, const view& tensor) {
   return views_equal(delta_view, tensor);
 }
 
-dropout_filter& as_dropout(const filter_record& record) {
-  return const_cast<dropout_filter&>(static_cast<const dropout_filter&>(record));
+dropout_filter& as_dropout(const filter_record& base) {
+  return const_cast<dropout_filter&>(static_cast<const dropout_filter&>(base));
 }
 
 details_text describe_dropout(const dropout_filter& filter) {
   const size_t* const size = filter.input.size;
   return details_text("{ .control = %d, .size { %zu, %zu, %zu, %zu }, .rate = %f, .gain = %f } ",
-                      static_cast<int>(filter.shared_dims), size[0], size[1], size[2], size[3],
+                      static_cast<int>(filter.mask_broadcast_dims), size[0], size[1], size[2], size[3],
                       static_cast<double>(filter.rate), 1 / (1 - static_cast<double>(filter.rate)));
 }
 
-VELTNDArrayDescriptor get_rate_pointer(filter_record& record, VELTPointerTarget target) {
+VELTNDArrayDescriptor get_rate_pointer(filter_record& base, VELTPointerTarget target) {
   VELTNDArrayDescriptor pointer{};
   if (target != VELTPointerTargetDropoutRate)
     return report_failure("Unsupported target %d", static_cast<int>(target)), pointer;
   pointer.layout = VELTDataLayoutVector;
   pointer.size[0] = 1;
-  pointer.data = &as_dropout(record).rate;
+  pointer.data = &as_dropout(base).rate;
   pointer.data_type = VELTDataTypeFloat32;
   return pointer;
 }
 
 }  // namespace
 
-const filter_family dropout_family = {
+const filter_functions dropout_family = {
     .apply = [](const filter_record& f, const filter_call& call) { return dropout_filter_apply(as_dropout(f), call); },
     .backward =
         [](const filter_record& f, const filter_call& call, const filter_gradients& g) {
@@ -325,23 +330,25 @@ int dropout_filter_apply(dropout_filter& filter, const filter_call& call) {
   return 0;
 }
 
-int dropout_filter_apply_backward(dropout_filter& filter, size_t batch_size, const filter_gradients& g) {
-  if (!g.in_delta || !g.in_delta->data) return report_failure_with_errno("VELT Dropout: input pointer is NULL");
-  if (!g.out_delta || !g.out_delta->data) return report_failure_with_errno("VELT Dropout: output pointer is NULL");
-  if (!check_strides(batch_size, g.in_delta_stride, g.out_delta_stride)) return -1;
-  if (filter.rate == 0 && g.in_delta->data == g.out_delta->data) return 0;
-  if (!has_same_layout(*g.in_delta, filter.declared_input))
+int dropout_filter_apply_backward(dropout_filter& filter, size_t batch_size, const filter_gradients& gradients) {
+  if (!gradients.in_delta || !gradients.in_delta->data)
+    return report_failure_with_errno("VELT Dropout: input pointer is NULL");
+  if (!gradients.out_delta || !gradients.out_delta->data)
+    return report_failure_with_errno("VELT Dropout: output pointer is NULL");
+  if (!check_strides(batch_size, gradients.in_delta_stride, gradients.out_delta_stride)) return -1;
+  if (filter.rate == 0 && gradients.in_delta->data == gradients.out_delta->data) return 0;
+  if (!has_same_layout(*gradients.in_delta, filter.declared_input))
     return report_failure_with_errno(
         "VELT Dropout: input_delta layout, shape and stride must match layer_params->i_desc");
-  if (!has_same_layout(*g.out_delta, filter.declared_output))
+  if (!has_same_layout(*gradients.out_delta, filter.declared_output))
     return report_failure_with_errno(
         "VELT Dropout: output_delta layout, shape and stride must match layer_params->o_desc");
-  if (!is_floating(g.in_delta->data_type) || g.in_delta->data_type != g.out_delta->data_type)
+  if (!is_floating(gradients.in_delta->data_type) || gradients.in_delta->data_type != gradients.out_delta->data_type)
     return report_failure_with_errno("VELT Dropout: Input and Output data types must be the same");
-  view out = make_batch_view(filter.input, g.in_delta->data, batch_size, g.in_delta_stride),
-       in = make_batch_view(filter.output, g.out_delta->data, batch_size, g.out_delta_stride);
-  out.data_type = in.data_type = g.in_delta->data_type;
-  dropout_pass(filter, out, in, is_accumulated_gradient(g.in_delta)).run(filter.state.backward);
+  view out = make_batch_view(filter.input, gradients.in_delta->data, batch_size, gradients.in_delta_stride),
+       in = make_batch_view(filter.output, gradients.out_delta->data, batch_size, gradients.out_delta_stride);
+  out.data_type = in.data_type = gradients.in_delta->data_type;
+  dropout_pass(filter, out, in, is_accumulated_gradient(gradients.in_delta)).run(filter.state.backward);
   return 0;
 }
 

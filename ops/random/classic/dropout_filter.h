@@ -15,7 +15,7 @@ namespace velt {
 // A dropout layer. Each call advances its streams, so calls must not be concurrent.
 struct dropout_filter : filter_record {
   float rate;                                  // callers can change the rate
-  uint32_t shared_dims;                        // bit k: all elements along dimension k are dropped together
+  uint32_t mask_broadcast_dims;                // bit k: all elements along dimension k are dropped together
   // Views whose dimensions are in the order in which elements get random words.
   view input, output;
   view declared_input, declared_output;        // views in the order of the layer's descriptors
@@ -23,7 +23,7 @@ struct dropout_filter : filter_record {
   stored_filter_parameters parameters;
 };
 
-extern const filter_family dropout_family;
+extern const filter_functions dropout_family;
 
 // Creates a layer. Logs an error and returns null if the parameters are invalid.
 dropout_filter* create_dropout_filter(const dropout_layer_parameters* layer, const filter_parameters* parameters);

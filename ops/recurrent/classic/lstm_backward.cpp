@@ -502,7 +502,7 @@ int lstm_direct_apply_backward(const lstm_layer_parameters& layer, const lstm_la
                : execute_backward(call, gradient_layer, training_cache);
   if (completed_layer.dropout > 0)
     return report_failure("VELT LSTM APPLY BACKWARD: Use of dropout without training cache is not supported.");
-  log_when_dumping(
+  log_verbose_message(
       "VELT LSTM APPLY BACKWARD: forward pass intermediate results weren't cached, recomputing forward pass");
   const call_scratch temporary_cache(call.call_parameters, required_capacity, 1);
   if (!temporary_cache.data)

@@ -118,7 +118,7 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
   return 0;
 }
 
-const filter_family reduction_family = {
+const filter_functions reduction_family = {
     .apply = [](const filter_record& f,
                 const filter_call& call) { return reduction_filter_apply_batch(as_reduction(f), call); },
     .backward = apply_backward,

@@ -15,7 +15,7 @@ struct reduction_filter : filter_record {
   filter_parameters parameters;
 };
 
-extern const filter_family reduction_family;
+extern const filter_functions reduction_family;
 
 // Returns null after logging an error if the parameters are invalid.
 reduction_filter* reduction_filter_create(const reduction_layer_parameters& layer, const filter_parameters* parameters);

@@ -90,7 +90,8 @@ resize_plan make_resize_plan(const resize_filter& filter, const view& out, const
                    row_dimension,
                    {}};
   for (size_t k = 0; k < out.rank; ++k)
-    if (k != column_dimension && k != row_dimension) plan.outer_nest.add(out.size[k], {out.stride[k], in.stride[k]});
+    if (k != column_dimension && k != row_dimension)
+      plan.outer_nest.add_dimension(out.size[k], {out.stride[k], in.stride[k]});
   return plan;
 }
 
@@ -144,7 +145,7 @@ void for_each_nearest_pair(const resize_filter& filter, const view& out, const v
 
 }  // namespace
 
-const filter_family resize_family = {
+const filter_functions resize_family = {
     .apply = [](const filter_record& record,
                 const filter_call& call) { return resize_filter_apply_batch(to_resize_filter(record), call); },
     .backward = backpropagate_resize,
@@ -276,7 +277,7 @@ class row_gradient_taps {
     const bool is_same_row = upper.data == lower.data;
     float* const packed_upper = pack_row(upper, packed_rows_[0]);
     float* const packed_lower = is_same_row || lower.weight == 0 ? packed_upper : pack_row(lower, packed_rows_[1]);
-    select_fastest_build(sampling_table)
+    select_kernels_for_cpu(sampling_table)
         .add_row_gradient({fp32_deltas, taps_.data(), taps_.size() / blocks_, packed_upper, packed_lower, columns_,
                            upper.weight, lower.weight});
     unpack_row(packed_upper, upper);

@@ -18,7 +18,7 @@ struct resize_filter : filter_record {
   stored_filter_parameters parameters;
 };
 
-extern const filter_family resize_family;
+extern const filter_functions resize_family;
 
 // Creates a layer. Returns null and logs an error if the parameters are invalid.
 resize_filter* resize_filter_create(const resize_layer_parameters& layer, const filter_parameters* parameters);

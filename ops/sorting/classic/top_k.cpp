@@ -108,9 +108,9 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
   if (!search) return report_failure_with_errno("VELT InTopK: out of memory");
   loop_nest<3> nest;
   for (size_t d = 0; d < column_shape.rank; ++d)
-    nest.add(column_shape.size[d], {result.stride[d], test_view.stride[d], column_shape.stride[d]});
-  nest.add(batch_size, {static_cast<ptrdiff_t>(output_stride), static_cast<ptrdiff_t>(test_indices_stride),
-                        static_cast<ptrdiff_t>(input_stride)});
+    nest.add_dimension(column_shape.size[d], {result.stride[d], test_view.stride[d], column_shape.stride[d]});
+  nest.add_dimension(batch_size, {static_cast<ptrdiff_t>(output_stride), static_cast<ptrdiff_t>(test_indices_stride),
+                                  static_cast<ptrdiff_t>(input_stride)});
   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t) {
     const auto* const column = element_ptr(in, offset[2]);
     const auto load_value = [&](size_t position) {

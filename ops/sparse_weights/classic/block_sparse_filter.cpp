@@ -120,7 +120,7 @@ void compute_outputs_of_block_rows(const block_sparse_filter& filter, const filt
   float *const output = input + padded_input_count, *const bias = output + round_up(output_count, 8);
   if (layer.bias.data)
     read_column(make_batch_matrix(layer.bias, layer.bias.data, 0), first_output, 0, output_count, bias);
-  const auto& kernels = select_fastest_build(block_matrix_table);
+  const auto& kernels = select_kernels_for_cpu(block_matrix_table);
   const auto multiply_blocks = weights.block_cols == 4 ? kernels.multiply_4x4_blocks : kernels.multiply_16x1_blocks;
   const half* const values =
       filter.transposed_blocks ? filter.transposed_blocks : static_cast<const half*>(weights.data);
@@ -184,7 +184,7 @@ void destroy_filter(filter_record* record) {
 
 }  // namespace
 
-const filter_family block_sparse_family = {
+const filter_functions block_sparse_family = {
     .apply = apply_block_sparse_layer, .destroy = destroy_filter, .log_call = dump_call};
 
 }  // namespace velt

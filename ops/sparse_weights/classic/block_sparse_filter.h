@@ -19,7 +19,7 @@ struct block_sparse_filter : filter_record {
   size_t block_row_count() const { return layer.weights.rows / layer.weights.block_rows; }
 };
 
-extern const filter_family block_sparse_family;
+extern const filter_functions block_sparse_family;
 
 // Returns null after logging an error if the layer is invalid or an allocation fails.
 block_sparse_filter* create_block_sparse_filter(const sparse_fully_connected_layer_parameters& layer,

@@ -178,7 +178,7 @@ int apply_sparse_convolution(const filter_record& record, const filter_call& cal
 
 }  // namespace
 
-const filter_family sparse_convolution_family = {
+const filter_functions sparse_convolution_family = {
     .apply = apply_sparse_convolution,
     .destroy = free_filter<sparse_convolution_filter>,
     .log_call =

@@ -18,7 +18,7 @@ struct sparse_convolution_filter : filter_record {
   sparse_weight_list weights;
 };
 
-extern const filter_family sparse_convolution_family;
+extern const filter_functions sparse_convolution_family;
 
 // Returns null after logging an error if the layer is invalid or an allocation fails.
 sparse_convolution_filter* sparse_convolution_filter_create(const conv_layer_parameters& layer,

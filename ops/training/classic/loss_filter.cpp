@@ -15,12 +15,12 @@ bool is_loss_type(VELTDataType type) { return type == VELTDataTypeFloat32 || typ
 bool is_row_major(VELTDataLayout layout) { return (layout & 0x8001) == 0x8001; }
 
 // Whether the elements are contiguous: no stride may be larger than in packed data. The strides of dimensions with
-// sizes below `min_size` don't matter.
-bool is_contiguous(const VELTNDArrayDescriptor& d, size_t min_size = 0) {
+// sizes below `min_checked_size` don't matter.
+bool is_contiguous(const VELTNDArrayDescriptor& d, size_t min_checked_size = 0) {
   size_t packed_stride = 1;
   for (size_t k = 0, rank = descriptor_size_count(d.layout); k < rank && d.size[k] != 0; ++k) {
     const size_t size = d.size[is_row_major(d.layout) ? rank - 1 - k : k];
-    if (d.stride[k] > packed_stride && size >= min_size) return false;
+    if (d.stride[k] > packed_stride && size >= min_checked_size) return false;
     packed_stride *= std::max<size_t>(size, 1);
   }
   return true;
@@ -148,15 +148,15 @@ bool is_valid_weight_count(const loss_filter& filter, size_t batch_size, size_t 
   return count <= 1 || count == batch_size || count == batch_size * filter.input_width;
 }
 
-enum class shared_type { fp32, bf16, other };
-shared_type find_shared_type(const loss_layer_parameters& layer) {
-  if (layer.i_desc.data_type != layer.o_desc.data_type) return shared_type::other;
-  return layer.i_desc.data_type == VELTDataTypeFloat32 ? shared_type::fp32 : shared_type::bf16;
+enum class common_data_type { fp32, bf16, mixed };
+common_data_type find_common_data_type(const loss_layer_parameters& layer) {
+  if (layer.i_desc.data_type != layer.o_desc.data_type) return common_data_type::mixed;
+  return layer.i_desc.data_type == VELTDataTypeFloat32 ? common_data_type::fp32 : common_data_type::bf16;
 }
 
 }  // namespace
 
-const filter_family loss_family = {
+const filter_functions loss_family = {
     .destroy = free_filter<loss_filter>,
     .log_call = [](const filter_record&, const filter_call&,
                    const char* about) { log_dump_line("VELT LOSS ", "", about, nullptr); },
@@ -183,27 +183,27 @@ int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, 
   const loss_layer_parameters& layer = filter.layer;
   if (!check_call_arguments(forward_messages, call, labels, labels_stride, weights, filter.input_width)) return -1;
   if (weights.count == 0 && weights.data)
-    log_when_dumping("VELT Loss: Warning weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
+    log_verbose_message("VELT Loss: Warning weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
   if (!call.out) return report_failure_with_errno("VELT Loss: Error out is NULL");
   if (in_delta && !check_gradient_descriptor("VELT Loss", "in_delta", "ilegal", *in_delta, layer.i_desc)) return -1;
   const loss_call loss_arguments = {call.batch_size, call.in,  call.in_stride, labels,          labels_stride, weights,
                                     call.out,        in_delta, in_delta_stride, nullptr, 0};
-  const shared_type types = find_shared_type(layer);
+  const common_data_type types = find_common_data_type(layer);
   if (layer.function == VELTLossFunctionYolo) {
     if (weights.count != 0)
-      return report_failure_when_dumping(
+      return report_failure_if_verbose(
           "VELT Loss: Error yolo weight_size value must be 0, use yolo specific weight factors during filter create");
-    return types == shared_type::fp32
+    return types == common_data_type::fp32
                ? compute_yolo_loss(filter, loss_arguments)
                : report_failure_with_errno("VELT Yolo loss: input and output data type must be VELTDataTypeFloat32");
   }
   const bool is_softmax = layer.function == VELTLossFunctionSoftmaxCrossEntropy;
   if (!is_valid_weight_count(filter, call.batch_size, weights.count))
-    return report_failure_when_dumping(
+    return report_failure_if_verbose(
         is_softmax ? "VELT Loss Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for softmax"
                    : "VELT Loss Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for "
                      "sigmoid/categorical cross entropy, mse, mae, log, hinge, and huber");
-  if (types == shared_type::other)
+  if (types == common_data_type::mixed)
     return report_failure_with_errno(is_softmax ? "VELT Loss Error: data type not supported for softmax\n"
                                                 : "VELT Loss Error: data type not supported\n");
   return compute_losses(filter, loss_arguments);
@@ -216,10 +216,10 @@ int loss_filter_apply_backward_batch(const loss_filter& filter, const filter_cal
   const loss_layer_parameters& layer = filter.layer;
   if (!check_call_arguments(backward_messages, call, labels, labels_stride, weights, layer.i_desc.size[0])) return -1;
   if (weights.count == 0 && weights.data)
-    log_when_dumping("VELT Loss Warning: weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
+    log_verbose_message("VELT Loss Warning: weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
   const bool is_yolo = layer.function == VELTLossFunctionYolo;
   if (!is_yolo && !is_valid_weight_count(filter, call.batch_size, weights.count))
-    return report_failure_when_dumping(
+    return report_failure_if_verbose(
         "VELT Loss Backward Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for "
         "softmax/sigmoid/categorical cross entropy, mse, mae, log, hinge, and huber");
   for (const auto& [name, delta] : {std::pair("in_delta", gradients.in_delta), {"out_delta", gradients.out_delta}}) {
@@ -227,7 +227,7 @@ int loss_filter_apply_backward_batch(const loss_filter& filter, const filter_cal
     if (!check_gradient_descriptor(prefix, name, "illegal", *delta, layer.i_desc)) return -1;
   }
   if (is_yolo) return report_failure<0>("VELT Loss: unsupported loss backward function");
-  if (find_shared_type(layer) == shared_type::other)
+  if (find_common_data_type(layer) == common_data_type::mixed)
     return report_failure_with_errno("VELT Loss: data type not supported\n");
   return compute_losses(filter, {call.batch_size, call.in, call.in_stride, labels, labels_stride, weights, nullptr,
                                  gradients.in_delta, gradients.in_delta_stride, gradients.out_delta,

@@ -21,7 +21,7 @@ struct loss_filter : filter_record {
 
 struct loss_weights { const void* data; size_t count; };
 
-extern const filter_family loss_family;
+extern const filter_functions loss_family;
 
 // Logs an error and returns null if the parameters are invalid.
 loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter_parameters* parameters);

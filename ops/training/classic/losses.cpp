@@ -73,8 +73,8 @@ class inline_float_buffer {
 float sum_losses(const float* losses, size_t count) {
   float lane_sums[8], remainder = 0;
   const size_t blocks_end = count / 8 * 8;
-  accumulate_sums(lane_sums, 8, count / 8, [&](range blocks) {
-    for (size_t i = 8 * blocks.begin; i < 8 * blocks.end; ++i) lane_sums[i % 8] += losses[i];
+  accumulate_sums(lane_sums, 8, count / 8, [&](range block_range) {
+    for (size_t i = 8 * block_range.begin; i < 8 * block_range.end; ++i) lane_sums[i % 8] += losses[i];
   });
   for (size_t i = blocks_end; i < count; ++i) remainder += losses[i];
   return (((lane_sums[0] + lane_sums[4]) + (lane_sums[2] + lane_sums[6])) +
@@ -92,7 +92,7 @@ class loss_reducer {
       case VELTLossReductionWeightedMean: {
         const float divisor = sum_weights();
         if (divisor != 0) return total / divisor;
-        log_when_dumping("VELT Loss Warning: reduction VELTLossReductionWeightedMean sum of weights is zero");
+        log_verbose_message("VELT Loss Warning: reduction VELTLossReductionWeightedMean sum of weights is zero");
         return 0;
       }
       case VELTLossReductionMean: return divide_in_data_type(total, call_.batch_size);
@@ -126,8 +126,8 @@ class loss_reducer {
     const size_t count = call_.weights.count;
     if (count == 0) return static_cast<float>(call_.batch_size);
     float sum;
-    accumulate_sums(&sum, 1, count, [&](range weights) {
-      for (size_t i = weights.begin; i < weights.end; ++i) sum += load_weight(i);
+    accumulate_sums(&sum, 1, count, [&](range weight_range) {
+      for (size_t i = weight_range.begin; i < weight_range.end; ++i) sum += load_weight(i);
     });
     return count == 1 ? sum * static_cast<float>(call_.batch_size) : sum;
   }
@@ -158,8 +158,8 @@ class loss_batch {
   loss_batch(const loss_filter& filter, const loss_call& call)
       : filter_(filter), call_(call), traits_(get_loss_traits(filter.layer.function)),
         element_size_(element_bytes(type())) {
-    const loss_kernels& kernels = select_fastest_build(loss_table);
-    kernel_ = (type() == VELTDataTypeBFloat16 ? kernels.bf16 : kernels.fp32)[filter.layer.function];
+    const loss_kernels& kernels = select_kernels_for_cpu(loss_table);
+    loss_kernel_ = (type() == VELTDataTypeBFloat16 ? kernels.bf16 : kernels.fp32)[filter.layer.function];
     const size_t item_elements = filter.input_width, class_count = count_classes(filter);
     const size_t weight_count = call.weights.count;
     has_single_weight_ = weight_count < 2;
@@ -175,11 +175,11 @@ class loss_batch {
     item_.accumulates = is_accumulated_gradient(call.in_delta);
     item_.has_single_out_delta = reduction() != VELTLossReductionNone;
     item_.needs_sum = call.out != nullptr;
-    item_.sums_in_lanes = layout_rank(filter.layer.i_desc.layout) == 1 &&
-                          filter.layer.function >= VELTLossFunctionSigmoidCrossEntropy &&
-                          filter.layer.function <= VELTLossFunctionHuber;
+    item_.uses_vector_sums = layout_rank(filter.layer.i_desc.layout) == 1 &&
+                             filter.layer.function >= VELTLossFunctionSigmoidCrossEntropy &&
+                             filter.layer.function <= VELTLossFunctionHuber;
     loss_count_ = traits_.sums_classes ? item_.position_count : item_elements;
-    losses_per_term_ = item_.sums_in_lanes ? 8 : 1;
+    losses_per_term_ = item_.uses_vector_sums ? 8 : 1;
   }
 
   int compute_batch() {
@@ -228,18 +228,18 @@ class loss_batch {
     if (call_.out && !is_reduced)
       item_.losses = offset_ptr(call_.out, batch_item * (traits_.sums_classes ? item_.position_count : call_.in_stride),
                                 element_size_);
-    const float loss = loss_count_ <= max_fp32_terms ? kernel_(item_, {0, loss_count_}) : sum_losses_precisely();
+    const float loss = loss_count_ <= max_fp32_terms ? loss_kernel_(item_, {0, loss_count_}) : sum_losses_precisely();
     return traits_.divides_by_elements && is_mean(reduction()) ? loss / static_cast<float>(item_elements) : loss;
   }
 
   // Not inlined, because this function needs a large stack frame.
   [[gnu::noinline]] float sum_losses_precisely() const {
     // number of values that are added to each partial sum
-    const size_t term_count = item_.sums_in_lanes ? (loss_count_ + 7) / 8 : loss_count_;
+    const size_t term_count = item_.uses_vector_sums ? (loss_count_ + 7) / 8 : loss_count_;
     float sum;
     accumulate_sums(&sum, 1, term_count, [&](range term_range) {
-      sum += kernel_(item_,
-                     {term_range.begin * losses_per_term_, std::min(term_range.end * losses_per_term_, loss_count_)});
+      sum += loss_kernel_(
+          item_, {term_range.begin * losses_per_term_, std::min(term_range.end * losses_per_term_, loss_count_)});
     });
     return sum;
   }
@@ -253,7 +253,7 @@ class loss_batch {
   const loss_call& call_;
   const loss_traits& traits_;
   const size_t element_size_;          // size of an element in bytes
-  loss_kernel kernel_;
+  loss_kernel loss_kernel_;
   loss_item item_;
   bool has_single_weight_, has_element_weights_;
   // Number of losses of an item, and of those that are added to different partial sums at once.

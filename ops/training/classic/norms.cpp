@@ -11,8 +11,8 @@
 namespace velt {
 namespace {
 
-const float* source_ptr(const view& v, ptrdiff_t offset) { return static_cast<const float*>(v.data) + offset; }
-float* result_ptr(const view& v, ptrdiff_t offset) { return static_cast<float*>(v.data) + offset; }
+const float* input_ptr(const view& v, ptrdiff_t offset) { return static_cast<const float*>(v.data) + offset; }
+float* output_ptr(const view& v, ptrdiff_t offset) { return static_cast<float*>(v.data) + offset; }
 
 // Returns whether the first or the last dimension of a view is the contiguous one. Views keep the order of the
 // descriptor's dimensions.
@@ -37,30 +37,33 @@ ptrdiff_t group_stride(const axis_plan<2>& plan, size_t operand) {
 template <class F> void for_each_group_chunk(const axis_plan<2>& plan, F&& process_groups) {
   // With so many elements, a chunk of groups stays in the cache between the computation of its norms and its scaling.
   constexpr size_t cached_elements = 0x4000;
-  const size_t group_elements =
+  const size_t elements_per_group =
                    has_adjacent_groups(plan) ? 0 : plan.reduced_nest.run_count() * plan.reduced_nest.run_length,
-               max_groups =
-                   std::clamp<size_t>(cached_elements / std::max<size_t>(group_elements, 1), 1, max_adjacent_groups);
-  for_each_inner_loop(plan.kept_nest, all_runs(plan.kept_nest), [&](std::array<ptrdiff_t, 2> offsets, size_t count) {
-    for (size_t chunk_groups; count > 0; count -= chunk_groups) {
-      chunk_groups = std::min(max_groups, count);
-      process_groups(offsets, chunk_groups);
-      for (size_t i = 0; i < 2; ++i) offsets[i] += static_cast<ptrdiff_t>(chunk_groups) * group_stride(plan, i);
-    }
-  });
+               max_groups = std::clamp<size_t>(cached_elements / std::max<size_t>(elements_per_group, 1), 1,
+                                               max_adjacent_groups);
+  for_each_inner_loop(plan.kept_nest, all_runs(plan.kept_nest),
+                      [&](std::array<ptrdiff_t, 2> offsets, size_t group_count) {
+                        for (size_t chunk_group_count; group_count > 0; group_count -= chunk_group_count) {
+                          chunk_group_count = std::min(max_groups, group_count);
+                          process_groups(offsets, chunk_group_count);
+                          for (size_t i = 0; i < 2; ++i)
+                            offsets[i] += static_cast<ptrdiff_t>(chunk_group_count) * group_stride(plan, i);
+                        }
+                      });
 }
 
 // Computes the sum of squares of each of `group_count` adjacent groups. Contiguous elements are added in fp32, and the
 // results are added in double precision.
 using group_sums = std::array<double, max_adjacent_groups + 8>;
 void compute_sums_of_squares(const axis_plan<2>& plan, const float* x, size_t group_count, group_sums& sums) {
-  const optimizer_kernels& kernels = select_fastest_build(optimizer_table);
+  const optimizer_kernels& kernels = select_kernels_for_cpu(optimizer_table);
   std::fill_n(sums.begin(), group_count, 0.0);
   if (has_adjacent_groups(plan))
-    return for_each_inner_loop(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offsets, size_t rows) {
-      kernels.add_squares(sums.data(), x + offsets[0], group_count, rows,
-                          plan.reduced_nest.rank ? plan.reduced_nest.stride[0][0] : 0);
-    });
+    return for_each_inner_loop(plan.reduced_nest, all_runs(plan.reduced_nest),
+                               [&](const auto& offsets, size_t row_count) {
+                                 kernels.add_squares(sums.data(), x + offsets[0], group_count, row_count,
+                                                     plan.reduced_nest.rank ? plan.reduced_nest.stride[0][0] : 0);
+                               });
   constexpr size_t max_fp32_run = 2048;
   for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offsets, size_t run_length) {
     float run_sums[max_adjacent_groups];
@@ -75,22 +78,22 @@ void compute_sums_of_squares(const axis_plan<2>& plan, const float* x, size_t gr
 void compute_norms(const axis_plan<2>& plan, const float* x, size_t group_count, float* norms) {
   group_sums sums;
   compute_sums_of_squares(plan, x, group_count, sums);
-  select_fastest_build(optimizer_table).square_roots(norms, sums.data(), group_count);
+  select_kernels_for_cpu(optimizer_table).square_roots(norms, sums.data(), group_count);
 }
 
 // Multiplies each of `group_count` adjacent groups by its factor. Stores the products in `out`, or adds them to `out`
-// if `accumulates` is set. Both tensors have the strides of the plan's first tensor.
+// if `accumulate` is set. Both tensors have the strides of the plan's first tensor.
 void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t group_count, const float* factors,
-                  bool accumulates = false) {
-  const optimizer_kernels& kernels = select_fastest_build(optimizer_table);
+                  bool accumulate = false) {
+  const optimizer_kernels& kernels = select_kernels_for_cpu(optimizer_table);
   for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offsets, size_t run_length) {
     float* out_elements = out + offsets[0];
     const float* x_elements = x + offsets[0];
     if (has_adjacent_groups(plan))
-      return (accumulates ? kernels.add_scaled_elementwise : kernels.scale_elementwise)(out_elements, x_elements,
-                                                                                        group_count, factors);
+      return (accumulate ? kernels.add_scaled_elementwise : kernels.scale_elementwise)(out_elements, x_elements,
+                                                                                       group_count, factors);
     for (size_t i = 0; i < group_count; ++i, out_elements += group_stride(plan, 0), x_elements += group_stride(plan, 0))
-      (accumulates ? kernels.add_scaled : kernels.scale)(out_elements, x_elements, run_length, factors[i]);
+      (accumulate ? kernels.add_scaled : kernels.scale)(out_elements, x_elements, run_length, factors[i]);
   });
 }
 
@@ -180,10 +183,10 @@ struct tensor_with_norms {
 int clip_by_value(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, float low, float high) {
   tensor_pair tensors;
   if (!tensors.load_views("ClipByValue", dest, src)) return -1;
-  const auto clamp = select_fastest_build(optimizer_table).clamp;
+  const auto clamp = select_kernels_for_cpu(optimizer_table).clamp;
   const axis_plan<2> plan = tensors.plan_groups(~0u);
   for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offset, size_t run_length) {
-    clamp(result_ptr(tensors.dest, offset[1]), source_ptr(tensors.src, offset[0]), run_length, low, high);
+    clamp(output_ptr(tensors.dest, offset[1]), input_ptr(tensors.src, offset[0]), run_length, low, high);
   });
   return 0;
 }
@@ -194,9 +197,9 @@ int clip_by_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor&
   const axis_plan<2> plan = tensors.plan_groups(axes_or_all(axes));
   for_each_group_chunk(plan, [&](const auto& offsets, size_t group_count) {
     float factors[max_adjacent_groups];
-    compute_norms(plan, source_ptr(tensors.src, offsets[0]), group_count, factors);
+    compute_norms(plan, input_ptr(tensors.src, offsets[0]), group_count, factors);
     for (size_t i = 0; i < group_count; ++i) factors[i] = compute_clip_factor(max_norm, factors[i]);
-    scale_groups(plan, result_ptr(tensors.dest, offsets[0]), source_ptr(tensors.src, offsets[0]), group_count, factors);
+    scale_groups(plan, output_ptr(tensors.dest, offsets[0]), input_ptr(tensors.src, offsets[0]), group_count, factors);
   });
   return 0;
 }
@@ -232,7 +235,7 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
     for (size_t i = 0; i < count; ++i) {
       const tensor_pair tensors = load_pair(i);
       group_sums sums;
-      compute_sums_of_squares(tensors.plan_groups(~0u), source_ptr(tensors.src, 0), 1, sums);
+      compute_sums_of_squares(tensors.plan_groups(~0u), input_ptr(tensors.src, 0), 1, sums);
       sum += sums[0];
     }
     norm = static_cast<float>(std::sqrt(sum));
@@ -240,7 +243,7 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
   for (size_t i = 0; i < count; ++i) {
     const tensor_pair tensors = load_pair(i);
     const float factor = compute_clip_factor(max_norm, norm);
-    scale_groups(tensors.plan_groups(~0u), result_ptr(tensors.dest, 0), source_ptr(tensors.src, 0), 1, &factor);
+    scale_groups(tensors.plan_groups(~0u), output_ptr(tensors.dest, 0), input_ptr(tensors.src, 0), 1, &factor);
   }
   return 0;
 }
@@ -250,8 +253,8 @@ int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor&
   if (!tensors.load_views("ComputeNorm", src, dest, norm_type, axes_or_all(axes))) return -1;
   for_each_group_chunk(tensors.plan, [&, &plan = tensors.plan](const auto& offsets, size_t group_count) {
     float norm_values[max_adjacent_groups];
-    compute_norms(plan, source_ptr(tensors.tensor, offsets[0]), group_count, norm_values);
-    float* out_norm = result_ptr(tensors.norms, offsets[1]);
+    compute_norms(plan, input_ptr(tensors.tensor, offsets[0]), group_count, norm_values);
+    float* out_norm = output_ptr(tensors.norms, offsets[1]);
     for (size_t i = 0; i < group_count; ++i, out_norm += group_stride(plan, 1)) *out_norm = norm_values[i];
   });
   return 0;
@@ -268,9 +271,9 @@ int compute_norm_backward(const void* in, const VELTNDArrayDescriptor& in_delta,
     for (size_t i = 0; i < group_count; ++i) {
       const ptrdiff_t norm_offset = offsets[1] + static_cast<ptrdiff_t>(i) * group_stride(plan, 1);
       const float norm = static_cast<const float*>(out)[norm_offset];
-      factors[i] = norm == 0 ? 0 : *source_ptr(tensors.norms, norm_offset) / norm;
+      factors[i] = norm == 0 ? 0 : *input_ptr(tensors.norms, norm_offset) / norm;
     }
-    scale_groups(plan, result_ptr(tensors.tensor, offsets[0]), static_cast<const float*>(in) + offsets[0], group_count,
+    scale_groups(plan, output_ptr(tensors.tensor, offsets[0]), static_cast<const float*>(in) + offsets[0], group_count,
                  factors, in_delta.flags & VELTNDArrayFlagBackpropAccumulate);
   });
   return 0;

@@ -16,19 +16,20 @@ namespace {
 // --- Tensors -------------------------------------------------------------------------------------------------
 
 // The names of a tensor in error messages.
-struct operand_names {
-  const char *pointer, *shape, *type, *type_subject;
-  const char* bf16 = "Bfloat16";
+struct operand_message_names {
+  const char *in_null_error, *in_shape_error, *in_type_error, *type_error_subject;
+  const char* bf16_name = "Bfloat16";
 };
-constexpr operand_names parameter_names = {"parameter", "", "Parameter", "Parameter"},
-                        gradient_names = {"gradient", "Gradient", "Gradient", "Gradient"},
-                        velocity_names = {"accumulator", "Accumulator", "Accumulator", "Accumulator", "BFloat16"};
-constexpr operand_names moment_names[] = {{"accumulator1", "Accumulator1", "accumulator1", "Accumulator"},
-                                          {"accumulator2", "Accumulator2", "accumulator2", "Accumulator"},
-                                          {"accumulator3", "Accumulator3", "accumulator3", "Accumulator"}};
-constexpr operand_names mean_square_names = {"accumulator_n", "Accumulator", "accumulator_n", "Accumulator"},
-                        mean_gradient_names = {"accumulator_g", "Accumulator", "accumulator_g", "Accumulator"},
-                        momentum_names = {"momentum", "Accumulator", "momentum", "Accumulator"};
+constexpr operand_message_names parameter_names = {"parameter", "", "Parameter", "Parameter"},
+                                gradient_names = {"gradient", "Gradient", "Gradient", "Gradient"},
+                                velocity_names = {"accumulator", "Accumulator", "Accumulator", "Accumulator",
+                                                  "BFloat16"};
+constexpr operand_message_names moment_names[] = {{"accumulator1", "Accumulator1", "accumulator1", "Accumulator"},
+                                                  {"accumulator2", "Accumulator2", "accumulator2", "Accumulator"},
+                                                  {"accumulator3", "Accumulator3", "accumulator3", "Accumulator"}};
+constexpr operand_message_names mean_square_names = {"accumulator_n", "Accumulator", "accumulator_n", "Accumulator"},
+                                mean_gradient_names = {"accumulator_g", "Accumulator", "accumulator_g", "Accumulator"},
+                                momentum_names = {"momentum", "Accumulator", "momentum", "Accumulator"};
 
 constexpr size_t max_operands = 5;               // a gradient, a parameter, and up to three accumulators
 
@@ -78,11 +79,11 @@ size_t count_contiguous_elements(const VELTNDArrayDescriptor& d) {
 
 bool has_data(const VELTNDArrayDescriptor* d) { return d && d->data; }
 
-int reject_strides(size_t i) {
+int report_strided_parameter(size_t parameter_index) {
   return report_failure(
       "VELT Optimizer Apply: Error in parameter %zu: parameter descriptor must be contiguous such that "
       "stride[0]=1 and for every N>0 stride[N]=stride[N-1]*size[N-1]",
-      i);
+      parameter_index);
 }
 
 constexpr size_t scratch_elements = 2048;
@@ -91,7 +92,7 @@ constexpr size_t scratch_elements = 2048;
 // would be lost in a large fp32 sum.
 double sum_squares(const VELTNDArrayDescriptor& d, size_t element_count) {
   const element_conversion to_fp32(d.data_type, VELTDataTypeFloat32);
-  const auto sum_squares_kernel = select_fastest_build(optimizer_table).sum_squares;
+  const auto sum_squares_kernel = select_kernels_for_cpu(optimizer_table).sum_squares;
   double total = 0;
   alignas(64) float scratch[scratch_elements];
   for (size_t position = 0, chunk_length; position < element_count; position += chunk_length) {
@@ -121,7 +122,7 @@ struct optimizer_tensors {
   VELTNDArrayDescriptor** accumulators;
 };
 
-const operand_names* get_accumulator_names(optimizer_rule& rule, size_t accumulator) {
+const operand_message_names* get_accumulator_names(optimizer_rule& rule, size_t accumulator) {
   if (rule.function().family == optimizer_family::sgd) return &velocity_names;
   if (rule.function().family == optimizer_family::adam) return &moment_names[accumulator];
   const bool is_mean_gradient = accumulator == 1 && rule.fields<optimizer_rmsprop_fields>().centered;
@@ -145,22 +146,22 @@ class optimizer_step_runner {
  public:
   optimizer_step_runner(const optimizer_rule& rule, const optimizer_tensors& tensors)
       : rule_(rule), tensors_(tensors), operand_count_(2 + rule.accumulator_count()) {
-    for (size_t k = 2; k < operand_count_; ++k) names_[k] = get_accumulator_names(rule_, k - 2);
+    for (size_t k = 2; k < operand_count_; ++k) message_names_[k] = get_accumulator_names(rule_, k - 2);
   }
 
   int update_all_parameters(const clipping& clipping_options) {
     const float gradient_scale = rule_.gradient_scale();
     for (size_t i = 0; i < tensors_.count; ++i) {
-      const size_t count = load_parameter_tensors(i);
-      if (count == 0) return -1;
+      const size_t element_count = load_parameter_tensors(i);
+      if (element_count == 0) return -1;
       if (clipping_options.clipping_kind == VELTOptimizerClippingByNorm) {
-        const auto norm = static_cast<float>(std::sqrt(sum_squares(descriptors_[0], count)));
+        const auto norm = static_cast<float>(std::sqrt(sum_squares(descriptors_[0], element_count)));
         rule_.gradient_scale() = norm > clipping_options.max_norm
                                      ? compute_clipped_scale(gradient_scale, clipping_options.max_norm, norm)
                                      : gradient_scale;
       }
       if (i == 0 && rule_.validate_and_prepare() != 0) return -1;
-      update_parameter(count);
+      update_parameter(element_count);
     }
     return 0;
   }
@@ -172,17 +173,19 @@ class optimizer_step_runner {
 
   // Copies and validates the descriptors of the i-th parameter, its gradient and its accumulators. Returns their number
   // of elements, or logs an error and returns 0.
-  size_t load_parameter_tensors(size_t i) {
-    const VELTNDArrayDescriptor* pointers[max_operands] = {tensors_.gradients[i], tensors_.parameters[i]};
-    for (size_t k = 2; k < operand_count_; ++k) pointers[k] = tensors_.accumulators[(k - 2) * tensors_.count + i];
+  size_t load_parameter_tensors(size_t parameter_index) {
+    const VELTNDArrayDescriptor* pointers[max_operands] = {tensors_.gradients[parameter_index],
+                                                           tensors_.parameters[parameter_index]};
+    for (size_t k = 2; k < operand_count_; ++k)
+      pointers[k] = tensors_.accumulators[(k - 2) * tensors_.count + parameter_index];
     constexpr size_t check_order[] = {1, 0, 2, 3, 4};
     const auto all_operands_pass = [&](auto&& check) {
       return std::all_of(check_order, check_order + operand_count_, check);
     };
     const bool are_operands_valid =
         all_operands_pass([&](size_t k) {
-          return has_data(pointers[k]) ||
-                 report_failure<false>("VELT Optimizer Apply: %s pointer number %zu is NULL", names_[k]->pointer, i);
+          return has_data(pointers[k]) || report_failure<false>("VELT Optimizer Apply: %s pointer number %zu is NULL",
+                                                                message_names_[k]->in_null_error, parameter_index);
         }) &&
         all_operands_pass([&](size_t k) { return normalize_layout(descriptors_[k] = *pointers[k]); }) &&
         all_operands_pass([&](size_t k) {
@@ -190,17 +193,18 @@ class optimizer_step_runner {
                  report_failure<false>(
                      "VELT Optimizer Apply: Error in parameter %zu: Parameter and %s descriptors must have the same "
                      "sizes and strides",
-                     i, names_[k]->shape);
+                     parameter_index, message_names_[k]->in_shape_error);
         }) &&
         all_operands_pass([&](size_t k) {
           return is_floating(descriptors_[k].data_type) ||
                  report_failure<false>(
                      "VELT Optimizer Apply: Error in %s %zu: %s data type is not Float32 / Float16 / %s",
-                     names_[k]->type, i, names_[k]->type_subject, names_[k]->bf16);
+                     message_names_[k]->in_type_error, parameter_index, message_names_[k]->type_error_subject,
+                     message_names_[k]->bf16_name);
         });
     if (!are_operands_valid) return 0;
     const size_t count = count_contiguous_elements(descriptors_[1]);
-    if (count == 0) reject_strides(i);
+    if (count == 0) report_strided_parameter(parameter_index);
     return count;
   }
 
@@ -235,7 +239,7 @@ class optimizer_step_runner {
 
   optimizer_rule rule_;
   const optimizer_tensors& tensors_;
-  const operand_names* names_[max_operands] = {&gradient_names, &parameter_names};
+  const operand_message_names* message_names_[max_operands] = {&gradient_names, &parameter_names};
   // Number of tensors for each parameter: the gradient, the parameter and the accumulators.
   const size_t operand_count_;
   VELTNDArrayDescriptor descriptors_[max_operands];
@@ -254,7 +258,7 @@ std::optional<float> compute_global_norm(const optimizer_tensors& tensors, float
     if (!normalize_layout(d)) return {};
     const size_t count = is_floating(d.data_type) ? count_contiguous_elements(d) : 0;
     if (count == 0) {
-      reject_strides(i);
+      report_strided_parameter(i);
       return {};
     }
     sum += sum_squares(d, count);

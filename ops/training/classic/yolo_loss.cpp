@@ -53,15 +53,16 @@ class yolo_loss {
  public:
   yolo_loss(const loss_layer_parameters& layer, float* scratch)
       : layer_(layer),
-        cells_(layer.grid_columns * layer.grid_rows),
-        threshold_(layer.label_smoothing ? layer.label_smoothing : 1),
-        softmax_(select_fastest_build(loss_table).fp32[VELTLossFunctionSoftmaxCrossEntropy]),
+        cell_count_(layer.grid_columns * layer.grid_rows),
+        huber_threshold_(layer.label_smoothing ? layer.label_smoothing : 1),
+        softmax_loss_(select_kernels_for_cpu(loss_table).fp32[VELTLossFunctionSoftmaxCrossEntropy]),
         scratch_(scratch),
         anchors_(layer.num_anchors) {}
 
-  // Adds the losses of `count` cells to `sums_`. `add_range` is called with ranges of cells, and adds their losses.
-  template <class F> void accumulate_cells(size_t count, F&& add_range) {
-    accumulate_sums(sums_, sum_count, count, add_range);
+  // Adds the losses of `count` cells to `sums_`. `add_cell_losses` is called with ranges of cells, and adds their
+  // losses.
+  template <class F> void accumulate_cells(size_t count, F&& add_cell_losses) {
+    accumulate_sums(sums_, sum_count, count, add_cell_losses);
   }
 
   void add_cell_loss(const float* in, const float* labels, float* gradient) {
@@ -78,10 +79,10 @@ class yolo_loss {
   }
 
   float total_loss() const {
-    const auto cells = static_cast<float>(cells_);
+    const auto cells_per_item = static_cast<float>(cell_count_);
     return average_over_boxes(layer_.scale_xy) * sums_[centre_sum] +
            average_over_boxes(layer_.scale_wh) / 2 * sums_[size_sum] +
-           (layer_.scale_object * sums_[object_sum] + layer_.scale_no_object * sums_[no_object_sum]) / cells +
+           (layer_.scale_object * sums_[object_sum] + layer_.scale_no_object * sums_[no_object_sum]) / cells_per_item +
            average_over_boxes(layer_.scale_classification) * sums_[class_sum];
   }
 
@@ -123,7 +124,7 @@ class yolo_loss {
         if (anchor.shape_iou == best_iou) anchor.is_responsible = true, anchor.is_background = false;
     }
     responsible_count_ += static_cast<size_t>(std::ranges::count_if(anchors_, &anchor_match::is_responsible));
-    object_ = labeled_box;
+    labeled_object_ = labeled_box;
   }
 
   void add_box_loss(const anchor_match& anchor, const float* predictions, const float* labeled_box, const float* labels,
@@ -135,8 +136,8 @@ class yolo_loss {
     if (gradient) {
       gradient[0] = 2 * dx * x * (1 - x);
       gradient[1] = 2 * dy * y * (1 - y);
-      gradient[2] = std::clamp(dw, -threshold_, threshold_);
-      gradient[3] = std::clamp(dh, -threshold_, threshold_);
+      gradient[2] = std::clamp(dw, -huber_threshold_, huber_threshold_);
+      gradient[3] = std::clamp(dh, -huber_threshold_, huber_threshold_);
     }
     const loss_item box_classes = {.class_count = layer_.anchor_box_size - 5,
                                    .position_count = 1,
@@ -146,56 +147,58 @@ class yolo_loss {
                                    .has_single_weight = true,
                                    .gradient = gradient ? gradient + 5 : nullptr,
                                    .scratch = scratch_};
-    sums_[class_sum] += softmax_(box_classes, {0, 1});
+    sums_[class_sum] += softmax_loss_(box_classes, {0, 1});
   }
 
   float huber(float error) const {
     const float magnitude = std::abs(error);
-    return magnitude <= threshold_ ? 0.5f * error * error : threshold_ * (magnitude - 0.5f * threshold_);
+    return magnitude <= huber_threshold_ ? 0.5f * error * error
+                                         : huber_threshold_ * (magnitude - 0.5f * huber_threshold_);
   }
 
   // Adds the loss of a box's objectness, and stores its gradient. `anchor` is null if the cell has no object: then all
   // boxes belong to the background, and the target is the label.
   void add_objectness_loss(const anchor_match* anchor, float logit, float label, float* gradient) {
-    float target = label == 1 && layer_.rescore && anchor ? intersection_over_union(anchor->predicted, object_) : label;
+    float target =
+        label == 1 && layer_.rescore && anchor ? intersection_over_union(anchor->predicted, labeled_object_) : label;
     if (anchor && target > 0 && anchor->is_background) target = 0;
     const bool has_object = anchor && anchor->is_responsible;
     if (anchor && !has_object && !anchor->is_background) return;
     sums_[has_object ? object_sum : no_object_sum] += binary_cross_entropy(logit, target);
     if (gradient)
       gradient[4] = (sigmoid(logit) - target) * (has_object ? layer_.scale_object : layer_.scale_no_object) /
-                    static_cast<float>(cells_);
+                    static_cast<float>(cell_count_);
   }
 
   const loss_layer_parameters& layer_;
-  const size_t cells_;
-  const float threshold_;                      // threshold of the Huber loss for widths and heights
-  const loss_kernel softmax_;
+  const size_t cell_count_;
+  const float huber_threshold_;                // threshold of the Huber loss for widths and heights
+  const loss_kernel softmax_loss_;
   float* const scratch_;
   std::vector<anchor_match> anchors_;
-  box object_{};
+  box labeled_object_{};
   float sums_[sum_count];
   size_t responsible_count_ = 0;               // number of boxes that are trained to predict an object
 };
 
 int compute_yolo_batch(const loss_filter& filter, const loss_call& call, float* gradient, float* scratch) {
   const loss_layer_parameters& layer = filter.layer;
-  const size_t cell_elements = layer.num_anchors * layer.anchor_box_size, width = layer.i_desc.size[0],
-               cells = width / cell_elements;
+  const size_t cell_elements = layer.num_anchors * layer.anchor_box_size, item_elements = layer.i_desc.size[0],
+               cells_per_item = item_elements / cell_elements;
   const auto for_each_cell = [&](range cell_range, auto&& process_cell) {
-    size_t batch_item = cell_range.begin / cells, offset = cell_range.begin % cells * cell_elements;
+    size_t batch_item = cell_range.begin / cells_per_item, offset = cell_range.begin % cells_per_item * cell_elements;
     for (size_t i = cell_range.begin; i < cell_range.end; ++i) {
       process_cell(static_cast<const float*>(call.in) + batch_item * call.in_stride + offset,
                    static_cast<const float*>(call.labels) + batch_item * call.labels_stride + offset,
                    gradient ? gradient + batch_item * call.in_delta_stride + offset : nullptr);
-      if ((offset += cell_elements) == width) offset = 0, ++batch_item;
+      if ((offset += cell_elements) == item_elements) offset = 0, ++batch_item;
     }
   };
   if (gradient)
     for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item)
-      std::fill_n(gradient + batch_item * call.in_delta_stride, width, 0.0f);
+      std::fill_n(gradient + batch_item * call.in_delta_stride, item_elements, 0.0f);
   yolo_loss loss(layer, scratch);
-  const range all_cells{0, call.batch_size * cells};
+  const range all_cells{0, call.batch_size * cells_per_item};
   loss.accumulate_cells(all_cells.end, [&](range cell_range) {
     for_each_cell(cell_range, [&](const float* in, const float* labels, float* cell_gradient) {
       loss.add_cell_loss(in, labels, cell_gradient);

@@ -24,8 +24,8 @@ std::vector<std::string> marks;
 [[maybe_unused]] const bool are_switches_set = [] {
   setenv("SOLVANE_EA2CA13D378A", "1", 1);
   test::set_mark_listener([](const test::Mark& mark) {
-    marks.push_back((mark.kind == platform::mark_kind::begin ? "begin " : "end ") + std::string(mark.name) + ": " +
-                    std::string(mark.text));
+    marks.push_back((mark.kind == platform::trace_mark_kind::begin ? "begin " : "end ") + std::string(mark.name) +
+                    ": " + std::string(mark.text));
   });
   return true;
 }();

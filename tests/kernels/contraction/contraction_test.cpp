@@ -92,8 +92,8 @@ TEST(Contraction, EqualsItsDefinition) {
           indices[k].stride[t] = static_cast<ptrdiff_t>(element_counts[t]), element_counts[t] *= indices[k].size;
     }
     for (const index& i : indices)
-      if (i.appears_in[0]) terms.output_nest.add(i.size, {i.stride[0], i.stride[1], i.stride[2]});
-      else terms.sum_nest.add(i.size, {i.stride[1], i.stride[2]});
+      if (i.appears_in[0]) terms.output_nest.add_dimension(i.size, {i.stride[0], i.stride[1], i.stride[2]});
+      else terms.sum_nest.add_dimension(i.size, {i.stride[1], i.stride[2]});
     SCOPED_TRACE(repetition);
     expect_reference_result(terms, element_counts, random);
   }
@@ -107,11 +107,11 @@ TEST(Contraction, SumsAcrossMemory) {
     for (const ptrdiff_t b_step : {0, 1}) {
       contraction_params terms;
       terms.out_type = terms.b_type = VELTDataTypeFloat32, terms.a_type = type;
-      terms.output_nest.add(rows, {1, depth, 0});
-      terms.sum_nest.add(i, {j * k, k * b_step});
-      terms.sum_nest.add(j, {k, i * k * b_step});
-      terms.sum_nest.add(k, {1, b_step});
-      terms.sum_nest.add(2, {i * j * k, i * j * k * b_step});
+      terms.output_nest.add_dimension(rows, {1, depth, 0});
+      terms.sum_nest.add_dimension(i, {j * k, k * b_step});
+      terms.sum_nest.add_dimension(j, {k, i * k * b_step});
+      terms.sum_nest.add_dimension(k, {1, b_step});
+      terms.sum_nest.add_dimension(2, {i * j * k, i * j * k * b_step});
       expect_reference_result(terms, {rows, rows * depth, depth}, random);
     }
 }
@@ -126,9 +126,9 @@ TEST(Contraction, ResultsThatShareNoFactor) {
     const auto& [depth, a_step, b_step] = cases[repetition / 2];
     contraction_params terms;
     terms.out_type = terms.a_type = terms.b_type = repetition % 2 ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
-    terms.output_nest.add(rows, {1, a_step, b_step});
-    terms.output_nest.add(items, {rows, rows * a_step + 1, rows * b_step + 1});
-    if (depth > 1) terms.sum_nest.add(depth, {1, 1});
+    terms.output_nest.add_dimension(rows, {1, a_step, b_step});
+    terms.output_nest.add_dimension(items, {rows, rows * a_step + 1, rows * b_step + 1});
+    if (depth > 1) terms.sum_nest.add_dimension(depth, {1, 1});
     const auto size = static_cast<size_t>((rows * items + 1) * depth + items);
     SCOPED_TRACE(repetition);
     expect_reference_result(terms, {rows * items, size, size}, random);
@@ -146,9 +146,9 @@ TEST(Contraction, UnevenPieces) {
       contraction_params terms;
       terms.out_type = terms.a_type = terms.b_type = VELTDataTypeFloat16;
       terms.accumulate = accumulate;
-      terms.output_nest.add(columns, {1, 0, 1});
-      terms.output_nest.add(rows, {static_cast<ptrdiff_t>(row_stride), depth, 0});
-      terms.sum_nest.add(depth, {1, static_cast<ptrdiff_t>(columns)});
+      terms.output_nest.add_dimension(columns, {1, 0, 1});
+      terms.output_nest.add_dimension(rows, {static_cast<ptrdiff_t>(row_stride), depth, 0});
+      terms.sum_nest.add_dimension(depth, {1, static_cast<ptrdiff_t>(columns)});
       SCOPED_TRACE(std::to_string(rows) + " x " + std::to_string(columns) + " in lines of " +
                    std::to_string(row_stride));
       expect_reference_result(terms, {rows * row_stride, rows * depth, depth * columns}, random);
@@ -159,8 +159,8 @@ TEST(Contraction, PositionsThatShareAResultAddUp) {
   std::mt19937 random(2);
   contraction_params terms;
   terms.out_type = terms.a_type = terms.b_type = VELTDataTypeFloat32;
-  terms.output_nest.add(4, {0, 1, 0});
-  terms.output_nest.add(3, {1, 4, 1});
+  terms.output_nest.add_dimension(4, {0, 1, 0});
+  terms.output_nest.add_dimension(3, {1, 4, 1});
   const std::vector<float> a = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, b = {1, 10, 100};
   for (const bool accumulate : {false, true}) {
     std::vector<float> out = {7, 7, 7};
@@ -171,7 +171,7 @@ TEST(Contraction, PositionsThatShareAResultAddUp) {
   }
   // The products for one result are added in fp32. A sum in fp16 would stop at 2048.
   terms.out_type = VELTDataTypeFloat16, terms.accumulate = false;
-  terms.output_nest = {}, terms.output_nest.add(5000, {0, 1, 0});
+  terms.output_nest = {}, terms.output_nest.add_dimension(5000, {0, 1, 0});
   half sum;
   ASSERT_EQ(contract(terms, &sum, std::vector<float>(5000, 1).data(), b.data()), 0);
   EXPECT_EQ(to_float(sum), 5000);
@@ -186,8 +186,8 @@ TEST(Contraction, LongSumsGoOnGrowing) {
     const auto n = static_cast<ptrdiff_t>(results), b_row = b_step ? n : 1;
     contraction_params terms;
     terms.out_type = terms.a_type = terms.b_type = VELTDataTypeFloat32;
-    terms.output_nest.add(results, {1, 1, b_step});
-    terms.sum_nest.add(depth, {n, b_row});
+    terms.output_nest.add_dimension(results, {1, 1, b_step});
+    terms.sum_nest.add_dimension(depth, {n, b_row});
     std::fill(b.begin(), b.end(), 0.0f);
     for (ptrdiff_t i = 0; i < b_row; ++i) b[i] = 0x1p24f, b[(1 << 20) * b_row + i] = b[((1 << 20) + 8) * b_row + i] = 1;
     std::vector<float> out(results);
@@ -200,8 +200,8 @@ TEST(Contraction, LongSumsGoOnGrowing) {
 TEST(Contraction, NothingToSum) {
   contraction_params terms;
   terms.out_type = terms.a_type = terms.b_type = VELTDataTypeFloat32;
-  terms.output_nest.add(2, {1, 1, 1});
-  terms.sum_nest.add(0, {1, 1});
+  terms.output_nest.add_dimension(2, {1, 1, 1});
+  terms.sum_nest.add_dimension(0, {1, 1});
   float out[] = {3, 3, 3};
   ASSERT_EQ(contract(terms, out, nullptr, nullptr), 0);
   EXPECT_EQ((std::array{out[0], out[1], out[2]}), (std::array{0.f, 0.f, 3.f}));

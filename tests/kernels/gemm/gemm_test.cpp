@@ -328,8 +328,8 @@ void check_batch(size_t m, size_t n, size_t k, VELTDataType type, bool shares_a)
   const auto a_step = static_cast<ptrdiff_t>(shares_a ? 0 : m * k), b_step = static_cast<ptrdiff_t>(k * n),
              c_step = static_cast<ptrdiff_t>(m * n);
   loop_nest<3> batch;
-  batch.add(2, {c_step, a_step, b_step});
-  batch.add(count / 2, {2 * c_step, 2 * a_step, 2 * b_step});
+  batch.add_dimension(2, {c_step, a_step, b_step});
+  batch.add_dimension(count / 2, {2 * c_step, 2 * a_step, 2 * b_step});
   ASSERT_EQ(gemm_batch(a0, b0, c0, {}, 1, 0, batch), 0);
   for (size_t item = 0; item < count; ++item) {
     tensor expected(type, m, n);

@@ -47,7 +47,7 @@ template <size_t N, class F> void for_each_position(const std::array<view, N>& o
     if (axes >> k & 1) {
       std::array<ptrdiff_t, N> strides;
       for (size_t i = 0; i < N; ++i) strides[i] = operands[i].stride[k];
-      nest.add(operands[0].size[k], strides);
+      nest.add_dimension(operands[0].size[k], strides);
     }
   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t) { f(offset); });
 }

@@ -77,7 +77,7 @@ TEST(ArithmeticOps, ChooseKernelsOfOtherProcessors) {
   const auto choose_kernel = [](uint8_t generation, uint8_t extension, uint32_t function, uint64_t run,
                                 bool second_is_scalar, VELTDataType type, TargetUnit unit) {
     nest_plan<3> plan;
-    plan.nest.run_length = run, plan.broadcast[2] = second_is_scalar;
+    plan.nest.run_length = run, plan.is_broadcast[2] = second_is_scalar;
     return arithmetic_binary_device_kernel_id({type, function, 0, generation, extension, 0}, plan, unit);
   };
   EXPECT_EQ(choose_kernel(2, 0, VELTArithmeticMul, 512, true, VELTDataTypeFloat32, TargetUnit::VXA), 0x1000012u);
