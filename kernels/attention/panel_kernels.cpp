@@ -11,7 +11,7 @@ using row_lanes = twice<lanes>;                          // elements of adjacent
 constexpr size_t rows_at_once = lane_count<row_lanes>;
 static_assert(panel_rows % rows_at_once == 0);
 
-template <class V> V round_lanes(V x) { return rounded<f16>(x); }
+template <class V> V round_to_fp16(V x) { return rounded<f16>(x); }
 
 // Returns an approximation of e^x for x <= 0. If x is NaN, the result is 0.
 template <class V> V approximate_exp(V x) {
@@ -41,18 +41,18 @@ void softmax_rows(float* panel, size_t key_count, const float* scale) {
   for (size_t first_row = 0; first_row < panel_rows; first_row += rows_at_once) {
     row_lanes max_score(-65504.0f), sum(0.0f);
     transform_columns(panel, key_count, first_row, [&](row_lanes x, size_t) {
-      if (scale) x = round_lanes(x * row_lanes(*scale));
+      if (scale) x = round_to_fp16(x * row_lanes(*scale));
       max_score = max(x, max_score);
       return x;
     });
     transform_columns(panel, key_count, first_row, [&](row_lanes x, size_t) {
-      const row_lanes exponentials = round_lanes(approximate_exp(round_lanes(x - max_score)));
+      const row_lanes exponentials = round_to_fp16(approximate_exp(round_to_fp16(x - max_score)));
       sum = sum + exponentials;
       return exponentials;
     });
-    const row_lanes reciprocal_sum = round_lanes(row_lanes(1.0f) / sum);
+    const row_lanes reciprocal_sum = round_to_fp16(row_lanes(1.0f) / sum);
     transform_columns(panel, key_count, first_row,
-                      [&](row_lanes x, size_t) { return round_lanes(x * reciprocal_sum); });
+                      [&](row_lanes x, size_t) { return round_to_fp16(x * reciprocal_sum); });
   }
 }
 
@@ -64,9 +64,9 @@ void rms_normalize_rows(float* panel, size_t columns, const half* scale, float e
       sum_of_squares = sum_of_squares + x * x;
       return x;
     });
-    const row_lanes factor = round_lanes(row_lanes(1.0f) / sqrt(sum_of_squares + row_lanes(epsilon)) * sqrt_columns);
+    const row_lanes factor = round_to_fp16(row_lanes(1.0f) / sqrt(sum_of_squares + row_lanes(epsilon)) * sqrt_columns);
     transform_columns(panel, columns, first_row, [&](row_lanes x, size_t c) {
-      return round_lanes(x * factor * row_lanes(to_float(scale[c])));
+      return round_to_fp16(x * factor * row_lanes(to_float(scale[c])));
     });
   }
 }
@@ -74,7 +74,7 @@ void rms_normalize_rows(float* panel, size_t columns, const half* scale, float e
 void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count,
                  float scale) {
   constexpr size_t rows_per_table_block = 32;
-  const auto multiply = [](row_lanes x, row_lanes y) { return round_lanes(x * y); };
+  const auto multiply = [](row_lanes x, row_lanes y) { return round_to_fp16(x * y); };
   for (size_t first_row = 0; first_row < row_count; first_row += rows_at_once)
     for (size_t c = 0; c + 1 < columns; c += 2) {
       const size_t table_offset = first_row / rows_per_table_block * rows_per_table_block * columns +
@@ -85,9 +85,9 @@ void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin,
       float *const x_out = panel + c * panel_rows + first_row, *const y_out = x_out + panel_rows;
       const row_lanes x = row_lanes::load(x_out), y = row_lanes::load(y_out);
       const row_lanes rotated_x =
-          round_lanes(multiply(load_table_rows(cos, 0), x) - multiply(load_table_rows(sin, 1), y));
+          round_to_fp16(multiply(load_table_rows(cos, 0), x) - multiply(load_table_rows(sin, 1), y));
       const row_lanes rotated_y =
-          round_lanes(multiply(load_table_rows(sin, 0), x) + multiply(load_table_rows(cos, 1), y));
+          round_to_fp16(multiply(load_table_rows(sin, 0), x) + multiply(load_table_rows(cos, 1), y));
       multiply(rotated_x, row_lanes(scale)).store(x_out);
       multiply(rotated_y, row_lanes(scale)).store(y_out);
     }
@@ -95,8 +95,8 @@ void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin,
 
 void scale_rows_by_gates(float* panel, size_t columns, const float* gates) {
   for (size_t first_row = 0; first_row < panel_rows; first_row += rows_at_once) {
-    const row_lanes factor = round_lanes(sigmoid(row_lanes::load(gates + first_row)));
-    transform_columns(panel, columns, first_row, [&](row_lanes x, size_t) { return round_lanes(x * factor); });
+    const row_lanes factor = round_to_fp16(sigmoid(row_lanes::load(gates + first_row)));
+    transform_columns(panel, columns, first_row, [&](row_lanes x, size_t) { return round_to_fp16(x * factor); });
   }
 }
 

@@ -33,7 +33,7 @@ constexpr size_t min_packed_terms = 8;             // packing shorter sums takes
 // Maximum number of terms in an fp32 partial sum. Longer sums would lose precision, since each addition rounds.
 constexpr size_t max_sum_terms = 1 << 16;
 // If at least this many cache lines are loaded between two uses of a line, the line is evicted meanwhile.
-constexpr size_t min_evicted_lines = 64;
+constexpr size_t lines_until_eviction = 64;
 // Maximum number of terms in a transposed sum: two columns of terms must fit into a panel.
 constexpr size_t max_transposed_terms = k_block_size * max_tile_rows / 2 - 32;
 
@@ -47,15 +47,15 @@ struct tile_buffers {
 };
 
 // The loops that compute a contraction.
-// - If `is_matrix_product`, only operand a varies along `rows`, and only operand b varies along `columns`. So each
-//   loaded element is used for many results.
-// - Otherwise, there is a single column, and `rows` is a contiguous dimension if possible.
+// - If `is_matrix_product`, only operand a varies along `row_dim`, and only operand b varies along `column_dim`. So
+//   each loaded element is used for many results.
+// - Otherwise, there is a single column, and `row_dim` is a contiguous dimension if possible.
 struct contraction_plan {
   contraction_params& params;                // modified by the constructor
   bool is_matrix_product = params.matrix_dims.has_value(), has_swapped_operands = false;
-  // `inner` is the dimension of `matrix_dims` that was removed from `sum_nest`.
-  dimension rows, columns, inner;
-  loop_nest<3>& batch = params.output_nest;  // output dimensions other than `rows` and `columns`
+  // `inner_dim` is the dimension of `matrix_dims` that was removed from `sum_nest`.
+  dimension row_dim, column_dim, inner_dim;
+  loop_nest<3>& batch = params.output_nest;  // output dimensions other than `row_dim` and `column_dim`
   // Output dimensions with stride 0, whose positions are all added to the same results. Has the strides of a and b.
   loop_nest<2> accumulation_nest;
   // If not 0, the results are summed one by one, from transposed copies of the operands. contiguous_dimension is then
@@ -64,33 +64,33 @@ struct contraction_plan {
   size_t contiguous_dimension = 0, terms_per_partial_sum = 1;
 
   explicit contraction_plan(contraction_params& contraction) : params(contraction) {
-    loop_nest<3>& outputs = params.output_nest;
+    loop_nest<3>& output_nest = params.output_nest;
     if (!params.matrix_dims)
-      remove_unit_dimensions(outputs), merge_dimensions(outputs), remove_unit_dimensions(params.sum_nest),
+      remove_unit_dimensions(output_nest), merge_dimensions(output_nest), remove_unit_dimensions(params.sum_nest),
           merge_dimensions(params.sum_nest);
     const auto& dims = params.matrix_dims;
     const auto [row, column] = dims ? std::pair{dims->row, dims->column} : choose_matrix_dimensions();
-    if (is_matrix_product && outputs.stride[1][row] == 0) swap_operands();
+    if (is_matrix_product && output_nest.stride[1][row] == 0) swap_operands();
     if (dims) {
       const size_t k = dims->inner;
-      inner = {params.sum_nest.size[k], 0, params.sum_nest.stride[0][k], params.sum_nest.stride[1][k]};
+      inner_dim = {params.sum_nest.size[k], 0, params.sum_nest.stride[0][k], params.sum_nest.stride[1][k]};
       params.sum_nest.remove_dimension(k);
     }
-    for (size_t k = 0, index = 0; k < outputs.rank; ++index) {
+    for (size_t k = 0, original_index = 0; k < output_nest.rank; ++original_index) {
       const dimension d = output_dimension(k);
-      if (index == row) rows = d;
-      else if (index == column) columns = d;
+      if (original_index == row) row_dim = d;
+      else if (original_index == column) column_dim = d;
       else if (d.out_stride == 0) accumulation_nest.add_dimension(d.size, {d.a_stride, d.b_stride});
       else { ++k; continue; }
-      outputs.remove_dimension(k);
+      output_nest.remove_dimension(k);
     }
-    // Without `matrix_dims`, `inner` is a single term, with the strides that `gemm` reads fastest.
-    if (!dims) inner = {1, 0, static_cast<ptrdiff_t>(rows.size), 1};
+    // Without `matrix_dims`, `inner_dim` is a single term, with the strides that `gemm` reads fastest.
+    if (!dims) inner_dim = {1, 0, static_cast<ptrdiff_t>(row_dim.size), 1};
   }
 
   // Whether each result is a single product, so that there is no order of additions. `gemm` then has less overhead.
   bool is_outer_product() const {
-    return is_matrix_product && params.sum_nest.run_count() == 1 && params.alpha == 1 && rows.out_stride == 1;
+    return is_matrix_product && params.sum_nest.run_count() == 1 && params.alpha == 1 && row_dim.out_stride == 1;
   }
 
   // Whether the operands can be multiplied without packing. Both need contiguous rows of fp32 elements, and the same
@@ -98,24 +98,25 @@ struct contraction_plan {
   bool can_multiply_unpacked() const {
     const auto& [a_strides, b_strides] = params.sum_nest.stride;
     return !is_matrix_product && !params.fp16_sums && params.a_type == VELTDataTypeFloat32 &&
-           params.b_type == VELTDataTypeFloat32 && rows.a_stride == 1 && rows.b_stride == 1 && rows.size % 8 == 0 &&
-           a_strides[0] > 0 && a_strides[0] == b_strides[0] && params.sum_nest.run_count() < max_sum_terms;
+           params.b_type == VELTDataTypeFloat32 && row_dim.a_stride == 1 && row_dim.b_stride == 1 &&
+           row_dim.size % 8 == 0 && a_strides[0] > 0 && a_strides[0] == b_strides[0] &&
+           params.sum_nest.run_count() < max_sum_terms;
   }
 
   // Returns the number of rows in a tile. There are fewer for long sums, so that their panels stay in L1.
   size_t rows_per_tile() const {
     if (can_multiply_unpacked()) return max_tile_rows;
-    if (is_matrix_product) return columns.size == 1 ? 2 * max_l1_rows : max_tile_rows;
+    if (is_matrix_product) return column_dim.size == 1 ? 2 * max_l1_rows : max_tile_rows;
     return params.sum_nest.run_count() >= max_l1_rows ? max_l1_rows : max_tile_rows;
   }
 
  private:
   dimension output_dimension(size_t k) const {
-    const loop_nest<3>& outputs = params.output_nest;
-    return {outputs.size[k], outputs.stride[0][k], outputs.stride[1][k], outputs.stride[2][k]};
+    const loop_nest<3>& output_nest = params.output_nest;
+    return {output_nest.size[k], output_nest.stride[0][k], output_nest.stride[1][k], output_nest.stride[2][k]};
   }
 
-  // Returns the dimensions of `output_nest` to use as `rows` and `columns`, or its rank if there is no suitable
+  // Returns the dimensions of `output_nest` to use as `row_dim` and `column_dim`, or its rank if there is no suitable
   // dimension. Also sets `is_matrix_product`.
   std::pair<size_t, size_t> choose_matrix_dimensions() {
     const size_t no_dimension = params.output_nest.rank;
@@ -160,8 +161,8 @@ struct contraction_plan {
     is_matrix_product = !params.fp16_sums && contiguous_dimension == 0 &&
                         ((has_row && has_column) || ((has_row || has_column) && params.sum_nest.run_count() >= 8 &&
                                                      !has_common_contiguous_dimension));
-    // Results are written along `rows`. So the two dimensions are exchanged if the output is contiguous along
-    // `columns`, or if `rows` is too short to fill a register.
+    // Results are written along `row_dim`. So the two dimensions are exchanged if the output is contiguous along
+    // `column_dim`, or if `row_dim` is too short to fill a register.
     if (is_matrix_product) {
       if (!has_row || (has_column && output_dimension(column).out_stride == 1)) std::swap(row, column);
       if (has_row && has_column && output_dimension(row).size <= register_rows &&
@@ -174,11 +175,12 @@ struct contraction_plan {
   }
 
   void choose_contiguous_sum_dimension() {
-    const loop_nest<2, 16>& sums = params.sum_nest;
+    const loop_nest<2, 16>& sum_nest = params.sum_nest;
     size_t dim = 0;
-    for (; dim < sums.rank && sums.stride[0][dim] != 1 && sums.stride[1][dim] != 1; ++dim)
-      terms_per_partial_sum *= sums.size[dim];
-    if (dim < sums.rank && terms_per_partial_sum >= min_evicted_lines && terms_per_partial_sum <= max_transposed_terms)
+    for (; dim < sum_nest.rank && sum_nest.stride[0][dim] != 1 && sum_nest.stride[1][dim] != 1; ++dim)
+      terms_per_partial_sum *= sum_nest.size[dim];
+    if (dim < sum_nest.rank && terms_per_partial_sum >= lines_until_eviction &&
+        terms_per_partial_sum <= max_transposed_terms)
       contiguous_dimension = dim;
   }
 
@@ -196,7 +198,7 @@ using tensor_offsets = std::array<ptrdiff_t, 3>;
 class tile_computation {
  public:
   tile_computation(const contraction_plan& plan, void* out, const void* a, const void* b, const matrix_tile& tile)
-      : plan_(plan), out_(out, plan.params.out_type, plan.rows.out_stride, plan.columns.out_stride),
+      : plan_(plan), out_(out, plan.params.out_type, plan.row_dim.out_stride, plan.column_dim.out_stride),
         a_(const_cast<void*>(a), plan.params.a_type, 0, 0), b_(const_cast<void*>(b), plan.params.b_type, 0, 0),
         tile_(tile) {}
 
@@ -206,11 +208,11 @@ class tile_computation {
     bool accumulate = plan_.params.accumulate;
     for_each_run(plan_.accumulation_nest, all_runs(plan_.accumulation_nest),
                  [&](const std::array<ptrdiff_t, 2>& accumulation_offset, size_t) {
-                   term_count_ = 0, has_sums_ = has_totals_ = false;
+                   term_count_ = 0, are_sums_initialized_ = are_totals_initialized_ = false;
                    if (!plan_.is_matrix_product) clear_sums();  // matrix products initialize their sums themselves
                    compute_sums(offset[1] + accumulation_offset[0], offset[2] + accumulation_offset[1]);
-                   if (!has_sums_) clear_sums();
-                   if (has_totals_)
+                   if (!are_sums_initialized_) clear_sums();
+                   if (are_totals_initialized_)
                      add_sums_to_totals(),
                          std::copy_n(buffers_.totals, tile_.width() * tile_buffers::ldc, buffers_.sums);
                    write_results(out, accumulate);
@@ -220,7 +222,7 @@ class tile_computation {
 
  private:
   void clear_sums() {
-    has_sums_ = true;
+    are_sums_initialized_ = true;
     for (size_t column = 0; column < tile_.width(); ++column)
       std::fill_n(buffers_.sums + column * tile_buffers::ldc, round_up(tile_.height(), 8), 0.0f);
   }
@@ -233,29 +235,29 @@ class tile_computation {
     const size_t inner_length = outer_nest.rank > 0 ? outer_nest.size[0] : outer_nest.run_length;
     const ptrdiff_t a_stride = outer_nest.stride[0][0], b_stride = outer_nest.stride[1][0];
     if (outer_nest.rank > 0) outer_nest.remove_dimension(0);
-    const dimension& rows = plan_.rows;
+    const dimension& row_dim = plan_.row_dim;
     const bool has_contiguous_terms = a_stride == 1 && b_stride == 1 && tile_.height() >= max_l1_rows;
-    const bool is_short_sum = outer_nest.rank == 0 && inner_length < min_packed_terms && rows.a_stride != 1 &&
-                              rows.b_stride != 1 && !has_contiguous_terms;
+    const bool is_short_sum = outer_nest.rank == 0 && inner_length < min_packed_terms && row_dim.a_stride != 1 &&
+                              row_dim.b_stride != 1 && !has_contiguous_terms;
     if (!plan_.is_matrix_product && !plan_.params.fp16_sums && (is_short_sum || tile_.height() < register_rows)) {
       const auto first_row = static_cast<ptrdiff_t>(tile_.rows.begin);
       return for_each_run(outer_nest, all_runs(outer_nest), [&](const std::array<ptrdiff_t, 2>& outer_offset, size_t) {
         for (size_t first_term = 0, term_count; first_term < inner_length; first_term += term_count) {
           term_count = std::min(inner_length - first_term, max_sum_terms);
           const auto term_offset = static_cast<ptrdiff_t>(first_term);
-          kernels_.for_types[a_.type_index][b_.type_index].sum_rows_in_order(
+          kernels_.for_types[a_.type_index][b_.type_index].add_row_dot_products(
               buffers_.sums, tile_.height(),
-              {element_ptr(a_, a_offset + outer_offset[0] + first_row * rows.a_stride + term_offset * a_stride),
-               rows.a_stride, a_stride},
-              {element_ptr(b_, b_offset + outer_offset[1] + first_row * rows.b_stride + term_offset * b_stride),
-               rows.b_stride, b_stride},
+              {element_ptr(a_, a_offset + outer_offset[0] + first_row * row_dim.a_stride + term_offset * a_stride),
+               row_dim.a_stride, a_stride},
+              {element_ptr(b_, b_offset + outer_offset[1] + first_row * row_dim.b_stride + term_offset * b_stride),
+               row_dim.b_stride, b_stride},
               term_count);
-          count_terms_and_flush(term_count);
+          flush_long_sums(term_count);
         }
       });
     }
-    const bool uses_outer_products = plan_.is_matrix_product && plan_.columns.size == 1 && rows.a_stride == 1 &&
-                                     rows.size > register_rows && plan_.params.sum_nest.run_count() < max_sum_terms;
+    const bool uses_outer_products = plan_.is_matrix_product && plan_.column_dim.size == 1 && row_dim.a_stride == 1 &&
+                                     row_dim.size > register_rows && plan_.params.sum_nest.run_count() < max_sum_terms;
     size_t packed_term_count = 0;
     for_each_run(outer_nest, all_runs(outer_nest), [&](const std::array<ptrdiff_t, 2>& outer_offset, size_t) {
       if (plan_.can_multiply_unpacked())
@@ -283,47 +285,47 @@ class tile_computation {
   // load each cache line again for each of its elements. So this copies the elements at up to 16 positions of the
   // contiguous dimension at a time, and stores them in the order of the sum.
   void sum_transposed_terms(ptrdiff_t a_offset, ptrdiff_t b_offset) {
-    a_offset += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.rows.a_stride;
-    b_offset += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.rows.b_stride;
+    a_offset += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.row_dim.a_stride;
+    b_offset += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.row_dim.b_stride;
     const size_t contiguous_dim = plan_.contiguous_dimension, terms_per_sum = plan_.terms_per_partial_sum;
-    const loop_nest<2, 16>& sums = plan_.params.sum_nest;
+    const loop_nest<2, 16>& sum_nest = plan_.params.sum_nest;
     loop_nest<2, 16> inner_nest, outer_nest;
-    for (size_t k = 1; k < sums.rank; ++k)
+    for (size_t k = 1; k < sum_nest.rank; ++k)
       if (k != contiguous_dim)
         (k < contiguous_dim ? inner_nest : outer_nest)
-            .add_dimension(sums.size[k], {sums.stride[0][k], sums.stride[1][k]});
+            .add_dimension(sum_nest.size[k], {sum_nest.stride[0][k], sum_nest.stride[1][k]});
     // A power of two would map all columns to the same cache sets. Packing writes full groups of 8 floats.
     const size_t column_stride = round_up(terms_per_sum, 8) + 16,
                  max_columns = std::min<size_t>(std::size(buffers_.packed_a) / column_stride, 16);
     const auto transpose_operand = [&](const matrix& source, size_t operand, ptrdiff_t offset, size_t column_count,
                                        float* buffer) {
-      const auto& stride = sums.stride[operand];
+      const auto& stride = sum_nest.stride[operand];
       if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; }))
         return source.offset_by(offset);               // a single element for all terms is read in place
       for_each_run(inner_nest, all_runs(inner_nest),
                    [&, out = buffer](const std::array<ptrdiff_t, 2>& nest_offset, size_t) mutable {
                      pack_matrix(
                          with_strides(source, offset + nest_offset[operand], stride[0], stride[contiguous_dim]),
-                         {.columns = column_count, .rows = sums.size[0], .out = out, .out_stride = column_stride});
-                     out += sums.size[0];
+                         {.columns = column_count, .rows = sum_nest.size[0], .out = out, .out_stride = column_stride});
+                     out += sum_nest.size[0];
                    });
       return matrix(buffer, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(column_stride));
     };
     for_each_run(outer_nest, all_runs(outer_nest), [&](const std::array<ptrdiff_t, 2>& nest_offset, size_t) {
-      for (size_t first_column = 0; first_column < sums.size[contiguous_dim]; first_column += max_columns) {
-        const size_t column_count = std::min(max_columns, sums.size[contiguous_dim] - first_column);
+      for (size_t first_column = 0; first_column < sum_nest.size[contiguous_dim]; first_column += max_columns) {
+        const size_t column_count = std::min(max_columns, sum_nest.size[contiguous_dim] - first_column);
         const auto column_offset = static_cast<ptrdiff_t>(first_column);
         const matrix a_columns =
-            transpose_operand(a_, 0, a_offset + nest_offset[0] + column_offset * sums.stride[0][contiguous_dim],
+            transpose_operand(a_, 0, a_offset + nest_offset[0] + column_offset * sum_nest.stride[0][contiguous_dim],
                               column_count, buffers_.packed_a);
         const matrix b_columns =
-            transpose_operand(b_, 1, b_offset + nest_offset[1] + column_offset * sums.stride[1][contiguous_dim],
+            transpose_operand(b_, 1, b_offset + nest_offset[1] + column_offset * sum_nest.stride[1][contiguous_dim],
                               column_count, buffers_.packed_b);
         for (size_t column = 0; column < column_count; ++column) {
-          kernels_.for_types[a_columns.type_index][b_columns.type_index].sum_rows_in_order(
+          kernels_.for_types[a_columns.type_index][b_columns.type_index].add_row_dot_products(
               buffers_.sums, 1, {a_columns.element_ptr(0, column), 0, a_columns.stride[0]},
               {b_columns.element_ptr(0, column), 0, b_columns.stride[0]}, terms_per_sum);
-          count_terms_and_flush(terms_per_sum);
+          flush_long_sums(terms_per_sum);
         }
       }
     });
@@ -354,9 +356,9 @@ class tile_computation {
                    .out_stride = out_stride,
                    .out_micropanel_stride = out_micropanel_stride});
     };
-    pack_rows(a_, a_offset, plan_.rows.a_stride, a_stride, buffers_.packed_a);
-    if (!plan_.is_matrix_product) return pack_rows(b_, b_offset, plan_.rows.b_stride, b_stride, buffers_.packed_b);
-    pack_matrix(with_strides(b_, b_offset, b_stride, plan_.columns.b_stride).submatrix(0, tile_.columns.begin),
+    pack_rows(a_, a_offset, plan_.row_dim.a_stride, a_stride, buffers_.packed_a);
+    if (!plan_.is_matrix_product) return pack_rows(b_, b_offset, plan_.row_dim.b_stride, b_stride, buffers_.packed_b);
+    pack_matrix(with_strides(b_, b_offset, b_stride, plan_.column_dim.b_stride).submatrix(0, tile_.columns.begin),
                 {.columns = tile_.width(),
                  .rows = term_count,
                  .out = buffers_.packed_b + packed_term_count,
@@ -373,10 +375,10 @@ class tile_computation {
            .n = 1,
            .k = term_count,
            .b = buffers_.packed_b,
-           .output = gemm_output::partial_sums(buffers_.sums, 0, std::exchange(has_sums_, true))},
+           .output = gemm_output::partial_sums(buffers_.sums, 0, std::exchange(are_sums_initialized_, true))},
           element_ptr(a_, a_offset + static_cast<ptrdiff_t>(tile_.rows.begin)),
           a_stride}});
-    count_terms_and_flush(term_count);
+    flush_long_sums(term_count);
   }
 
   void accumulate_unpacked(size_t term_count, ptrdiff_t a_offset, ptrdiff_t b_offset, size_t term_stride) {
@@ -389,33 +391,33 @@ class tile_computation {
       kernels_.multiply_accumulate(buffers_.sums, first_element(a_, a_offset) + first_term * term_stride,
                                    first_element(b_, b_offset) + first_term * term_stride,
                                    std::min(term_count - first_term, max_terms), term_stride, tile_.height());
-    count_terms_and_flush(term_count);
+    flush_long_sums(term_count);
   }
 
   void accumulate_panels(size_t term_count) {
     if (plan_.is_matrix_product)
-      gemm_.accumulate_panel_product(
-          {{.m = round_up(tile_.height(), 8),
-            .n = tile_.width(),
-            .k = term_count,
-            .b = buffers_.packed_b,
-            .output = gemm_output::partial_sums(buffers_.sums, tile_buffers::ldc, std::exchange(has_sums_, true))},
-           buffers_.packed_a});
+      gemm_.accumulate_panel_product({{.m = round_up(tile_.height(), 8),
+                                       .n = tile_.width(),
+                                       .k = term_count,
+                                       .b = buffers_.packed_b,
+                                       .output = gemm_output::partial_sums(buffers_.sums, tile_buffers::ldc,
+                                                                           std::exchange(are_sums_initialized_, true))},
+                                      buffers_.packed_a});
     else
       (plan_.params.fp16_sums ? kernels_.multiply_accumulate_fp16 : kernels_.multiply_accumulate)(
           buffers_.sums, buffers_.packed_a, buffers_.packed_b, term_count, round_up(tile_.height(), 8), tile_.height());
-    count_terms_and_flush(term_count);
+    flush_long_sums(term_count);
   }
 
-  void count_terms_and_flush(size_t added_terms) {
+  void flush_long_sums(size_t added_terms) {
     term_count_ += added_terms;
     if (term_count_ >= max_sum_terms && !plan_.params.fp16_sums) add_sums_to_totals();
   }
   void add_sums_to_totals() {
     for (size_t i = 0; i < tile_.width() * tile_buffers::ldc; ++i)
-      buffers_.totals[i] = (has_totals_ ? buffers_.totals[i] : 0) + std::exchange(buffers_.sums[i], 0.0f);
+      buffers_.totals[i] = (are_totals_initialized_ ? buffers_.totals[i] : 0) + std::exchange(buffers_.sums[i], 0.0f);
     term_count_ = 0;
-    has_totals_ = true;
+    are_totals_initialized_ = true;
   }
 
   void write_results(const matrix& out, bool accumulate) {
@@ -446,14 +448,14 @@ class tile_computation {
   const matrix out_, a_, b_;
   const matrix_tile tile_;
   size_t term_count_ = 0;
-  bool has_sums_ = false, has_totals_ = false;
+  bool are_sums_initialized_ = false, are_totals_initialized_ = false;
 };
 
 // Computes a contraction as matrix products: one for each position of `accumulation_nest` and of the remaining
 // dimensions of `sum_nest`. Adds them to the output.
 int multiply_matrices(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
   const contraction_params& params = plan.params;
-  const dimension &rows = plan.rows, &columns = plan.columns, &inner = plan.inner;
+  const dimension &rows = plan.row_dim, &columns = plan.column_dim, &inner = plan.inner_dim;
   view a_matrix = matrix_view(a, params.a_type, rows.size, inner.size, rows.a_stride, inner.a_stride),
        b_matrix = matrix_view(b, params.b_type, inner.size, columns.size, inner.b_stride, columns.b_stride);
   const view output_matrix =
@@ -480,13 +482,13 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
 }
 
 int compute_tiles(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
-  const size_t tile_rows = plan.contiguous_dimension > 0 ? 1 : std::min(plan.rows.size, plan.rows_per_tile());
-  const size_t tile_columns = std::min(plan.columns.size, threads == 1 ? max_tile_columns : max_tile_columns / 2),
+  const size_t tile_rows = plan.contiguous_dimension > 0 ? 1 : std::min(plan.row_dim.size, plan.rows_per_tile());
+  const size_t tile_columns = std::min(plan.column_dim.size, threads == 1 ? max_tile_columns : max_tile_columns / 2),
                batch_count = plan.batch.run_count();
-  const size_t tiles_per_column = ceil_div(plan.rows.size, tile_rows),
-               tiles_per_matrix = tiles_per_column * ceil_div(plan.columns.size, tile_columns);
+  const size_t tiles_per_column = ceil_div(plan.row_dim.size, tile_rows),
+               tiles_per_matrix = tiles_per_column * ceil_div(plan.column_dim.size, tile_columns);
   // The sums and multiply-accumulates of a batch item.
-  const size_t sum_count = plan.rows.size * plan.columns.size * plan.accumulation_nest.run_count(),
+  const size_t sum_count = plan.row_dim.size * plan.column_dim.size * plan.accumulation_nest.run_count(),
                macs_per_item = std::max<size_t>(sum_count * plan.params.sum_nest.run_count(), 1);
   // With less work, waking threads takes longer than it saves.
   constexpr size_t min_parallel_macs = 1 << 16;
@@ -498,8 +500,8 @@ int compute_tiles(const contraction_plan& plan, void* out, const void* a, const 
                  first_column = chunk_index % tiles_per_matrix / tiles_per_column * tile_columns,
                  first_item = chunk_index / tiles_per_matrix * chunk_size;
     tile_computation tile(plan, out, a, b,
-                          {{first_row, std::min(first_row + tile_rows, plan.rows.size)},
-                           {first_column, std::min(first_column + tile_columns, plan.columns.size)}});
+                          {{first_row, std::min(first_row + tile_rows, plan.row_dim.size)},
+                           {first_column, std::min(first_column + tile_columns, plan.column_dim.size)}});
     for_each_run(plan.batch, {first_item, std::min(first_item + chunk_size, batch_count)},
                  [&](const tensor_offsets& offset, size_t) { tile.compute_batch_item(offset); });
   };

@@ -27,7 +27,7 @@ void multiply_accumulate(float* sums, const float* x, const float* y, size_t ter
 }
 
 template <class X, class Y>
-void sum_rows_in_order(float* sums, size_t sum_count, strided_operand a, strided_operand b, size_t term_count) {
+void add_row_dot_products(float* sums, size_t sum_count, strided_operand a, strided_operand b, size_t term_count) {
   const auto* x_row = static_cast<const typename X::type*>(a.data);
   const auto* y_row = static_cast<const typename Y::type*>(b.data);
   for (size_t i = 0; i < sum_count; ++i, x_row += a.row_stride, y_row += b.row_stride) {
@@ -54,7 +54,7 @@ template <class X, class Y> float dot_product(const void* x_data, const void* y_
   return total;
 }
 
-template <class X, class Y> constexpr type_pair_kernels kernels_for = {sum_rows_in_order<X, Y>, dot_product<X, Y>};
+template <class X, class Y> constexpr type_pair_kernels kernels_for = {add_row_dot_products<X, Y>, dot_product<X, Y>};
 
 }  // namespace
 

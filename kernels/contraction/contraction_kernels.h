@@ -15,10 +15,10 @@ using multiply_accumulate_kernel = void (*)(float* sums, const float* x, const f
 // An operand of several sums. Term p of sum i is data[i * row_stride + p * term_stride].
 struct strided_operand { const void* data; ptrdiff_t row_stride, term_stride; };
 // Adds x(i, p) * y(i, p) to sums[i] for each p < depth, in order. Computes one sum after another.
-using sum_rows_in_order_kernel = void (*)(float* sums, size_t n, strided_operand x, strided_operand y, size_t depth);
+using row_dot_products_kernel = void (*)(float* sums, size_t n, strided_operand x, strided_operand y, size_t depth);
 using dot_product_kernel = float (*)(const void* x, const void* y, size_t n);
 struct type_pair_kernels {
-  sum_rows_in_order_kernel sum_rows_in_order;
+  row_dot_products_kernel add_row_dot_products;
   dot_product_kernel dot_product;
 };
 struct contraction_kernels {

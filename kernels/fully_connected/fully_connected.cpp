@@ -66,16 +66,15 @@ struct layer_args {
   // `w` has the dimensions neurons and inputs, and `x` has inputs and rows.
   operand w, x;
   // `y` has the dimensions neurons and rows, and `bias` has one value for each neuron.
-  matrix y, bias;                                    // shape of y: (neurons, rows); shape of bias: (neurons)
+  matrix y, bias;
   const VELTActivation& activation;
   // This is int8 or int16 if both operands have this type and the sums are scaled at the end. Otherwise, it is 0.
   VELTDataType integer_type = 0;
   float sum_scale = 1;
-  bool uniform_sums = false;                         // whether additions have the same order for all neurons
+  bool has_uniform_sum_order = false;                // whether additions have the same order for all neurons
   const weight_scales* dequantization_scales = nullptr;  // scales of weights that are dequantized in registers, or null
   velt::algorithm algorithm = algorithm::packed_panels;
 
-  // Returns whether the weights of each neuron are contiguous.
   bool is_row_major() const { return w.stride[1] == 1; }             // whether the weights of a neuron are contiguous
   // Whether sums are so short that `neuron_lanes` is fastest. k is then too small for the registers of `dot_products`
   // and for the eight partial sums of `outer_products`, and there are too few rows of input to pack the weights. The
@@ -159,7 +158,7 @@ class tile_computation {
     else if (layer_.algorithm == algorithm::dot_products) compute_dot_products();
     else if (layer_.algorithm == algorithm::neuron_lanes) compute_neuron_lanes();
     else compute_partial_sums();
-    if (!layer_.is_integer() && layer_.w.is_float() && layer_.is_row_major() && !layer_.uniform_sums)
+    if (!layer_.is_integer() && layer_.w.is_float() && layer_.is_row_major() && !layer_.has_uniform_sum_order)
       recompute_last_neurons();
     finish_and_store_sums();
   }
@@ -270,16 +269,17 @@ class tile_computation {
   void compute_partial_sums() {
     sums_ = scratch_.partial_sums[0];
     sums_stride_ = layer_scratch::sums_stride;
-    const size_t leading_count = layer_.leading_product_count(),
-                 groups_end = leading_count + (layer_.input_count - leading_count) / 8 * 8;
+    const size_t leading_input_count = layer_.leading_product_count(),
+                 groups_end = leading_input_count + (layer_.input_count - leading_input_count) / 8 * 8;
     const size_t block_count =
-        ceil_div(std::max<size_t>(groups_end - leading_count, 1), inputs_per_panel - 8 * panel_offset_);
+        ceil_div(std::max<size_t>(groups_end - leading_input_count, 1), inputs_per_panel - 8 * panel_offset_);
     // blocks have equal sizes, which are multiples of a register's size
-    const size_t block_size = round_up(ceil_div(groups_end - leading_count, block_count), 64);
+    const size_t block_size = round_up(ceil_div(groups_end - leading_input_count, block_count), 64);
     for (size_t i = 0; i < block_count; ++i) {
-      const size_t k = std::min(leading_count + i * block_size, groups_end),
+      const size_t k = std::min(leading_input_count + i * block_size, groups_end),
                    block_of_integer_sum = layer_.is_int8() ? i % max_exact_blocks : i;
-      accumulate_block({k, std::min(k + block_size, groups_end)}, i == 0 ? leading_count : 0, block_of_integer_sum > 0);
+      accumulate_block({k, std::min(k + block_size, groups_end)}, i == 0 ? leading_input_count : 0,
+                       block_of_integer_sum > 0);
       if (layer_.is_int8() && (block_of_integer_sum + 1 == max_exact_blocks || i + 1 == block_count))
         accumulate_integers(i < max_exact_blocks);
     }
@@ -313,27 +313,28 @@ class tile_computation {
   }
 
   // Adds the products of the inputs in this range. Full groups of eight products are added to the eight partial sums.
-  // An incomplete group is added to partial sum 0, and so are the products of the `leading_count` inputs before the
-  // range.
-  void accumulate_block(range inputs, size_t leading_count, bool accumulate) {
-    const bool has_full_groups = (inputs.end - inputs.begin) % 8 == 0;
-    const size_t group_count = has_full_groups ? (inputs.end - inputs.begin) / 8 : inputs.end - inputs.begin;
-    pack_inputs(inputs, leading_count, has_full_groups);
+  // An incomplete group is added to partial sum 0, and so are the products of the `leading_input_count` inputs before
+  // the range.
+  void accumulate_block(range inputs, size_t leading_input_count, bool accumulate) {
+    const bool has_groups_of_eight = (inputs.end - inputs.begin) % 8 == 0;
+    const size_t group_count = has_groups_of_eight ? (inputs.end - inputs.begin) / 8 : inputs.end - inputs.begin;
+    pack_inputs(inputs, leading_input_count, has_groups_of_eight);
     if (layer_.algorithm == algorithm::outer_products) {
-      const matrix w = make_readable(layer_.w, {y_tile_.rows, {inputs.begin - leading_count, inputs.end}});
-      if (leading_count > 0)
-        accumulate_outer_products(w, {0, leading_count}, 1, scratch_.packed_inputs[0] + panel_offset_ - leading_count,
+      const matrix w = make_readable(layer_.w, {y_tile_.rows, {inputs.begin - leading_input_count, inputs.end}});
+      if (leading_input_count > 0)
+        accumulate_outer_products(w, {0, leading_input_count}, 1,
+                                  scratch_.packed_inputs[0] + panel_offset_ - leading_input_count,
                                   scratch_.partial_sums[0], accumulate);
-      for (size_t sum_index = 0; sum_index < (has_full_groups ? 8 : 1); ++sum_index)
-        accumulate_outer_products(w, {leading_count + sum_index, leading_count + inputs.end - inputs.begin},
-                                  has_full_groups ? 8 : 1, scratch_.packed_inputs[sum_index] + panel_offset_,
+      for (size_t sum_index = 0; sum_index < (has_groups_of_eight ? 8 : 1); ++sum_index)
+        accumulate_outer_products(w, {leading_input_count + sum_index, leading_input_count + inputs.end - inputs.begin},
+                                  has_groups_of_eight ? 8 : 1, scratch_.packed_inputs[sum_index] + panel_offset_,
                                   scratch_.partial_sums[sum_index],
-                                  accumulate || (sum_index == 0 && leading_count > 0));
+                                  accumulate || (sum_index == 0 && leading_input_count > 0));
       return;
     }
-    pack_weights(inputs, leading_count, has_full_groups);
-    for (size_t sum_index = 0; sum_index < (has_full_groups ? 8 : 1); ++sum_index) {
-      const size_t panel_begin = panel_offset_ - (sum_index == 0 ? leading_count : 0);
+    pack_weights(inputs, leading_input_count, has_groups_of_eight);
+    for (size_t sum_index = 0; sum_index < (has_groups_of_eight ? 8 : 1); ++sum_index) {
+      const size_t panel_begin = panel_offset_ - (sum_index == 0 ? leading_input_count : 0);
       for (size_t first_neuron = 0; first_neuron < y_tile_.height(); first_neuron += l2_panel_neurons)
         gemm_.accumulate_panel_product(
             {{.m = round_up(std::min(l2_panel_neurons, y_tile_.height() - first_neuron), 8),
@@ -362,7 +363,7 @@ class tile_computation {
 
   // Packs the weights of a tile. Packs all neurons of a tile in one call, because memory is read fastest in long runs.
   // If weights are converted to fp32 first, packs fewer neurons at a time.
-  void pack_weights(range inputs, size_t leading_count, bool has_full_groups) {
+  void pack_weights(range inputs, size_t leading_input_count, bool has_groups_of_eight) {
     const size_t neurons_per_block = layer_.can_read_in_place(layer_.w) ? max_tile_neurons : max_tile_rows;
     const auto pack_range = [&](range k_range, float* out, size_t out_stride) {
       for (size_t first_neuron = y_tile_.rows.begin; first_neuron < y_tile_.rows.end;
@@ -376,24 +377,24 @@ class tile_computation {
                                                                   .out_eight_columns_stride = micropanel_rows});
       }
     };
-    if (leading_count > 0)
-      pack_range({inputs.begin - leading_count, inputs.begin},
-                 scratch_.packed_weights[0] + (panel_offset_ - leading_count) * micropanel_rows, micropanel_rows);
+    if (leading_input_count > 0)
+      pack_range({inputs.begin - leading_input_count, inputs.begin},
+                 scratch_.packed_weights[0] + (panel_offset_ - leading_input_count) * micropanel_rows, micropanel_rows);
     pack_range(inputs, scratch_.packed_weights[0] + panel_offset_ * micropanel_rows,
-               has_full_groups ? sizeof scratch_.packed_weights[0] / sizeof(float) : micropanel_rows);
+               has_groups_of_eight ? sizeof scratch_.packed_weights[0] / sizeof(float) : micropanel_rows);
   }
 
   // Packs the inputs, row by row. The inputs that belong to the same partial sum are contiguous in its panel.
-  void pack_inputs(range inputs, size_t leading_count, bool has_full_groups) {
-    const matrix x = make_readable(layer_.x, {{inputs.begin - leading_count, inputs.end}, y_tile_.columns});
+  void pack_inputs(range inputs, size_t leading_input_count, bool has_groups_of_eight) {
+    const matrix x = make_readable(layer_.x, {{inputs.begin - leading_input_count, inputs.end}, y_tile_.columns});
     for (size_t row = 0; row < y_tile_.width(); ++row) {
       float* out = scratch_.packed_inputs[0] + row * k_block_size + panel_offset_;
-      if (leading_count > 0) read_column(x, 0, row, leading_count, out - leading_count);
-      if (!has_full_groups) {
+      if (leading_input_count > 0) read_column(x, 0, row, leading_input_count, out - leading_input_count);
+      if (!has_groups_of_eight) {
         read_column(x, 0, row, inputs.end - inputs.begin, out);
         continue;
       }
-      matrix groups_of_eight = x.submatrix(leading_count, row);
+      matrix groups_of_eight = x.submatrix(leading_input_count, row);
       groups_of_eight.stride[0] = 8 * x.stride[0], groups_of_eight.stride[1] = x.stride[0];
       pack_matrix(groups_of_eight, {.columns = 8, .rows = (inputs.end - inputs.begin) / 8, .out = out,
                    .out_stride = sizeof scratch_.packed_inputs[0] / sizeof(float)});
@@ -430,8 +431,8 @@ class tile_computation {
     }
   }
 
-  void recompute_neuron(size_t row, size_t neuron, size_t set_count) {
-    constexpr size_t max_terms = 4096;               // must be a multiple of 8 * set_count
+  void recompute_neuron(size_t row, size_t neuron, size_t partial_sum_sets) {
+    constexpr size_t max_terms = 4096;               // must be a multiple of 8 * partial_sum_sets
     interleaved_sum interleaved = {};
     const auto accumulate = [&](size_t k, size_t n) {
       const float* x = reinterpret_cast<const float*>(layer_.x.element_ptr(k, row));
@@ -439,12 +440,12 @@ class tile_computation {
         read_column(make_readable(layer_.x, {{k, k + n}, {row, row + 1}}), 0, 0, n, scratch_.packed_inputs[0]);
         x = scratch_.packed_inputs[0];
       }
-      kernels_.for_type[layer_.w.type_index].multiply_accumulate(interleaved, set_count,
+      kernels_.for_type[layer_.w.type_index].multiply_accumulate(interleaved, partial_sum_sets,
                                                                  layer_.w.element_ptr(neuron, k), x, n);
     };
-    const size_t leading_count = layer_.input_count % 8;
-    if (leading_count > 0) accumulate(0, leading_count);
-    for (size_t k = leading_count; k < layer_.input_count; k += max_terms)
+    const size_t leading_input_count = layer_.input_count % 8;
+    if (leading_input_count > 0) accumulate(0, leading_input_count);
+    for (size_t k = leading_input_count; k < layer_.input_count; k += max_terms)
       accumulate(k, std::min(max_terms, layer_.input_count - k));
     float totals[8];
     for (size_t i = 0; i < 8; ++i)
@@ -563,12 +564,13 @@ tile_size max_tile_size(const layer_args& layer) {
 
 // Returns the number of neurons of a tile. It is small enough for several tiles per thread, so that all threads end at
 // about the same time.
-size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_tiles, size_t threads) {
+size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_tile_count, size_t threads) {
   if (threads == 1 || layer.algorithm == algorithm::neuron_lanes) return max_neurons;
   const size_t min_neurons = layer.algorithm == algorithm::outer_products
                                  ? std::min(min_rows_per_task(layer.neurons, threads), max_neurons)
                                  : 16;
-  return std::clamp(round_up(ceil_div(layer.neurons, ceil_div(4 * threads, row_tiles)), 16), min_neurons, max_neurons);
+  return std::clamp(round_up(ceil_div(layer.neurons, ceil_div(4 * threads, row_tile_count)), 16), min_neurons,
+                    max_neurons);
 }
 
 // This function is inlined, because a call would slow down small layers.
@@ -580,11 +582,12 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
   threads = threads == 0 ? choose_thread_count(layer) : std::min(threads, layer.neurons);
   layer.algorithm = layer.dequantization_scales ? algorithm::dot_products : choose_algorithm(layer);
   const tile_size max_tile = max_tile_size(layer);
-  const size_t tile_input_rows = max_tile.input_rows, row_tiles = ceil_div(layer.input_rows, tile_input_rows);
-  const size_t tile_neurons = neurons_per_tile(layer, max_tile.neurons, row_tiles, threads),
-               tile_count = row_tiles * ceil_div(layer.neurons, tile_neurons);
+  const size_t tile_input_rows = max_tile.input_rows, row_tile_count = ceil_div(layer.input_rows, tile_input_rows);
+  const size_t tile_neurons = neurons_per_tile(layer, max_tile.neurons, row_tile_count, threads),
+               tile_count = row_tile_count * ceil_div(layer.neurons, tile_neurons);
   const auto compute_tile = [&](size_t index, size_t) {
-    const size_t first_neuron = index / row_tiles * tile_neurons, first_row = index % row_tiles * tile_input_rows;
+    const size_t first_neuron = index / row_tile_count * tile_neurons,
+                 first_row = index % row_tile_count * tile_input_rows;
     tile_computation(layer, {{first_neuron, std::min(first_neuron + tile_neurons, layer.neurons)},
                              {first_row, std::min(first_row + tile_input_rows, layer.input_rows)}})
         .compute_tile();
@@ -628,9 +631,9 @@ bool check_float_activation(const VELTActivation& activation) {
 }
 
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
-                    size_t threads, bool uniform_sums) {
+                    size_t threads, bool uniform_sum_order) {
   static constexpr loop_nest<3> single_item;
-  return fully_connected_batch(x, w, bias, y, activation, single_item, threads, uniform_sums);
+  return fully_connected_batch(x, w, bias, y, activation, single_item, threads, uniform_sum_order);
 }
 
 int fully_connected(const view& x, const view& quantized_weights, const weight_scales& scales, const view& bias,
@@ -649,7 +652,7 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
                           const VELTActivation& activation, const loop_nest<3>& batch, size_t threads,
                           bool uniform_sums) {
   layer_args layer = make_layer_args(x, w, bias, y, activation);
-  layer.uniform_sums = uniform_sums;
+  layer.has_uniform_sum_order = uniform_sums;
   const VELTDataType w_type = is_indexed(w.data_type) ? w.table_data_type : w.data_type;
   const bool are_int8 = x.data_type == VELTDataTypeInt8 &&
                         (w_type == VELTDataTypeInt8 || value_table::is_subbyte_integer(w_type));
@@ -678,7 +681,6 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
   };
   // If there are many batch items, they are distributed among the threads. If there are few, the work of each item is
   // split.
-  // With fewer multiplications, waking threads would take longer than it saves.
   constexpr size_t min_parallel_macs = 1 << 20;      // for fewer multiply-accumulates, waking threads takes too long
   const size_t item_count = batch.run_count(), thread_count = resolve_thread_count(threads);
   if (item_count < thread_count || thread_count == 1) return compute_items({0, item_count}, threads);

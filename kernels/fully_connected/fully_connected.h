@@ -3,7 +3,7 @@
 // The order of additions is part of the interface, and fully_connected_kernels.h describes it. It doesn't depend on the
 // number of threads, on the processor, or on the layout of the weights, with one exception. If the weights of a neuron
 // are contiguous, the last neurons use two or four interleaved sets of partial sums in the last rows % 4 rows of input.
-// With `uniform_sums`, all neurons have the same order of additions.
+// With `uniform_sum_order`, all neurons have the same order of additions.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -32,7 +32,7 @@ namespace velt {
 // Returns 0, or -1 if a type isn't supported. Also returns -1, after logging an error, if the activation isn't defined
 // for floating-point values, or if memory is exhausted.
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
-                    size_t threads = 0, bool uniform_sums = false);
+                    size_t threads = 0, bool uniform_sum_order = false);
 
 // Computes a layer for a single row of floating-point inputs, with int8 or uint8 weights that are dequantized in
 // registers. The weights of a neuron must be contiguous. All neurons have the same order of additions. Returns the same

@@ -30,7 +30,6 @@ template <class Element> constexpr bool adds_remainder_last = std::is_same_v<typ
 size_t neurons_per_stream(const unpacked_layer& args) { return (args.neurons + 3) / 4; }
 
 template <class T> struct neuron_streams {
-  // Numbers past the last neuron are replaced by that of the last neuron.
   size_t neurons[4];                                 // four neurons; the last neuron of the layer may be repeated
   const T* w[4];
 
@@ -71,11 +70,11 @@ lanes reduce_partial_sums(const lanes (&partial_sums)[4]) {
 
 // Stores the sums of four neurons for one row of input.
 template <class Element, class Part, class Products>
-void store_four_sums(const unpacked_layer& args, size_t r, const neuron_streams<typename Element::type>& streams,
-                     Part partial_sums, Products add_remainder) {
+void store_four_sums(const unpacked_layer& args, size_t row, const neuron_streams<typename Element::type>& streams,
+                     Part get_partial_sums, Products add_remainder) {
   float sums[8];
-  reduce_partial_sums({partial_sums(0), partial_sums(1), partial_sums(2), partial_sums(3)}).store(sums);
-  for (size_t n = 0; n < 4; ++n) args.out[r * args.out_stride + streams.neurons[n]] = add_remainder(n, sums[n]);
+  reduce_partial_sums({get_partial_sums(0), get_partial_sums(1), get_partial_sums(2), get_partial_sums(3)}).store(sums);
+  for (size_t n = 0; n < 4; ++n) args.out[row * args.out_stride + streams.neurons[n]] = add_remainder(n, sums[n]);
 }
 
 // Computes four neurons for all rows of input. If there are fewer rows than the registers have space for, the last row
@@ -93,8 +92,8 @@ void compute_four_neurons(const unpacked_layer& args, size_t first_neuron) {
     for (size_t k = begin; k < end; ++k) sum += to_fp32_value(w[n][k]) * x[r][k];
     return sum;
   };
-  const size_t remainder = args.input_count % 8, leading_count = adds_remainder_last<Element> ? 0 : remainder,
-               groups_end = args.input_count - remainder + leading_count;
+  const size_t remainder = args.input_count % 8, leading_input_count = adds_remainder_last<Element> ? 0 : remainder,
+               groups_end = args.input_count - remainder + leading_input_count;
   row_lanes partial_sums[Registers][4];
   // With this assignment, the sums stay in registers. A loop over the array would store them in memory.
   for (auto& [a, b, c, d] : partial_sums) a = b = c = d = row_lanes(0.0f);
@@ -108,9 +107,10 @@ void compute_four_neurons(const unpacked_layer& args, size_t first_neuron) {
     }
   };
   const row_lanes first_lane_mask = broadcast_to_rows(lanes(0.0f) < lanes::load(first_lane));
-  for (size_t k = 0; k < leading_count; ++k)
+  for (size_t k = 0; k < leading_input_count; ++k)
     accumulate(k, [=](row_lanes products) { return products & first_lane_mask; });
-  for (size_t k = leading_count; k < groups_end; k += 8) accumulate(k, [](row_lanes products) { return products; });
+  for (size_t k = leading_input_count; k < groups_end; k += 8)
+    accumulate(k, [](row_lanes products) { return products; });
   for (size_t r = 0; r < args.input_rows; ++r) {
     const auto partial_sums_of_neuron = [&](size_t n) {
       return extract_row(partial_sums[r / rows_per_register][n], r % rows_per_register);
@@ -166,13 +166,13 @@ lanes compute_eight_neurons(const typename Element::type* w, const ptrdiff_t (&w
   lane_pair partial_sums[4];
   auto& [a, b, c, d] = partial_sums;
   a = b = c = d = lane_pair(0.0f);
-  const size_t leading_count = input_count % 8;
-  if (leading_count > 0) {
+  const size_t leading_input_count = input_count % 8;
+  if (leading_input_count > 0) {
     a = a + (multiply(0, 0) & leading_mask), b = b + (multiply(1, 0) & leading_mask);
     c = c + (multiply(2, 0) & leading_mask), d = d + (multiply(3, 0) & leading_mask);
-    if (leading_count > 1) sum_leading_lanes(partial_sums, leading_count);
+    if (leading_input_count > 1) sum_leading_lanes(partial_sums, leading_input_count);
   }
-  for (size_t i = leading_count; i < input_count; i += 8)
+  for (size_t i = leading_input_count; i < input_count; i += 8)
     a = a + multiply(0, i), b = b + multiply(1, i), c = c + multiply(2, i), d = d + multiply(3, i);
   return reduce_partial_sums(partial_sums);
 }
@@ -246,7 +246,8 @@ row_lanes load_scales(const float* const* scales, size_t n) {
 template <class T, bool has_zero, bool is_half>
 void multiply_quantized_weights(const unpacked_layer& args, const weight_scales& layer_scales) {
   constexpr size_t stream_count = 4 * rows_per_register;
-  const size_t stream_length = (args.neurons + stream_count - 1) / stream_count, leading_count = args.input_count % 8;
+  const size_t stream_length = (args.neurons + stream_count - 1) / stream_count,
+               leading_input_count = args.input_count % 8;
   const auto* const x = static_cast<const float*>(args.x);
   const T* quantized_weights[stream_count];
   const float *scales[stream_count], *zero_points[stream_count];
@@ -275,7 +276,7 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
                broadcast_to_rows(lanes::load(x + offset));
       };
       const size_t block_end = k + layer_scales.block_length;
-      for (; k < leading_count; ++k)
+      for (; k < leading_input_count; ++k)
         for (size_t i = 0; i < 4; ++i) partial_sums[i] = partial_sums[i] + (multiply(i, k) & first_lane_mask);
       for (; k < block_end; k += 8)
         a = a + multiply(0, k), b = b + multiply(1, k), c = c + multiply(2, k), d = d + multiply(3, k);
@@ -328,26 +329,26 @@ void int8_dot_products(const unpacked_layer& args) {
   }
 }
 
-template <class Element, size_t SetCount>
+template <class Element, size_t PartialSumSets>
 void accumulate_groups(interleaved_sum& sum, const typename Element::type* w, const float* x, size_t n) {
-  lanes partial_sums[SetCount];                      // a copy of `sum` that stays in registers
-  for (size_t set = 0; set < SetCount; ++set) partial_sums[set] = lanes::load(sum.partial_sums[set]);
+  lanes partial_sums[PartialSumSets];                // a copy of `sum` that stays in registers
+  for (size_t set = 0; set < PartialSumSets; ++set) partial_sums[set] = lanes::load(sum.partial_sums[set]);
   const auto accumulate = [&](size_t set, size_t k) {
     partial_sums[set] = partial_sums[set] + Element::load(w + k) * lanes::load(x + k);
   };
   size_t k = 0;
-  for (; n - k >= 8 * SetCount; k += 8 * SetCount)
-    for (size_t set = 0; set < SetCount; ++set) accumulate(set, k + 8 * set);
+  for (; n - k >= 8 * PartialSumSets; k += 8 * PartialSumSets)
+    for (size_t set = 0; set < PartialSumSets; ++set) accumulate(set, k + 8 * set);
   for (; k < n; k += 8) accumulate(0, k);
-  for (size_t set = 0; set < SetCount; ++set) partial_sums[set].store(sum.partial_sums[set]);
+  for (size_t set = 0; set < PartialSumSets; ++set) partial_sums[set].store(sum.partial_sums[set]);
 }
 
 template <class Element>
-void multiply_accumulate(interleaved_sum& sum, size_t set_count, const void* weights, const float* x, size_t n) {
+void multiply_accumulate(interleaved_sum& sum, size_t partial_sum_sets, const void* weights, const float* x, size_t n) {
   const auto* w = static_cast<const typename Element::type*>(weights);
   if (n < 8)
     for (size_t k = 0; k < n; ++k) sum.partial_sums[0][0] += to_fp32_value(w[k]) * x[k];
-  else if (set_count == 2) accumulate_groups<Element, 2>(sum, w, x, n);
+  else if (partial_sum_sets == 2) accumulate_groups<Element, 2>(sum, w, x, n);
   else accumulate_groups<Element, 4>(sum, w, x, n);
 }
 
@@ -357,13 +358,13 @@ void multiply_accumulate(interleaved_sum& sum, size_t set_count, const void* wei
 // load_input(k) returns this input.
 template <class V, class Load, class Input>
 V sum_neuron_lanes(const unpacked_layer& args, Load load_weights, Input load_input) {
-  const size_t leading_count = args.input_count % 8;
+  const size_t leading_input_count = args.input_count % 8;
   V partial_sums[8];
   auto& [p0, p1, p2, p3, p4, p5, p6, p7] = partial_sums;
   p0 = p1 = p2 = p3 = p4 = p5 = p6 = p7 = V(0.0f);
   const auto accumulate = [&](V& sum, size_t k) { sum = sum + load_weights(k) * load_input(k); };
-  for (size_t k = 0; k < leading_count; ++k) accumulate(p0, k);
-  for (size_t k = leading_count; k < args.input_count; k += 8)
+  for (size_t k = 0; k < leading_input_count; ++k) accumulate(p0, k);
+  for (size_t k = leading_input_count; k < args.input_count; k += 8)
     for (size_t part = 0; part < 8; ++part) accumulate(partial_sums[part], k + part);
   return sum_pairwise(partial_sums);
 }

@@ -21,14 +21,14 @@ struct unpacked_layer {
   // weights for a value of k are contiguous.
   const void* w = nullptr;
   // Distance in elements between the weights of two neurons, or of two inputs.
-  ptrdiff_t w_stride = 0;                    // distance between neurons, or between values of k, in elements
+  ptrdiff_t w_stride = 0;
   size_t neurons = 0, input_count = 0, input_rows = 0;
   const void* x = nullptr;                   // int8 if w is int8, otherwise fp32; each row is contiguous
   ptrdiff_t x_stride = 0;                    // distance between rows, in elements
   float* out = nullptr;                      // the result of neuron n for row r is stored in out[r * out_stride + n]
   size_t out_stride = 0;
   // Whether the weights are probably in a cache, so that they needn't be prefetched.
-  bool is_cached = false;                    // the weights are probably in a cache, so they aren't prefetched
+  bool is_cached = false;
 };
 
 // A sum that is split into up to four sets of eight partial sums. Each group of 8 products is added to the next set.
@@ -57,8 +57,8 @@ struct fully_connected_element_kernels {
   void (*compute_neuron_lanes)(const unpacked_layer&);
   // Adds n products of contiguous elements to `sum`. If n is less than 8, these are the leading products, which are
   // added to the first partial sum. Otherwise, n is a multiple of 8. Except in the last call, n is also a multiple of 8
-  // * set_count.
-  void (*multiply_accumulate)(interleaved_sum&, size_t set_count, const void* w, const float* x, size_t n);
+  // * partial_sum_sets.
+  void (*multiply_accumulate)(interleaved_sum&, size_t partial_sum_sets, const void* w, const float* x, size_t n);
 };
 
 struct fully_connected_kernels {
@@ -70,7 +70,7 @@ struct fully_connected_kernels {
   // Up to this number of rows, int8 dot products are faster than the general matrix product.
   size_t max_int8_rows;
   // Up to this number of weights, `compute_neuron_lanes` is faster than the general matrix product.
-  size_t max_neuron_lane_weights;      // for more weights, a matrix product is faster than neurons in lanes
+  size_t max_neuron_lane_weights;
   // Adds the eight partial sums sums[i + part * part_stride], and stores the result in sums[i], for i < n. Rounds n up
   // to a multiple of 8.
   void (*add_partial_sums)(float* sums, size_t part_stride, size_t n);

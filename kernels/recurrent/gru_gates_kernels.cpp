@@ -42,7 +42,6 @@ struct forward {
     return {inputs[cell_inputs::state] * z + (e - z * e)};
   }
 };
-// For the last elements of a row, the new state is computed by another formula.
 struct forward_fp32 : forward {                  // the last elements of a row use another formula for the new state
   using forward::compute;
   static std::array<float, 1> compute(const float* inputs) {
@@ -76,13 +75,13 @@ struct reset_backward {
 
 // --- Rows --------------------------------------------------------------------------------------------
 
-// Computes a pass of a GRU cell for n elements. The last n % ScalarTail elements are computed one by one.
-template <class Pass, class Element, size_t ScalarTail>
+// Computes a pass of a GRU cell for n elements. The last n % VectorMultiple elements are computed one by one.
+template <class Pass, class Element, size_t VectorMultiple>
 void compute_pass(void* const* out, const void* const* in, size_t n) {
   using type = typename Element::type;
   const auto input_row = [&](size_t k) { return static_cast<const type*>(in[k]); };
   const auto output_row = [&](size_t k) { return static_cast<type*>(out[k]); };
-  const size_t vector_end = n - n % ScalarTail;
+  const size_t vector_end = n - n % VectorMultiple;
   size_t i = 0;
   for (size_t count; i < vector_end; i += count) {
     count = std::min<size_t>(8, vector_end - i);

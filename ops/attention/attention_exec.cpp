@@ -1,6 +1,6 @@
 // Computes a whole attention block in fp16: output = input + projection(attention(normalised input)). A thread computes
-// one batch item at a time, in panels of 64 rows. It keeps the queries, keys and values of the item in a slot of the
-// scratch tensor.
+// one batch item at a time, in panels of 64 rows. It keeps the queries, keys and values of the item in its own row of
+// the scratch tensor.
 #include "foundation/thread_scratch.h"
 #include "kernels/gemm/matrix.h"
 #include "ops/attention/executors.h"
@@ -54,10 +54,11 @@ bool load_block_operands(const OpCall& call, attention_block& block) {
 
   const size_t features = block.features(), projection_width = block.projection_width(),
                projected_columns = 3 * projection_width + block.gate_count();
-  const auto slot_size = attention_slot_size(block.rows(), std::max(projection_width, features), block.params.heads);
-  if (!slot_size || block.scratch.rank != 2 || block.scratch.size[0] == 0 || block.scratch.size[1] < *slot_size ||
-      block.scratch.stride[1] != 1 ||
-      (block.scratch.size[0] > 1 && static_cast<size_t>(block.scratch.stride[0]) < *slot_size))
+  const auto min_scratch_size =
+      attention_scratch_size(block.rows(), std::max(projection_width, features), block.params.heads);
+  if (!min_scratch_size || block.scratch.rank != 2 || block.scratch.size[0] == 0 ||
+      block.scratch.size[1] < *min_scratch_size || block.scratch.stride[1] != 1 ||
+      (block.scratch.size[0] > 1 && static_cast<size_t>(block.scratch.stride[0]) < *min_scratch_size))
     return false;
   // Constants must be packed, and have at least `min_elements` elements.
   const auto load_constant = [&](size_t i, const half*& data, size_t min_elements) {
@@ -77,8 +78,8 @@ bool load_block_operands(const OpCall& call, attention_block& block) {
 // Computes the attention block for one batch item.
 class batch_item_attention {
  public:
-  batch_item_attention(const attention_block& block, half* scratch_slot, const half* input, void* output)
-      : block_(block), input_(input), output_(output), queries_(scratch_slot),
+  batch_item_attention(const attention_block& block, half* worker_scratch, const half* input, void* output)
+      : block_(block), input_(input), output_(output), queries_(worker_scratch),
         keys_(queries_ + block_.rows() * block_.projection_width()),
         values_(keys_ + block_.rows() * block_.projection_width()),
         gates_(values_ + block_.rows() * block_.projection_width()) {

@@ -48,16 +48,17 @@ class attention_matcher {
                     bool is_planning)
       : context_(context), operations_(operations), has_data_(!is_planning) {}
 
-  bool match(attention_steps& steps) {
+  bool match(attention_operations& attention) {
     const auto scores = resolve_product(context_, operations_[0]);
     if (!scores || scores->rows < 8 || scores->inner == 0 || !set_current_result(get_operand(operations_[0], 0)))
       return false;
-    steps.score_matmul = *scores;
-    if (!load_shape(get_operand(operations_[0], 0), steps.score_shape) || !is_floating(steps.score_shape.data_type) ||
-        !is_packed(steps.score_shape))
+    attention.score_matmul = *scores;
+    if (!load_shape(get_operand(operations_[0], 0), attention.score_shape) ||
+        !is_floating(attention.score_shape.data_type) || !is_packed(attention.score_shape))
       return false;
-    if (element_count(steps.score_shape) * element_bytes(steps.score_shape.data_type) < min_score_bytes) return false;
-    score_shape_ = steps.score_shape;
+    if (element_count(attention.score_shape) * element_bytes(attention.score_shape.data_type) < min_score_bytes)
+      return false;
+    score_shape_ = attention.score_shape;
 
     // Views and reshapes may occur between the steps. For example, heads that share keys are merged into the rows of a
     // product.
@@ -67,10 +68,11 @@ class attention_matcher {
       while (op_index < operations_.size() && (is_view(operations_[op_index].kernel_id) || match_reshape(op_index)));
     };
     advance_to_next_step();
-    steps.divides_by_scale = match_binary(op_index, VELTArithmeticDiv, steps.scale);
-    if (steps.divides_by_scale || match_binary(op_index, VELTArithmeticMul, steps.scale)) advance_to_next_step();
-    if (match_select(op_index, steps)) advance_to_next_step();
-    if (match_binary(op_index, VELTArithmeticAdd, steps.additive_mask)) advance_to_next_step();
+    attention.divides_by_scale = match_binary(op_index, VELTArithmeticDiv, attention.scale);
+    if (attention.divides_by_scale || match_binary(op_index, VELTArithmeticMul, attention.scale))
+      advance_to_next_step();
+    if (match_select(op_index, attention)) advance_to_next_step();
+    if (match_binary(op_index, VELTArithmeticAdd, attention.additive_mask)) advance_to_next_step();
     if (!match_softmax(op_index)) return false;
     advance_to_next_step();
     if (op_index >= operations_.size()) return false;
@@ -79,18 +81,20 @@ class attention_matcher {
     if (!output || output->columns == 0 || output_op.input_count != 2 ||
         !match_current_result(get_operand(output_op, output_op.output_count + 1)))
       return false;
-    steps.output_matmul = *output;
-    steps.merged_rows = output->rows;
-    split_rows_into_batch(steps.output_matmul, scores->rows);
-    steps.operation_count = op_index + 1;
-    steps.score_buffer = get_workspace_memory(context_, *result_storages_[0]);
-    steps.weight_buffer = get_workspace_memory(context_, *result_storages_.back());
+    attention.output_matmul = *output;
+    attention.merged_rows = output->rows;
+    split_rows_into_batch(attention.output_matmul, scores->rows);
+    attention.operation_count = op_index + 1;
+    attention.score_buffer = get_workspace_memory(context_, *result_storages_[0]);
+    attention.weight_buffer = get_workspace_memory(context_, *result_storages_.back());
     const IR::SerializedOperationV3& score_op = operations_[0];
-    return load_operand(get_operand(score_op, score_op.output_count), steps.keys) &&
-           load_operand(get_operand(score_op, score_op.output_count + 1), steps.queries) &&
-           (score_op.input_count < 3 || load_operand(get_operand(score_op, score_op.output_count + 2), steps.bias)) &&
-           load_operand(get_operand(output_op, output_op.output_count), steps.values) &&
-           load_operand(get_operand(output_op, 0), steps.out) && are_results_unused_elsewhere(steps.operation_count);
+    return load_operand(get_operand(score_op, score_op.output_count), attention.keys) &&
+           load_operand(get_operand(score_op, score_op.output_count + 1), attention.queries) &&
+           (score_op.input_count < 3 ||
+            load_operand(get_operand(score_op, score_op.output_count + 2), attention.bias)) &&
+           load_operand(get_operand(output_op, output_op.output_count), attention.values) &&
+           load_operand(get_operand(output_op, 0), attention.out) &&
+           are_results_unused_elsewhere(attention.operation_count);
   }
 
  private:
@@ -181,7 +185,7 @@ class attention_matcher {
   }
 
   // Whether operation i replaces some scores by a scalar, depending on a boolean mask.
-  bool match_select(size_t i, attention_steps& steps) {
+  bool match_select(size_t i, attention_operations& attention) {
     if (i >= operations_.size()) return false;
     const IR::SerializedOperationV3& op = operations_[i];
     if (!is_select(op.kernel_id) ||
@@ -191,10 +195,10 @@ class attention_matcher {
       return false;
     const tensor condition = get_operand(op, op.output_count), a = get_operand(op, op.output_count + 1),
                  b = get_operand(op, op.output_count + 2), out = get_operand(op, 0);
-    steps.filled_mask_value = match_current_result(b);
-    return match_current_result(a) != steps.filled_mask_value && has_score_shape(out) &&
-           load_scalar(steps.filled_mask_value ? a : b, steps.fill_value) &&
-           load_broadcast_operand(condition, VELTDataTypeBoolean, steps.boolean_mask) && set_current_result(out);
+    attention.filled_mask_value = match_current_result(b);
+    return match_current_result(a) != attention.filled_mask_value && has_score_shape(out) &&
+           load_scalar(attention.filled_mask_value ? a : b, attention.fill_value) &&
+           load_broadcast_operand(condition, VELTDataTypeBoolean, attention.boolean_mask) && set_current_result(out);
   }
 
   bool load_scalar(tensor source, view& scalar) const {
@@ -262,13 +266,13 @@ bool may_be_attention(std::span<const IR::SerializedOperationV3> operations) {
 }
 
 bool match_attention(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
-                     attention_steps& steps, bool is_planning) {
-  return attention_matcher(context, operations, is_planning).match(steps);
+                     attention_operations& attention, bool is_planning) {
+  return attention_matcher(context, operations, is_planning).match(attention);
 }
 
-std::vector<attention_head_offsets> compute_head_offsets(const attention_steps& steps) {
-  const size_t scores_per_head = steps.score_matmul.rows * steps.score_matmul.columns,
-               head_count = element_count(steps.score_shape) / scores_per_head;
+std::vector<attention_head_offsets> compute_head_offsets(const attention_operations& attention) {
+  const size_t scores_per_head = attention.score_matmul.rows * attention.score_matmul.columns,
+               head_count = element_count(attention.score_shape) / scores_per_head;
   constexpr size_t unset_offset = ~size_t{0};
   std::vector<attention_head_offsets> heads(head_count, {unset_offset, unset_offset, unset_offset, unset_offset});
   const auto store_offsets = [&](const velt_graph_matmul_params& product, const uint64_t(&score_strides)[8],
@@ -292,7 +296,7 @@ std::vector<attention_head_offsets> compute_head_offsets(const attention_steps& 
       });
     return covers_each_head_once;
   };
-  const velt_graph_matmul_params &score_matmul = steps.score_matmul, &output_matmul = steps.output_matmul;
+  const velt_graph_matmul_params &score_matmul = attention.score_matmul, &output_matmul = attention.output_matmul;
   const bool have_same_heads =
       score_matmul.out_row_stride == score_matmul.columns && output_matmul.left_row_stride == score_matmul.columns &&
       !output_matmul.transpose_x && output_matmul.rows == score_matmul.rows &&

@@ -10,7 +10,7 @@
 
 namespace velt {
 
-struct attention_steps {
+struct attention_operations {
   velt_graph_matmul_params score_matmul, output_matmul;  // parameters of the two matrix products
   view queries, keys, values, out;                       // their shapes are in the parameters of the products
   view score_shape;                                      // shape of the scores, [..., queries, keys], without data
@@ -30,15 +30,15 @@ struct attention_steps {
 bool may_be_attention(std::span<const IR::SerializedOperationV3> operations);
 
 // Whether the operations begin with all steps of an attention, and no other operation reads the intermediate results.
-// If so, sets `steps`. Set `is_planning` during memory planning, when tensors have no data yet.
+// If so, sets `attention`. Set `is_planning` during memory planning, when tensors have no data yet.
 bool match_attention(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
-                     attention_steps& steps, bool is_planning = false);
+                     attention_operations& attention, bool is_planning = false);
 
 // The offsets of the matrices of one head, in elements from the start of each tensor.
 struct attention_head_offsets { size_t queries, keys, values, out; };
 
 // Returns the offsets for every head of every batch item, in the order of the scores. Returns an empty list if the two
 // products don't have the same heads.
-std::vector<attention_head_offsets> compute_head_offsets(const attention_steps& steps);
+std::vector<attention_head_offsets> compute_head_offsets(const attention_operations& attention);
 
 }  // namespace velt

@@ -233,7 +233,7 @@ Tensor* add_params_constant(const PatternMatchResult& match, const AttentionBloc
   return match.root->owner->add_tensor(std::move(constant));
 }
 
-int64_t count_slot_elements(const BlockSizes& sizes) {
+int64_t count_elements_per_thread(const BlockSizes& sizes) {
   const auto rows = align_up(static_cast<uint64_t>(sizes.rows), uint64_t{64}),
              row_length =
                  align_up(static_cast<uint64_t>(std::max(sizes.features, sizes.projection_width())), uint64_t{64});
@@ -274,9 +274,9 @@ bool replace_with_attention_block(const PatternMatchResult& match) {
   }
   attention->set_input("params", add_params_constant(match, *block));
   attention->set_output("output", match.root);
-  attention->set_output("scratch",
-                        add_scratch_slots(match, "scrtach for elementwise activation matmul " + match["core"]->name(),
-                                          count_slot_elements(sizes), sizes.batch_size));
+  attention->set_output(
+      "scratch", add_scratch_per_thread(match, "scrtach for elementwise activation matmul " + match["core"]->name(),
+                                        count_elements_per_thread(sizes), sizes.batch_size));
   replace_root_producer(match, std::move(attention));
   return true;
 }

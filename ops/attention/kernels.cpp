@@ -34,8 +34,9 @@ bool verify_matmul_softmax_matmul(const Operands& operands) {
   if (operands.output_count() != 2 || !are_static_fp16(operands, no_operand, no_operand)) return false;
   const view scratch = shape(1), queries = shape(2), keys = shape(3);
   if (queries.rank < 2 || keys.rank < 2 || scratch.rank != 2 || scratch.size[0] == 0) return false;
-  const auto slot_size = matmul_softmax_matmul_slot_size(keys.size[keys.rank - 1], queries.size[queries.rank - 1]);
-  return slot_size && scratch.size[1] >= *slot_size;
+  const auto min_scratch_size =
+      matmul_softmax_matmul_scratch_size(keys.size[keys.rank - 1], queries.size[queries.rank - 1]);
+  return min_scratch_size && scratch.size[1] >= *min_scratch_size;
 }
 
 bool verify_attention(const Operands& operands) {

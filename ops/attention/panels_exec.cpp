@@ -1,5 +1,5 @@
 // Computes attention in fp16: output = softmax(queries x transposed keys, scaled or masked) x values. Threads process
-// 64 queries at a time. The scratch tensor has a slot for each thread, so the number of slots limits the number of
+// 64 queries at a time. The scratch tensor has a row for each thread, so the number of its rows limits the number of
 // threads.
 #include "foundation/loop_nest.h"
 #include "foundation/thread_scratch.h"

@@ -38,13 +38,13 @@ PatternPointer make_linear_layer_pattern(PatternPointer x, const layer_names& na
                      {.name = names.product, .predicate = std::move(predicate)});
 }
 
-Tensor* add_scratch_slots(const PatternMatchResult& match, const std::string& name, int64_t slot_elements,
-                          int64_t max_slots) {
+Tensor* add_scratch_per_thread(const PatternMatchResult& match, const std::string& name, int64_t elements_per_thread,
+                               int64_t max_threads) {
   Subgraph& block = *match.root->owner;
   const target_hardware hardware = get_target_hardware(block.target());
   const auto workers = static_cast<int64_t>(hardware.performance_cores + hardware.efficiency_cores);
   Tensor* scratch = add_tensor_like(block, *match.root, name, VELTDataTypeFloat16);
-  scratch->set_shape({std::min(workers, max_slots), slot_elements});
+  scratch->set_shape({std::min(workers, max_threads), elements_per_thread});
   return scratch;
 }
 
@@ -142,8 +142,8 @@ bool replace_feed_forward(const PatternMatchResult& match) {
   const auto total_columns = static_cast<size_t>(match.root->shape[1] + match["matmul_0"]->shape[1]);
   feed_forward->set_output("output", match.root);
   feed_forward->set_output(
-      "scratch", add_scratch_slots(match, "scrtach for elementwise activation matmul " + match.root->name(),
-                                   static_cast<int64_t>(align_up(total_columns * 64, size_t{16384})), INT64_MAX));
+      "scratch", add_scratch_per_thread(match, "scrtach for elementwise activation matmul " + match.root->name(),
+                                        static_cast<int64_t>(align_up(total_columns * 64, size_t{16384})), INT64_MAX));
   replace_root_producer(match, std::move(feed_forward));
   return true;
 }
@@ -230,8 +230,9 @@ bool replace_attention(const PatternMatchResult& match) {
                 tile_count =
                     match.root->num_elements() / match.root->shape.back() / query_count * ((query_count + 63) / 64);
   attention->set_output("output", match.root);
-  attention->set_output("scratch", add_scratch_slots(match, "scrtach for matmul softmax matmul " + match.root->name(),
-                                                     (key_count + match.root->shape.back()) * 64, tile_count));
+  attention->set_output("scratch",
+                        add_scratch_per_thread(match, "scrtach for matmul softmax matmul " + match.root->name(),
+                                               (key_count + match.root->shape.back()) * 64, tile_count));
   replace_root_producer(match, std::move(attention));
   return true;
 }

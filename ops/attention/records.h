@@ -56,22 +56,22 @@ struct attention_params {
 };
 static_assert(sizeof(attention_params) == 32);
 
-// Scratch tensors are fp16 with the shape [slots, elements of a slot]. Each thread uses one slot. These functions
-// return the minimum number of elements of a slot, or nullopt if it overflows.
+// Scratch tensors are fp16 and have a row for each thread. These functions return the minimum number of elements in a
+// row, or nullopt if it overflows.
 
-// The slot size for KERNEL_MATMUL_SOFTMAX_MATMUL: 64 queries and their scores.
-constexpr std::optional<size_t> matmul_softmax_matmul_slot_size(size_t keys, size_t query_size) {
+// For KERNEL_MATMUL_SOFTMAX_MATMUL, a row holds 64 queries and their scores.
+constexpr std::optional<size_t> matmul_softmax_matmul_scratch_size(size_t keys, size_t query_size) {
   const auto columns = checked_add(keys, query_size);
   return columns ? checked_mul<size_t>(64, *columns) : columns;
 }
 
-// The slot size for KERNEL_ATTENTION: three regions for the queries, keys and values, and one for the scores. `width`
-// is the larger number of columns of the input and of all heads. Sizes from 2^20 on wouldn't fit into any memory, and
-// are rejected.
+// For KERNEL_ATTENTION, a row has three regions for the queries, keys and values, and one for the scores. `width` is
+// the larger number of columns of the input and of all heads. Sizes from 2^20 on wouldn't fit into any memory, and are
+// rejected.
 constexpr size_t attention_region_size(size_t rows, size_t width) {
   return align_up(align_up<size_t>(rows, 64) * width, size_t{8192});
 }
-constexpr std::optional<size_t> attention_slot_size(size_t rows, size_t width, size_t heads) {
+constexpr std::optional<size_t> attention_scratch_size(size_t rows, size_t width, size_t heads) {
   if (std::max({rows, width, heads}) >= 1 << 20) return std::nullopt;
   return 3 * attention_region_size(rows, width) + heads * align_up<size_t>(rows, 64) * rows;
 }

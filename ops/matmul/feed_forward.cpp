@@ -49,14 +49,14 @@ int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
   if (worker_count == 0) return call.fail(error, "VELT_GRAPH: unexpected number of threads");
   auto* const worker_buffers = static_cast<half*>(call.data(1));
   if (!worker_buffers) return call.fail(error, "VELT_GRAPH: error with workspace");
-  const half* operand_data[5];
+  const half* input_data[5];
   for (size_t i = 0; i < 5; ++i)
-    if (!(operand_data[i] = static_cast<const half*>(call.data(2 + i)))) return -1;
+    if (!(input_data[i] = static_cast<const half*>(call.data(2 + i)))) return -1;
   auto* const out_data = static_cast<half*>(call.data(0));
   if (!out_data) return -1;
 
-  const dense_layer hidden_layer{operand_data[2], operand_data[1], in.length, hidden_size},
-      output_layer{operand_data[4], operand_data[3], hidden_size, in.length};
+  const dense_layer hidden_layer{input_data[2], input_data[1], in.length, hidden_size},
+      output_layer{input_data[4], input_data[3], hidden_size, in.length};
   const VELTActivation gelu{VELTActivationFunctionGELU, 0, 0, {}};
   const size_t tile_rows = std::clamp((in.count - 1) / worker_count + 1, min_tile_rows, max_tile_rows);
   std::atomic<int> status = 0;
@@ -65,7 +65,7 @@ int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
     const auto first_row = static_cast<ptrdiff_t>(begin);
     half* const hidden_rows = worker_buffers + static_cast<ptrdiff_t>(worker) * scratch.stride[0];
     const auto hidden_stride = static_cast<ptrdiff_t>(hidden_size);
-    if (multiply_and_add_bias(hidden_rows, hidden_stride, operand_data[0] + first_row * in.stride, in.stride, rows,
+    if (multiply_and_add_bias(hidden_rows, hidden_stride, input_data[0] + first_row * in.stride, in.stride, rows,
                               hidden_layer) != 0)
       status = -1;
     apply_bias_and_activation(fp16, hidden_rows, hidden_rows, gelu, rows * hidden_size, 0);

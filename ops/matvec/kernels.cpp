@@ -13,7 +13,7 @@ namespace {
 // The fields that all records of matrix-vector products have in common.
 struct matvec_settings {
   VELTActivation activation;
-  bool row_major, single_thread, sparse = false, uniform_sums = false;
+  bool row_major, single_thread, sparse = false, has_uniform_sum_order = false;
 };
 matvec_settings get_settings(const velt_graph_matvec_params& params) {
   return {{params.activation, params.alpha, params.beta, {}}, params.keep_layout != 0, params.single_thread != 0,
@@ -59,7 +59,7 @@ const char* plan_layer_and_get_error(const OpCall& call, const matvec_settings& 
   layer.w = matrix_view(nullptr, w.data_type, k, n, w.stride[k_dimension], w.stride[n_dimension]);
   layer.activation = settings.activation, layer.single_thread = settings.single_thread,
   layer.is_sparse = settings.sparse;
-  layer.uniform_sums = settings.uniform_sums;
+  layer.has_uniform_sum_order = settings.has_uniform_sum_order;
   if (element_count(layer.y) == 0) return nullptr;
   if (bias.rank > 0 && bias.size[0] != n) return size_mismatch_message;
   // If both factors are broadcast along k, a few bytes of data could cause sums that take years.
@@ -92,7 +92,7 @@ template <class Record> int execute_matvec_op(const OpCall& call) {
   const size_t threads = layer.single_thread ? 1 : 0;
   if (!layer.is_sparse)
     return fully_connected_batch(layer.x, layer.w, layer.bias, layer.y, layer.activation, layer.row_nest, threads,
-                                 layer.uniform_sums);
+                                 layer.has_uniform_sum_order);
   const int64_t weight_bytes = get_tensor_byte_size(call.context, call.input(1));
   return weight_bytes < 0 ? -1 : apply_sparse_layer(layer, static_cast<uint64_t>(weight_bytes), threads);
 }

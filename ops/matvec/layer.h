@@ -13,7 +13,7 @@ namespace velt {
 struct matvec_layer {
   view x, w, bias, y;
   VELTActivation activation;
-  bool single_thread, is_sparse, uniform_sums;
+  bool single_thread, is_sparse, has_uniform_sum_order;
   // Loop nest over single rows, with strides in y, w and x. It is only used if the rows have no common stride.
   loop_nest<3> row_nest;
 };

@@ -22,9 +22,9 @@ Tensor* get_other_input(const Operation& op, const Tensor* known_input) {
 // there is no such kernel.
 uint32_t choose_wavernn_kernel(matvec::recurrent_path path, uint32_t encoding) {
   if (path == matvec::dense_with_bias) return encoding ? 0u : KERNEL_MATVEC_WAVERNN_0;
-  const bool has_fused_chain = path != matvec::sparse_with_bias;
-  return encoding == 0x20275BAA   ? KERNEL_SPARSE_MATVEC_WAVERNN_0 + has_fused_chain
-         : encoding == 0xBEB79BBA ? KERNEL_SPARSE_MATVEC_WAVERNN_2 + has_fused_chain
+  const bool fuses_add_and_relu = path != matvec::sparse_with_bias;
+  return encoding == 0x20275BAA   ? KERNEL_SPARSE_MATVEC_WAVERNN_0 + fuses_add_and_relu
+         : encoding == 0xBEB79BBA ? KERNEL_SPARSE_MATVEC_WAVERNN_2 + fuses_add_and_relu
                                   : 0;
 }
 

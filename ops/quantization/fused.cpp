@@ -171,9 +171,9 @@ bool run_fused_matvec(const compressed_weights& weights, const OpCall& product) 
       if (vector->data) advance_data(*vector, static_cast<ptrdiff_t>(columns.begin) * vector->stride[0]);
     return quantized ? fully_connected(layer->x, transposed(quantized->codes), quantized->scales, bias, y,
                                        layer->activation, 1)
-                     : fully_connected(layer->x, w, bias, y, layer->activation, 1, layer->uniform_sums);
+                     : fully_connected(layer->x, w, bias, y, layer->activation, 1, layer->has_uniform_sum_order);
   };
-  const size_t column_multiple = layer->uniform_sums ? 1 : 4;
+  const size_t column_multiple = layer->has_uniform_sum_order ? 1 : 4;
   return multiply_in_chunks(weights, layer->single_thread, layer->x.size[1] == 1 ? column_multiple : 0, multiply);
 }
 

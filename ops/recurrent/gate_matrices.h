@@ -16,28 +16,28 @@ class gate_matrices {
   void allocate(size_t gate, size_t rows, size_t depth, float_allocator& allocator) {
     buffers_[gate] = allocator.allocate(packed_matrix::required_floats(rows, depth));
   }
-  // Packs the weights of a gate, with a row for each unit. If `rows` has no columns, the gate has no weights.
+  // Packs the weights of a gate, with a row for each unit. If `weights` has no columns, the gate has no weights.
   // `is_packed` means that the buffer already has the packed weights.
-  void pack(size_t gate, const view& rows, size_t threads, bool is_packed = false) {
+  void pack(size_t gate, const view& weights, size_t threads, bool is_packed = false) {
     matrices_[gate].reset();
-    if (rows.size[1] == 0) return;
-    matrices_[gate] = packed_matrix(buffers_[gate], rows.size[0], rows.size[1]);
-    if (!is_packed) matrices_[gate]->pack(rows, threads);
+    if (weights.size[1] == 0) return;
+    matrices_[gate] = packed_matrix(buffers_[gate], weights.size[0], weights.size[1]);
+    if (!is_packed) matrices_[gate]->pack(weights, threads);
   }
   // Uses the weights without packing them, which is faster for products with few columns. The rows of all gates must be
   // adjacent.
-  void read_in_place(const view& rows) {
+  void read_in_place(const view& weights) {
     has_merged_matrix_ = units_ % 16 == 0;
-    for (size_t g = 0; g < gates_ && rows.size[1] > 0; ++g) {
-      view gate_rows = rows_of_gate(g, rows);
-      if (g == 0 && has_merged_matrix_) gate_rows.size[0] = rows.size[0];
-      matrices_[g] = packed_matrix(gate_rows);
+    for (size_t g = 0; g < gates_ && weights.size[1] > 0; ++g) {
+      view gate_weights = weights_of_gate(g, weights);
+      if (g == 0 && has_merged_matrix_) gate_weights.size[0] = weights.size[0];
+      matrices_[g] = packed_matrix(gate_weights);
     }
   }
-  view rows_of_gate(size_t gate, view rows) const {
-    rows.data = element_ptr(rows, gate * units_);
-    rows.size[0] = units_;
-    return rows;
+  view weights_of_gate(size_t gate, view weights) const {
+    weights.data = element_ptr(weights, gate * units_);
+    weights.size[0] = units_;
+    return weights;
   }
 
   bool has_gate(size_t gate) const { return matrices_[gate].has_value(); }

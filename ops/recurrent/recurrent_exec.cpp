@@ -45,7 +45,7 @@ bool has_sizes_and_contiguous_rows(const view& tensor, std::initializer_list<siz
 
 // The weights and biases of one direction. The matrices have a row for each input value or state.
 struct direction_weights {
-  view input_weights, state_weights;
+  view input_weights, recurrent_weights;
   const void *bias = nullptr, *input_bias = nullptr;
   bool has_merged_bias = false;                  // `bias` is the sum of both biases (GRU)
 };
@@ -60,27 +60,27 @@ class operand_reader {
   view read_output() { return check_type(make_tensor_view(call_.context, call_.output(output_index_++))); }
   view read_input() { return check_type(read_input_of_any_type()); }
 
-  // Reads the weights for the inputs and for the states. They have a row of `gates_width` values for each input or
+  // Reads the weights for the inputs and for the states. They have a row of `total_gate_units` values for each input or
   // state. Merged weights are one matrix, where the rows for the inputs come first.
-  bool read_weights(direction_weights& weights, bool are_merged, size_t inputs, size_t units, size_t gates_width) {
+  bool read_weights(direction_weights& weights, bool are_merged, size_t inputs, size_t units, size_t total_gate_units) {
     weights.input_weights = read_weight_matrix();
     if (!are_merged) {
-      weights.state_weights = read_weight_matrix();
-      return has_sizes_and_contiguous_rows(weights.input_weights, {inputs, gates_width}) &&
-             has_sizes_and_contiguous_rows(weights.state_weights, {units, gates_width});
+      weights.recurrent_weights = read_weight_matrix();
+      return has_sizes_and_contiguous_rows(weights.input_weights, {inputs, total_gate_units}) &&
+             has_sizes_and_contiguous_rows(weights.recurrent_weights, {units, total_gate_units});
     }
-    if (!has_sizes_and_contiguous_rows(weights.input_weights, {inputs + units, gates_width})) return false;
-    weights.state_weights = weights.input_weights;
-    weights.input_weights.size[0] = inputs, weights.state_weights.size[0] = units;
-    weights.state_weights.data =
+    if (!has_sizes_and_contiguous_rows(weights.input_weights, {inputs + units, total_gate_units})) return false;
+    weights.recurrent_weights = weights.input_weights;
+    weights.input_weights.size[0] = inputs, weights.recurrent_weights.size[0] = units;
+    weights.recurrent_weights.data =
         element_ptr(weights.input_weights, static_cast<ptrdiff_t>(inputs) * weights.input_weights.stride[0]);
     return true;
   }
-  bool read_bias(const void*& bias, size_t gates_width, bool* is_merged = nullptr) {
+  bool read_bias(const void*& bias, size_t total_gate_units, bool* is_merged = nullptr) {
     const view tensor = read_input();
     bias = tensor.data;
-    if (is_merged) *is_merged = element_count(tensor) == gates_width / 3 * 4;
-    return bias && (element_count(tensor) == gates_width || (is_merged && *is_merged)) && is_packed(tensor);
+    if (is_merged) *is_merged = element_count(tensor) == total_gate_units / 3 * 4;
+    return bias && (element_count(tensor) == total_gate_units || (is_merged && *is_merged)) && is_packed(tensor);
   }
 
   bool has_constant_weights = true;
@@ -127,7 +127,7 @@ template <class Cell> struct graph_layer : without_cache {
   size_t inputs = sizes.inputs;
   bool has_h = true, has_c = true;
 
-  size_t rows(size_t) const { return sizes.batch; }
+  size_t row_count(size_t) const { return sizes.batch; }
   void load_input(size_t step, size_t sequence, size_t first_input, size_t count, float* out) const {
     to_fp32.convert(count, unit_ptr(tensors.input, sequence, first_input, step), out);
   }
@@ -164,7 +164,7 @@ void load_biases(const direction_weights& weights, VELTDataType type, bool reset
                  float* bias_sums) {
   std::fill_n(bias_sums, (Cell::gates + 1) * sizes.row_stride, 0.0f);
   std::vector<float> biases;
-  const auto add_to_sums = [&](const void* bias, size_t gates, bool is_recurrent) {
+  const auto add_bias_to_sums = [&](const void* bias, size_t gates, bool is_recurrent) {
     if (!bias) return;
     biases.resize(gates * sizes.units);
     element_conversion(type, VELTDataTypeFloat32).convert(biases.size(), bias, biases.data());
@@ -175,8 +175,8 @@ void load_biases(const direction_weights& weights, VELTDataType type, bool reset
       for (size_t i = 0; i < sizes.units; ++i) sums[i] += biases[gate * sizes.units + i];
     }
   };
-  if (!weights.has_merged_bias) add_to_sums(weights.input_bias, Cell::gates, false);
-  add_to_sums(weights.bias, Cell::gates + weights.has_merged_bias, !weights.has_merged_bias);
+  if (!weights.has_merged_bias) add_bias_to_sums(weights.input_bias, Cell::gates, false);
+  add_bias_to_sums(weights.bias, Cell::gates + weights.has_merged_bias, !weights.has_merged_bias);
 }
 
 // Decides whether weights are packed or read in place, which is faster if they are multiplied only a few times. Both
@@ -222,10 +222,11 @@ struct weight_loader {
   }
 
   void load_weights(const view& weights, const layer_sizes& sizes, size_t gates, gate_matrices& matrices) const {
-    const view rows = transposed(weights);           // shape: [gates * units, inputs]
-    if (reads_in_place) return matrices.read_in_place(rows);
+    const view transposed_weights = transposed(weights);  // shape: [gates * units, inputs]
+    if (reads_in_place) return matrices.read_in_place(transposed_weights);
     for (size_t g = 0; g < gates; ++g)
-      matrices.pack(g, matrices.rows_of_gate(g, rows), sizes.threads, cache_state && *cache_state == packed);
+      matrices.pack(g, matrices.weights_of_gate(g, transposed_weights), sizes.threads,
+                    cache_state && *cache_state == packed);
   }
 };
 
@@ -266,14 +267,14 @@ bool read_layer_operands(const OpCall& call, const rnn_params& params, const gru
         !has_sizes_and_contiguous_rows(*state, {sizes.batch, total_units}))
       return false;
 
-  const size_t gates_width = Cell::gates * sizes.units;
+  const size_t total_gate_units = Cell::gates * sizes.units;
   const bool has_merged_weights =
       call.op.kernel_id == KERNEL_RNN_MERGED_WEIGHTS || call.op.kernel_id == KERNEL_LSTM_MERGED_WEIGHTS;
   for (direction_weights& weights : std::span(operands.weights, directions))
-    if (!reader.read_weights(weights, has_merged_weights, sizes.inputs, sizes.units, gates_width) ||
+    if (!reader.read_weights(weights, has_merged_weights, sizes.inputs, sizes.units, total_gate_units) ||
         (params.has_bias == 1 &&
-         !reader.read_bias(weights.bias, gates_width, gru ? &weights.has_merged_bias : nullptr)) ||
-        (gru && gru->has_input_bias == 1 && !reader.read_bias(weights.input_bias, gates_width)))
+         !reader.read_bias(weights.bias, total_gate_units, gru ? &weights.has_merged_bias : nullptr)) ||
+        (gru && gru->has_input_bias == 1 && !reader.read_bias(weights.input_bias, total_gate_units)))
       return false;
   operands.are_constant = reader.has_constant_weights;
   return true;
@@ -286,35 +287,35 @@ int execute_layer(const OpCall& call, const Cell& cell, const rnn_params& params
   const auto& [tensors, sizes, weights, are_constant] = operands;
   const time_loop_partition partition(sizes, Cell::gates, false);
   const weight_loader loader(call, sizes, Cell::gates, weights[0].input_weights.data_type, are_constant);
-  const auto allocate_memory = [&](float_allocator& allocator) {
+  const auto allocate_buffers = [&](float_allocator& allocator) {
     float_allocator cache_allocator(loader.cached_weights);
-    return layer_memory(Cell::gates, partition, false, allocator, [&](packed_layer_weights& layer_weights) {
+    return layer_buffers(Cell::gates, partition, false, allocator, [&](packed_layer_weights& layer_weights) {
       for (size_t g = 0; g < Cell::gates && !loader.reads_in_place; ++g) {
         layer_weights.input_weights.allocate(g, sizes.units, sizes.inputs,
                                              loader.cached_weights ? cache_allocator : allocator);
-        layer_weights.state_weights.allocate(g, sizes.units, sizes.units,
-                                             loader.cached_weights ? cache_allocator : allocator);
+        layer_weights.recurrent_weights.allocate(g, sizes.units, sizes.units,
+                                                 loader.cached_weights ? cache_allocator : allocator);
       }
     });
   };
   float_allocator size_counter;
-  allocate_memory(size_counter);
+  allocate_buffers(size_counter);
   const filter_parameters default_parameters{};
   const reusable_memory memory(default_parameters, size_counter.used_floats());
   if (!memory.data) return call.fail(error, "VELT: no memory for a recurrent layer");
   float_allocator allocator(memory.data);
-  layer_memory buffers = allocate_memory(allocator);
+  layer_buffers buffers = allocate_buffers(allocator);
   for (size_t d = 0; d < sizes.directions; ++d) {
     loader.load_weights(weights[d].input_weights, sizes, Cell::gates, buffers.weights[d]->input_weights);
-    loader.load_weights(weights[d].state_weights, sizes, Cell::gates, buffers.weights[d]->state_weights);
+    loader.load_weights(weights[d].recurrent_weights, sizes, Cell::gates, buffers.weights[d]->recurrent_weights);
     load_biases<Cell>(weights[d], tensors.input.data_type, gru && gru->reset_after == 1, sizes,
                       buffers.weights[d]->bias);
   }
   if (loader.cache_state) *loader.cache_state = weight_loader::packed;
-  partition.for_each_time_loop([&](size_t d, range rows, size_t loop_index) {
-    const graph_layer<Cell> layer{{}, cell, tensors, params, sizes, d * sizes.units};
-    time_loop(layer, partition, *buffers.weights[d], buffers.loops[loop_index], params.direction == 1 || d == 1,
-              rows)
+  partition.for_each_time_loop([&](size_t direction, range rows, size_t loop_index) {
+    const graph_layer<Cell> layer{{}, cell, tensors, params, sizes, direction * sizes.units};
+    time_loop(layer, partition, *buffers.weights[direction], buffers.loop_buffers[loop_index],
+              params.direction == 1 || direction == 1, rows)
         .compute();
   });
   return 0;
@@ -325,9 +326,9 @@ int execute_layer(const OpCall& call, const Cell& cell, const rnn_params& params
 int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurrent_sizes& sizes) {
   const auto steps = static_cast<size_t>(sizes.steps), batch = static_cast<size_t>(sizes.batch),
              units = static_cast<size_t>(sizes.units), inputs = static_cast<size_t>(sizes.inputs);
-  // Each list of factors is multiplied, and the products are added.
-  using factor_lists = std::array<std::array<size_t, 4>, 2>;
-  const factor_lists factor_lists_of_kernel = [&]() -> factor_lists {
+  // The dimensions of up to two buffers. The scratch tensor has room for both.
+  using buffer_dimensions = std::array<std::array<size_t, 4>, 2>;
+  const buffer_dimensions buffers = [&]() -> buffer_dimensions {
     switch (kernel) {
       case KERNEL_RNN: return {{{steps, batch, units, 1}}};
       case KERNEL_GRU: return {{{steps + 1, batch, units, 3}, {1, 1, units, sizes.has_separate_biases ? 4u : 0u}}};
@@ -337,10 +338,10 @@ int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurre
     }
   }();
   std::optional<size_t> bytes = 0;
-  for (const auto& factors : factor_lists_of_kernel) {
-    std::optional<size_t> product = element_bytes(type);
-    for (const size_t factor : factors) product = checked_mul(product, factor);
-    bytes = checked_add(bytes, product);
+  for (const auto& dimensions : buffers) {
+    std::optional<size_t> buffer_bytes = element_bytes(type);
+    for (const size_t size : dimensions) buffer_bytes = checked_mul(buffer_bytes, size);
+    bytes = checked_add(bytes, buffer_bytes);
   }
   constexpr int64_t max_size = std::numeric_limits<int64_t>::max();
   return bytes && *bytes <= size_t{max_size} ? static_cast<int64_t>(*bytes) : max_size;

@@ -14,11 +14,11 @@ namespace velt {
 // The packed weights and the biases of one direction. `bias` has a row of units for each gate. One more row is for the
 // recurrent bias of a gate whose input and recurrent parts aren't added.
 struct packed_layer_weights {
-  gate_matrices input_weights, state_weights, cell_weights;
+  gate_matrices input_weights, recurrent_weights, peephole_weights;
   float* bias;
 
   packed_layer_weights(size_t gates, const layer_sizes& sizes, float_allocator& allocator)
-      : input_weights(gates, sizes.units), state_weights(gates, sizes.units), cell_weights(gates, sizes.units),
+      : input_weights(gates, sizes.units), recurrent_weights(gates, sizes.units), peephole_weights(gates, sizes.units),
         bias(allocator.allocate(gates + 1, sizes.row_stride)) {}
 };
 
@@ -26,13 +26,13 @@ struct packed_layer_weights {
 // to 256 rows, one for each sequence, so that the matrix product is fast and its result fits into the caches. A single
 // step may have more rows.
 inline constexpr size_t max_steps_at_once = 256;
-struct time_loop_memory {
+struct time_loop_buffers {
   size_t max_steps, max_rows;
   size_t gate_stride, sum_stride;                // floats between the sums of two gates, and of two sequences
   packed_columns inputs, hidden[2], cells[2];
   float *sums, *recurrent_sums, *h, *c;          // the last three have a row for each sequence
 
-  time_loop_memory(size_t gates, const time_loop_partition& partition, bool has_peepholes, float_allocator& allocator)
+  time_loop_buffers(size_t gates, const time_loop_partition& partition, bool has_peepholes, float_allocator& allocator)
       : max_steps(std::clamp<size_t>(max_steps_at_once / std::max<size_t>(partition.rows_per_chunk, 1), 1,
                                      std::max<size_t>(partition.sizes.steps, 1))),
         max_rows(max_steps * partition.rows_per_chunk), gate_stride(align_up(partition.units_per_chunk, size_t{16})),
@@ -52,19 +52,19 @@ struct time_loop_memory {
 };
 
 // All buffers of a recurrent layer.
-struct layer_memory {
+struct layer_buffers {
   std::optional<packed_layer_weights> weights[2];  // for each direction
-  std::vector<time_loop_memory> loops;           // for time loops that run in parallel
+  std::vector<time_loop_buffers> loop_buffers;   // for time loops that run in parallel
 
   // Calls `allocate_weights` for the weights of each direction. It must allocate buffers for all matrices that are
   // packed.
   template <class Reserve>
-  layer_memory(size_t gates, const time_loop_partition& partition, bool has_peepholes, float_allocator& allocator,
-               const Reserve& allocate_weights) {
+  layer_buffers(size_t gates, const time_loop_partition& partition, bool has_peepholes, float_allocator& allocator,
+                const Reserve& allocate_weights) {
     for (size_t d = 0; d < partition.sizes.directions; ++d)
       allocate_weights(weights[d].emplace(gates, partition.sizes, allocator));
     for (size_t i = 0; i < partition.parallel_loop_count; ++i)
-      loops.emplace_back(gates, partition, has_peepholes, allocator);
+      loop_buffers.emplace_back(gates, partition, has_peepholes, allocator);
   }
 };
 
@@ -73,7 +73,7 @@ struct layer_memory {
 //
 //   cell                            one of cells.h
 //   has_h, has_c                    whether there are initial states; otherwise they are 0
-//   rows(t)                         the number of sequences at step t
+//   row_count(t)                    the number of sequences at step t
 //   inputs                          the number of input values of a sequence at each step
 //   load_input(t, b, k, n, out)     loads n input values of sequence b, from k on
 //   load_states(t, b, h, c)         loads the initial states of a sequence that begins at step t
@@ -84,15 +84,15 @@ struct layer_memory {
 template <class Layer> class time_loop {
  public:
   time_loop(const Layer& layer, const time_loop_partition& partition, const packed_layer_weights& weights,
-            const time_loop_memory& memory, bool is_reversed, range rows)
-      : layer_(layer), sizes_(partition.sizes), partition_(partition), weights_(weights), memory_(memory),
+            const time_loop_buffers& buffers, bool is_reversed, range rows)
+      : layer_(layer), sizes_(partition.sizes), partition_(partition), weights_(weights), buffers_(buffers),
         is_reversed_(is_reversed), rows_(rows) {
     first_rows_[0] = 0;
   }
 
   void compute() {
-    for (size_t first_position = 0; first_position < sizes_.steps; first_position += memory_.max_steps) {
-      const size_t end_position = std::min(sizes_.steps, first_position + memory_.max_steps);
+    for (size_t first_position = 0; first_position < sizes_.steps; first_position += buffers_.max_steps) {
+      const size_t end_position = std::min(sizes_.steps, first_position + buffers_.max_steps);
       multiply_inputs(first_position, end_position);
       for (size_t position = first_position; position < end_position; ++position) {
         const size_t step = step_at(position);
@@ -103,7 +103,7 @@ template <class Layer> class time_loop {
     }
     if (sizes_.steps == 0) load_initial_states(0, 0, rows_.end - rows_.begin);
     for (size_t sequence = rows_.begin, offset = 0; sequence < rows_.end; ++sequence, offset += sizes_.row_stride)
-      layer_.finish_sequence(sequence, memory_.h + offset, memory_.c + offset);
+      layer_.finish_sequence(sequence, buffers_.h + offset, buffers_.c + offset);
   }
 
  private:
@@ -112,30 +112,30 @@ template <class Layer> class time_loop {
   size_t step_at(size_t position) const { return is_reversed_ ? sizes_.steps - 1 - position : position; }
   // Returns how many sequences of this loop have an input at this step.
   size_t active_row_count(size_t step) const {
-    return std::clamp(layer_.rows(step), rows_.begin, rows_.end) - rows_.begin;
+    return std::clamp(layer_.row_count(step), rows_.begin, rows_.end) - rows_.begin;
   }
 
   // Returns the sums for a chunk of units, which starts with `units`. They are contiguous, with a row for each sequence
   // of each step.
   float* sums_ptr(range units, size_t row) const {
-    return memory_.sums + (units.begin / partition_.units_per_chunk * memory_.max_rows + row) * memory_.sum_stride;
+    return buffers_.sums + (units.begin / partition_.units_per_chunk * buffers_.max_rows + row) * buffers_.sum_stride;
   }
 
   void multiply_inputs(size_t first_position, size_t end_position) {
     for (size_t position = first_position; position < end_position; ++position)
       first_rows_[position - first_position + 1] =
           first_rows_[position - first_position] + active_row_count(step_at(position));
-    const size_t threads = rows_.end - rows_.begin < 16 ? 1 : partition_.unit_threads;
+    const size_t threads = rows_.end - rows_.begin < 16 ? 1 : partition_.threads_per_step;
     parallel_apply(end_position - first_position, threads, [&](size_t i, size_t) {
       for (size_t row = first_rows_[i]; row < first_rows_[i + 1]; ++row)
         for (size_t first_input = 0; first_input < layer_.inputs; first_input += k_block_size)
           layer_.load_input(step_at(first_position + i), rows_.begin + row - first_rows_[i], first_input,
                             std::min(k_block_size, layer_.inputs - first_input),
-                            memory_.inputs.element_ptr(first_input, row));
+                            buffers_.inputs.element_ptr(first_input, row));
     });
     partition_.for_each_unit_chunk([&](range units) {
-      weights_.input_weights.accumulate_all_gates(units, memory_.inputs, first_rows_[end_position - first_position],
-                                                  sums_ptr(units, 0), memory_.gate_stride, memory_.sum_stride,
+      weights_.input_weights.accumulate_all_gates(units, buffers_.inputs, first_rows_[end_position - first_position],
+                                                  sums_ptr(units, 0), buffers_.gate_stride, buffers_.sum_stride,
                                                   weights_.bias);
     });
   }
@@ -143,10 +143,10 @@ template <class Layer> class time_loop {
   // Loads the initial states of the sequences that begin at this step.
   void load_initial_states(size_t loaded_rows, size_t step, size_t row_count) const {
     for (size_t row = loaded_rows; row < row_count; ++row) {
-      float *const h = memory_.h + row * sizes_.row_stride, *const c = memory_.c + row * sizes_.row_stride;
+      float *const h = buffers_.h + row * sizes_.row_stride, *const c = buffers_.c + row * sizes_.row_stride;
       layer_.load_states(step, rows_.begin + row, h, c);
-      memory_.hidden[0].write_column(0, sizes_.units, row, h);
-      if (memory_.cells[0].data) memory_.cells[0].write_column(0, sizes_.units, row, c);
+      buffers_.hidden[0].write_column(0, sizes_.units, row, h);
+      if (buffers_.cells[0].data) buffers_.cells[0].write_column(0, sizes_.units, row, c);
     }
   }
 
@@ -156,11 +156,11 @@ template <class Layer> class time_loop {
     const auto make_cell_row = [&](range units, size_t row_index) -> cell_row {
       const size_t offset = row_index * sizes_.row_stride + units.begin;
       return {.unit_count = units.end - units.begin,
-              .gate_stride = memory_.gate_stride,
+              .gate_stride = buffers_.gate_stride,
               .sums = sums_ptr(units, first_sum_row + row_index),
-              .recurrent_sums = memory_.recurrent_sums + offset,
-              .h = memory_.h + offset,
-              .c = memory_.c + offset,
+              .recurrent_sums = buffers_.recurrent_sums + offset,
+              .h = buffers_.h + offset,
+              .c = buffers_.c + offset,
               .step = step,
               .sequence = rows_.begin + row_index,
               .first_unit = units.begin};
@@ -168,45 +168,45 @@ template <class Layer> class time_loop {
     const auto finish_row = [&](const cell_row& row, size_t row_index) {
       layer_.cell.update_hidden_state(row, layer_);
       layer_.process_state(row);
-      memory_.hidden[1].write_column(row.first_unit, row.unit_count, row_index, row.h);
+      buffers_.hidden[1].write_column(row.first_unit, row.unit_count, row_index, row.h);
     };
     constexpr size_t last_gate = Cell::gates - 1;  // peephole weights of this gate multiply the new cell state
     partition_.for_each_unit_chunk([&](range units) {
       float* const sums = sums_ptr(units, first_sum_row);
       if (has_h) multiply_states(units, row_count, sums);
       for (size_t gate = 0; gate < last_gate && has_c; ++gate)
-        weights_.cell_weights.accumulate_gate(gate, units, memory_.cells[0], row_count,
-                                              sums + gate * memory_.gate_stride, memory_.sum_stride);
+        weights_.peephole_weights.accumulate_gate(gate, units, buffers_.cells[0], row_count,
+                                                  sums + gate * buffers_.gate_stride, buffers_.sum_stride);
       for (size_t row_index = 0; row_index < row_count; ++row_index) {
         const cell_row row = make_cell_row(units, row_index);
         layer_.cell.update_cell_state(row, layer_);
-        if (memory_.cells[1].data) memory_.cells[1].write_column(row.first_unit, row.unit_count, row_index, row.c);
-        if (!weights_.cell_weights.has_gate(last_gate)) finish_row(row, row_index);
+        if (buffers_.cells[1].data) buffers_.cells[1].write_column(row.first_unit, row.unit_count, row_index, row.c);
+        if (!weights_.peephole_weights.has_gate(last_gate)) finish_row(row, row_index);
       }
     });
-    if (weights_.cell_weights.has_gate(last_gate))
+    if (weights_.peephole_weights.has_gate(last_gate))
       partition_.for_each_unit_chunk([&](range units) {
-        weights_.cell_weights.accumulate_gate(last_gate, units, memory_.cells[1], row_count,
-                                              sums_ptr(units, first_sum_row) + last_gate * memory_.gate_stride,
-                                              memory_.sum_stride);
+        weights_.peephole_weights.accumulate_gate(last_gate, units, buffers_.cells[1], row_count,
+                                                  sums_ptr(units, first_sum_row) + last_gate * buffers_.gate_stride,
+                                                  buffers_.sum_stride);
         for (size_t row_index = 0; row_index < row_count; ++row_index)
           finish_row(make_cell_row(units, row_index), row_index);
       });
-    std::swap(memory_.hidden[0], memory_.hidden[1]);
-    std::swap(memory_.cells[0], memory_.cells[1]);
+    std::swap(buffers_.hidden[0], buffers_.hidden[1]);
+    std::swap(buffers_.cells[0], buffers_.cells[1]);
   }
 
   void multiply_states(range units, size_t row_count, float* sums) const {
-    const gate_matrices& weights = weights_.state_weights;
+    const gate_matrices& weights = weights_.recurrent_weights;
     if constexpr (Cell::separate_sum_gate == Cell::gates)
-      return weights.accumulate_all_gates(units, memory_.hidden[0], row_count, sums, memory_.gate_stride,
-                                          memory_.sum_stride);
+      return weights.accumulate_all_gates(units, buffers_.hidden[0], row_count, sums, buffers_.gate_stride,
+                                          buffers_.sum_stride);
     for (size_t gate = 0; gate < Cell::gates; ++gate)
       if (gate != Cell::separate_sum_gate)
-        weights.accumulate_gate(gate, units, memory_.hidden[0], row_count, sums + gate * memory_.gate_stride,
-                                memory_.sum_stride);
+        weights.accumulate_gate(gate, units, buffers_.hidden[0], row_count, sums + gate * buffers_.gate_stride,
+                                buffers_.sum_stride);
       else
-        weights.accumulate_gate(gate, units, memory_.hidden[0], row_count, memory_.recurrent_sums + units.begin,
+        weights.accumulate_gate(gate, units, buffers_.hidden[0], row_count, buffers_.recurrent_sums + units.begin,
                                 sizes_.row_stride, weights_.bias + Cell::gates * sizes_.row_stride + units.begin);
   }
 
@@ -214,7 +214,7 @@ template <class Layer> class time_loop {
   const layer_sizes& sizes_;
   const time_loop_partition& partition_;
   const packed_layer_weights& weights_;
-  time_loop_memory memory_;
+  time_loop_buffers buffers_;
   const bool is_reversed_;
   const range rows_;
   size_t first_rows_[max_steps_at_once + 1];     // number of sequences in all previous steps of the current product

@@ -59,7 +59,7 @@ struct time_loop_partition {
   static constexpr size_t max_rows = 1024;       // maximum chunk size, so that sums fit into the caches
   const layer_sizes& sizes;
   size_t rows_per_chunk, units_per_chunk;
-  size_t unit_threads = 1, parallel_loop_count;  // threads that share the units of a step
+  size_t threads_per_step = 1, parallel_loop_count;  // threads that share the units of a step
 
   time_loop_partition(const layer_sizes& layer, size_t gates, bool needs_all_units)
       : sizes(layer), rows_per_chunk(std::min(layer.batch, max_rows)), units_per_chunk(layer.units) {
@@ -71,16 +71,16 @@ struct time_loop_partition {
         layer.batch >= 4 * layer.threads)
       rows_per_chunk = std::min(rows_per_chunk, (layer.batch - 1) / layer.threads + 1);
     else if (!needs_all_units)
-      unit_threads = useful_threads(step_cost * layer.units);
-    if (unit_threads > 1) units_per_chunk = chunk_length(layer.units, unit_threads);
+      threads_per_step = useful_threads(step_cost * layer.units);
+    if (threads_per_step > 1) units_per_chunk = chunk_length(layer.units, threads_per_step);
     const size_t total_cost = step_cost * layer.steps * layer.directions * (layer.inputs + layer.units);
-    parallel_loop_count = unit_threads > 1 ? 1 : std::min(useful_threads(total_cost), time_loop_count());
+    parallel_loop_count = threads_per_step > 1 ? 1 : std::min(useful_threads(total_cost), time_loop_count());
   }
 
   size_t unit_chunk_count() const { return (sizes.units - 1) / units_per_chunk + 1; }
   // Calls f(units) for each chunk of units, on several threads.
   template <class F> void for_each_unit_chunk(const F& f) const {
-    parallel_apply(unit_chunk_count(), unit_threads, [&](size_t i, size_t) {
+    parallel_apply(unit_chunk_count(), threads_per_step, [&](size_t i, size_t) {
       f(range{i * units_per_chunk, std::min(sizes.units, (i + 1) * units_per_chunk)});
     });
   }

@@ -30,9 +30,9 @@ class attention_gradient_computation {
   int compute() {
     if (!scratch_.data) return -1;
     float* next_buffer = static_cast<float*>(scratch_.data);
-    for (const attention_slot slot : gradient_slots)
-      slot_gradients_[slot] =
-          std::exchange(next_buffer, next_buffer + filter_.slot_elements_per_item(slot) * call_.batch_size);
+    for (const attention_tensor tensor : gradient_tensors)
+      tensor_gradients_[tensor] =
+          std::exchange(next_buffer, next_buffer + filter_.elements_per_item(tensor) * call_.batch_size);
     ones_ = next_buffer;
     score_gradients_ = ones_ + max_length();
     std::fill_n(ones_, max_length(), 1.0f);
@@ -46,24 +46,24 @@ class attention_gradient_computation {
   }
 
  private:
-  static constexpr attention_slot gradient_slots[] = {head_outputs, projected_queries, projected_keys,
-                                                      projected_values};
+  static constexpr attention_tensor gradient_tensors[] = {head_outputs, projected_queries, projected_keys,
+                                                          projected_values};
 
   size_t max_length() const { return std::max(filter_.target_length, filter_.source_length); }
 
   std::optional<size_t> required_floats() const {
     size_t item_floats = 0;
-    for (const attention_slot slot : gradient_slots) item_floats += filter_.slot_elements_per_item(slot);
+    for (const attention_tensor tensor : gradient_tensors) item_floats += filter_.elements_per_item(tensor);
     return checked_add(checked_mul(call_.batch_size, item_floats),
                        max_length() + threads_ * queries_per_chunk_ * filter_.key_count());
   }
 
   // Return the cached matrix of a head, and its gradient. `head_and_item` counts the heads of all batch items.
-  view cached_matrix(attention_slot slot, size_t head_and_item) const {
-    return head_matrix(filter_, slot, cache_.slot_data[slot], filter_.slot_type(slot), head_and_item);
+  view cached_matrix(attention_tensor tensor, size_t head_and_item) const {
+    return head_matrix(filter_, tensor, cache_.data[tensor], filter_.tensor_type(tensor), head_and_item);
   }
-  view gradient_matrix(attention_slot slot, size_t head_and_item) const {
-    return head_matrix(filter_, slot, slot_gradients_[slot], fp32, head_and_item);
+  view gradient_matrix(attention_tensor tensor, size_t head_and_item) const {
+    return head_matrix(filter_, tensor, tensor_gradients_[tensor], fp32, head_and_item);
   }
   // Returns the matrices of all heads of a batch item as a single matrix. Their columns are adjacent.
   view merge_heads(view first_head) const {
@@ -77,7 +77,7 @@ class attention_gradient_computation {
     int status = store_bias_gradient(delta, stride, gradients_.output.bias, descriptors_.output->bias);
     if (status != 0) return status;
     loop_nest<3> batch;
-    batch.add_dimension(call_.batch_size, {static_cast<ptrdiff_t>(filter_.slot_elements_per_item(head_outputs)),
+    batch.add_dimension(call_.batch_size, {static_cast<ptrdiff_t>(filter_.elements_per_item(head_outputs)),
                                            static_cast<ptrdiff_t>(stride), 0});
     status = multiply_matrices(delta, transposed(filter_.output_weights), merge_heads(gradient_matrix(head_outputs, 0)),
                                1, false, batch, threads_);
@@ -136,7 +136,7 @@ class attention_gradient_computation {
   // Applies dropout to the gradient of the scores, with the same random numbers as in the forward pass.
   int repeat_dropout(size_t head_and_item, const view& score_gradient) const {
     dropout_filter filter = *filter_.dropout;
-    std::memcpy(&filter.state, cache_.slot_data[dropout_states] + head_and_item * sizeof filter.state,
+    std::memcpy(&filter.state, cache_.data[dropout_states] + head_and_item * sizeof filter.state,
                 sizeof filter.state);
     filter.input.data_type = filter.output.data_type = fp32;
     return dropout_filter_apply(filter, {.batch_size = 1, .in = score_gradient.data, .out = score_gradient.data});
@@ -174,13 +174,13 @@ class attention_gradient_computation {
   }
 
   // Computes the gradient of the additional key or value. Its position comes after those of the source sequence.
-  void store_extra_gradient(attention_slot slot, const view& extra_gradient,
+  void store_extra_gradient(attention_tensor tensor, const view& extra_gradient,
                             const VELTNDArrayDescriptor* descriptor) const {
-    const auto [positions, columns] = filter_.slot_size(slot);
+    const auto [positions, columns] = filter_.slot_size(tensor);
     for (size_t i = 0; extra_gradient.data && i < filter_.heads * columns; ++i) {
       float sum = 0;
       for (size_t item = 0; item < call_.batch_size; ++item)
-        sum += slot_gradients_[slot][(item * filter_.heads * columns + i) * positions + filter_.source_length];
+        sum += tensor_gradients_[tensor][(item * filter_.heads * columns + i) * positions + filter_.source_length];
       store_or_add_value(extra_gradient, is_accumulated_gradient(descriptor), i % columns, i / columns, sum);
     }
   }
@@ -190,7 +190,7 @@ class attention_gradient_computation {
   // The projection of an input to queries, keys or values, and the gradients of its operands.
   struct projection_step {
     const char* name;
-    attention_slot slot;
+    attention_tensor tensor;
     const head_projection& projection;
     const batched_data& input;
     const projection_gradients& gradients;
@@ -206,7 +206,7 @@ class attention_gradient_computation {
     std::optional<gradient_sum> input_gradients[std::size(steps)];
     int status = 0;
     for (size_t i = 0; i < std::size(steps) && status == 0; ++i) {
-      const auto& [name, slot, projection, input, gradients, descriptors] = steps[i];
+      const auto& [name, tensor, projection, input, gradients, descriptors] = steps[i];
       // If several inputs are the same tensor, they share one gradient.
       size_t shared_index = 0;
       while (shared_index < i &&
@@ -227,10 +227,10 @@ class attention_gradient_computation {
       if (status == 0 && sum) status = sum->store_result();
     for (const projection_step& step : steps) {
       if (status != 0) break;
-      if (step.slot == projected_keys && filter_.key_count() == filter_.source_length)
+      if (step.tensor == projected_keys && filter_.key_count() == filter_.source_length)
         zero_unless_accumulating(step.gradients.bias, &step.descriptors.bias);
       else
-        status = store_bias_gradient(projected_gradient(step), filter_.slot_elements_per_item(step.slot),
+        status = store_bias_gradient(projected_gradient(step), filter_.elements_per_item(step.tensor),
                                      step.gradients.bias, step.descriptors.bias);
     }
     return status;
@@ -238,7 +238,7 @@ class attention_gradient_computation {
 
   // Returns the gradient of the projected queries, keys or values of the first batch item, without additional keys.
   view projected_gradient(const projection_step& step) const {
-    view merged_gradient = merge_heads(gradient_matrix(step.slot, 0));
+    view merged_gradient = merge_heads(gradient_matrix(step.tensor, 0));
     merged_gradient.size[0] = step.projection.input.size[0];
     return merged_gradient;
   }
@@ -246,7 +246,7 @@ class attention_gradient_computation {
   int backpropagate_projection(const projection_step& step, gradient_sum& input_gradient) const {
     const head_projection& projection = step.projection;
     const view merged_gradient = projected_gradient(step);
-    const size_t item_size = filter_.slot_elements_per_item(step.slot), head_size = item_size / filter_.heads;
+    const size_t item_size = filter_.elements_per_item(step.tensor), head_size = item_size / filter_.heads;
     const auto head_gradient = [&](size_t head) {
       view head_view = merged_gradient;
       head_view.data = element_ptr(merged_gradient, head * head_size);
@@ -285,7 +285,8 @@ class attention_gradient_computation {
   const attention_cache& cache_;
   const size_t threads_, queries_per_chunk_;             // queries that a thread processes at a time
   const call_scratch scratch_;
-  std::array<float*, attention_slot_count> slot_gradients_{};  // gradients of the slots, for all batch items
+  std::array<float*, attention_tensor_count> tensor_gradients_{};  // gradients of the cached matrices, for all batch
+                                                                   // items
   float *ones_ = nullptr, *score_gradients_ = nullptr;   // score_gradients_: one matrix for each thread
 };
 

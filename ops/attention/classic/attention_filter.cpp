@@ -169,17 +169,17 @@ bool check_weight_layouts(const multihead_attention_layer_parameters& layer) {
 
 // Sets `workspace_bytes`. Returns false after logging an error if the layer is too large.
 bool set_workspace_size(multihead_attention_filter& filter) {
-  constexpr size_t max_size = size_t{1} << 19;           // up to this size, no sum of slot sizes overflows
+  constexpr size_t max_size = size_t{1} << 19;           // up to this size, no sum of tensor sizes overflows
   for (const size_t size :
        {filter.target_length, filter.key_count(), filter.heads, filter.key.columns(), filter.value.columns()})
     if (size > max_size) return log_error("VELT Multihead Attention Create: the layer is too large");
-  const auto product_bytes = [&](attention_slot slot, bool merges_heads) {
-    return filter.slot_bytes_per_item(slot) / (merges_heads ? 1 : filter.heads);
+  const auto product_bytes = [&](attention_tensor tensor, bool merges_heads) {
+    return filter.bytes_per_item(tensor) / (merges_heads ? 1 : filter.heads);
   };
   filter.workspace_bytes = product_bytes(projected_queries, filter.query.merges_heads) +
                            product_bytes(projected_keys, filter.key.merges_heads) +
                            product_bytes(projected_values, filter.value.merges_heads) +
-                           product_bytes(attention_weights, false) + filter.slot_bytes_per_item(head_outputs);
+                           product_bytes(attention_weights, false) + filter.bytes_per_item(head_outputs);
   return true;
 }
 
@@ -275,8 +275,8 @@ void log_multihead_attention_parameters(const multihead_attention_filter& filter
                           .c_str());
 }
 
-VELTDataType multihead_attention_filter::slot_type(attention_slot slot) const {
-  switch (slot) {
+VELTDataType multihead_attention_filter::tensor_type(attention_tensor tensor) const {
+  switch (tensor) {
     case head_outputs: return head_type;
     case projected_values: return value.output_type;
     case projected_keys: return key.output_type;
@@ -285,8 +285,8 @@ VELTDataType multihead_attention_filter::slot_type(attention_slot slot) const {
   }
 }
 
-std::pair<size_t, size_t> multihead_attention_filter::slot_size(attention_slot slot) const {
-  switch (slot) {
+std::pair<size_t, size_t> multihead_attention_filter::slot_size(attention_tensor tensor) const {
+  switch (tensor) {
     case head_outputs: return {target_length, value.columns()};
     case projected_values: return {key_count(), value.columns()};
     case projected_keys: return {key_count(), key.columns()};
@@ -295,21 +295,21 @@ std::pair<size_t, size_t> multihead_attention_filter::slot_size(attention_slot s
   }
 }
 
-size_t multihead_attention_filter::slot_elements_per_item(attention_slot slot) const {
-  const auto [positions, columns] = slot_size(slot);
+size_t multihead_attention_filter::elements_per_item(attention_tensor tensor) const {
+  const auto [positions, columns] = slot_size(tensor);
   return heads * positions * columns;
 }
 
-size_t multihead_attention_filter::slot_bytes_per_item(attention_slot slot) const {
-  if (!dropout && (slot == dropped_attention || slot == dropout_states)) return 0;
-  if (slot == dropout_states) return heads * sizeof(dropout_filter::streams);
-  return slot_elements_per_item(slot) * element_bytes(slot_type(slot));
+size_t multihead_attention_filter::bytes_per_item(attention_tensor tensor) const {
+  if (!dropout && (tensor == dropped_attention || tensor == dropout_states)) return 0;
+  if (tensor == dropout_states) return heads * sizeof(dropout_filter::streams);
+  return elements_per_item(tensor) * element_bytes(tensor_type(tensor));
 }
 
 size_t multihead_attention_filter::cache_bytes_per_item() const {
   size_t bytes = 0;
-  for (size_t slot = 0; slot < attention_slot_count; ++slot)
-    bytes += slot_bytes_per_item(static_cast<attention_slot>(slot));
+  for (size_t tensor = 0; tensor < attention_tensor_count; ++tensor)
+    bytes += bytes_per_item(static_cast<attention_tensor>(tensor));
   return bytes;
 }
 

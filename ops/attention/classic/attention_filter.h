@@ -25,7 +25,7 @@ struct head_projection {
 };
 
 // The matrices that a forward pass keeps for the backward pass, in the order in which the cache stores them.
-enum attention_slot : size_t {
+enum attention_tensor : size_t {
   head_outputs,                              // [T, heads * d_value]
   attention_weights,                         // [T, S'] for each head
   dropped_attention,                         // `attention_weights` after dropout
@@ -33,7 +33,7 @@ enum attention_slot : size_t {
   projected_keys,
   projected_queries,                         // [T, d_key] for each head
   dropout_states,
-  attention_slot_count
+  attention_tensor_count
 };
 
 struct multihead_attention_filter : filter_record {
@@ -56,11 +56,11 @@ struct multihead_attention_filter : filter_record {
   // Whether the bias of the keys affects the result. It adds the same number to all scores of a query, which doesn't
   // change their softmax, unless there are additional keys.
   bool uses_key_bias() const { return key.bias.data && key_count() != source_length; }
-  VELTDataType slot_type(attention_slot slot) const;
+  VELTDataType tensor_type(attention_tensor tensor) const;
   // Returns the number of positions and of columns of a head's matrix.
-  std::pair<size_t, size_t> slot_size(attention_slot slot) const;
-  size_t slot_elements_per_item(attention_slot slot) const;  // of one batch item
-  size_t slot_bytes_per_item(attention_slot slot) const;  // of one batch item; 0 if the layer doesn't need the slot
+  std::pair<size_t, size_t> slot_size(attention_tensor tensor) const;
+  size_t elements_per_item(attention_tensor tensor) const;   // of one batch item
+  size_t bytes_per_item(attention_tensor tensor) const;   // of one batch item; 0 if the layer doesn't need the tensor
   size_t cache_bytes_per_item() const;                   // of one batch item
 };
 

@@ -83,7 +83,7 @@ class attention_forward_computation {
 
   int compute() {
     if (!memory_start_) return -1;
-    for (const attention_slot slot : projections) pack_weights(slot);
+    for (const attention_tensor tensor : projections) pack_weights(tensor);
     for (first_item_ = 0; first_item_ < call_.batch_size; first_item_ += items_per_chunk_) {
       item_count_ = std::min(items_per_chunk_, call_.batch_size - first_item_);
       if (const int status = compute_item_chunk(); status != 0) return status;
@@ -95,7 +95,7 @@ class attention_forward_computation {
   }
 
  private:
-  static constexpr attention_slot projections[] = {projected_queries, projected_keys, projected_values};
+  static constexpr attention_tensor projections[] = {projected_queries, projected_keys, projected_values};
 
   size_t query_chunk_count() const { return (filter_.target_length - 1) / queries_per_chunk_ + 1; }  // per head
 
@@ -103,46 +103,46 @@ class attention_forward_computation {
   // the cache doesn't contain, and packed weights.
   size_t plan_memory() {
     size_t total_bytes = threads_ * scores_bytes_;
-    for (const attention_slot slot : {head_outputs, projected_values, projected_keys, projected_queries}) {
-      slot_offsets_[slot] = total_bytes;
-      if (!cache_.slot_data[slot])
-        total_bytes += align_up(items_per_chunk_ * filter_.slot_bytes_per_item(slot), size_t{64});
+    for (const attention_tensor tensor : {head_outputs, projected_values, projected_keys, projected_queries}) {
+      tensor_offsets_[tensor] = total_bytes;
+      if (!cache_.data[tensor])
+        total_bytes += align_up(items_per_chunk_ * filter_.bytes_per_item(tensor), size_t{64});
     }
-    for (const attention_slot slot : projections) {
-      view& weights = weights_[slot] = projection_of(slot).weights;
+    for (const attention_tensor tensor : projections) {
+      view& weights = weights_[tensor] = projection_of(tensor).weights;
       if (weights.stride[0] == 1 || weights.stride[1] == 1 || filter_.heads == 1) continue;
       for (size_t k = 0, stride = 1; k < weights.rank; stride *= weights.size[k++])
         weights.stride[k] = static_cast<ptrdiff_t>(stride);
-      packed_weight_offsets_[slot] = total_bytes;
+      packed_weight_offsets_[tensor] = total_bytes;
       total_bytes += align_up(element_count(weights) * element_bytes(weights.data_type), size_t{64});
     }
     return total_bytes;
   }
 
-  const head_projection& projection_of(attention_slot slot) const {
-    return slot == projected_queries ? filter_.query : slot == projected_keys ? filter_.key : filter_.value;
+  const head_projection& projection_of(attention_tensor tensor) const {
+    return tensor == projected_queries ? filter_.query : tensor == projected_keys ? filter_.key : filter_.value;
   }
   // Packs the weights of a projection if their heads are interleaved: once, instead of for each batch item.
-  void pack_weights(attention_slot slot) {
-    if (packed_weight_offsets_[slot] == 0) return;
-    view& packed = weights_[slot];
-    const view& weights = projection_of(slot).weights;
-    packed.data = memory_start_ + packed_weight_offsets_[slot];
+  void pack_weights(attention_tensor tensor) {
+    if (packed_weight_offsets_[tensor] == 0) return;
+    view& packed = weights_[tensor];
+    const view& weights = projection_of(tensor).weights;
+    packed.data = memory_start_ + packed_weight_offsets_[tensor];
     run_copy(*plan_copy(packed, weights), threads_ == 1, packed.data, packed.data_type, weights.data,
              weights.data_type);
   }
 
-  // Returns the data of a batch item in a slot. `item` counts from `first_item_`.
-  std::byte* slot_data(attention_slot slot, size_t item) const {
-    const size_t bytes = filter_.slot_bytes_per_item(slot);
-    return cache_.slot_data[slot] ? cache_.slot_data[slot] + (first_item_ + item) * bytes
-                                  : memory_start_ + slot_offsets_[slot] + item * bytes;
+  // Returns the data of a tensor for one batch item. `item` counts from `first_item_`.
+  std::byte* item_data(attention_tensor tensor, size_t item) const {
+    const size_t bytes = filter_.bytes_per_item(tensor);
+    return cache_.data[tensor] ? cache_.data[tensor] + (first_item_ + item) * bytes
+                               : memory_start_ + tensor_offsets_[tensor] + item * bytes;
   }
-  ptrdiff_t item_stride(attention_slot slot) const {
-    return static_cast<ptrdiff_t>(filter_.slot_elements_per_item(slot));
+  ptrdiff_t item_stride(attention_tensor tensor) const {
+    return static_cast<ptrdiff_t>(filter_.elements_per_item(tensor));
   }
-  view slot_matrix(attention_slot slot, size_t item, size_t head) const {
-    return head_matrix(filter_, slot, slot_data(slot, item), filter_.slot_type(slot), head);
+  view head_view(attention_tensor tensor, size_t item, size_t head) const {
+    return head_matrix(filter_, tensor, item_data(tensor, item), filter_.tensor_type(tensor), head);
   }
 
   int compute_item_chunk() {
@@ -163,20 +163,20 @@ class attention_forward_computation {
     return attention_status != 0 ? attention_status.load() : project_heads();
   }
 
-  int project_input(attention_slot slot, const batched_data& batched_input, bool has_bias) const {
-    const head_projection& projection = projection_of(slot);
-    const view& weights = weights_[slot];
+  int project_input(attention_tensor tensor, const batched_data& batched_input, bool has_bias) const {
+    const head_projection& projection = projection_of(tensor);
+    const view& weights = weights_[tensor];
     for (size_t i = 0; i < item_count_ * filter_.heads && has_bias; ++i) {
-      view matrix_of_head = slot_matrix(slot, i / filter_.heads, i % filter_.heads);
+      view matrix_of_head = head_view(tensor, i / filter_.heads, i % filter_.heads);
       matrix_of_head.size[0] = projection.input.size[0];
       fill_with_bias(matrix_of_head, projection.bias, i % filter_.heads);
     }
-    view input = projection.input, out = slot_matrix(slot, 0, 0);
+    view input = projection.input, out = head_view(tensor, 0, 0);
     input.data = element_ptr(batched_input.data, input.data_type, first_item_ * batched_input.item_stride);
     out.size[0] = input.size[0];
     if (projection.merges_heads) out.size[1] *= filter_.heads;
     loop_nest<3> batch;
-    batch.add_dimension(item_count_, {item_stride(slot), static_cast<ptrdiff_t>(batched_input.item_stride), 0});
+    batch.add_dimension(item_count_, {item_stride(tensor), static_cast<ptrdiff_t>(batched_input.item_stride), 0});
     if (!projection.merges_heads)
       batch.add_dimension(filter_.heads,
                           {out.stride[1] * static_cast<ptrdiff_t>(projection.columns()), 0, weights.stride[2]});
@@ -185,11 +185,11 @@ class attention_forward_computation {
   }
 
   // Stores the additional keys or values after those of the source sequence.
-  void append_extra_keys(attention_slot slot, const view& extra) const {
+  void append_extra_keys(attention_tensor tensor, const view& extra) const {
     const size_t key_count = filter_.key_count();
-    const VELTDataType type = filter_.slot_type(slot);
+    const VELTDataType type = filter_.tensor_type(tensor);
     for (size_t i = 0; i < item_count_ * filter_.heads && key_count != filter_.source_length; ++i) {
-      const view matrix_of_head = slot_matrix(slot, i / filter_.heads, i % filter_.heads);
+      const view matrix_of_head = head_view(tensor, i / filter_.heads, i % filter_.heads);
       for (size_t j = 0; j < matrix_of_head.size[1]; ++j) {
         const auto write_element = [&](size_t position, float value) {
           convert_elements(1, VELTDataTypeFloat32, &value, type,
@@ -205,24 +205,24 @@ class attention_forward_computation {
     const size_t query_count = queries.end - queries.begin, key_count = filter_.key_count();
     const view thread_scores = matrix_view(memory_start_ + worker * scores_bytes_, filter_.score_type, query_count,
                                            key_count, 1, static_cast<ptrdiff_t>(queries_per_chunk_));
-    const view scores = cache_.slot_data[attention_weights]
-                            ? select_rows(slot_matrix(attention_weights, item, head), queries)
+    const view scores = cache_.data[attention_weights]
+                            ? select_rows(head_view(attention_weights, item, head), queries)
                             : thread_scores;
     if (additive_mask_.data) store_additive_mask(scores, item, head, queries);
     const float scale = 1 / std::sqrt(static_cast<float>(filter_.key.columns()));
     int status =
-        multiply_matrices(select_rows(slot_matrix(projected_queries, item, head), queries),
-                          transposed(slot_matrix(projected_keys, item, head)), scores, scale, additive_mask_.data);
+        multiply_matrices(select_rows(head_view(projected_queries, item, head), queries),
+                          transposed(head_view(projected_keys, item, head)), scores, scale, additive_mask_.data);
     if (status != 0) return status;
     mask_and_apply_softmax(scores, item);
     view weights = scores;
     if (filter_.dropout) {
-      if (cache_.slot_data[dropped_attention]) weights = slot_matrix(dropped_attention, item, head);
+      if (cache_.data[dropped_attention]) weights = head_view(dropped_attention, item, head);
       status = apply_dropout((first_item_ + item) * filter_.heads + head, scores, weights);
     }
     if (status != 0) return status;
-    return multiply_matrices(weights, slot_matrix(projected_values, item, head),
-                             select_rows(slot_matrix(head_outputs, item, head), queries), 1, false);
+    return multiply_matrices(weights, head_view(projected_values, item, head),
+                             select_rows(head_view(head_outputs, item, head), queries), 1, false);
   }
 
   // Initializes the scores with the additive mask. Additional keys aren't masked, so their scores begin with 0. The
@@ -319,8 +319,8 @@ class attention_forward_computation {
   int apply_dropout(size_t head_and_item, const view& in, const view& out) const {
     dropout_filter dropout = *filter_.dropout;
     if (uses_random_words()) dropout.state.forward.skip_words(head_and_item * random_words_per_head());
-    if (cache_.slot_data[dropout_states])
-      std::memcpy(cache_.slot_data[dropout_states] + head_and_item * sizeof dropout.state, &dropout.state,
+    if (cache_.data[dropout_states])
+      std::memcpy(cache_.data[dropout_states] + head_and_item * sizeof dropout.state, &dropout.state,
                   sizeof dropout.state);
     return dropout_filter_apply(dropout, {.batch_size = 1, .in = in.data, .out = out.data});
   }
@@ -334,7 +334,7 @@ class attention_forward_computation {
     };
     for (size_t item = 0; item < item_count_ && filter_.output_bias.data; ++item)
       fill_with_bias(output_of_item(item), filter_.output_bias, 0);
-    view heads = slot_matrix(head_outputs, 0, 0);
+    view heads = head_view(head_outputs, 0, 0);
     heads.size[1] *= filter_.heads;
     loop_nest<3> batch;
     batch.add_dimension(item_count_, {output_item_stride, item_stride(head_outputs), 0});
@@ -350,8 +350,8 @@ class attention_forward_computation {
   const size_t queries_per_chunk_, items_per_chunk_;  // queries and batch items that are processed at a time
   const size_t scores_bytes_;
   // packed_weight_offsets_ is 0 for weights that are read in place
-  std::array<size_t, attention_slot_count> slot_offsets_{}, packed_weight_offsets_{};
-  std::array<view, attention_slot_count> weights_{};           // weights of the projections, packed if necessary
+  std::array<size_t, attention_tensor_count> tensor_offsets_{}, packed_weight_offsets_{};
+  std::array<view, attention_tensor_count> weights_{};         // weights of the projections, packed if necessary
   const size_t memory_size_;
   const bool uses_workspace_;                // false: the caller's workspace is missing or too small
   const call_scratch memory_;

@@ -14,16 +14,16 @@ namespace velt {
 attention_cache::attention_cache(const multihead_attention_filter& filter, size_t batch_size, std::byte* base,
                                  size_t capacity)
     : workspace_bytes(filter.workspace_bytes) {
-  for (size_t slot = 0; slot < attention_slot_count; ++slot) {
-    const size_t item_bytes = filter.slot_bytes_per_item(static_cast<attention_slot>(slot));
+  for (size_t tensor = 0; tensor < attention_tensor_count; ++tensor) {
+    const size_t item_bytes = filter.bytes_per_item(static_cast<attention_tensor>(tensor));
     const auto size = checked_mul(item_bytes, batch_size);
     if (item_bytes == 0 || !size || *size > capacity - bytes) continue;
-    if (base) slot_data[slot] = base + bytes;            // null if callers only ask for sizes
+    if (base) data[tensor] = base + bytes;               // null if callers only ask for sizes
     bytes += *size;
     // Subtracts the number of elements of a head, not of bytes. This is odd, but callers rely on the size.
-    const size_t element_size = element_bytes(filter.slot_type(static_cast<attention_slot>(slot)));
-    if (slot == head_outputs) workspace_bytes -= item_bytes;
-    else if (slot != dropped_attention && slot != dropout_states)
+    const size_t element_size = element_bytes(filter.tensor_type(static_cast<attention_tensor>(tensor)));
+    if (tensor == head_outputs) workspace_bytes -= item_bytes;
+    else if (tensor != dropped_attention && tensor != dropout_states)
       workspace_bytes -= item_bytes / filter.heads / element_size;
   }
 }
@@ -39,9 +39,9 @@ view merged_matrices(const view& tensor) {
   return merged;
 }
 
-view head_matrix(const multihead_attention_filter& filter, attention_slot slot, const void* data, VELTDataType type,
+view head_matrix(const multihead_attention_filter& filter, attention_tensor tensor, const void* data, VELTDataType type,
                  size_t head) {
-  const auto [positions, columns] = filter.slot_size(slot);
+  const auto [positions, columns] = filter.slot_size(tensor);
   return matrix_view(element_ptr(data, type, head * positions * columns), type, positions, columns, 1,
                    static_cast<ptrdiff_t>(positions));
 }

@@ -12,11 +12,11 @@ namespace velt {
 // together.
 inline constexpr size_t max_queries_per_chunk = 128;
 
-// The position of each slot in the cache that a forward pass fills for the backward pass. Slots that don't fit into the
-// cache are omitted, but smaller ones after them are included.
+// The tensors in the cache that a forward pass fills for the backward pass. Tensors that don't fit into the cache are
+// omitted, but smaller ones after them are included.
 struct attention_cache {
-  std::array<std::byte*, attention_slot_count> slot_data{};  // null: the slot is omitted
-  size_t bytes = 0;                                      // total size of the included slots
+  std::array<std::byte*, attention_tensor_count> data{};     // null: the tensor is omitted
+  size_t bytes = 0;                                      // total size of the included tensors
   size_t workspace_bytes;                                // size that callers must provide besides the cache
 
   attention_cache(const multihead_attention_filter& filter, size_t batch_size, std::byte* base, size_t capacity);
@@ -28,9 +28,9 @@ struct attention_cache {
 // matrices must be adjacent.
 view matrix_slice(const view& tensor, size_t i);
 view merged_matrices(const view& tensor);
-// Returns the matrix of a head in a slot, or in the gradient of a slot. The matrices of all heads are contiguous from
-// `data` on.
-view head_matrix(const multihead_attention_filter& filter, attention_slot slot, const void* data, VELTDataType type,
+// Returns the matrix of a head in a tensor, or in the gradient of this tensor. The matrices of all heads are contiguous
+// from `data` on.
+view head_matrix(const multihead_attention_filter& filter, attention_tensor tensor, const void* data, VELTDataType type,
                  size_t head);
 // Returns a range of rows of a matrix whose columns are contiguous.
 view select_rows(view matrix, range rows);

@@ -19,17 +19,17 @@ constexpr int64_t size_limit = 1 << 19;
 
 class sequence_block_shapes {
  public:
-  sequence_block_shapes(const ShapeCall& call, const block_form& form) : call_(call), form_(form) {}
+  sequence_block_shapes(const ShapeCall& call, const block_form& form) : call_(call), block_(form) {}
 
-  int deduce() {
-    if (form_.kind == block_kind::norm) return copy_sizes();
-    const size_t scratch_output = form_.kind == block_kind::three_feed_forward ? 2 : 1;
-    step_count_ = form_.kind == block_kind::feed_forward && input_rank() != 3
+  int deduce_shapes() {
+    if (block_.kind == block_kind::norm) return copy_input_sizes();
+    const size_t scratch_output = block_.kind == block_kind::three_feed_forward ? 2 : 1;
+    step_count_ = block_.kind == block_kind::feed_forward && input_rank() != 3
                       ? load_checked_size(first_input_index(), input_rank() - 2)
                       : sequence_length(first_input_index());
     if (step_count_ >= size_limit) return -1;
-    padded_step_count_ = round_up_to(step_count_, form_.steps_per_block);
-    for (size_t i = 0; i < scratch_output; ++i) set_length(i);
+    padded_step_count_ = round_up_to(step_count_, block_.steps_per_block);
+    for (size_t i = 0; i < scratch_output; ++i) set_sequence_length(i);
     const int64_t scratch_elements = count_scratch_elements();
     if (!is_valid_) return -1;
     return call_.output_sizes(scratch_output).force_size(0, scratch_elements) ? 0 : -1;
@@ -48,18 +48,18 @@ class sequence_block_shapes {
     return is_valid_ ? current_size : 0;
   }
   int64_t sequence_length(size_t operand) {
-    return load_checked_size(operand, 2) == form_.steps_per_block
-               ? form_.steps_per_block * load_checked_size(operand, 0)
+    return load_checked_size(operand, 2) == block_.steps_per_block
+               ? block_.steps_per_block * load_checked_size(operand, 0)
                : load_checked_size(operand, 1);
   }
 
-  void set_length(size_t output) {
+  void set_sequence_length(size_t output) {
     const IR::SerializedTensor& tensor = call_.output(output);
     const int64_t* declared = get_tensor_declared_sizes(call_.context, tensor);
     if (tensor.rank > 1 && declared[1] < 0) call_.output_sizes(output).set_if_dynamic(1, step_count_);
-    else call_.output_sizes(output).set_if_dynamic(0, padded_step_count_ / form_.steps_per_block);
+    else call_.output_sizes(output).set_if_dynamic(0, padded_step_count_ / block_.steps_per_block);
   }
-  int copy_sizes() {
+  int copy_input_sizes() {
     for (size_t output = 0; output < 2; ++output)
       for (uint32_t k = 0; k < call_.output().rank; ++k)
         call_.output_sizes(output).set_if_dynamic(k, load_checked_size(first_input_index(), k));
@@ -75,51 +75,52 @@ class sequence_block_shapes {
   }
 
   int64_t count_scratch_elements() {
-    const int64_t steps = form_.steps_per_block, in_channels = load_checked_size(first_input_index(), 2),
-                  out_channels = load_checked_size(0, 2), unit = steps == 32 ? 2 : 4;
-    if (form_.kind == block_kind::feed_forward)
-      return unit * padded_step_count_ * (form_.width_factor * max_layer_width(2, 2) + repacked_channels(out_channels));
-    if (form_.kind == block_kind::three_feed_forward)
+    const int64_t block_steps = block_.steps_per_block, in_channels = load_checked_size(first_input_index(), 2),
+                  out_channels = load_checked_size(0, 2), unit = block_steps == 32 ? 2 : 4;
+    if (block_.kind == block_kind::feed_forward)
+      return unit * padded_step_count_ *
+             (block_.width_factor * max_layer_width(2, 2) + repacked_channels(out_channels));
+    if (block_.kind == block_kind::three_feed_forward)
       return 4 * padded_step_count_ * max_layer_width(6, 3) + 2 * padded_step_count_ * repacked_channels_of_pairs();
     const int64_t keys = load_checked_size(first_input_index() + 1, 1),
                   heads = load_checked_size(first_input_index() + 1, 2),
                   depth = load_checked_size(first_input_index() + 1, 3);
-    if (form_.kind == block_kind::cross_attention)
+    if (block_.kind == block_kind::cross_attention)
       return round_up_to(keys, 64) * heads * depth / 2 + (heads * keys + in_channels) * padded_step_count_ +
-             (in_channels != steps || out_channels != steps ? in_channels * padded_step_count_ : 0);
-    return unit *
-           (heads * ((step_count_ + keys) * padded_step_count_ + round_up_to(keys, steps) * depth) +
-            4 * in_channels * padded_step_count_ + (out_channels == steps ? 0 : in_channels * padded_step_count_));
+             (in_channels != block_steps || out_channels != block_steps ? in_channels * padded_step_count_ : 0);
+    return unit * (heads * ((step_count_ + keys) * padded_step_count_ + round_up_to(keys, block_steps) * depth) +
+                   4 * in_channels * padded_step_count_ +
+                   (out_channels == block_steps ? 0 : in_channels * padded_step_count_));
   }
 
   // Returns how many channels are converted to or from blocks of time steps, or 0 if they are already stored in blocks.
   // The scratch tensor holds the converted activations.
   int64_t repacked_channels(int64_t out_channels) {
     const int64_t in_channels = load_checked_size(first_input_index(), std::max(input_rank(), 1u) - 1);
-    if (in_channels != form_.steps_per_block && in_channels >= out_channels) return in_channels;
-    return out_channels == form_.steps_per_block ? 0 : out_channels;
+    if (in_channels != block_.steps_per_block && in_channels >= out_channels) return in_channels;
+    return out_channels == block_.steps_per_block ? 0 : out_channels;
   }
 
   // Returns how many channels are converted to or from blocks of time steps in a fused block with two inputs and two
   // outputs.
   int64_t repacked_channels_of_pairs() {
-    const int64_t steps = form_.steps_per_block, in_channels = load_checked_size(first_input_index(), 2),
+    const int64_t block_steps = block_.steps_per_block, in_channels = load_checked_size(first_input_index(), 2),
                   second_input_channels = load_checked_size(first_input_index() + 1, 2),
                   out_channels = load_checked_size(0, 2), sum_channels = load_checked_size(1, 2);
-    const bool uses_second_input = in_channels < second_input_channels || in_channels == steps;
+    const bool uses_second_input = in_channels < second_input_channels || in_channels == block_steps;
     int64_t max_channels = uses_second_input ? second_input_channels : in_channels;
-    if ((uses_second_input && second_input_channels == steps) || max_channels < out_channels)
-      max_channels = out_channels == steps ? sum_channels : std::max(out_channels, sum_channels);
+    if ((uses_second_input && second_input_channels == block_steps) || max_channels < out_channels)
+      max_channels = out_channels == block_steps ? sum_channels : std::max(out_channels, sum_channels);
     else max_channels = std::max(max_channels, sum_channels);
-    if (in_channels != steps && second_input_channels != steps)
+    if (in_channels != block_steps && second_input_channels != block_steps)
       max_channels = std::max(max_channels, in_channels + second_input_channels);
-    if (out_channels != steps && sum_channels != steps)
+    if (out_channels != block_steps && sum_channels != block_steps)
       max_channels = std::max(max_channels, out_channels + sum_channels);
-    return max_channels == steps ? 0 : max_channels;
+    return max_channels == block_steps ? 0 : max_channels;
   }
 
   const ShapeCall& call_;
-  const block_form& form_;
+  const block_form& block_;
   int64_t step_count_ = 0, padded_step_count_ = 0;
   bool is_valid_ = true;
 };
@@ -164,7 +165,7 @@ int deduce_korv_mha_shapes(const ShapeCall& call) {
 }
 
 int deduce_soundstorm_shapes(const ShapeCall& call, const block_form& form) {
-  return sequence_block_shapes(call, form).deduce();
+  return sequence_block_shapes(call, form).deduce_shapes();
 }
 
 }  // namespace velt

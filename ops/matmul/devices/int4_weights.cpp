@@ -26,10 +26,11 @@ constexpr uint64_t index_in_chunk(uint64_t group_index, uint64_t groups_in_chunk
 }
 
 // Calls process_group(row, column, codes_offset, table_index) for each group of 128 weights: its row and first column,
-// the offset of its codes in bytes, and the index of its first value in the table. The table has `values_per_group`
-// values for each group.
+// the offset of its codes in bytes, and the index of its first value in the table. The table has
+// `table_values_per_group` values for each group.
 template <class F>
-void for_each_group(const int4_matrix& matrix, uint64_t groups_in_chunk, uint64_t values_per_group, F&& process_group) {
+void for_each_group(const int4_matrix& matrix, uint64_t groups_in_chunk, uint64_t table_values_per_group,
+                    F&& process_group) {
   uint64_t codes_offset = 0, group_index = 0;
   for (uint64_t block_begin = 0; block_begin < matrix.n; block_begin += matrix.block_columns) {
     if (groups_in_chunk == 32) group_index = align_up(group_index, groups_in_chunk);
@@ -37,7 +38,7 @@ void for_each_group(const int4_matrix& matrix, uint64_t groups_in_chunk, uint64_
       for (uint64_t column = block_begin; column < std::min(block_begin + matrix.block_columns, matrix.n);
            column += group_size) {
         process_group(row, column, codes_offset,
-                      group_index / groups_in_chunk * groups_in_chunk * values_per_group +
+                      group_index / groups_in_chunk * groups_in_chunk * table_values_per_group +
                           index_in_chunk(group_index % groups_in_chunk, groups_in_chunk));
         codes_offset += group_size / 2;
         ++group_index;
@@ -186,16 +187,17 @@ void pack_int4_codes(const int4_matrix& matrix, bool transposed, const std::byte
 
 void pack_int4_table(const int4_matrix& matrix, const int4_scales& model_scales, std::byte* table) {
   const uint64_t chunk_groups = groups_per_chunk(model_scales.type),
-                 values_per_group = model_scales.zero_points ? 2 : 1;
+                 table_values_per_group = model_scales.zero_points ? 2 : 1;
   const auto pack_as = [&]<class T>(T) {
     const auto *scales = static_cast<const T*>(model_scales.scales),
                *zero_points = static_cast<const T*>(model_scales.zero_points);
     auto* out = reinterpret_cast<T*>(table);
     for_each_group(
-        matrix, chunk_groups, values_per_group, [&](uint64_t row, uint64_t column, uint64_t, uint64_t table_index) {
+        matrix, chunk_groups, table_values_per_group,
+        [&](uint64_t row, uint64_t column, uint64_t, uint64_t table_index) {
           const uint64_t model_index = model_scales.transposed ? column / group_size * matrix.k + row
                                                                : row * (matrix.n / group_size) + column / group_size;
-          out[table_index + (values_per_group - 1) * chunk_groups] = scales[model_index];
+          out[table_index + (table_values_per_group - 1) * chunk_groups] = scales[model_index];
           if (!zero_points) return;
           out[table_index] = zero_points[model_index];
           if constexpr (!std::is_same_v<T, uint8_t>)

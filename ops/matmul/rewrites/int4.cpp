@@ -46,13 +46,14 @@ bool generate_int4_constant(const ConstantDescriptor& output, std::span<const Co
   std::fill_n(output.data, tensor_storage_byte_size(output), std::byte{0});
   const int4_matrix& matrix = layout.matrix;
   std::byte* const codes = output.data + layout.codes_offset();
-  uint64_t i = 0;
+  uint64_t matrix_index = 0;
   for_each_run(matrix_nest, all_runs(matrix_nest), [&](const auto& offset, size_t) {
     const std::byte* matrix_data = weights.data + offset[0] * ptrdiff_t(layout.element_size);
-    std::byte* const table = output.data + i * layout.table_size();
-    const uint64_t matrix_offset = i++ * matrix.code_bytes();
-    if (layout.is_tiled) quantize_to_int4_tiles(matrix_data, row_stride, matrix.n, matrix.k, table + matrix_offset);
-    else quantize_to_int4(weights.data_type, matrix, matrix_data, row_stride, codes + matrix_offset, table);
+    std::byte* const table = output.data + matrix_index * layout.table_size();
+    const uint64_t matrix_codes_offset = matrix_index++ * matrix.code_bytes();
+    if (layout.is_tiled)
+      quantize_to_int4_tiles(matrix_data, row_stride, matrix.n, matrix.k, table + matrix_codes_offset);
+    else quantize_to_int4(weights.data_type, matrix, matrix_data, row_stride, codes + matrix_codes_offset, table);
   });
   return true;
 }

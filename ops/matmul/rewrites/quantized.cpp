@@ -118,12 +118,14 @@ namespace {
 // aligned to 256 bytes.
 struct packed_codes_layout final : ComparableParams<packed_codes_layout> {
   int4_matrix matrix;
-  // `scale_size` is in bytes. `values_per_group` is 2 if there are zero points, otherwise 1.
-  uint64_t matrix_count = 1, scale_size = 0, values_per_group = 1;
+  // `scale_size` is in bytes. `table_values_per_group` is 2 if there are zero points, otherwise 1.
+  uint64_t matrix_count = 1, scale_size = 0, table_values_per_group = 1;
   bool transposed = false, are_offsets_scaled = false;
 
   bool operator==(const packed_codes_layout&) const = default;
-  uint64_t table_size() const { return align_up(matrix.table_groups(), uint64_t{64}) * values_per_group * scale_size; }
+  uint64_t table_size() const {
+    return align_up(matrix.table_groups(), uint64_t{64}) * table_values_per_group * scale_size;
+  }
   uint64_t codes_offset() const { return align_up(matrix_count * table_size(), uint64_t{256}); }
   uint64_t total_size() const { return codes_offset() + matrix_count * matrix.code_bytes(); }
 };
@@ -182,7 +184,7 @@ bool do_fuse_dequant_matvec(matmul& op) {
   layout->matrix = {sizes.n, sizes.k, op.compute_type == VELTDataTypeFloat32 && !is_fp32 ? 512u : 1024u};
   layout->matrix_count = sizes.matrix_count;
   layout->scale_size = element_bytes(op.input("input1")->data_type);
-  layout->values_per_group = has_zero_point ? 2 : 1;
+  layout->table_values_per_group = has_zero_point ? 2 : 1;
   layout->transposed = op.transpose_y;
   layout->are_offsets_scaled = scheme == asymmetric_scale_outside;
 

@@ -16,26 +16,26 @@ namespace {
 
 // Packed transposed weights, which propagate the gradients of the gates back to the states.
 struct transposed_weights {
-  gate_matrices state_weights, cell_weights;
+  gate_matrices recurrent_weights, peephole_weights;
 
   transposed_weights(const lstm_call& call, float_allocator& allocator)
-      : state_weights(lstm_gate_count, call.units), cell_weights(lstm_gate_count, call.units) {
-    allocate_packed_weights(call, lstm_source::hidden, state_weights, allocator, true);
-    allocate_packed_weights(call, lstm_source::cell, cell_weights, allocator, true);
+      : recurrent_weights(lstm_gate_count, call.units), peephole_weights(lstm_gate_count, call.units) {
+    allocate_packed_weights(call, lstm_weight_kind::recurrent, recurrent_weights, allocator, true);
+    allocate_packed_weights(call, lstm_weight_kind::peephole, peephole_weights, allocator, true);
   }
   void pack(const lstm_call& call, lstm_sublayer sublayer, float* buffer) {
-    pack_gate_weights(call, lstm_source::hidden, sublayer, buffer, state_weights, true);
-    pack_gate_weights(call, lstm_source::cell, sublayer, buffer, cell_weights, true);
+    pack_gate_weights(call, lstm_weight_kind::recurrent, sublayer, buffer, recurrent_weights, true);
+    pack_gate_weights(call, lstm_weight_kind::peephole, sublayer, buffer, peephole_weights, true);
   }
 };
 
-struct backward_loop_memory {
+struct backward_loop_buffers {
   // Gradients of the gates, at the step that was processed before and at the current one.
   packed_columns gate_deltas[2][lstm_gate_count];
   float *hidden_delta, *cell_delta;              // gradients of the states, with a row for each sequence
   float *first_temp_row, *second_temp_row;       // temporary values of one row
 
-  backward_loop_memory(const lstm_call& call, size_t rows, float_allocator& allocator)
+  backward_loop_buffers(const lstm_call& call, size_t rows, float_allocator& allocator)
       : hidden_delta(allocator.allocate(rows, call.row_stride)), cell_delta(allocator.allocate(rows, call.row_stride)),
         first_temp_row(allocator.allocate(call.row_stride)), second_temp_row(allocator.allocate(call.row_stride)) {
     for (auto& step_deltas : gate_deltas)
@@ -44,10 +44,10 @@ struct backward_loop_memory {
   }
 };
 
-// The gradients of a layer's outputs. For the last layer, the caller provides them in `descriptor`. For all others, the
-// layer above has computed them in `upper_layer_deltas`, and dropout is applied to them.
+// The gradients of a layer's outputs. For the last layer, the caller provides them in `descriptors`. For all others,
+// the layer above has computed them in `upper_layer_deltas`, and dropout is applied to them.
 struct result_gradients {
-  const lstm_descriptor& descriptor;
+  const lstm_descriptor& descriptors;
   float* upper_layer_deltas;                     // null for the last layer
   size_t row_stride;
   const dropout_filter* dropout;
@@ -56,21 +56,22 @@ struct result_gradients {
 class backward_time_loop {
  public:
   backward_time_loop(const lstm_call& call, const time_loop_partition& partition, const lstm_cache& cache,
-                     const transposed_weights& weights, backward_loop_memory& memory, const result_gradients& results,
-                     float* gate_delta_rows, lstm_sublayer sublayer, range rows)
-      : call_(call), partition_(partition), cache_(cache), weights_(weights), memory_(memory), results_(results),
-        gate_delta_rows_(gate_delta_rows), sublayer_(sublayer), rows_(rows) {}
+                     const transposed_weights& weights, backward_loop_buffers& buffers,
+                     const result_gradients& output_gradients, float* gate_delta_rows, lstm_sublayer sublayer,
+                     range rows)
+      : call_(call), partition_(partition), cache_(cache), weights_(weights), buffers_(buffers),
+        output_gradients_(output_gradients), gate_delta_rows_(gate_delta_rows), sublayer_(sublayer), rows_(rows) {}
 
   // Computes the gradients of all gates at all steps, and stores those of the initial states.
-  void compute(const lstm_descriptor& initial_states) {
+  void compute(const lstm_descriptor& initial_state_gradients) {
     for (size_t position = 0; position < call_.steps; ++position) compute_step(position);
     partition_.for_each_unit_chunk([&](range units) { backpropagate_states(call_.steps, units); });
-    const auto& [data, hidden, cell] = initial_states;
+    const auto& [data, hidden, cell] = initial_state_gradients;
     for (size_t row = 0; row < rows_.end - rows_.begin; ++row) {
       const size_t sequence = rows_.begin + row;
-      store_gradient(hidden, state_offset(hidden, sublayer_, sequence), memory_.hidden_delta + row * call_.row_stride,
+      store_gradient(hidden, state_offset(hidden, sublayer_, sequence), buffers_.hidden_delta + row * call_.row_stride,
                      call_.units, false);
-      store_gradient(cell, state_offset(cell, sublayer_, sequence), memory_.cell_delta + row * call_.row_stride,
+      store_gradient(cell, state_offset(cell, sublayer_, sequence), buffers_.cell_delta + row * call_.row_stride,
                      call_.units, false);
     }
   }
@@ -78,7 +79,7 @@ class backward_time_loop {
  private:
   size_t step_at(size_t position) const { return sublayer_.direction == 0 ? call_.steps - 1 - position : position; }
   size_t active_row_count(size_t step) const {
-    return std::clamp(call_.rows(step), rows_.begin, rows_.end) - rows_.begin;
+    return std::clamp(call_.row_count(step), rows_.begin, rows_.end) - rows_.begin;
   }
   // Returns the number of sequences in the step that was processed before.
   size_t previous_row_count(size_t position) const {
@@ -87,12 +88,13 @@ class backward_time_loop {
 
   void compute_step(size_t position) {
     const size_t step = step_at(position), row_count = active_row_count(step);
-    if (row_count > 0 && results_.dropout && results_.upper_layer_deltas) {
-      float* const rows = results_.upper_layer_deltas + (call_.first_row(step) + rows_.begin) * results_.row_stride;
-      apply_dropout_to_rows(call_, *results_.dropout, cache_.random_state(), sublayer_, step,
-                            {rows_.begin, rows_.begin + row_count}, rows, rows, results_.row_stride);
+    if (row_count > 0 && output_gradients_.dropout && output_gradients_.upper_layer_deltas) {
+      float* const rows =
+          output_gradients_.upper_layer_deltas + (call_.first_row(step) + rows_.begin) * output_gradients_.row_stride;
+      apply_dropout_to_rows(call_, *output_gradients_.dropout, cache_.random_state(), sublayer_, step,
+                            {rows_.begin, rows_.begin + row_count}, rows, rows, output_gradients_.row_stride);
     }
-    const bool output_gate_reads_cell = weights_.cell_weights.has_gate(lstm_output_gate);
+    const bool output_gate_reads_cell = weights_.peephole_weights.has_gate(lstm_output_gate);
     partition_.for_each_unit_chunk([&](range units) {
       const size_t first_unit = units.begin, unit_count = units.end - first_unit;
       backpropagate_states(position, units);
@@ -105,35 +107,35 @@ class backward_time_loop {
     });
     if (output_gate_reads_cell)
       partition_.for_each_unit_chunk([&](range units) {
-        weights_.cell_weights.accumulate_gate(lstm_output_gate, units, memory_.gate_deltas[1][lstm_output_gate],
-                                              row_count, memory_.cell_delta + units.begin, call_.row_stride);
+        weights_.peephole_weights.accumulate_gate(lstm_output_gate, units, buffers_.gate_deltas[1][lstm_output_gate],
+                                                  row_count, buffers_.cell_delta + units.begin, call_.row_stride);
         for (size_t row = 0; row < row_count; ++row)
           backpropagate_cell(step, row, units.begin, units.end - units.begin);
       });
-    std::swap(memory_.gate_deltas[0], memory_.gate_deltas[1]);
+    std::swap(buffers_.gate_deltas[0], buffers_.gate_deltas[1]);
   }
 
   // Propagates the gate gradients of the previously processed step to the hidden and cell states that were its inputs.
   void backpropagate_states(size_t position, range units) const {
     const size_t row_count = previous_row_count(position), first_unit = units.begin;
     for (size_t row = 0; row < row_count; ++row)
-      std::fill_n(memory_.hidden_delta + row * call_.row_stride + first_unit, units.end - first_unit, 0.0f);
+      std::fill_n(buffers_.hidden_delta + row * call_.row_stride + first_unit, units.end - first_unit, 0.0f);
     for (size_t gate = 0; gate < lstm_gate_count; ++gate) {
-      weights_.state_weights.accumulate_gate(gate, units, memory_.gate_deltas[0][gate], row_count,
-                                             memory_.hidden_delta + first_unit, call_.row_stride);
+      weights_.recurrent_weights.accumulate_gate(gate, units, buffers_.gate_deltas[0][gate], row_count,
+                                                 buffers_.hidden_delta + first_unit, call_.row_stride);
       if (gate != lstm_output_gate)
-        weights_.cell_weights.accumulate_gate(gate, units, memory_.gate_deltas[0][gate], row_count,
-                                              memory_.cell_delta + first_unit, call_.row_stride);
+        weights_.peephole_weights.accumulate_gate(gate, units, buffers_.gate_deltas[0][gate], row_count,
+                                                  buffers_.cell_delta + first_unit, call_.row_stride);
     }
   }
 
   // Loads the gradients of the final states, with which the backpropagation of a sequence begins.
   void load_final_state_deltas(size_t row, size_t first_unit, size_t unit_count) const {
-    const auto& [data, hidden, cell] = results_.descriptor;
+    const auto& [data, hidden, cell] = output_gradients_.descriptors;
     read_row(hidden, first_unit + state_offset(hidden, sublayer_, rows_.begin + row), unit_count,
-             memory_.hidden_delta + row * call_.row_stride + first_unit);
+             buffers_.hidden_delta + row * call_.row_stride + first_unit);
     read_row(cell, first_unit + state_offset(cell, sublayer_, rows_.begin + row), unit_count,
-             memory_.cell_delta + row * call_.row_stride + first_unit);
+             buffers_.cell_delta + row * call_.row_stride + first_unit);
   }
 
   const float* cached_values(size_t slot, size_t step, size_t row, size_t first_unit) const {
@@ -147,27 +149,28 @@ class backward_time_loop {
                               gate * call_.row_stride + first_unit;
     apply_activation_backward(call_.gate(gate).activation,
                               {.in = cached_values(2 * gate, step, row, first_unit),
-                               .out = cached_values(gate_value_slot(gate), step, row, first_unit),
+                               .out = cached_values(activated_gate_slot(gate), step, row, first_unit),
                                .out_delta = value_delta,
                                .in_delta = gate_delta},
                               unit_count);
-    memory_.gate_deltas[1][gate].write_column(first_unit, unit_count, row, gate_delta);
+    buffers_.gate_deltas[1][gate].write_column(first_unit, unit_count, row, gate_delta);
   }
 
   // Propagates the gradient of the hidden state to the output gate and the cell state.
   void backpropagate_output(size_t step, size_t row, size_t first_unit, size_t unit_count) const {
     const size_t sequence = rows_.begin + row;
-    float *const output_delta = memory_.first_temp_row + first_unit,
-                 *const state_delta = memory_.second_temp_row + first_unit,
-                 *const cell_delta = memory_.cell_delta + row * call_.row_stride + first_unit;
-    const float *const hidden_delta = memory_.hidden_delta + row * call_.row_stride + first_unit,
-                       *const output = cached_values(gate_value_slot(lstm_output_gate), step, row, first_unit),
+    float *const output_delta = buffers_.first_temp_row + first_unit,
+                 *const state_delta = buffers_.second_temp_row + first_unit,
+                 *const cell_delta = buffers_.cell_delta + row * call_.row_stride + first_unit;
+    const float *const hidden_delta = buffers_.hidden_delta + row * call_.row_stride + first_unit,
+                       *const output = cached_values(activated_gate_slot(lstm_output_gate), step, row, first_unit),
                        *const activated_cell = cached_values(lstm_activated_cell, step, row, first_unit);
-    if (results_.upper_layer_deltas)
-      std::copy_n(results_.upper_layer_deltas + (call_.first_row(step) + sequence) * results_.row_stride + first_unit,
+    if (output_gradients_.upper_layer_deltas)
+      std::copy_n(output_gradients_.upper_layer_deltas +
+                      (call_.first_row(step) + sequence) * output_gradients_.row_stride + first_unit,
                   unit_count, output_delta);
     else {
-      const VELTNDArrayDescriptor& y = results_.descriptor.data_desc;
+      const VELTNDArrayDescriptor& y = output_gradients_.descriptors.data_desc;
       read_row(y, first_unit + sublayer_.direction * y.stride[1] + sequence * y.stride[2] + step * y.stride[3],
                unit_count, output_delta);
     }
@@ -186,8 +189,8 @@ class backward_time_loop {
 
   // Propagates the gradient of the cell state to the forget, input and candidate gates and to the previous cell state.
   void backpropagate_cell(size_t step, size_t row, size_t first_unit, size_t unit_count) const {
-    float *const gate_value_delta = memory_.second_temp_row + first_unit,
-                 *const cell_delta = memory_.cell_delta + row * call_.row_stride + first_unit;
+    float *const gate_value_delta = buffers_.second_temp_row + first_unit,
+                 *const cell_delta = buffers_.cell_delta + row * call_.row_stride + first_unit;
     const auto backpropagate_product = [&](size_t gate, const float* factor) {
       for (size_t i = 0; i < unit_count; ++i) gate_value_delta[i] = cell_delta[i] * factor[i];
       backpropagate_gate(gate, step, row, first_unit, unit_count, gate_value_delta);
@@ -195,16 +198,18 @@ class backward_time_loop {
     if (step == (sublayer_.direction == 0 ? 0 : call_.steps - 1)) {
       const VELTNDArrayDescriptor& initial_cell = call_.layer.input_descriptor.cell_state_desc;
       read_row(initial_cell, first_unit + state_offset(initial_cell, sublayer_, rows_.begin + row), unit_count,
-               memory_.first_temp_row + first_unit);
-      backpropagate_product(lstm_forget_gate, memory_.first_temp_row + first_unit);
+               buffers_.first_temp_row + first_unit);
+      backpropagate_product(lstm_forget_gate, buffers_.first_temp_row + first_unit);
     } else {
       backpropagate_product(
           lstm_forget_gate,
           cached_values(lstm_cell_state, sublayer_.direction == 0 ? step - 1 : step + 1, row, first_unit));
     }
-    backpropagate_product(lstm_input_gate, cached_values(gate_value_slot(lstm_candidate_gate), step, row, first_unit));
-    backpropagate_product(lstm_candidate_gate, cached_values(gate_value_slot(lstm_input_gate), step, row, first_unit));
-    const float* const forget = cached_values(gate_value_slot(lstm_forget_gate), step, row, first_unit);
+    backpropagate_product(lstm_input_gate,
+                          cached_values(activated_gate_slot(lstm_candidate_gate), step, row, first_unit));
+    backpropagate_product(lstm_candidate_gate,
+                          cached_values(activated_gate_slot(lstm_input_gate), step, row, first_unit));
+    const float* const forget = cached_values(activated_gate_slot(lstm_forget_gate), step, row, first_unit);
     for (size_t i = 0; i < unit_count; ++i) cell_delta[i] *= forget[i];
   }
 
@@ -212,8 +217,8 @@ class backward_time_loop {
   const time_loop_partition& partition_;
   const lstm_cache& cache_;
   const transposed_weights& weights_;
-  backward_loop_memory& memory_;
-  const result_gradients& results_;
+  backward_loop_buffers& buffers_;
+  const result_gradients& output_gradients_;
   float* const gate_delta_rows_;
   const lstm_sublayer sublayer_;
   const range rows_;
@@ -221,25 +226,25 @@ class backward_time_loop {
 
 // --- The backward pass -----------------------------------------------------------------------------------------
 
-struct backward_memory {
+struct backward_buffers {
   size_t row_size;                               // floats in a row, which holds either inputs or units
-  float *matrix_buffer, *sources;                // `sources`: values that were multiplied by weights
+  float *matrix_buffer, *collected_inputs;       // `collected_inputs`: values that were multiplied by weights
   float *gate_deltas[2], *input_deltas[2];       // for both directions: a row for each sequence of each step
   std::vector<transposed_weights> weights;
-  std::vector<backward_loop_memory> loops;
+  std::vector<backward_loop_buffers> loop_buffers;
   std::optional<size_t> required_floats;
 
-  backward_memory(const lstm_call& call, const time_loop_partition& partition, float_allocator allocator)
+  backward_buffers(const lstm_call& call, const time_loop_partition& partition, float_allocator allocator)
       : row_size(std::max<size_t>(call.layer.input_size, call.row_stride)),
         matrix_buffer(allocator.allocate(row_size, call.units)),
-        sources(allocator.allocate(row_size, call.total_row_count())) {
+        collected_inputs(allocator.allocate(row_size, call.total_row_count())) {
     for (size_t d = 0; d < call.directions; ++d) {
       gate_deltas[d] = allocator.allocate(call.gates_stride(), call.total_row_count());
       input_deltas[d] = allocator.allocate(row_size, call.total_row_count());
       weights.emplace_back(call, allocator);
     }
     for (size_t i = 0; i < partition.parallel_loop_count; ++i)
-      loops.emplace_back(call, partition.rows_per_chunk, allocator);
+      loop_buffers.emplace_back(call, partition.rows_per_chunk, allocator);
     required_floats = allocator.used_floats();
   }
 };
@@ -248,18 +253,19 @@ class lstm_gradient_computation {
  public:
   lstm_gradient_computation(const lstm_call& call, const time_loop_partition& partition,
                             const lstm_layer_parameters& gradients, const lstm_cache& cache,
-                            const dropout_filter* dropout, backward_memory& memory)
-      : call_(call), partition_(partition), gradients_(gradients), cache_(cache), dropout_(dropout), memory_(memory) {}
+                            const dropout_filter* dropout, backward_buffers& buffers)
+      : call_(call), partition_(partition), gradients_(gradients), cache_(cache), dropout_(dropout), buffers_(buffers) {
+  }
 
   int compute() {
     for (size_t layer = call_.layers; layer-- > 0;) {
-      for (size_t d = 0; d < call_.directions; ++d) memory_.weights[d].pack(call_, {layer, d}, memory_.matrix_buffer);
-      partition_.for_each_time_loop([&](size_t d, range rows, size_t loop_index) {
-        const result_gradients results = {gradients_.output_descriptor,
-                                          layer + 1 < call_.layers ? memory_.input_deltas[d] : nullptr,
-                                          memory_.row_size, dropout_};
-        backward_time_loop(call_, partition_, cache_, memory_.weights[d], memory_.loops[loop_index], results,
-                           memory_.gate_deltas[d], {layer, d}, rows)
+      for (size_t d = 0; d < call_.directions; ++d) buffers_.weights[d].pack(call_, {layer, d}, buffers_.matrix_buffer);
+      partition_.for_each_time_loop([&](size_t direction, range rows, size_t loop_index) {
+        const result_gradients output_gradients = {
+            gradients_.output_descriptor, layer + 1 < call_.layers ? buffers_.input_deltas[direction] : nullptr,
+            buffers_.row_size, dropout_};
+        backward_time_loop(call_, partition_, cache_, buffers_.weights[direction], buffers_.loop_buffers[loop_index],
+                           output_gradients, buffers_.gate_deltas[direction], {layer, direction}, rows)
             .compute(gradients_.input_descriptor);
       });
       for (size_t d = 0; d < call_.directions; ++d)
@@ -271,19 +277,19 @@ class lstm_gradient_computation {
 
  private:
   const float* gate_deltas(lstm_sublayer sublayer, size_t gate) const {
-    return memory_.gate_deltas[sublayer.direction] + gate * call_.row_stride;
+    return buffers_.gate_deltas[sublayer.direction] + gate * call_.row_stride;
   }
 
   // Returns the values that weights were multiplied by, for all steps. load_row(step, sequence, row) must write the
   // values of a sequence at a step to `row`.
-  template <class F> source_rows collect_rows(const F& load_row) const {
+  template <class F> input_rows collect_rows(const F& load_row) const {
     parallel_apply(call_.steps, call_.threads, [&](size_t step, size_t) {
-      for (size_t sequence = 0; sequence < call_.rows(step); ++sequence)
-        load_row(step, sequence, memory_.sources + (call_.first_row(step) + sequence) * memory_.row_size);
+      for (size_t sequence = 0; sequence < call_.row_count(step); ++sequence)
+        load_row(step, sequence, buffers_.collected_inputs + (call_.first_row(step) + sequence) * buffers_.row_size);
     });
-    return {memory_.sources, memory_.row_size};
+    return {buffers_.collected_inputs, buffers_.row_size};
   }
-  source_rows collect_inputs(lstm_sublayer sublayer) const {
+  input_rows collect_inputs(lstm_sublayer sublayer) const {
     const VELTNDArrayDescriptor& x = call_.layer.input_descriptor.data_desc;
     return collect_rows([&](size_t step, size_t sequence, float* row) {
       if (sublayer.layer > 0) std::copy_n(cache_.input_row(sublayer, step, sequence), call_.units, row);
@@ -291,8 +297,8 @@ class lstm_gradient_computation {
     });
   }
   // Returns the hidden or cell states before each step.
-  source_rows collect_previous_states(lstm_sublayer sublayer, lstm_slot slot,
-                                      const VELTNDArrayDescriptor& initial_state) const {
+  input_rows collect_previous_states(lstm_sublayer sublayer, lstm_slot slot,
+                                     const VELTNDArrayDescriptor& initial_state) const {
     return collect_rows([&](size_t step, size_t sequence, float* row) {
       if (step == (sublayer.direction == 0 ? 0 : call_.steps - 1))
         return read_row(initial_state, state_offset(initial_state, sublayer, sequence), call_.units, row);
@@ -300,23 +306,23 @@ class lstm_gradient_computation {
                   row);
     });
   }
-  source_rows collect_cells(lstm_sublayer sublayer) const {
+  input_rows collect_cells(lstm_sublayer sublayer) const {
     return collect_rows([&](size_t step, size_t sequence, float* row) {
       std::copy_n(cache_.row_ptr(lstm_cell_state, sublayer, step, sequence), call_.units, row);
     });
   }
 
-  // Stores the gradients of one kind of weights for a range of gates. `collect_sources` returns the values that these
-  // weights were multiplied by.
+  // Stores the gradients of one kind of weights for a range of gates. `collect_input_rows` returns the values that
+  // these weights were multiplied by.
   template <class Collect>
-  int store_weight_gradients(lstm_sublayer sublayer, lstm_source source, range gates,
-                             const Collect& collect_sources) const {
-    std::optional<source_rows> sources;
+  int store_weight_gradients(lstm_sublayer sublayer, lstm_weight_kind kind, range gates,
+                             const Collect& collect_input_rows) const {
+    std::optional<input_rows> inputs;
     for (size_t gate = gates.begin; gate < gates.end; ++gate) {
-      const lstm_matrix weight_gradient = find_weight_matrix(gradients_.*lstm_gates[gate], source, sublayer);
+      const lstm_matrix weight_gradient = find_weight_matrix(gradients_.*lstm_gates[gate], kind, sublayer);
       if (!weight_gradient) continue;
-      if (!sources) sources = collect_sources();
-      if (store_weight_gradient(call_, weight_gradient, gate_deltas(sublayer, gate), *sources, memory_.matrix_buffer))
+      if (!inputs) inputs = collect_input_rows();
+      if (store_weight_gradient(call_, weight_gradient, gate_deltas(sublayer, gate), *inputs, buffers_.matrix_buffer))
         return -1;
     }
     return 0;
@@ -328,13 +334,14 @@ class lstm_gradient_computation {
                     other_gates = {0, lstm_output_gate};
     for (size_t gate = 0; gate < lstm_gate_count; ++gate)
       store_bias_gradient(call_, (gradients_.*lstm_gates[gate]).bias, sublayer, gate_deltas(sublayer, gate),
-                          memory_.matrix_buffer);
-    return store_weight_gradients(sublayer, lstm_source::input, all_gates, [&] { return collect_inputs(sublayer); }) ||
-                   store_weight_gradients(sublayer, lstm_source::hidden, all_gates,
+                          buffers_.matrix_buffer);
+    return store_weight_gradients(sublayer, lstm_weight_kind::input, all_gates,
+                                  [&] { return collect_inputs(sublayer); }) ||
+                   store_weight_gradients(sublayer, lstm_weight_kind::recurrent, all_gates,
                                           [&] { return collect_previous_states(sublayer, lstm_hidden, hidden); }) ||
-                   store_weight_gradients(sublayer, lstm_source::cell, other_gates,
+                   store_weight_gradients(sublayer, lstm_weight_kind::peephole, other_gates,
                                           [&] { return collect_previous_states(sublayer, lstm_cell_state, cell); }) ||
-                   store_weight_gradients(sublayer, lstm_source::cell, output_gate,
+                   store_weight_gradients(sublayer, lstm_weight_kind::peephole, output_gate,
                                           [&] { return collect_cells(sublayer); })
                ? -1
                : 0;
@@ -347,14 +354,15 @@ class lstm_gradient_computation {
     if (is_first_layer && !gradients_.input_descriptor.data_desc.data) return 0;
     const size_t input_length = is_first_layer ? call_.layer.input_size : call_.units,
                  row_count = call_.total_row_count();
-    float* const input_delta = memory_.input_deltas[is_first_layer ? 0 : sublayer.direction];
-    if (!is_first_layer || sublayer.direction == 0) std::fill_n(input_delta, row_count * memory_.row_size, 0.0f);
+    float* const input_delta = buffers_.input_deltas[is_first_layer ? 0 : sublayer.direction];
+    if (!is_first_layer || sublayer.direction == 0) std::fill_n(input_delta, row_count * buffers_.row_size, 0.0f);
     for (size_t gate = 0; gate < lstm_gate_count; ++gate) {
-      const lstm_matrix weights = find_weight_matrix(call_.gate(gate), lstm_source::input, sublayer);
+      const lstm_matrix weights = find_weight_matrix(call_.gate(gate), lstm_weight_kind::input, sublayer);
       if (!weights || input_length == 0) continue;
-      if (gemm_batch(transposed(view_for_gemm(weights, memory_.matrix_buffer)),
+      if (gemm_batch(transposed(view_for_gemm(weights, buffers_.matrix_buffer)),
                      fp32_columns(gate_deltas(sublayer, gate), call_.units, row_count, call_.gates_stride()),
-                     fp32_columns(input_delta, input_length, row_count, memory_.row_size), {}, 1, 1, {}, call_.threads))
+                     fp32_columns(input_delta, input_length, row_count, buffers_.row_size), {}, 1, 1, {},
+                     call_.threads))
         return -1;
     }
     return 0;
@@ -364,9 +372,9 @@ class lstm_gradient_computation {
     const VELTNDArrayDescriptor& input_gradient = gradients_.input_descriptor.data_desc;
     if (!input_gradient.data) return;
     for (size_t step = 0; step < call_.steps; ++step)
-      for (size_t sequence = 0; sequence < call_.rows(step); ++sequence)
+      for (size_t sequence = 0; sequence < call_.row_count(step); ++sequence)
         store_gradient(input_gradient, sequence * input_gradient.stride[1] + step * input_gradient.stride[2],
-                       memory_.input_deltas[0] + (call_.first_row(step) + sequence) * memory_.row_size,
+                       buffers_.input_deltas[0] + (call_.first_row(step) + sequence) * buffers_.row_size,
                        call_.layer.input_size, is_accumulated_gradient(&input_gradient));
   }
 
@@ -375,7 +383,7 @@ class lstm_gradient_computation {
   const lstm_layer_parameters& gradients_;
   const lstm_cache& cache_;
   const dropout_filter* const dropout_;
-  backward_memory& memory_;
+  backward_buffers& buffers_;
 };
 
 // --- Requested gradients ---------------------------------------------------------------------------------------
@@ -456,12 +464,12 @@ int recompute_cache(const lstm_layer_parameters& layer, const filter_parameters*
 
 int execute_backward(lstm_call& call, const lstm_layer_parameters& gradients, void* training_cache) {
   const time_loop_partition partition = partition_time_loops(call);
-  const bool has_row_counts = call.count_rows_by_step();
+  const bool has_first_rows = call.compute_first_rows();
   const reusable_memory memory(
       call.call_parameters,
-      has_row_counts ? backward_memory(call, partition, float_allocator()).required_floats : std::nullopt);
+      has_first_rows ? backward_buffers(call, partition, float_allocator()).required_floats : std::nullopt);
   if (!memory.data) return report_failure("VELT LSTM Direct Apply Backward: failed to allocate scratch buffer");
-  backward_memory buffers(call, partition, float_allocator(memory.data));
+  backward_buffers buffers(call, partition, float_allocator(memory.data));
   const lstm_cache cache(call, training_cache, false);
   dropout_filter* const dropout = call.layer.dropout > 0 ? create_lstm_dropout(call, 0) : nullptr;
   if (call.layer.dropout > 0 && !dropout) return -1;

@@ -29,7 +29,7 @@ struct lstm_direction {
   size_t inputs = sublayer.layer > 0 ? call.units : call.layer.input_size;
   bool has_h = call.layer.input_descriptor.hidden_desc.data, has_c = call.layer.input_descriptor.cell_state_desc.data;
 
-  size_t rows(size_t step) const { return call.rows(step); }
+  size_t row_count(size_t step) const { return call.row_count(step); }
   void load_input(size_t step, size_t sequence, size_t first_input, size_t count, float* out) const {
     const VELTNDArrayDescriptor& x = call.layer.input_descriptor.data_desc;
     if (sublayer.layer > 0) std::copy_n(cache.input_row(sublayer, step, sequence) + first_input, count, out);
@@ -83,29 +83,29 @@ struct lstm_direction {
 };
 
 // The buffers of a forward pass.
-struct forward_memory {
+struct forward_buffers {
   float *hidden, *converted_weights;             // `hidden`: outputs for the next layer, if there is no cache
-  layer_memory layer;                            // reused by all layers
+  layer_buffers layer;                           // reused by all layers
 
-  forward_memory(const lstm_call& call, const time_loop_partition& partition, bool has_cache,
-                 float_allocator& allocator)
+  forward_buffers(const lstm_call& call, const time_loop_partition& partition, bool has_cache,
+                  float_allocator& allocator)
       : hidden(has_cache || call.layers == 1
                    ? nullptr
                    : allocator.allocate(call.batch * call.steps * call.directions, call.row_stride)),
         converted_weights(allocator.allocate(call.converted_weight_floats())),
-        layer(lstm_gate_count, partition, call.has_any_weights(lstm_source::cell), allocator,
+        layer(lstm_gate_count, partition, call.has_any_weights(lstm_weight_kind::peephole), allocator,
               [&](packed_layer_weights& weights) {
-                allocate_packed_weights(call, lstm_source::input, weights.input_weights, allocator);
-                allocate_packed_weights(call, lstm_source::hidden, weights.state_weights, allocator);
-                allocate_packed_weights(call, lstm_source::cell, weights.cell_weights, allocator);
+                allocate_packed_weights(call, lstm_weight_kind::input, weights.input_weights, allocator);
+                allocate_packed_weights(call, lstm_weight_kind::recurrent, weights.recurrent_weights, allocator);
+                allocate_packed_weights(call, lstm_weight_kind::peephole, weights.peephole_weights, allocator);
               }) {}
 };
 
 void pack_sublayer_weights(const lstm_call& call, lstm_sublayer sublayer, float* buffer,
                            packed_layer_weights& weights) {
-  pack_gate_weights(call, lstm_source::input, sublayer, buffer, weights.input_weights);
-  pack_gate_weights(call, lstm_source::hidden, sublayer, buffer, weights.state_weights);
-  pack_gate_weights(call, lstm_source::cell, sublayer, buffer, weights.cell_weights);
+  pack_gate_weights(call, lstm_weight_kind::input, sublayer, buffer, weights.input_weights);
+  pack_gate_weights(call, lstm_weight_kind::recurrent, sublayer, buffer, weights.recurrent_weights);
+  pack_gate_weights(call, lstm_weight_kind::peephole, sublayer, buffer, weights.peephole_weights);
   for (size_t g = 0; g < lstm_gate_count; ++g) {
     const lstm_bias bias = find_bias(call.gate(g).bias, sublayer);
     read_row(bias.tensor, bias.offset, call.units, weights.bias + g * call.row_stride);
@@ -113,13 +113,15 @@ void pack_sublayer_weights(const lstm_call& call, lstm_sublayer sublayer, float*
 }
 
 void compute_layers(const lstm_call& call, const time_loop_partition& partition, const lstm_cache& cache,
-                    forward_memory& memory, const dropout_filter* dropout) {
+                    forward_buffers& buffers, const dropout_filter* dropout) {
   for (size_t layer = 0; layer < call.layers; ++layer) {
     for (size_t d = 0; d < call.directions; ++d)
-      pack_sublayer_weights(call, {layer, d}, memory.converted_weights, *memory.layer.weights[d]);
-    partition.for_each_time_loop([&](size_t d, range rows, size_t loop_index) {
-      const lstm_direction layer_direction = {call, cache, layer + 1 < call.layers ? dropout : nullptr, {layer, d}};
-      time_loop(layer_direction, partition, *memory.layer.weights[d], memory.layer.loops[loop_index], d == 1, rows)
+      pack_sublayer_weights(call, {layer, d}, buffers.converted_weights, *buffers.layer.weights[d]);
+    partition.for_each_time_loop([&](size_t direction, range rows, size_t loop_index) {
+      const lstm_direction layer_direction = {
+          call, cache, layer + 1 < call.layers ? dropout : nullptr, {layer, direction}};
+      time_loop(layer_direction, partition, *buffers.layer.weights[direction], buffers.layer.loop_buffers[loop_index],
+                direction == 1, rows)
           .compute();
     });
   }
@@ -163,13 +165,13 @@ int lstm_direct_apply_training_caching(const lstm_layer_parameters& layer, const
   time_loop_partition partition = partition_time_loops(call);
   if (overwrites_unread_inputs(call, partition))
     return report_failure("VELT LSTM Direct Apply: the output of this layer cannot take the place of its input");
-  const bool has_row_counts = call.count_rows_by_step();
+  const bool has_first_rows = call.compute_first_rows();
   float_allocator size_counter;
-  forward_memory(call, partition, training_cache, size_counter);
-  const reusable_memory memory(call.call_parameters, has_row_counts ? size_counter.used_floats() : std::nullopt);
+  forward_buffers(call, partition, training_cache, size_counter);
+  const reusable_memory memory(call.call_parameters, has_first_rows ? size_counter.used_floats() : std::nullopt);
   if (!memory.data) return report_failure("VELT LSTM Direct Apply: failed to allocate scratch buffer");
   float_allocator allocator(memory.data);
-  forward_memory buffers(call, partition, training_cache, allocator);
+  forward_buffers buffers(call, partition, training_cache, allocator);
 
   const lstm_cache cache(call, training_cache ? training_cache : buffers.hidden, !training_cache);
   dropout_filter* dropout = nullptr;

@@ -25,33 +25,34 @@ void store_gradient(const VELTNDArrayDescriptor& gradient, size_t offset, const 
 
 namespace {
 
-// Computes a weight gradient c, [sources, units]: the sum of source * delta over a range of rows.
-int compute_gradient_product(const lstm_call& call, const float* deltas, const source_rows& sources, range rows,
+// Computes a weight gradient with the shape [inputs, units]: the sum of input * delta over a range of rows.
+int compute_gradient_product(const lstm_call& call, const float* deltas, const input_rows& inputs, range rows,
                              const view& gradient) {
   const size_t row_count = rows.end - rows.begin;
-  const view source_columns =
-                 fp32_columns(sources.data + rows.begin * sources.stride, gradient.size[0], row_count, sources.stride),
+  const view input_columns =
+                 fp32_columns(inputs.data + rows.begin * inputs.stride, gradient.size[0], row_count, inputs.stride),
              delta =
                  fp32_columns(deltas + rows.begin * call.gates_stride(), call.units, row_count, call.gates_stride());
-  return gemm_batch(source_columns, transposed(delta), gradient, {}, 1, 0, {}, call.threads);
+  return gemm_batch(input_columns, transposed(delta), gradient, {}, 1, 0, {}, call.threads);
 }
 
 // Computes a weight gradient of an integer type. It is accumulated and rounded step by step.
 int accumulate_integer_gradient(const lstm_call& call, const lstm_matrix& weight_gradient, const float* deltas,
-                                const source_rows& sources, float* buffer) {
-  const view product = fp32_columns(buffer, weight_gradient.sources, weight_gradient.units, weight_gradient.sources);
+                                const input_rows& inputs, float* buffer) {
+  const view product =
+      fp32_columns(buffer, weight_gradient.input_count, weight_gradient.units, weight_gradient.input_count);
   const size_t element_size = element_bytes(weight_gradient.tensor.data_type);
   const auto for_each_element = [&](const auto& process_element) {
     for (size_t j = 0; j < weight_gradient.units; ++j)
-      for (size_t k = 0; k < weight_gradient.sources; ++k)
+      for (size_t k = 0; k < weight_gradient.input_count; ++k)
         process_element(weight_gradient.offset + j * weight_gradient.tensor.stride[1] + k,
-                        buffer[j * weight_gradient.sources + k]);
+                        buffer[j * weight_gradient.input_count + k]);
   };
   for_each_element([&](size_t offset, float) {
     std::fill_n(static_cast<char*>(weight_gradient.tensor.data) + offset * element_size, element_size, 0);
   });
   for (size_t step = 0; step < call.steps; ++step) {
-    if (compute_gradient_product(call, deltas, sources, {call.first_row(step), call.first_row(step + 1)}, product))
+    if (compute_gradient_product(call, deltas, inputs, {call.first_row(step), call.first_row(step + 1)}, product))
       return -1;
     for_each_element([&](size_t offset, float x) {
       ndarray_set_float(weight_gradient.tensor, offset, ndarray_get_float(weight_gradient.tensor, offset) + x);
@@ -63,11 +64,11 @@ int accumulate_integer_gradient(const lstm_call& call, const lstm_matrix& weight
 }  // namespace
 
 int store_weight_gradient(const lstm_call& call, const lstm_matrix& weight_gradient, const float* deltas,
-                          const source_rows& sources, float* buffer) {
-  if (weight_gradient.sources == 0) return 0;
+                          const input_rows& inputs, float* buffer) {
+  if (weight_gradient.input_count == 0) return 0;
   if (!is_gemm_float(gemm_type_index(weight_gradient.tensor.data_type)))
-    return accumulate_integer_gradient(call, weight_gradient, deltas, sources, buffer);
-  return compute_gradient_product(call, deltas, sources, {0, call.total_row_count()},
+    return accumulate_integer_gradient(call, weight_gradient, deltas, inputs, buffer);
+  return compute_gradient_product(call, deltas, inputs, {0, call.total_row_count()},
                                   transposed(view_for_gemm(weight_gradient, nullptr)));
 }
 

@@ -11,15 +11,15 @@ void store_gradient(const VELTNDArrayDescriptor& gradient, size_t offset, const 
                     bool accumulate);
 
 // The values that weights were multiplied by, with a row for each sequence of each step. The stride is in floats.
-struct source_rows {
+struct input_rows {
   const float* data;
   size_t stride;
 };
 
-// Stores the gradient of a gate's weights: the sum of delta * source over all rows. `deltas` has a row of units for
-// each sequence of each step. The rows are `gates_stride` floats apart. `buffer` must have the size of a weight matrix.
+// Stores the gradient of a gate's weights: the sum of delta * input over all rows. `deltas` has a row of units for each
+// sequence of each step. The rows are `gates_stride` floats apart. `buffer` must have the size of a weight matrix.
 int store_weight_gradient(const lstm_call& call, const lstm_matrix& weight_gradient, const float* deltas,
-                          const source_rows& sources, float* buffer);
+                          const input_rows& inputs, float* buffer);
 void store_bias_gradient(const lstm_call& call, const VELTNDArrayDescriptor& bias, lstm_sublayer sublayer,
                          const float* deltas, float* buffer);
 

@@ -18,7 +18,7 @@ namespace {
 
 // Sets all sizes that are 0 to the expected ones. Returns false if another size differs, or if the elements can't be
 // read.
-bool complete_and_check_sizes(VELTNDArrayDescriptor& tensor, std::initializer_list<size_t> expected) {
+bool fill_and_check_sizes(VELTNDArrayDescriptor& tensor, std::initializer_list<size_t> expected) {
   if (tensor.data && !can_read_elements(tensor))
     return report_failure<false>("VELT LSTM init: the data type of a tensor isn't supported");
   // Treat FirstMajor layouts as LastMajor ones: size[0] is always that of the contiguous dimension.
@@ -43,10 +43,10 @@ int reject_sizes(const char* name, const char* sizes) {
 
 struct expected_sizes { size_t inputs, units, batch, steps, directions, layers; };
 
-int complete_input(VELTNDArrayDescriptor& data, const expected_sizes& expected) {
+int complete_input_descriptor(VELTNDArrayDescriptor& data, const expected_sizes& expected) {
   const bool is_batch_major = data.layout == VELTDataLayoutBatchMajor;
-  if (!complete_and_check_sizes(data, {expected.inputs, is_batch_major ? expected.steps : expected.batch,
-                                       is_batch_major ? expected.batch : expected.steps}))
+  if (!fill_and_check_sizes(data, {expected.inputs, is_batch_major ? expected.steps : expected.batch,
+                                   is_batch_major ? expected.batch : expected.steps}))
     return reject_sizes("input descriptor.data", describe_sizes(data, "seq_len/batch_size/input_size",
                                                                 "batch_size/seq_len/input_size",
                                                                 "input_size/batch_size/seq_len"));
@@ -55,14 +55,14 @@ int complete_input(VELTNDArrayDescriptor& data, const expected_sizes& expected) 
   return 0;
 }
 
-int complete_output(VELTNDArrayDescriptor& data, const expected_sizes& expected) {
+int complete_output_descriptor(VELTNDArrayDescriptor& data, const expected_sizes& expected) {
   const bool is_batch_major = data.layout == VELTDataLayoutBatchMajor,
              merges_directions = is_batch_major || data.layout == VELTDataLayoutSequenceMajor;
   const size_t width = expected.units * expected.directions;
-  if (!(is_batch_major ? complete_and_check_sizes(data, {width, expected.steps, expected.batch})
+  if (!(is_batch_major ? fill_and_check_sizes(data, {width, expected.steps, expected.batch})
         : merges_directions
-            ? complete_and_check_sizes(data, {width, expected.batch, expected.steps})
-            : complete_and_check_sizes(data, {expected.units, expected.directions, expected.batch, expected.steps})))
+            ? fill_and_check_sizes(data, {width, expected.batch, expected.steps})
+            : fill_and_check_sizes(data, {expected.units, expected.directions, expected.batch, expected.steps})))
     return reject_sizes("output descriptor.data", describe_sizes(data, "seq_len/batch_size/hidden_size*num_directions",
                                                                  "batch_size/seq_len/hidden_size*num_directions",
                                                                  "hidden_size/num_directions/batch_size/seq_len"));
@@ -76,8 +76,8 @@ int complete_output(VELTNDArrayDescriptor& data, const expected_sizes& expected)
   return 0;
 }
 
-int complete_state(VELTNDArrayDescriptor& state, const char* name, const expected_sizes& expected) {
-  if (!complete_and_check_sizes(state, {expected.units, expected.batch, expected.directions, expected.layers}))
+int complete_state_descriptor(VELTNDArrayDescriptor& state, const char* name, const expected_sizes& expected) {
+  if (!fill_and_check_sizes(state, {expected.units, expected.batch, expected.directions, expected.layers}))
     return reject_sizes(name, "hidden_size/batch_size/num_directions/num_layers");
   ndarray_fill_default_strides(state);
   return 0;
@@ -90,7 +90,7 @@ bool is_pointer_array(const VELTNDArrayDescriptor& weights) {
 }
 
 // Sets missing strides. For arrays of pointers, the strides from [2] on count pointers.
-void complete_weight_strides(VELTNDArrayDescriptor& weights, const expected_sizes& expected) {
+void fill_weight_strides(VELTNDArrayDescriptor& weights, const expected_sizes& expected) {
   if (!is_pointer_array(weights)) return ndarray_fill_default_strides(weights);
   if (weights.data_scale == 0) weights.data_scale = 1;
   if (weights.stride[1] == 0) weights.stride[1] = weights.size[0];
@@ -98,23 +98,23 @@ void complete_weight_strides(VELTNDArrayDescriptor& weights, const expected_size
   if (weights.stride[3] == 0) weights.stride[3] = weights.stride[2] * expected.directions;
 }
 
-bool complete_gate(lstm_gate_parameters& gate, const expected_sizes& expected) {
+bool complete_gate_descriptors(lstm_gate_parameters& gate, const expected_sizes& expected) {
   auto& [first_layer_weights, upper_layer_weights] = gate.input_weights;
-  if (!complete_and_check_sizes(first_layer_weights, {expected.inputs, expected.units, expected.directions, 1}) ||
-      !complete_and_check_sizes(upper_layer_weights,
-                                {expected.units, expected.units, expected.directions, expected.layers - 1}) ||
-      !complete_and_check_sizes(gate.recurrent_weights,
-                                {expected.units, expected.units, expected.directions, expected.layers}) ||
-      !complete_and_check_sizes(gate.peephole_weights,
-                                {expected.units, expected.units, expected.directions, expected.layers}) ||
-      !complete_and_check_sizes(gate.bias, {expected.units, expected.directions, expected.layers}))
+  if (!fill_and_check_sizes(first_layer_weights, {expected.inputs, expected.units, expected.directions, 1}) ||
+      !fill_and_check_sizes(upper_layer_weights,
+                            {expected.units, expected.units, expected.directions, expected.layers - 1}) ||
+      !fill_and_check_sizes(gate.recurrent_weights,
+                            {expected.units, expected.units, expected.directions, expected.layers}) ||
+      !fill_and_check_sizes(gate.peephole_weights,
+                            {expected.units, expected.units, expected.directions, expected.layers}) ||
+      !fill_and_check_sizes(gate.bias, {expected.units, expected.directions, expected.layers}))
     return false;
-  complete_weight_strides(first_layer_weights, expected);
+  fill_weight_strides(first_layer_weights, expected);
   if (!upper_layer_weights.data) upper_layer_weights.layout = first_layer_weights.layout;
-  complete_weight_strides(upper_layer_weights, expected);
-  complete_weight_strides(gate.recurrent_weights, expected);
-  complete_weight_strides(gate.peephole_weights, expected);
-  complete_weight_strides(gate.bias, expected);
+  fill_weight_strides(upper_layer_weights, expected);
+  fill_weight_strides(gate.recurrent_weights, expected);
+  fill_weight_strides(gate.peephole_weights, expected);
+  fill_weight_strides(gate.bias, expected);
   return true;
 }
 
@@ -164,15 +164,17 @@ int lstm_init(lstm_layer_parameters& layer) {
   const expected_sizes sizes = {layer.input_size, layer.hidden_size, layer.batch_size,
                                 layer.seq_len,    directions,        layer.num_layers};
   auto &in = layer.input_descriptor, &out = layer.output_descriptor;
-  if (complete_input(in.data_desc, sizes) || complete_state(in.hidden_desc, "input descriptor.hidden", sizes) ||
-      complete_state(in.cell_state_desc, "input descriptor.cell_state", sizes) ||
-      complete_output(out.data_desc, sizes) || complete_state(out.hidden_desc, "output descriptor.hidden", sizes) ||
-      complete_state(out.cell_state_desc, "output descriptor.cell_state", sizes))
+  if (complete_input_descriptor(in.data_desc, sizes) ||
+      complete_state_descriptor(in.hidden_desc, "input descriptor.hidden", sizes) ||
+      complete_state_descriptor(in.cell_state_desc, "input descriptor.cell_state", sizes) ||
+      complete_output_descriptor(out.data_desc, sizes) ||
+      complete_state_descriptor(out.hidden_desc, "output descriptor.hidden", sizes) ||
+      complete_state_descriptor(out.cell_state_desc, "output descriptor.cell_state", sizes))
     return -1;
   constexpr const char* names[] = {"forget_gate", "input_gate", "candidate_gate", "output_gate"};
   for (size_t g = 0; g < lstm_gate_count; ++g) {
     lstm_gate_parameters& gate = layer.*lstm_gates[g];
-    if (!complete_gate(gate, sizes))
+    if (!complete_gate_descriptors(gate, sizes))
       return reject_sizes(names[g], "hidden_size/batch_size/num_directions/num_layers");
     if (!is_layer_activation(gate.activation.function))
       return report_failure("VELT LSTM init: %s has no activation", names[g]);
@@ -222,23 +224,25 @@ lstm_bias find_bias(const VELTNDArrayDescriptor& bias, lstm_sublayer sublayer) {
 
 // Returns the descriptors of a gate's weights. Input weights have two descriptors: one for the first layer, and one for
 // all layers above it.
-static std::span<const VELTNDArrayDescriptor> weight_descriptors(const lstm_gate_parameters& gate, lstm_source source) {
-  if (source == lstm_source::input) return gate.input_weights;
-  return {source == lstm_source::hidden ? &gate.recurrent_weights : &gate.peephole_weights, 1};
+static std::span<const VELTNDArrayDescriptor> weight_descriptors(const lstm_gate_parameters& gate,
+                                                                 lstm_weight_kind kind) {
+  if (kind == lstm_weight_kind::input) return gate.input_weights;
+  return {kind == lstm_weight_kind::recurrent ? &gate.recurrent_weights : &gate.peephole_weights, 1};
 }
 
-lstm_matrix find_weight_matrix(const lstm_gate_parameters& gate, lstm_source source, lstm_sublayer sublayer) {
-  const bool is_upper = source == lstm_source::input && sublayer.layer > 0;
-  const std::span<const VELTNDArrayDescriptor> weights = weight_descriptors(gate, source);
+lstm_matrix find_weight_matrix(const lstm_gate_parameters& gate, lstm_weight_kind kind, lstm_sublayer sublayer) {
+  const bool uses_upper_weights = kind == lstm_weight_kind::input && sublayer.layer > 0;
+  const std::span<const VELTNDArrayDescriptor> weights = weight_descriptors(gate, kind);
   // If the upper layers have no descriptor with data, their weights are stored after those of the first layer, with the
   // same type and scale.
-  const VELTNDArrayDescriptor &first_weights = weights[0], &upper_weights = weights[is_upper];
+  const VELTNDArrayDescriptor &first_weights = weights[0], &upper_weights = weights[uses_upper_weights];
   lstm_matrix result{upper_weights.data ? upper_weights : first_weights};
   if (!result) return result;
   result.tensor.stride[1] = upper_weights.stride[1];
-  result.offset = sublayer.direction * upper_weights.stride[2] + (sublayer.layer - is_upper) * upper_weights.stride[3];
+  result.offset =
+      sublayer.direction * upper_weights.stride[2] + (sublayer.layer - uses_upper_weights) * upper_weights.stride[3];
   if (!upper_weights.data) result.offset += first_weights.stride[3];
-  result.sources = upper_weights.size[0], result.units = upper_weights.size[1];
+  result.input_count = upper_weights.size[0], result.units = upper_weights.size[1];
   select_pointer_array_entry(result.tensor, result.offset);
   return result;
 }
@@ -246,11 +250,11 @@ lstm_matrix find_weight_matrix(const lstm_gate_parameters& gate, lstm_source sou
 view view_for_gemm(const lstm_matrix& weights, float* buffer) {
   const VELTNDArrayDescriptor& tensor = weights.tensor;
   if (is_gemm_float(gemm_type_index(tensor.data_type)))
-    return matrix_view(element_ptr(tensor, weights.offset), tensor.data_type, weights.units, weights.sources,
+    return matrix_view(element_ptr(tensor, weights.offset), tensor.data_type, weights.units, weights.input_count,
                      static_cast<ptrdiff_t>(tensor.stride[1]), 1);
   for (size_t j = 0; j < weights.units; ++j)
-    read_row(tensor, weights.offset + j * tensor.stride[1], weights.sources, buffer + j * weights.sources);
-  return transposed(fp32_columns(buffer, weights.sources, weights.units, weights.sources));
+    read_row(tensor, weights.offset + j * tensor.stride[1], weights.input_count, buffer + j * weights.input_count);
+  return transposed(fp32_columns(buffer, weights.input_count, weights.units, weights.input_count));
 }
 
 void read_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t count, float* values) {
@@ -273,7 +277,7 @@ lstm_call::lstm_call(const lstm_layer_parameters& completed_layer, const filter_
       layer(completed_layer), call_parameters(parameters ? *parameters : filter_parameters{}),
       layers(completed_layer.num_layers) {}
 
-bool lstm_call::count_rows_by_step() {
+bool lstm_call::compute_first_rows() {
   const auto bytes = checked_mul(steps + 1, sizeof(size_t));
   first_rows_ = static_cast<size_t*>(filter_alloc(&call_parameters, bytes.value_or(0)));
   if (!first_rows_) return false;
@@ -284,21 +288,22 @@ bool lstm_call::count_rows_by_step() {
   return true;
 }
 
-bool lstm_call::has_weights(lstm_source source, size_t g) const {
-  return std::ranges::any_of(weight_descriptors(gate(g), source),
+bool lstm_call::has_weights(lstm_weight_kind kind, size_t g) const {
+  return std::ranges::any_of(weight_descriptors(gate(g), kind),
                              [](const auto& weights) { return weights.data != nullptr; });
 }
 
-bool lstm_call::has_any_weights(lstm_source source) const {
+bool lstm_call::has_any_weights(lstm_weight_kind kind) const {
   for (size_t g = 0; g < lstm_gate_count; ++g)
-    if (has_weights(source, g)) return true;
+    if (has_weights(kind, g)) return true;
   return false;
 }
 
 std::optional<size_t> lstm_call::converted_weight_floats() const {
   for (size_t g = 0; g < lstm_gate_count; ++g)
-    for (const lstm_source source : {lstm_source::input, lstm_source::hidden, lstm_source::cell})
-      for (const VELTNDArrayDescriptor& weights : weight_descriptors(gate(g), source))
+    for (const lstm_weight_kind kind :
+         {lstm_weight_kind::input, lstm_weight_kind::recurrent, lstm_weight_kind::peephole})
+      for (const VELTNDArrayDescriptor& weights : weight_descriptors(gate(g), kind))
         if (weights.data && !is_gemm_float(gemm_type_index(weights.data_type)))
           return checked_mul(units, std::max<size_t>(layer.input_size, units));
   return 0;
@@ -310,7 +315,7 @@ uint64_t lstm_call::dropout_offset(lstm_sublayer sublayer, size_t step) const {
   const size_t position = sublayer.direction == 0 ? step : steps - 1 - step;
   size_t previous_rows = sublayer.layer * directions * total_row_count() + first_row(position);
   if (directions == 2) previous_rows += total_row_count() - first_row(steps - position);
-  if (sublayer.direction == 1) previous_rows += rows(position);
+  if (sublayer.direction == 1) previous_rows += row_count(position);
   return previous_rows * units;
 }
 

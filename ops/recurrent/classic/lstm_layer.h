@@ -33,15 +33,15 @@ uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer);
 // One direction of one layer.
 struct lstm_sublayer { size_t layer, direction; };
 
-// The weights of a sublayer. The weight of (source, unit) is element offset + unit * stride[1] + source of the tensor.
+// The weights of a sublayer. The weight of input i for unit u is element offset + u * stride[1] + i of the tensor.
 struct lstm_matrix {
   VELTNDArrayDescriptor tensor;
   size_t offset = 0;
-  size_t sources = 0, units = 0;
+  size_t input_count = 0, units = 0;
   explicit operator bool() const { return tensor.data; }
 };
-enum class lstm_source { input, hidden, cell };
-lstm_matrix find_weight_matrix(const lstm_gate_parameters& gate, lstm_source source, lstm_sublayer sublayer);
+enum class lstm_weight_kind { input, recurrent, peephole };
+lstm_matrix find_weight_matrix(const lstm_gate_parameters& gate, lstm_weight_kind kind, lstm_sublayer sublayer);
 // The biases of a sublayer. They are contiguous from `offset` on.
 struct lstm_bias {
   VELTNDArrayDescriptor tensor;
@@ -49,7 +49,7 @@ struct lstm_bias {
 };
 lstm_bias find_bias(const VELTNDArrayDescriptor& bias, lstm_sublayer sublayer);
 
-// Returns the weights as a matrix [units, sources] that matrix kernels can read. If the kernels don't support the type
+// Returns the weights as a matrix [units, inputs] that matrix kernels can read. If the kernels don't support the type
 // of the weights, converts them to fp32 in `buffer`.
 view view_for_gemm(const lstm_matrix& weights, float* buffer);
 
@@ -78,17 +78,18 @@ struct lstm_call : layer_sizes {
   ~lstm_call() { filter_free(&call_parameters, first_rows_); }
   lstm_call(const lstm_call&) = delete;
 
-  // Counts the sequences of each step. Returns false if memory is exhausted.
-  bool count_rows_by_step();
-  size_t rows(size_t step) const { return first_rows_[step + 1] - first_rows_[step]; }
+  // Computes the index of each step's first row from the number of sequences in the steps. Returns false if memory is
+  // exhausted.
+  bool compute_first_rows();
+  size_t row_count(size_t step) const { return first_rows_[step + 1] - first_rows_[step]; }
   size_t first_row(size_t step) const { return first_rows_[step]; }
   size_t total_row_count() const { return first_rows_[steps]; }
   // floats in a row that has the units of all gates
   size_t gates_stride() const { return lstm_gate_count * row_stride; }
 
   const lstm_gate_parameters& gate(size_t g) const { return layer.*lstm_gates[g]; }
-  bool has_weights(lstm_source source, size_t g) const;
-  bool has_any_weights(lstm_source source) const;
+  bool has_weights(lstm_weight_kind kind, size_t g) const;
+  bool has_any_weights(lstm_weight_kind kind) const;
   // Returns the required size of the buffer for `view_for_gemm` in floats. It is 0 if no weights have to be converted.
   std::optional<size_t> converted_weight_floats() const;
 
@@ -99,14 +100,15 @@ struct lstm_call : layer_sizes {
   size_t* first_rows_ = nullptr;
 };
 
-// The values in a training cache. Each gate has two slots before these, for its values before and after the activation.
+// The values in a training cache other than those of the gates. Slots 2 * g and 2 * g + 1 hold the values of gate g
+// before and after its activation.
 enum lstm_slot : size_t {
   lstm_activated_cell = 2 * lstm_gate_count,
   lstm_hidden,
   lstm_cell_state,
   lstm_dropped_hidden
 };
-constexpr size_t gate_value_slot(size_t gate) { return 2 * gate + 1; }
+constexpr size_t activated_gate_slot(size_t gate) { return 2 * gate + 1; }
 
 // The training cache of the caller. It has all intermediate values, and the initial random state of dropout. If the
 // caller has no cache, `hidden_only` is set: the object then only holds the hidden states that a layer passes to the

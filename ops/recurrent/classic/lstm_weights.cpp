@@ -4,20 +4,21 @@
 
 namespace velt {
 
-void allocate_packed_weights(const lstm_call& call, lstm_source source, gate_matrices& matrices,
+void allocate_packed_weights(const lstm_call& call, lstm_weight_kind kind, gate_matrices& matrices,
                              float_allocator& allocator, bool are_transposed) {
-  const size_t sources = source == lstm_source::input ? call.inputs : call.units;
+  const size_t input_count = kind == lstm_weight_kind::input ? call.inputs : call.units;
   for (size_t g = 0; g < lstm_gate_count; ++g)
-    if (call.has_weights(source, g))
-      matrices.allocate(g, are_transposed ? sources : call.units, are_transposed ? call.units : sources, allocator);
+    if (call.has_weights(kind, g))
+      matrices.allocate(g, are_transposed ? input_count : call.units, are_transposed ? call.units : input_count,
+                        allocator);
 }
 
-void pack_gate_weights(const lstm_call& call, lstm_source source, lstm_sublayer sublayer, float* buffer,
+void pack_gate_weights(const lstm_call& call, lstm_weight_kind kind, lstm_sublayer sublayer, float* buffer,
                        gate_matrices& matrices, bool are_transposed) {
   for (size_t g = 0; g < lstm_gate_count; ++g) {
-    const lstm_matrix weights = find_weight_matrix(call.gate(g), source, sublayer);
-    const view rows = weights ? view_for_gemm(weights, buffer) : view{};
-    matrices.pack(g, are_transposed ? transposed(rows) : rows, call.threads);
+    const lstm_matrix weights = find_weight_matrix(call.gate(g), kind, sublayer);
+    const view matrix = weights ? view_for_gemm(weights, buffer) : view{};
+    matrices.pack(g, are_transposed ? transposed(matrix) : matrix, call.threads);
   }
 }
 

@@ -7,11 +7,11 @@
 namespace velt {
 
 // Allocates buffers for one kind of weights. They are large enough for every layer. Transposed weights have a row for
-// each source instead of each unit.
-void allocate_packed_weights(const lstm_call& call, lstm_source source, gate_matrices& matrices,
+// each input instead of each unit.
+void allocate_packed_weights(const lstm_call& call, lstm_weight_kind kind, gate_matrices& matrices,
                              float_allocator& allocator, bool are_transposed = false);
 // Packs one kind of weights of a sublayer. `buffer` is passed to `view_for_gemm`.
-void pack_gate_weights(const lstm_call& call, lstm_source source, lstm_sublayer sublayer, float* buffer,
+void pack_gate_weights(const lstm_call& call, lstm_weight_kind kind, lstm_sublayer sublayer, float* buffer,
                        gate_matrices& matrices, bool are_transposed = false);
 
 time_loop_partition partition_time_loops(const lstm_call& call);

@@ -112,7 +112,7 @@ struct Block {
         sin[offset] = to_half(static_cast<float>(std::sin(angle(row, c))));
       }
     const attention_params params{flags, heads, head_dim, 1, 0.5f};
-    const auto slot = static_cast<int64_t>(*attention_slot_size(rows, inner, heads)) - missing_elements;
+    const auto slot = static_cast<int64_t>(*attention_scratch_size(rows, inner, heads)) - missing_elements;
     const std::vector<int64_t> shape = {batch, rows, features};
     auto *out = graph.output("z", out_type, shape), *in = graph.input("x", fp16, shape);
     const auto constant = [&](const std::vector<half>& values) {
