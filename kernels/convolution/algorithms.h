@@ -16,20 +16,20 @@ namespace velt {
 // The sizes of a convolution layer. They are floats, since time estimates multiply them, and products of integers could
 // overflow.
 struct layer_size {
-  float image_groups, groups, input_channels, output_channels;  // image_groups: images * groups
-  float panels, output_rows, positions;                  // panels: weight panels of a group; positions: output rows *
-                                                         // output columns
+  float images_times_groups, groups, input_channels, output_channels;
+  float panels, output_rows, output_positions;           // panels: weight panels of a group; output_positions: output
+                                                         // rows * output columns
   // Weights of an output channel. This is also the number of multiply-accumulates (MACs) per result.
   float weights_per_output;
   float floats_to_pack;                                  // floats of all panels to pack; 0 if they are packed already
 
   explicit layer_size(const convolution& conv)
-      : image_groups(static_cast<float>(conv.images * conv.groups)), groups(static_cast<float>(conv.groups)),
+      : images_times_groups(static_cast<float>(conv.images * conv.groups)), groups(static_cast<float>(conv.groups)),
         input_channels(static_cast<float>(conv.input_channels)),
         output_channels(static_cast<float>(conv.output_channels)),
         panels(static_cast<float>((conv.output_channels + panel_width - 1) / panel_width)),
-        output_rows(static_cast<float>(conv.rows.out_size)),
-        positions(output_rows * static_cast<float>(conv.columns.out_size)),
+        output_rows(static_cast<float>(conv.y_axis.out_size)),
+        output_positions(output_rows * static_cast<float>(conv.x_axis.out_size)),
         weights_per_output(static_cast<float>(conv.weights_per_output())),
         floats_to_pack(conv.has_weight_panels ? 0 : groups * panels * panel_width * weights_per_output) {}
 };
@@ -40,17 +40,17 @@ struct layer_size {
 // - Other fp32 elements are copied one by one.
 // - Elements of other types are converted first.
 inline float estimate_copy_time(const convolution& conv, float call_count, float row_count, float element_count) {
-  const int64_t column_step = conv.columns.step;
+  const int64_t column_step = conv.x_axis.step;
   const bool needs_conversion = conv.input.type != VELTDataTypeFloat32,
              is_vectorized =
-                 column_step <= 2 || (column_step == 4 && conv.columns.out_size >= int64_t{positions_per_block});
+                 column_step <= 2 || (column_step == 4 && conv.x_axis.out_size >= int64_t{positions_per_block});
   return 41 * call_count + (needs_conversion && column_step > 1 ? 10 * row_count : 0) +
          (needs_conversion || is_vectorized ? 0.04f : 0.46f) * element_count;
 }
 
 constexpr bool is_3d(const convolution& conv) {
-  return conv.slices.in_size != 1 || conv.slices.out_size != 1 || conv.slices.window_size != 1 ||
-         conv.slices.padding_before != 0;
+  return conv.z_axis.in_size != 1 || conv.z_axis.out_size != 1 || conv.z_axis.window_size != 1 ||
+         conv.z_axis.padding_before != 0;
 }
 
 // The special cases that an algorithm supports. `convolve` only calls an algorithm that supports all special cases of a
@@ -104,11 +104,11 @@ extern const convolution_algorithm separate_phases, phases_as_channels;
 
 // Whether the window has at least 16 times as many taps as the input plane has elements.
 inline bool is_mostly_padding(const convolution& conv) {
-  return conv.rows.window_size * conv.columns.window_size >= 16 * conv.rows.in_size * conv.columns.in_size;
+  return conv.y_axis.window_size * conv.x_axis.window_size >= 16 * conv.y_axis.in_size * conv.x_axis.in_size;
 }
 // Returns the fraction of a window's taps that read the input instead of the padding, as an average over all windows.
 // Returns 1 if the window isn't longer than the input.
-inline float fraction_of_taps_inside(const window_axis& axis) {
+inline float non_padding_tap_fraction(const window_axis& axis) {
   if (axis.window_size <= axis.in_size) return 1;
   return static_cast<float>(axis.in_size) /
          static_cast<float>(std::max(axis.window_size * axis.dilation, axis.out_size));
@@ -137,7 +137,7 @@ constexpr bool is_pointwise(const convolution& conv) {
   const auto has_single_tap = [](const window_axis& axis) {
     return axis.window_size == 1 && axis.padding_before == 0 && padding_after(axis) == 0;
   };
-  return has_single_tap(conv.slices) && has_single_tap(conv.rows) && has_single_tap(conv.columns);
+  return has_single_tap(conv.z_axis) && has_single_tap(conv.y_axis) && has_single_tap(conv.x_axis);
 }
 
 // How a kernel applies an activation to sums in registers. is_supported: the kernel can apply it. is_clamped: the
@@ -190,17 +190,17 @@ void convolve_dilation_phases(const convolution& conv, void (*convolve_phase)(co
 inline const void* input_ptr(const convolution& conv, size_t image_and_slice, size_t channel_and_slice, size_t y,
                              size_t x) {
   if (!is_3d(conv)) return conv.input.element_ptr(image_and_slice, channel_and_slice, y, x);
-  const auto output_slices = static_cast<size_t>(conv.slices.out_size),
-             window_slices = static_cast<size_t>(conv.slices.window_size);
-  const int64_t input_slice = static_cast<int64_t>(image_and_slice % output_slices) * conv.slices.step -
-                              conv.slices.padding_before +
-                              static_cast<int64_t>(channel_and_slice % window_slices) * conv.slices.dilation;
-  if (input_slice < 0 || input_slice >= conv.slices.in_size) return nullptr;
+  const auto output_slices = static_cast<size_t>(conv.z_axis.out_size),
+             window_slices = static_cast<size_t>(conv.z_axis.window_size);
+  const int64_t input_slice = static_cast<int64_t>(image_and_slice % output_slices) * conv.z_axis.step -
+                              conv.z_axis.padding_before +
+                              static_cast<int64_t>(channel_and_slice % window_slices) * conv.z_axis.dilation;
+  if (input_slice < 0 || input_slice >= conv.z_axis.in_size) return nullptr;
   return conv.input.element_ptr(image_and_slice / output_slices, channel_and_slice / window_slices, y, x,
                                 static_cast<size_t>(input_slice));
 }
 inline void* output_ptr(const convolution& conv, size_t image_and_slice, size_t channel, size_t y, size_t x) {
-  const auto output_slices = static_cast<size_t>(conv.slices.out_size);
+  const auto output_slices = static_cast<size_t>(conv.z_axis.out_size);
   return output_slices == 1
              ? conv.output.element_ptr(image_and_slice, channel, y, x)
              : conv.output.element_ptr(image_and_slice / output_slices, channel, y, x, image_and_slice % output_slices);
@@ -209,7 +209,8 @@ inline void* output_ptr(const convolution& conv, size_t image_and_slice, size_t 
 // Calls visit_weight(input channel, kernel row, kernel column) for each weight of an output channel, in the order in
 // which its products are added.
 template <class F> void for_each_weight(const convolution& conv, accumulation_order order, F&& visit_weight) {
-  const auto height = static_cast<size_t>(conv.rows.window_size), width = static_cast<size_t>(conv.columns.window_size);
+  const auto height = static_cast<size_t>(conv.y_axis.window_size),
+             width = static_cast<size_t>(conv.x_axis.window_size);
   const auto for_each_index_triple = [](size_t a, size_t b, size_t c, auto&& visit_indices) {
     for (size_t i = 0; i < a; ++i)
       for (size_t j = 0; j < b; ++j)

@@ -18,10 +18,10 @@ constexpr size_t staged_channels = 64;
 void tiled_convolution::parallel_tiles(size_t macs_per_output,
                                        const std::function<void(const output_tile&)>& compute_tile) const {
   const size_t image_tiles = ceil_div(conv_.images, tiling_.tile_images), channel_splits = tiling_.channel_splits;
-  const auto height = static_cast<size_t>(conv_.rows.out_size), width = static_cast<size_t>(conv_.columns.out_size);
+  const auto height = static_cast<size_t>(conv_.y_axis.out_size), width = static_cast<size_t>(conv_.x_axis.out_size);
   const size_t row_tiles = ceil_div(height, tiling_.tile_rows), column_tiles = ceil_div(width, tiling_.tile_columns);
   const size_t tile_count = image_tiles * row_tiles * column_tiles * conv_.groups,
-               tile_macs = tiling_.positions() * macs_per_output * conv_.output_channels,
+               tile_macs = tiling_.position_count() * macs_per_output * conv_.output_channels,
                threads = tile_count * tile_macs < 2 * min_task_macs
                              ? 1
                              : available_threads(resolve_thread_count(conv_.threads));
@@ -50,9 +50,9 @@ void tiled_convolution::parallel_tiles(size_t macs_per_output,
 void tiled_convolution::stage_input(const output_tile& tile, size_t image, size_t staged_rows, size_t staged_columns,
                                     float* staged) const {
   const auto [first_input_row, non_padding_rows] =
-      input_range(staged_axis(conv_.rows, tile.rows.begin), tile.rows.begin, staged_rows, conv_.input_row_dilation);
+      input_range(staged_axis(conv_.y_axis, tile.rows.begin), tile.rows.begin, staged_rows, conv_.input_row_dilation);
   const auto [first_input_column, non_padding_columns] = input_range(
-      staged_axis(conv_.columns, tile.columns.begin), tile.columns.begin, staged_columns, conv_.input_column_dilation);
+      staged_axis(conv_.x_axis, tile.columns.begin), tile.columns.begin, staged_columns, conv_.input_column_dilation);
   const size_t row_floats = staged_columns * tiling_.position_stride;
   for (size_t staged_row = 0; staged_row < staged_rows; ++staged_row, staged += row_floats) {
     if (staged_row < non_padding_rows.begin || staged_row >= non_padding_rows.end ||
@@ -72,7 +72,7 @@ void tiled_convolution::stage_input(const output_tile& tile, size_t image, size_
 // first slice under the window come first, then those of the next slice.
 void tiled_convolution::stage_row(size_t image, size_t channel, size_t row, size_t first_column, size_t column_count,
                                   float* out) const {
-  const auto window_slices = static_cast<size_t>(conv_.slices.window_size),
+  const auto window_slices = static_cast<size_t>(conv_.z_axis.window_size),
              channels_per_slice = conv_.input_channels / window_slices;
   for (size_t slice = 0; slice < window_slices; ++slice, out += channels_per_slice) {
     const auto input_element_ptr = [&](size_t c, size_t i) {
@@ -97,9 +97,9 @@ void tiled_convolution::write_position_major_sums(const output_tile& tile, size_
                                                   float* transposed_sums) const {
   if (conv_.output.column_stride == 1 && conv_.output.channel_stride >= 0) return store_transposed(tile, panel, sums);
   const size_t channels = std::min(panel_width, conv_.output_channels - panel * panel_width),
-               positions = tile.positions();
-  transpose_2d(sizeof(float), channels, positions, sums, panel_width, transposed_sums, positions);
-  write_channel_major_sums(tile, panel, transposed_sums, positions);
+               position_count = tile.position_count();
+  transpose_2d(sizeof(float), channels, position_count, sums, panel_width, transposed_sums, position_count);
+  write_channel_major_sums(tile, panel, transposed_sums, position_count);
 }
 
 // Returns the number of tile rows that can be stored as one row, because they are contiguous in the output: all rows or
@@ -123,9 +123,9 @@ void tiled_convolution::store_transposed(const output_tile& tile, size_t panel, 
     if (!activation.is_clamped && bias[c] == 0) bias[c] = -0.0f;
   }
   constexpr size_t positions_at_once = 128;              // positions whose sums stay in L1
-  for (size_t i = 0; i < tile.positions(); i += positions_at_once) {
+  for (size_t i = 0; i < tile.position_count(); i += positions_at_once) {
     float* const chunk_sums = sums + i * panel_width;
-    const size_t n = std::min(positions_at_once, tile.positions() - i);
+    const size_t n = std::min(positions_at_once, tile.position_count() - i);
     select_kernels_for_cpu(convolution_table)
         .apply_epilogue({chunk_sums, n, bias, activation.is_clamped, activation.max_value});
     if (!activation.is_supported)
@@ -133,7 +133,7 @@ void tiled_convolution::store_transposed(const output_tile& tile, size_t panel, 
   }
   const size_t element_size = from_fp32_.destination_size();
   if (!from_fp32_.is_plain_copy())
-    convert_elements(tile.positions() * panel_width, VELTDataTypeFloat32, sums, conv_.output.type, sums);
+    convert_elements(tile.position_count() * panel_width, VELTDataTypeFloat32, sums, conv_.output.type, sums);
   const auto* in = reinterpret_cast<const std::byte*>(sums);
   for (size_t i = tile.images.begin; i < tile.images.end; ++i)
     for (size_t y = tile.rows.begin; y < tile.rows.end;
@@ -162,8 +162,8 @@ void tiled_convolution::write_channel_major_sums(const output_tile& tile, size_t
         run_length >= 32 &&
         (is_graph_activation(function) || (function == VELTActivationFunctionIdentity && bias != 0));
     if (!writes_directly && !is_activated)
-      apply_bias_and_activation(VELTDataTypeFloat32, channel_sums, channel_sums, conv_.activation, tile.positions(),
-                                bias);
+      apply_bias_and_activation(VELTDataTypeFloat32, channel_sums, channel_sums, conv_.activation,
+                                tile.position_count(), bias);
     for (size_t i = tile.images.begin; i < tile.images.end; ++i)
       for (size_t y = tile.rows.begin; y < tile.rows.end; y += merged_rows, channel_sums += run_length) {
         void* const out = output_ptr(conv_, i, channel, y, tile.columns.begin);

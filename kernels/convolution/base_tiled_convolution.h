@@ -31,7 +31,7 @@ struct output_tiling {
   bool skips_padding = false;
 
   size_t staged_floats() const { return tile_images * staged_rows * staged_columns * position_stride; }
-  size_t positions() const { return tile_images * tile_rows * tile_columns; }
+  size_t position_count() const { return tile_images * tile_rows * tile_columns; }
 };
 
 // The part of the output that a task computes. A panel consists of 32 output channels of a group.
@@ -42,7 +42,7 @@ struct output_tile {
 
   size_t height() const { return rows.end - rows.begin; }
   size_t width() const { return columns.end - columns.begin; }
-  size_t positions() const { return (images.end - images.begin) * height() * width(); }
+  size_t position_count() const { return (images.end - images.begin) * height() * width(); }
 };
 
 class tiled_convolution {

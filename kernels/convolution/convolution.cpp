@@ -44,8 +44,8 @@ void image_planes::write_row(const element_conversion& from_fp32, const float* v
 namespace {
 
 bool has_empty_output(const convolution& conv) {
-  return conv.images == 0 || conv.groups == 0 || conv.output_channels == 0 || conv.slices.out_size <= 0 ||
-         conv.rows.out_size <= 0 || conv.columns.out_size <= 0;
+  return conv.images == 0 || conv.groups == 0 || conv.output_channels == 0 || conv.z_axis.out_size <= 0 ||
+         conv.y_axis.out_size <= 0 || conv.x_axis.out_size <= 0;
 }
 
 // Whether 32 bits are enough for the offsets of all elements in a weight panel and in the smallest staged input.
@@ -57,18 +57,18 @@ bool can_use_int32_offsets(const convolution& conv) {
   };
   const int64_t channels = static_cast<int64_t>(conv.input_channels),
                 max_size = std::numeric_limits<int32_t>::max() / 32;
-  if (std::max({channels, conv.columns.step, conv.rows.window_size, conv.columns.window_size, conv.rows.dilation,
-                conv.columns.dilation}) > max_size)
+  if (std::max({channels, conv.x_axis.step, conv.y_axis.window_size, conv.x_axis.window_size, conv.y_axis.dilation,
+                conv.x_axis.dilation}) > max_size)
     return false;
-  return fits_int32({conv.rows.window_size, conv.columns.window_size, channels, static_cast<int64_t>(panel_width)}) &&
-         fits_int32({window_span(conv.rows), 12 * conv.columns.step + window_span(conv.columns), channels + 16});
+  return fits_int32({conv.y_axis.window_size, conv.x_axis.window_size, channels, static_cast<int64_t>(panel_width)}) &&
+         fits_int32({window_span(conv.y_axis), 12 * conv.x_axis.step + window_span(conv.x_axis), channels + 16});
 }
 
 bool has_padding(const window_axis& axis) { return axis.padding_before > 0 || padding_after(axis) > 0; }
 
 // Whether padding * weight may differ from 0, because the input is padded and a weight is infinite or NaN.
 bool can_padding_produce_nan(const convolution& conv) {
-  if (!has_padding(conv.slices) && !has_padding(conv.rows) && !has_padding(conv.columns)) return false;
+  if (!has_padding(conv.z_axis) && !has_padding(conv.y_axis) && !has_padding(conv.x_axis)) return false;
   return !std::all_of(conv.weights, group_weights(conv, conv.groups),
                       [](float weight) { return std::isfinite(weight); });
 }
@@ -79,7 +79,7 @@ void normalize_planes(const convolution& conv) {
   if (conv.normalization)
     parallel_apply(conv.images * channels, conv.threads, [&](size_t i, size_t) {
       apply_normalization(conv, i % channels, output_ptr(conv, i / channels, i % channels, 0, 0),
-                          static_cast<size_t>(conv.rows.out_size * conv.columns.out_size));
+                          static_cast<size_t>(conv.y_axis.out_size * conv.x_axis.out_size));
     });
 }
 
@@ -87,9 +87,9 @@ void normalize_planes(const convolution& conv) {
 // between the rows of a window would evict the window's rows from the caches.
 bool should_split_dilated_rows(const convolution& conv) {
   constexpr float max_cached_floats = 1 << 16;
-  return conv.rows.dilation > 1 && conv.rows.window_size > 1 && conv.rows.step == 1 && conv.rows.out_size > 1 &&
+  return conv.y_axis.dilation > 1 && conv.y_axis.window_size > 1 && conv.y_axis.step == 1 && conv.y_axis.out_size > 1 &&
          !has_input_dilation(conv) && !conv.normalization && !is_3d(conv) &&
-         static_cast<float>(window_span(conv.rows) * conv.columns.in_size) * static_cast<float>(conv.input_channels) >
+         static_cast<float>(window_span(conv.y_axis) * conv.x_axis.in_size) * static_cast<float>(conv.input_channels) >
              max_cached_floats;
 }
 
@@ -97,7 +97,7 @@ bool should_split_dilated_rows(const convolution& conv) {
 void fill_outputs_with_bias(const convolution& conv) {
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
   const size_t channels = conv.groups * conv.output_channels;
-  const auto height = static_cast<size_t>(conv.rows.out_size), width = static_cast<size_t>(conv.columns.out_size);
+  const auto height = static_cast<size_t>(conv.y_axis.out_size), width = static_cast<size_t>(conv.x_axis.out_size);
   parallel_apply(conv.images * channels, conv.threads, [&](size_t i, size_t) {
     const size_t image = i / channels, channel = i % channels;
     auto* const row_values = static_cast<float*>(thread_scratch(width * sizeof(float)));
@@ -116,20 +116,20 @@ constexpr convolution_algorithm bias_only{"only biases", fill_outputs_with_bias,
 
 void convolve_dilation_phases(const convolution& conv, void (*convolve_phase)(const convolution&)) {
   if (!should_split_dilated_rows(conv)) return convolve_phase(conv);
-  const int64_t dilation = conv.rows.dilation, phase_count = std::min(dilation, conv.rows.out_size);
+  const int64_t dilation = conv.y_axis.dilation, phase_count = std::min(dilation, conv.y_axis.out_size);
   const auto threads = static_cast<int64_t>(available_threads(resolve_thread_count(conv.threads)));
   const int64_t chunks_per_phase =
-      threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / phase_count, 1, conv.rows.out_size / phase_count);
+      threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / phase_count, 1, conv.y_axis.out_size / phase_count);
   parallel_apply(static_cast<size_t>(phase_count * chunks_per_phase), conv.threads, [&](size_t i, size_t) {
     const int64_t phase = static_cast<int64_t>(i) % phase_count, phase_chunk = static_cast<int64_t>(i) / phase_count,
-                  phase_rows = (conv.rows.out_size - phase - 1) / dilation + 1,
+                  phase_rows = (conv.y_axis.out_size - phase - 1) / dilation + 1,
                   first_phase_row = phase_rows * phase_chunk / chunks_per_phase,
                   first_output = phase + first_phase_row * dilation;
-    const auto [phase_axis, first_input] = extract_undilated_phase(conv.rows, first_output);
+    const auto [phase_axis, first_input] = extract_undilated_phase(conv.y_axis, first_output);
     convolution phase_conv = conv;
-    phase_conv.rows = phase_axis;
-    phase_conv.rows.out_size = phase_rows * (phase_chunk + 1) / chunks_per_phase - first_phase_row;
-    if (phase_conv.rows.out_size == 0) return;
+    phase_conv.y_axis = phase_axis;
+    phase_conv.y_axis.out_size = phase_rows * (phase_chunk + 1) / chunks_per_phase - first_phase_row;
+    if (phase_conv.y_axis.out_size == 0) return;
     if (phase_axis.in_size) phase_conv.input.data = conv.input.element_ptr(0, 0, static_cast<size_t>(first_input), 0);
     phase_conv.output.data = conv.output.element_ptr(0, 0, static_cast<size_t>(first_output), 0);
     phase_conv.input.row_stride *= dilation, phase_conv.output.row_stride *= dilation;
@@ -149,7 +149,7 @@ void crop_unused_input(convolution& conv) {
     axis.in_size -= unused_elements, axis.padding_before += unused_elements;
     return static_cast<size_t>(unused_elements);
   };
-  const size_t unused_rows = crop_axis(conv.rows), unused_columns = crop_axis(conv.columns);
+  const size_t unused_rows = crop_axis(conv.y_axis), unused_columns = crop_axis(conv.x_axis);
   conv.input.data = conv.input.element_ptr(0, 0, unused_rows, unused_columns);
 }
 
@@ -159,29 +159,29 @@ void convert_slices_to_rows(convolution& conv) {
     return axis.window_size == 1 && axis.step == 1 && axis.padding_before == 0 && axis.out_size == axis.in_size;
   };
   const auto has_contiguous_rows = [&](const image_planes& planes) {
-    return planes.row_stride == conv.columns.in_size * planes.column_stride;
+    return planes.row_stride == conv.x_axis.in_size * planes.column_stride;
   };
-  if (!is_3d(conv) || conv.has_weight_panels || !is_identity(conv.rows) || !is_identity(conv.columns) ||
+  if (!is_3d(conv) || conv.has_weight_panels || !is_identity(conv.y_axis) || !is_identity(conv.x_axis) ||
       !has_contiguous_rows(conv.input) || !has_contiguous_rows(conv.output))
     return;
-  conv.columns.in_size = conv.columns.out_size = conv.rows.in_size * conv.columns.in_size;
-  conv.rows = std::exchange(conv.slices, {});
+  conv.x_axis.in_size = conv.x_axis.out_size = conv.y_axis.in_size * conv.x_axis.in_size;
+  conv.y_axis = std::exchange(conv.z_axis, {});
   conv.input.row_stride = conv.input.slice_stride, conv.output.row_stride = conv.output.slice_stride;
 }
 
 // Converts images with a single column to images with a single row, since the algorithms are optimized for long rows.
 void transpose_single_column(convolution& conv) {
-  const window_axis& columns = conv.columns;
-  if (columns.in_size != 1 || columns.out_size != 1 || columns.window_size != 1 || columns.padding_before != 0 ||
-      conv.rows.out_size == 1 || is_3d(conv) || conv.sparse || conv.accumulation == accumulation_order::by_position ||
+  const window_axis& x_axis = conv.x_axis;
+  if (x_axis.in_size != 1 || x_axis.out_size != 1 || x_axis.window_size != 1 || x_axis.padding_before != 0 ||
+      conv.y_axis.out_size == 1 || is_3d(conv) || conv.sparse || conv.accumulation == accumulation_order::by_position ||
       conv.input.row_stride != 1 || conv.output.row_stride != 1)
     return;
   if (conv.accumulation == accumulation_order::row_channel_column)
     conv.accumulation = accumulation_order::row_column_channel;
-  std::swap(conv.rows, conv.columns), std::swap(conv.input_row_dilation, conv.input_column_dilation);
+  std::swap(conv.y_axis, conv.x_axis), std::swap(conv.input_row_dilation, conv.input_column_dilation);
   conv.input.column_stride = conv.output.column_stride = 1;
-  conv.input.row_stride = undilated_length(conv.columns, conv.input_column_dilation),
-  conv.output.row_stride = conv.columns.out_size;  // the single row is contiguous
+  conv.input.row_stride = undilated_length(conv.x_axis, conv.input_column_dilation),
+  conv.output.row_stride = conv.x_axis.out_size;   // the single row is contiguous
 }
 
 constexpr const convolution_algorithm* all_algorithms[] = {
@@ -197,10 +197,10 @@ convolution simplify_convolution(const convolution& original) {
   convolution conv = original;
   crop_unused_input(conv);
   convert_slices_to_rows(conv);
-  for (window_axis* axis : {&conv.rows, &conv.columns})
+  for (window_axis* axis : {&conv.y_axis, &conv.x_axis})
     if (axis->out_size == 1) axis->step = 1;             // the step is irrelevant for a single window
-  conv.images *= static_cast<size_t>(conv.slices.out_size);
-  conv.input_channels *= static_cast<size_t>(conv.slices.window_size);
+  conv.images *= static_cast<size_t>(conv.z_axis.out_size);
+  conv.input_channels *= static_cast<size_t>(conv.z_axis.window_size);
   conv.accumulation = find_uniform_order(conv);
   transpose_single_column(conv);
   conv.uses_winograd = conv.uses_winograd && winograd.supports(conv),
@@ -246,7 +246,7 @@ void convolve_with(const convolution_algorithm& algorithm, const convolution& co
 int convolve(const convolution& original) {
   if (has_empty_output(original)) return 0;
   constexpr int64_t max_int32 = std::numeric_limits<int32_t>::max();
-  if (original.slices.window_size > max_int32 || original.input_channels > size_t{max_int32}) return -1;
+  if (original.z_axis.window_size > max_int32 || original.input_channels > size_t{max_int32}) return -1;
   convolution simplified_conv = simplify_convolution(original);
   if (!can_use_int32_offsets(simplified_conv)) return -1;
   simplified_conv.skips_padding = simplified_conv.skips_padding && can_padding_produce_nan(simplified_conv);

@@ -59,11 +59,11 @@ image_planes make_contiguous_planes(const float* data, size_t channels, int64_t 
 struct convolution {
   size_t images = 1, groups = 1;
   size_t input_channels = 1, output_channels = 1;  // channels per group
-  window_axis rows{}, columns{};         // `out_size`: output rows or columns to compute; padding is 0
+  window_axis y_axis{}, x_axis{};        // axes of the image rows and columns; padding is 0
   // The depth axis of volumes, whose weights are [output channel][input channel][slice][row][column].
-  window_axis slices{};
+  window_axis z_axis{};
   image_planes input{}, output{};        // must not overlap
-  // Dilation of the input: n means that n - 1 zeros lie between two elements. `rows.in_size` and `columns.in_size`
+  // Dilation of the input: n means that n - 1 zeros lie between two elements. `y_axis.in_size` and `x_axis.in_size`
   // include these zeros, but the zeros are neither stored nor multiplied. If a dilation isn't 1, steps have to be 1,
   // and `initial_sum` has to be `zero` or `bias`.
   int64_t input_row_dilation = 1, input_column_dilation = 1;
@@ -89,9 +89,9 @@ struct convolution {
   bool skips_padding = false;
   size_t threads = 0;                    // maximum number of threads; 0 for one per core
 
-  constexpr size_t taps() const { return static_cast<size_t>(rows.window_size * columns.window_size); }
+  constexpr size_t tap_count() const { return static_cast<size_t>(y_axis.window_size * x_axis.window_size); }
   // also the number of products that are added for a result
-  constexpr size_t weights_per_output() const { return input_channels * taps(); }
+  constexpr size_t weights_per_output() const { return input_channels * tap_count(); }
 };
 
 // Computes output = activation(sum + bias), and normalizes the results. Each sum starts with `initial_sum` and adds its

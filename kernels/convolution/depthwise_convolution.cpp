@@ -36,28 +36,28 @@ struct channel_rows {
 class depthwise_convolution {
  public:
   explicit depthwise_convolution(const convolution& conv)
-      : conv_(conv), width_(static_cast<size_t>(conv.columns.in_size)),
-        out_height_(static_cast<size_t>(conv.rows.out_size)), out_width_(static_cast<size_t>(conv.columns.out_size)) {
+      : conv_(conv), width_(static_cast<size_t>(conv.x_axis.in_size)),
+        out_height_(static_cast<size_t>(conv.y_axis.out_size)), out_width_(static_cast<size_t>(conv.x_axis.out_size)) {
     if (!kernels_.has_masked_loads) {
-      left_padding_ = static_cast<size_t>(std::max<int64_t>(0, conv.columns.padding_before));
+      left_padding_ = static_cast<size_t>(std::max<int64_t>(0, conv.x_axis.padding_before));
       staged_row_stride_ = left_padding_ + static_cast<size_t>(std::max(
-                                        conv.columns.in_size, (conv.columns.out_size + 7) * conv.columns.step + 8 -
-                                                                  conv.columns.window_size + window_span(conv.columns) -
-                                                                  conv.columns.padding_before));
+                                        conv.x_axis.in_size, (conv.x_axis.out_size + 7) * conv.x_axis.step + 8 -
+                                                                 conv.x_axis.window_size + window_span(conv.x_axis) -
+                                                                 conv.x_axis.padding_before));
     }
     // `zeros_` needs a valid address even if rows are empty.
     staged_row_stride_ = std::max<size_t>(1, staged_row_stride_);
     zeros_.resize(staged_row_stride_);
     if (!conv.has_transposed_weights) return;
-    flipped_weights_.resize(conv.groups * conv.output_channels * conv.taps());
-    for (size_t i = 0; i < flipped_weights_.size(); i += conv.taps())
-      std::reverse_copy(conv.weights + i, conv.weights + i + conv.taps(), &flipped_weights_[i]);
+    flipped_weights_.resize(conv.groups * conv.output_channels * conv.tap_count());
+    for (size_t i = 0; i < flipped_weights_.size(); i += conv.tap_count())
+      std::reverse_copy(conv.weights + i, conv.weights + i + conv.tap_count(), &flipped_weights_[i]);
   }
 
   void run() const {
     const size_t channels = conv_.groups * conv_.output_channels, plane_count = conv_.images * channels;
-    const auto plane_size = static_cast<size_t>(conv_.rows.out_size * conv_.columns.out_size);
-    const size_t macs = plane_count * plane_size * conv_.taps(),
+    const auto plane_size = static_cast<size_t>(conv_.y_axis.out_size * conv_.x_axis.out_size);
+    const size_t macs = plane_count * plane_size * conv_.tap_count(),
                  threads = macs < min_parallel_macs ? 1 : available_threads(resolve_thread_count(conv_.threads));
     // If there are few large planes, splits their rows, so that all threads have the same amount of work.
     const size_t max_row_splits = std::clamp<size_t>(macs / plane_count / min_parallel_macs, 1, out_height_),
@@ -85,7 +85,7 @@ class depthwise_convolution {
   // share an input channel.
   void convolve_channels(size_t image, size_t channel, size_t channel_count, range rows) const {
     const size_t height = rows.end - rows.begin,
-                 copied_row_floats = staged_row_stride_ * static_cast<size_t>(conv_.rows.step),
+                 copied_row_floats = staged_row_stride_ * static_cast<size_t>(conv_.y_axis.step),
                  rows_at_once =
                      stages_input_ ? std::clamp<size_t>(max_copied_floats / copied_row_floats, 1, height) : height;
     for (size_t first_row = rows.begin; first_row < rows.end; first_row += rows_at_once)
@@ -94,7 +94,7 @@ class depthwise_convolution {
                         channel_count);
   }
 
-  channel_rows output_rows(size_t image, size_t channel, size_t row) const {
+  channel_rows find_output_rows(size_t image, size_t channel, size_t row) const {
     return {static_cast<float*>(conv_.output.element_ptr(image, channel, row, 0)), conv_.output.row_stride,
             conv_.output.channel_stride};
   }
@@ -103,17 +103,17 @@ class depthwise_convolution {
   // scratch buffer first, unless they can be read in place.
   void convolve_rows(size_t image, size_t channel, size_t channel_count, range rows) const {
     const size_t height = rows.end - rows.begin;
-    const padded_range padded_rows = input_range(conv_.rows, rows.begin,
-                                                 (height - 1) * static_cast<size_t>(conv_.rows.step) +
-                                                     static_cast<size_t>(window_span(conv_.rows)));
+    const padded_range padded_rows = input_range(conv_.y_axis, rows.begin,
+                                                 (height - 1) * static_cast<size_t>(conv_.y_axis.step) +
+                                                     static_cast<size_t>(window_span(conv_.y_axis)));
     const size_t input_rows = padded_rows.non_padding.end - padded_rows.non_padding.begin;
-    window_axis axis = conv_.rows;
+    window_axis axis = conv_.y_axis;
     axis.in_size = static_cast<int64_t>(input_rows), axis.out_size = static_cast<int64_t>(height);
     axis.padding_before = static_cast<int64_t>(padded_rows.non_padding.begin);
     void* const input = conv_.input.element_ptr(image, channel / conv_.output_channels, padded_rows.first_input, 0);
     if (!stages_input_)
       return convolve_dilated({static_cast<float*>(input), conv_.input.row_stride, conv_.input.channel_stride},
-                              output_rows(image, channel, rows.begin), axis, channel, channel_count);
+                              find_output_rows(image, channel, rows.begin), axis, channel, channel_count);
     const size_t output_floats = stages_output_ ? height * out_width_ : 0;
     auto* const scratch = static_cast<float*>(
         thread_scratch(channel_count * (input_rows * staged_row_stride_ + output_floats) * sizeof(float)));
@@ -121,7 +121,7 @@ class depthwise_convolution {
                           static_cast<ptrdiff_t>(input_rows * staged_row_stride_)},
         out = stages_output_ ? channel_rows{scratch + channel_count * input_rows * staged_row_stride_,
                                             static_cast<ptrdiff_t>(out_width_), static_cast<ptrdiff_t>(output_floats)}
-                             : output_rows(image, channel, rows.begin);
+                             : find_output_rows(image, channel, rows.begin);
     if (!kernels_.has_masked_loads) std::fill_n(scratch, channel_count * input_rows * staged_row_stride_, 0.0f);
     // Returns the number of channels that can be copied as one, because their planes are contiguous: all or 1.
     const auto mergeable_channels = [&](const image_planes& planes, size_t height) {
@@ -144,21 +144,21 @@ class depthwise_convolution {
 
   // Splits dilated rows into phases: every `dilation`-th output row reads every `dilation`-th input row, like a
   // convolution without row dilation.
-  void convolve_dilated(const channel_rows& in, const channel_rows& out, const window_axis& row_axis, size_t channel,
+  void convolve_dilated(const channel_rows& in, const channel_rows& out, const window_axis& y_axis, size_t channel,
                         size_t channel_count) const {
-    const int64_t dilation = row_axis.dilation;
-    for (int64_t phase = 0; phase < std::min(dilation, row_axis.out_size); ++phase) {
-      const auto [phase_axis, first_input] = extract_undilated_phase(row_axis, phase);
+    const int64_t dilation = y_axis.dilation;
+    for (int64_t phase = 0; phase < std::min(dilation, y_axis.out_size); ++phase) {
+      const auto [phase_axis, first_input] = extract_undilated_phase(y_axis, phase);
       convolve_undilated({in.data + first_input * in.row_stride, in.row_stride * dilation, in.channel_stride},
                          {out.data + phase * out.row_stride, out.row_stride * dilation, out.channel_stride}, phase_axis,
                          channel, channel_count);
     }
   }
 
-  void convolve_undilated(const channel_rows& in, const channel_rows& out, const window_axis& row_axis, size_t channel,
+  void convolve_undilated(const channel_rows& in, const channel_rows& out, const window_axis& y_axis, size_t channel,
                           size_t channel_count) const {
     const kernel_activation activation = kernel_activation_of(conv_.activation);
-    kernels_.convolve[(conv_.columns.window_size - 3) / 2][conv_.columns.step - 1](
+    kernels_.convolve[(conv_.x_axis.window_size - 3) / 2][conv_.x_axis.step - 1](
         {.in = in.data,
          .zeros = zeros_.data() + left_padding_,
          .out = out.data,
@@ -166,17 +166,18 @@ class depthwise_convolution {
          .out_row_stride = out.row_stride,
          .in_channel_stride = in.channel_stride,
          .out_channel_stride = out.channel_stride,
-         .rows = row_axis,
-         .columns = conv_.columns,
+         .y_axis = y_axis,
+         .x_axis = conv_.x_axis,
          .channel_count = channel_count,
-         .weights = (conv_.has_transposed_weights ? flipped_weights_.data() : conv_.weights) + channel * conv_.taps(),
+         .weights =
+             (conv_.has_transposed_weights ? flipped_weights_.data() : conv_.weights) + channel * conv_.tap_count(),
          .bias = conv_.bias ? conv_.bias + channel : nullptr,
          .starts_with_bias = conv_.initial_sum != sum_start::zero,
          .is_clamped = activation.is_clamped,
          .max_value = activation.max_value});
     if (activation.is_supported) return;
     for (size_t c = 0; c < channel_count; ++c)
-      for (size_t y = 0; y < static_cast<size_t>(row_axis.out_size); ++y)
+      for (size_t y = 0; y < static_cast<size_t>(y_axis.out_size); ++y)
         apply_bias_and_activation(VELTDataTypeFloat32, out.row_ptr(c, y), out.row_ptr(c, y), conv_.activation,
                                   out_width_, 0);
   }
@@ -196,39 +197,39 @@ class depthwise_convolution {
 
 bool has_depthwise_kernel(const convolution& conv) {
   const auto has_supported_window = [&](const window_axis& axis) {
-    return axis.window_size == conv.columns.window_size && axis.step == conv.columns.step &&
+    return axis.window_size == conv.x_axis.window_size && axis.step == conv.x_axis.step &&
            (axis.dilation == 1 || axis.step == 1);
   };
   // Without masked loads, there are also too few registers for the sums of 7 x 7 kernels.
-  const bool has_kernel = conv.columns.window_size == 3 || conv.columns.window_size == 5 ||
-                          (conv.columns.window_size == 7 && select_kernels_for_cpu(depthwise_table).has_masked_loads);
-  return conv.input_channels == 1 && has_kernel && conv.columns.step <= 2 && has_supported_window(conv.rows) &&
-         has_supported_window(conv.columns) && conv.input.column_stride == 1 && conv.output.column_stride == 1;
+  const bool has_kernel = conv.x_axis.window_size == 3 || conv.x_axis.window_size == 5 ||
+                          (conv.x_axis.window_size == 7 && select_kernels_for_cpu(depthwise_table).has_masked_loads);
+  return conv.input_channels == 1 && has_kernel && conv.x_axis.step <= 2 && has_supported_window(conv.y_axis) &&
+         has_supported_window(conv.x_axis) && conv.input.column_stride == 1 && conv.output.column_stride == 1;
 }
 
 // Estimates the time of the three cases in depthwise_kernels.cpp. Planes that fit into a register, and groups of 8
 // short rows, are summed in registers, but each call first computes masks for the windows. Longer rows have a cost for
 // the first and last input rows, which contribute to few results.
-float depthwise_time(const convolution& conv, const layer_size& size) {
-  const bool has_short_rows = conv.columns.in_size <= 16 && conv.columns.out_size <= 8,
-             fits_into_register = conv.columns.step == 1 && conv.rows.in_size * conv.columns.in_size <= 16;
-  const auto step = static_cast<float>(conv.columns.step), window = static_cast<float>(conv.columns.window_size),
-             vectors_per_row = static_cast<float>(ceil_div(static_cast<size_t>(conv.columns.out_size), 16)),
-             dilation_phases = static_cast<float>(std::min(conv.rows.dilation, conv.rows.out_size)),
+float estimate_depthwise_time(const convolution& conv, const layer_size& size) {
+  const bool has_short_rows = conv.x_axis.in_size <= 16 && conv.x_axis.out_size <= 8,
+             fits_into_register = conv.x_axis.step == 1 && conv.y_axis.in_size * conv.x_axis.in_size <= 16;
+  const auto step = static_cast<float>(conv.x_axis.step), window = static_cast<float>(conv.x_axis.window_size),
+             vectors_per_row = static_cast<float>(ceil_div(static_cast<size_t>(conv.x_axis.out_size), 16)),
+             dilation_phases = static_cast<float>(std::min(conv.y_axis.dilation, conv.y_axis.out_size)),
              images = static_cast<float>(conv.images),
              plane_tap_time = (fits_into_register ? 0.9f : 1.4f) + 0.018f * size.weights_per_output,
              mac_time = has_short_rows ? std::ceil(size.output_rows / 8) * size.weights_per_output * plane_tap_time
                                        : 0.13f * (1 + step) * (size.output_rows + window / step) * vectors_per_row *
                                              (size.weights_per_output + 4),
              copying_time = conv.input.type != VELTDataTypeFloat32
-                                ? 0.06f * static_cast<float>(conv.rows.in_size * conv.columns.in_size)
+                                ? 0.06f * static_cast<float>(conv.y_axis.in_size * conv.x_axis.in_size)
                                 : 0,
-             kernel_calls =
-                 conv.output_channels > 1
-                     ? size.image_groups * size.output_channels
-                     : std::max(images, size.image_groups * std::min(1.0f, size.positions / max_outputs_at_once));
+             kernel_calls = conv.output_channels > 1
+                                ? size.images_times_groups * size.output_channels
+                                : std::max(images, size.images_times_groups *
+                                                       std::min(1.0f, size.output_positions / max_outputs_at_once));
   const float input_reads = conv.output_channels > 1 ? 1.4f : 1;  // each output channel reads its input again
-  return size.image_groups * size.output_channels * (input_reads * mac_time + copying_time) +
+  return size.images_times_groups * size.output_channels * (input_reads * mac_time + copying_time) +
          dilation_phases * kernel_calls * (has_short_rows ? 60 + 5 * size.weights_per_output : 45) + 120;
 }
 
@@ -236,6 +237,6 @@ float depthwise_time(const convolution& conv, const layer_size& size) {
 
 constexpr convolution_algorithm depthwise{"depthwise", construct_and_run<depthwise_convolution>,
                                           supports_initial_bias | supports_transposed_weights | applies_normalization,
-                                          depthwise_time, has_depthwise_kernel};
+                                          estimate_depthwise_time, has_depthwise_kernel};
 
 }  // namespace velt

@@ -80,9 +80,9 @@ inline lane_vector apply_epilogue(const depthwise_args& args, lane_vector sum, l
 
 // --- Rows of any length: each input row is loaded once, for all output rows that use it ------------------------------
 
-// Loads the input for a vector of adjacent windows with `Taps` taps and a step of `Step`. `first_inside` and
-// `end_inside` are the bounds of the input, relative to the first element of the first window. Elements outside of
-// these bounds are padding. `read` sets tap_inputs[k] to the elements under tap k of all windows.
+// Loads the input for a vector of adjacent windows with `Taps` taps and a step of `Step`. `input_begin` and `input_end`
+// are the bounds of the input, relative to the first element of the first window. Elements outside of these bounds are
+// padding. `load_tap_inputs` sets tap_inputs[k] to the elements under tap k of all windows.
 #ifdef __AVX512F__
 
 // Returns lanes N, N + 1, ... of a, followed by the first N lanes of b.
@@ -94,10 +94,10 @@ template <int Taps, int Step> struct window_reader {
   static constexpr int lanes_per_vector = lane_count<lane_pair>;
   lane_mask masks[Step], tail_mask;
 
-  window_reader(int64_t first_inside, int64_t end_inside) {
-    const uint64_t inside_bits = low_bits_mask(end_inside) & ~low_bits_mask(first_inside);
-    for (int i = 0; i < Step; ++i) masks[i] = static_cast<lane_mask>(inside_bits >> i * lanes_per_vector);
-    tail_mask = inside_bits >> Step * lanes_per_vector & (Taps == 7 ? 255 : 15);
+  window_reader(int64_t input_begin, int64_t input_end) {
+    const uint64_t input_lanes = low_bits_mask(input_end) & ~low_bits_mask(input_begin);
+    for (int i = 0; i < Step; ++i) masks[i] = static_cast<lane_mask>(input_lanes >> i * lanes_per_vector);
+    tail_mask = input_lanes >> Step * lanes_per_vector & (Taps == 7 ? 255 : 15);
   }
   // Loads the last elements with a short vector, which rarely crosses a cache line.
   lane_pair load_tail(const float* in) const {
@@ -105,7 +105,7 @@ template <int Taps, int Step> struct window_reader {
     if constexpr (Taps == 7) return _mm512_zextps256_ps512(_mm256_maskz_loadu_ps(mask, in));
     else return _mm512_zextps128_ps512(_mm_maskz_loadu_ps(mask, in));
   }
-  void read(const float* in, lane_pair (&tap_inputs)[Taps]) const {
+  void load_tap_inputs(const float* in, lane_pair (&tap_inputs)[Taps]) const {
     const lane_pair tail = load_tail(in + Step * lanes_per_vector);
     if constexpr (Step == 1) {
       tap_inputs[0] = masked_load(in, masks[0]);
@@ -137,56 +137,56 @@ template <int Taps, int Step> struct window_reader {
 
 template <int Taps, int Step> struct window_reader {
   static constexpr int load_count = Step == 1 ? Taps : (Taps + 1) / 2 * 2;
-  bool is_inside;
+  bool is_unpadded;
   lane_mask masks[load_count];
 
-  window_reader(int64_t first_inside, int64_t end_inside)
-      : is_inside(first_inside <= 0 && end_inside >= load_offset(load_count - 1) + 8) {
+  window_reader(int64_t input_begin, int64_t input_end)
+      : is_unpadded(input_begin <= 0 && input_end >= load_offset(load_count - 1) + 8) {
     for (int i = 0; i < load_count; ++i)
-      masks[i] = lane_range_mask(first_inside - load_offset(i), end_inside - load_offset(i));
+      masks[i] = lane_range_mask(input_begin - load_offset(i), input_end - load_offset(i));
   }
   static constexpr int load_offset(int i) { return Step == 1 ? i : i / 2 * 2 + i % 2 * 8; }
 
-  void read(const float* in, lanes (&tap_inputs)[Taps]) const {
-    lanes loaded[load_count];
+  void load_tap_inputs(const float* in, lanes (&tap_inputs)[Taps]) const {
+    lanes vectors[load_count];
 #pragma GCC unroll 8
     for (int i = 0; i < load_count; ++i)
-      loaded[i] = is_inside ? lanes::load(in + load_offset(i)) : masked_load(in + load_offset(i), masks[i]);
+      vectors[i] = is_unpadded ? lanes::load(in + load_offset(i)) : masked_load(in + load_offset(i), masks[i]);
     if constexpr (Step == 2) {
 #pragma GCC unroll 8
-      for (int i = 0; i < load_count; i += 2) deinterleave(loaded[i], loaded[i + 1], loaded[i], loaded[i + 1]);
+      for (int i = 0; i < load_count; i += 2) deinterleave(vectors[i], vectors[i + 1], vectors[i], vectors[i + 1]);
     }
 #pragma GCC unroll 8
-    for (int tap = 0; tap < Taps; ++tap) tap_inputs[tap] = loaded[tap];
+    for (int tap = 0; tap < Taps; ++tap) tap_inputs[tap] = vectors[tap];
   }
 };
 
 #endif
 
-// Loads the input for a vector of adjacent windows with dilated columns and a step of 1. `first_inside` and
-// `end_inside` are the bounds of the input, relative to the first element of the first window.
+// Loads the input for a vector of adjacent windows with dilated columns and a step of 1. `input_begin` and `input_end`
+// are the bounds of the input, relative to the first element of the first window.
 template <int Taps> struct dilated_window_reader {
   ptrdiff_t tap_stride;
   lane_mask masks[Taps];
 
-  dilated_window_reader(int64_t first_inside, int64_t end_inside, int64_t dilation) : tap_stride(dilation) {
+  dilated_window_reader(int64_t input_begin, int64_t input_end, int64_t dilation) : tap_stride(dilation) {
     for (int tap = 0; tap < Taps; ++tap)
-      masks[tap] = lane_range_mask(first_inside - tap * dilation, end_inside - tap * dilation);
+      masks[tap] = lane_range_mask(input_begin - tap * dilation, input_end - tap * dilation);
   }
-  void read(const float* in, lane_vector (&tap_inputs)[Taps]) const {
+  void load_tap_inputs(const float* in, lane_vector (&tap_inputs)[Taps]) const {
 #pragma GCC unroll 8
     for (int tap = 0; tap < Taps; ++tap) tap_inputs[tap] = masked_load(in + tap * tap_stride, masks[tap]);
   }
 };
 
 // Computes a vector of adjacent columns in all output rows, from column `first_column` on. The function isn't inlined
-// and has its own copy of `reader`, since the compiler would otherwise reload the masks for each output row.
+// and has its own copy of `window_reader`, since the compiler would otherwise reload the masks for each output row.
 template <int Taps, int Step, class WindowReader>
 [[gnu::noinline]] void convolve_column_vector(const depthwise_args& args, size_t channel, int64_t first_column,
-                                              WindowReader reader, result_writer writer) {
+                                              WindowReader window_reader, result_writer writer) {
   constexpr int active_rows = (Taps + Step - 1) / Step;  // output rows that an input row contributes to
-  const int64_t first_input = first_column * Step - args.columns.padding_before, in_row_stride = args.in_row_stride,
-                input_rows = args.rows.in_size, output_rows = args.rows.out_size;
+  const int64_t first_input = first_column * Step - args.x_axis.padding_before, in_row_stride = args.in_row_stride,
+                input_rows = args.y_axis.in_size, output_rows = args.y_axis.out_size;
   const float* const in = args.in + static_cast<ptrdiff_t>(channel) * args.in_channel_stride;
   float* out = args.out + static_cast<ptrdiff_t>(channel) * args.out_channel_stride + first_column;
   const lane_vector initial_sum(args.initial_sum(channel)), final_bias(args.final_bias(channel));
@@ -199,7 +199,7 @@ template <int Taps, int Step, class WindowReader>
   // Prefetches a part of the next channel for each output row, since the hardware prefetcher doesn't recognize these
   // accesses. The next channel usually starts where the current channel ends.
   const float* next_channel = in + input_rows * in_row_stride + first_column * output_rows * Step * Step;
-  int64_t input_row = -args.rows.padding_before;
+  int64_t input_row = -args.y_axis.padding_before;
   const float *input_row_data = in + input_row * in_row_stride + first_input, *const zeros = args.zeros + first_input;
   for (int64_t step_index = 0; step_index < output_rows + active_rows - 1; ++step_index) {
 #pragma GCC unroll 4
@@ -208,8 +208,8 @@ template <int Taps, int Step, class WindowReader>
 #pragma GCC unroll 2
     for (int row_in_step = 0; row_in_step < Step; ++row_in_step, ++input_row) {
       lane_vector tap_inputs[Taps];
-      reader.read(static_cast<uint64_t>(input_row) < static_cast<uint64_t>(input_rows) ? input_row_data : zeros,
-                  tap_inputs);
+      window_reader.load_tap_inputs(
+          static_cast<uint64_t>(input_row) < static_cast<uint64_t>(input_rows) ? input_row_data : zeros, tap_inputs);
       input_row_data += in_row_stride;
 #pragma GCC unroll 8
       for (int tap_column = 0; tap_column < Taps; ++tap_column)
@@ -239,28 +239,28 @@ template <int Taps, int Step, class WindowReader>
 // Whether a plane fits into a register, and has the same contiguous layout in the input and the output. Then the
 // elements under a tap are the plane, shifted by a constant offset, with zeros for the padding.
 bool does_plane_fit_register(const depthwise_args& args) {
-  const window_axis &rows = args.rows, &columns = args.columns;
-  return rows.in_size == rows.out_size && columns.in_size == columns.out_size &&
-         args.in_row_stride == columns.in_size && args.out_row_stride == columns.in_size &&
-         rows.in_size * columns.in_size <= 16;
+  const window_axis &y_axis = args.y_axis, &x_axis = args.x_axis;
+  return y_axis.in_size == y_axis.out_size && x_axis.in_size == x_axis.out_size &&
+         args.in_row_stride == x_axis.in_size && args.out_row_stride == x_axis.in_size &&
+         y_axis.in_size * x_axis.in_size <= 16;
 }
 
 template <int Taps> void convolve_small_planes(const depthwise_args& args) {
-  const window_axis &rows = args.rows, &columns = args.columns;
+  const window_axis &y_axis = args.y_axis, &x_axis = args.x_axis;
   ptrdiff_t offsets[Taps * Taps];
   lane_mask masks[Taps * Taps];
   for (int tap = 0; tap < Taps * Taps; ++tap) {
-    const int64_t row_offset = tap / Taps - rows.padding_before,
-                  column_offset = tap % Taps * columns.dilation - columns.padding_before;
-    offsets[tap] = row_offset * columns.in_size + column_offset;
-    const uint64_t row_mask = low_bits_mask(columns.in_size - column_offset) & ~low_bits_mask(-column_offset) &
-                              low_bits_mask(columns.in_size);
+    const int64_t row_offset = tap / Taps - y_axis.padding_before,
+                  column_offset = tap % Taps * x_axis.dilation - x_axis.padding_before;
+    offsets[tap] = row_offset * x_axis.in_size + column_offset;
+    const uint64_t row_mask = low_bits_mask(x_axis.in_size - column_offset) & ~low_bits_mask(-column_offset) &
+                              low_bits_mask(x_axis.in_size);
     uint64_t plane_mask = 0;
-    for (int64_t y = std::max<int64_t>(0, -row_offset); y < std::min(rows.in_size, rows.in_size - row_offset); ++y)
-      plane_mask |= row_mask << y * columns.in_size;
+    for (int64_t y = std::max<int64_t>(0, -row_offset); y < std::min(y_axis.in_size, y_axis.in_size - row_offset); ++y)
+      plane_mask |= row_mask << y * x_axis.in_size;
     masks[tap] = static_cast<lane_mask>(plane_mask);
   }
-  const result_writer writer(rows.in_size * columns.in_size);
+  const result_writer writer(y_axis.in_size * x_axis.in_size);
   const float* in = args.in;
   float* out = args.out;
   for (size_t channel = 0; channel < args.channel_count;
@@ -286,15 +286,15 @@ template <int Taps> struct window_permutation {
   __m512i indices[Taps];
   lane_mask masks[Taps];
 
-  explicit window_permutation(const window_axis& columns) {
+  explicit window_permutation(const window_axis& x_axis) {
     for (int tap_column = 0; tap_column < Taps; ++tap_column) {
       alignas(64) int32_t lane_indices[16] = {};
       uint32_t mask = 0;
-      for (int64_t lane = 0; lane < 2 * columns.out_size; ++lane) {
+      for (int64_t lane = 0; lane < 2 * x_axis.out_size; ++lane) {
         const int64_t input_column =
-            lane % columns.out_size * columns.step + tap_column * columns.dilation - columns.padding_before;
-        if (input_column < 0 || input_column >= columns.in_size) continue;
-        lane_indices[lane] = static_cast<int32_t>(input_column + lane / columns.out_size * 16);
+            lane % x_axis.out_size * x_axis.step + tap_column * x_axis.dilation - x_axis.padding_before;
+        if (input_column < 0 || input_column >= x_axis.in_size) continue;
+        lane_indices[lane] = static_cast<int32_t>(input_column + lane / x_axis.out_size * 16);
         mask |= 1u << lane;
       }
       indices[tap_column] = _mm512_load_si512(lane_indices);
@@ -307,34 +307,34 @@ template <int Taps> struct window_permutation {
 template <int Taps, int Step, bool are_rows_contiguous> void convolve_short_rows(const depthwise_args& args) {
   constexpr int row_pairs = 4, input_rows_per_pair = 2 * Step,
                 input_rows = (row_pairs - 1) * input_rows_per_pair + Step + Taps;
-  const window_permutation<Taps> windows(args.columns);
-  const lane_mask row_mask = lane_range_mask(0, args.columns.in_size);
-  const int64_t width = args.columns.out_size, in_row_stride = args.in_row_stride,
+  const window_permutation<Taps> windows(args.x_axis);
+  const lane_mask row_mask = lane_range_mask(0, args.x_axis.in_size);
+  const int64_t width = args.x_axis.out_size, in_row_stride = args.in_row_stride,
                 out_row_stride = are_rows_contiguous ? width : args.out_row_stride;
   const lane_mask first_row = lane_range_mask(0, width), second_row = lane_range_mask(width, 2 * width),
                   both_rows = lane_range_mask(0, 2 * width);
-  for (int64_t first_output_row = 0; first_output_row < args.rows.out_size; first_output_row += 2 * row_pairs) {
+  for (int64_t first_output_row = 0; first_output_row < args.y_axis.out_size; first_output_row += 2 * row_pairs) {
     // If the image has at least 8 rows, the last group of 8 rows ends with the last row. It then overlaps the previous
     // group.
-    if (first_output_row > 0) first_output_row = std::min(first_output_row, args.rows.out_size - 2 * row_pairs);
-    const int64_t first_input_row = first_output_row * Step - args.rows.padding_before,
-                  remaining_rows = args.rows.out_size - first_output_row;
+    if (first_output_row > 0) first_output_row = std::min(first_output_row, args.y_axis.out_size - 2 * row_pairs);
+    const int64_t first_input_row = first_output_row * Step - args.y_axis.padding_before,
+                  remaining_rows = args.y_axis.out_size - first_output_row;
     // Bounds of the rows that are inside the input, counted from first_input_row.
-    const int64_t first_inside_row = std::max<int64_t>(0, -first_input_row),
-                  end_inside_row = args.rows.in_size - first_input_row;
+    const int64_t first_valid_row = std::max<int64_t>(0, -first_input_row),
+                  end_valid_row = args.y_axis.in_size - first_input_row;
     const float* in = args.in + first_input_row * in_row_stride;
     float* out = args.out + first_output_row * out_row_stride;
     for (size_t channel = 0; channel < args.channel_count;
          ++channel, in += args.in_channel_stride, out += args.out_channel_stride) {
       // Rows are loaded as full registers, unless that would read beyond the end of the last channel.
       const int64_t unmasked_end =
-          static_cast<ptrdiff_t>(args.channel_count - 1 - channel) * args.in_channel_stride >= 16 ? end_inside_row
-                                                                                                  : first_inside_row;
+          static_cast<ptrdiff_t>(args.channel_count - 1 - channel) * args.in_channel_stride >= 16 ? end_valid_row
+                                                                                                  : first_valid_row;
       const auto load_input_row = [&](int input_row) {
         __m512 row;
-        if (input_row >= first_inside_row && input_row < unmasked_end) [[likely]]
+        if (input_row >= first_valid_row && input_row < unmasked_end) [[likely]]
           row = _mm512_loadu_ps(in + input_row * in_row_stride);
-        else if (input_row >= first_inside_row && input_row < end_inside_row)
+        else if (input_row >= first_valid_row && input_row < end_valid_row)
           row = _mm512_maskz_loadu_ps(row_mask, in + input_row * in_row_stride);
         else row = _mm512_setzero_ps();          // faster than a masked load that loads no lane
         asm volatile("" : "+v"(row));
@@ -390,24 +390,24 @@ template <int Taps, int Step, bool are_rows_contiguous> void convolve_short_rows
 template <int Taps, int Step> void convolve_channels(const depthwise_args& args) {
 #ifdef __AVX512F__
   if (Step == 1 && does_plane_fit_register(args)) return convolve_small_planes<Taps>(args);
-  if (args.columns.in_size <= 16 && args.columns.out_size <= 8)
-    return args.out_row_stride == args.columns.out_size ? convolve_short_rows<Taps, Step, true>(args)
-                                                        : convolve_short_rows<Taps, Step, false>(args);
+  if (args.x_axis.in_size <= 16 && args.x_axis.out_size <= 8)
+    return args.out_row_stride == args.x_axis.out_size ? convolve_short_rows<Taps, Step, true>(args)
+                                                       : convolve_short_rows<Taps, Step, false>(args);
 #endif
   // Computing the masks of a window_reader takes long, so several channels share a reader if planes are small.
   const auto channels_at_once =
-      static_cast<size_t>(std::max<int64_t>(1, 4096 / (args.rows.out_size * args.columns.out_size)));
+      static_cast<size_t>(std::max<int64_t>(1, 4096 / (args.y_axis.out_size * args.x_axis.out_size)));
   for (size_t channel = 0; channel < args.channel_count; channel += channels_at_once)
-    for (int64_t first_column = 0; first_column < args.columns.out_size; first_column += lane_count<lane_vector>) {
-      const int64_t first_input = first_column * Step - args.columns.padding_before,
-                    inputs_left = args.columns.in_size - first_input;
-      const result_writer writer{args.columns.out_size - first_column};
+    for (int64_t first_column = 0; first_column < args.x_axis.out_size; first_column += lane_count<lane_vector>) {
+      const int64_t first_input = first_column * Step - args.x_axis.padding_before,
+                    inputs_left = args.x_axis.in_size - first_input;
+      const result_writer writer{args.x_axis.out_size - first_column};
       const auto convolve_columns = [&](const auto& reader) {
         for (size_t c = channel; c < std::min(args.channel_count, channel + channels_at_once); ++c)
           convolve_column_vector<Taps, Step>(args, c, first_column, reader, writer);
       };
-      if (Step == 1 && args.columns.dilation > 1)
-        convolve_columns(dilated_window_reader<Taps>(-first_input, inputs_left, args.columns.dilation));
+      if (Step == 1 && args.x_axis.dilation > 1)
+        convolve_columns(dilated_window_reader<Taps>(-first_input, inputs_left, args.x_axis.dilation));
       else convolve_columns(window_reader<Taps, Step>(-first_input, inputs_left));
     }
 }

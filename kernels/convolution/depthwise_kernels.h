@@ -16,7 +16,7 @@ struct depthwise_args {
   const float* zeros;                    // a row of padding, as long as an input row
   float* out;
   ptrdiff_t in_row_stride, out_row_stride, in_channel_stride, out_channel_stride;
-  const window_axis &rows, &columns;
+  const window_axis &y_axis, &x_axis;
   size_t channel_count;
   const float* weights;                  // [channel][row][column]
   const float* bias;                     // one value for each channel, or null

@@ -50,17 +50,17 @@ struct output_chunk {
 // Whether all output rows can be computed as a single long row. This is so if windows don't overlap, since no window
 // then reads the elements of the next row.
 bool can_merge_rows(const convolution& conv) {
-  return window_span(conv.columns) <= conv.columns.step && conv.output.row_stride == conv.columns.out_size;
+  return window_span(conv.x_axis) <= conv.x_axis.step && conv.output.row_stride == conv.x_axis.out_size;
 }
 
 // Whether the kernels can read the input in place instead of a staged copy. The kernel has to be 1 x 1, the input fp32
 // with contiguous rows, and the number of positions that are summed together a multiple of panel_width.
-bool can_read_input_in_place(const convolution& conv) {
+bool can_read_input_directly(const convolution& conv) {
   const image_planes& in = conv.input;
-  const auto width = static_cast<size_t>(conv.columns.out_size),
-             plane_size = static_cast<size_t>(conv.rows.out_size) * width;
-  return is_pointwise(conv) && !is_3d(conv) && conv.rows.step == 1 && conv.columns.step == 1 &&
-         in.type == VELTDataTypeFloat32 && in.column_stride == 1 && in.row_stride == conv.columns.out_size &&
+  const auto width = static_cast<size_t>(conv.x_axis.out_size),
+             plane_size = static_cast<size_t>(conv.y_axis.out_size) * width;
+  return is_pointwise(conv) && !is_3d(conv) && conv.y_axis.step == 1 && conv.x_axis.step == 1 &&
+         in.type == VELTDataTypeFloat32 && in.column_stride == 1 && in.row_stride == conv.x_axis.out_size &&
          in.channel_stride >= 0 &&
          (conv.input_channels * plane_size <= max_staged_floats ? plane_size : width) % panel_width == 0 &&
          conv.input_channels * static_cast<size_t>(in.channel_stride) <= std::numeric_limits<int32_t>::max();
@@ -69,8 +69,8 @@ bool can_read_input_in_place(const convolution& conv) {
 class few_outputs_convolution {
  public:
   few_outputs_convolution(const convolution& conv, bool fuses_epilogue) : conv_(conv), fuses_epilogue_(fuses_epilogue) {
-    const auto height = static_cast<size_t>(conv.rows.out_size);
-    set_chunk_width(static_cast<size_t>(conv.columns.out_size));
+    const auto height = static_cast<size_t>(conv.y_axis.out_size);
+    set_chunk_width(static_cast<size_t>(conv.x_axis.out_size));
     // If there are few images, splits them into enough chunks for all threads. With a fused epilogue, there are twice
     // as many chunks, so that threads finish together even if one is delayed. Splits rows only if an image has fewer
     // rows than chunks.
@@ -78,15 +78,15 @@ class few_outputs_convolution {
                  min_chunks =
                      ceil_div(fuses_epilogue_ && threads > 1 ? 2 * threads : threads, conv.images * conv.groups),
                  macs_per_column = conv_.weights_per_output() * conv.output_channels,
-                 min_rows = ceil_div(min_chunk_macs, macs_per_column * staged_columns_.phase_length);
+                 min_rows = ceil_div(min_chunk_macs, macs_per_column * staged_x_axis_.phase_length);
     if (fuses_epilogue_ && min_chunks > height)
       set_chunk_width(
           std::min(chunk_width_, std::max({min_row_length / 2, ceil_div(chunk_width_, ceil_div(min_chunks, height)),
                                            ceil_div(min_chunk_macs, macs_per_column)})));
     const size_t max_rows = std::min(height, std::max(min_rows, ceil_div(height, min_chunks)));
     const auto fit_height_and_measure_staging = [&] {
-      chunk_height_ = choose_chunk_height(max_rows, staged_columns_.phase_length, [&](size_t rows) {
-        return staged_rows_ = phased_axis(conv.rows, rows), staged_floats();
+      chunk_height_ = choose_chunk_height(max_rows, staged_x_axis_.phase_length, [&](size_t rows) {
+        return staged_y_axis_ = phased_axis(conv.y_axis, rows), staged_floats();
       });
       return static_cast<float>(staged_floats()) / static_cast<float>(chunk_height_ * chunk_width_);
     };
@@ -105,9 +105,9 @@ class few_outputs_convolution {
       set_chunk_width((chunk_width_ + 1) / 2);
     // the offsets in mac_offsets have 32 bits
     if (staged_floats() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();
-    reads_in_place_ = !fuses_epilogue && can_read_input_in_place(conv) &&
-                      chunk_width_ == static_cast<size_t>(conv.columns.out_size) &&
-                      (chunk_height_ == height || chunk_width_ % panel_width == 0);
+    reads_input_directly_ = !fuses_epilogue && can_read_input_directly(conv) &&
+                            chunk_width_ == static_cast<size_t>(conv.x_axis.out_size) &&
+                            (chunk_height_ == height || chunk_width_ % panel_width == 0);
     if (!conv.has_small_kernel_order && conv.initial_sum != sum_start::bias_by_channel)
       channels_at_once_ = ceil_div(conv.output_channels, ceil_div(conv.output_channels, max_channels_at_once));
     build_mac_list();
@@ -115,17 +115,17 @@ class few_outputs_convolution {
 
   void set_chunk_width(size_t width) {
     chunk_width_ = width;
-    staged_columns_ = phased_axis(conv_.columns, width);
-    used_staged_row_length_ = staged_columns_.phase_length;
+    staged_x_axis_ = phased_axis(conv_.x_axis, width);
+    used_staged_row_length_ = staged_x_axis_.phase_length;
     // Staged rows that start at a cache line span fewer cache lines.
     if (fuses_epilogue_ && !can_merge_rows(conv_))
-      staged_columns_.phase_length = round_up(used_staged_row_length_, positions_per_block);
+      staged_x_axis_.phase_length = round_up(used_staged_row_length_, positions_per_block);
   }
 
   void build_mac_list() {
     const convolution& conv = conv_;
-    const auto height = static_cast<size_t>(conv.rows.window_size),
-               width = static_cast<size_t>(conv.columns.window_size);
+    const auto height = static_cast<size_t>(conv.y_axis.window_size),
+               width = static_cast<size_t>(conv.x_axis.window_size);
     mac_list_.reserve(conv_.weights_per_output() + mac_prefetch_distance);
     struct staged_position { size_t phase, index_in_phase; };
     const auto find_staged_position = [](const window_axis& axis, size_t tap) -> staged_position {
@@ -135,13 +135,13 @@ class few_outputs_convolution {
       return {input_offset % step, input_offset / step};
     };
     for_each_weight(conv, conv.accumulation, [&](size_t c, size_t y, size_t x) {
-      const staged_position row = find_staged_position(conv.rows, y), column = find_staged_position(conv.columns, x);
+      const staged_position row = find_staged_position(conv.y_axis, y), column = find_staged_position(conv.x_axis, x);
       const size_t phase_plane_index =
-          (c * staged_rows_.phase_count + row.phase) * staged_columns_.phase_count + column.phase;
+          (c * staged_y_axis_.phase_count + row.phase) * staged_x_axis_.phase_count + column.phase;
       const size_t vector_offset =
-          reads_in_place_
+          reads_input_directly_
               ? c * static_cast<size_t>(conv.input.channel_stride)
-              : (phase_plane_index * staged_rows_.phase_length + row.index_in_phase) * staged_columns_.phase_length +
+              : (phase_plane_index * staged_y_axis_.phase_length + row.index_in_phase) * staged_x_axis_.phase_length +
                     column.index_in_phase;
       const ptrdiff_t scalar_offset = fuses_epilogue_
                                           ? static_cast<ptrdiff_t>(((c * height + y) * width + x) * panel_width)
@@ -152,21 +152,21 @@ class few_outputs_convolution {
   }
 
   void run() {
-    const auto height = static_cast<size_t>(conv_.rows.out_size), width = static_cast<size_t>(conv_.columns.out_size);
+    const auto height = static_cast<size_t>(conv_.y_axis.out_size), width = static_cast<size_t>(conv_.x_axis.out_size);
     const size_t row_chunks = ceil_div(height, chunk_height_), column_chunks = ceil_div(width, chunk_width_),
                  threads = resolve_thread_count(conv_.threads),
                  chunks = conv_.images * conv_.groups * row_chunks * column_chunks;
     const size_t chunk_macs =
-        conv_.weights_per_output() * conv_.output_channels * chunk_height_ * staged_columns_.phase_length;
+        conv_.weights_per_output() * conv_.output_channels * chunk_height_ * staged_x_axis_.phase_length;
     // Computes several adjacent chunks in each task if the chunks are small.
     const size_t chunks_per_task = std::clamp<size_t>(min_chunk_macs / std::max<size_t>(chunk_macs, 1), 1, chunks);
     parallel_apply(ceil_div(chunks, chunks_per_task), chunks * chunk_macs < 2 * min_chunk_macs ? 1 : threads,
                    [&](size_t task, size_t) {
                      const size_t end = std::min(chunks, (task + 1) * chunks_per_task);
                      for (size_t chunk = task * chunks_per_task; chunk < end; ++chunk) {
-                       const size_t image_group = chunk / column_chunks / row_chunks,
+                       const size_t image_and_group = chunk / column_chunks / row_chunks,
                                     y = chunk / column_chunks % row_chunks * chunk_height_;
-                       compute_chunk({image_group / conv_.groups, image_group % conv_.groups,
+                       compute_chunk({image_and_group / conv_.groups, image_and_group % conv_.groups,
                                       {y, std::min(y + chunk_height_, height)},
                                       even_chunk(width, chunk % column_chunks, column_chunks)});
                      }
@@ -175,8 +175,8 @@ class few_outputs_convolution {
 
  private:
   size_t staged_floats() const {
-    return conv_.input_channels * staged_rows_.phase_count * staged_columns_.phase_count * staged_rows_.phase_length *
-           staged_columns_.phase_length;
+    return conv_.input_channels * staged_y_axis_.phase_count * staged_x_axis_.phase_count *
+           staged_y_axis_.phase_length * staged_x_axis_.phase_length;
   }
 
   // Computes the results of a chunk with a kernel that applies the bias and the activation in registers. The kernel
@@ -187,7 +187,7 @@ class few_outputs_convolution {
     const kernel_activation activation = kernel_activation_of(conv_.activation);
     const bool writes_directly = from_fp32_.is_plain_copy();
     const size_t width = chunk.width(), rows_at_once = writes_directly ? chunk.height() : buffered_row_count();
-    const bool is_single_row = can_merge_rows(conv_) && width == static_cast<size_t>(conv_.columns.out_size);
+    const bool is_single_row = can_merge_rows(conv_) && width == static_cast<size_t>(conv_.x_axis.out_size);
     const ptrdiff_t row_stride = writes_directly ? conv_.output.row_stride : static_cast<ptrdiff_t>(width),
                     channel_stride =
                         writes_directly ? conv_.output.channel_stride : static_cast<ptrdiff_t>(rows_at_once * width);
@@ -204,8 +204,8 @@ class few_outputs_convolution {
           return output_ptr(conv_, chunk.image, first_channel + c, chunk.rows.begin + first_row, chunk.columns.begin);
         };
         float* const out = writes_directly ? static_cast<float*>(output_data(0)) : row_buffer;
-        kernels_.convolve_rows({.input = staged + first_row * staged_columns_.phase_length,
-                                .input_row_stride = staged_columns_.phase_length,
+        kernels_.convolve_rows({.input = staged + first_row * staged_x_axis_.phase_length,
+                                .input_row_stride = staged_x_axis_.phase_length,
                                 .weights = weights,
                                 .mac_list = mac_list_.data(),
                                 .mac_count = conv_.weights_per_output(),
@@ -253,7 +253,7 @@ class few_outputs_convolution {
   };
 
   void compute_chunk(const output_chunk& chunk) const {
-    const size_t sums_per_channel = (chunk.height() - 1) * staged_columns_.phase_length + chunk.width();
+    const size_t sums_per_channel = (chunk.height() - 1) * staged_x_axis_.phase_length + chunk.width();
     constexpr size_t staged_padding = panel_width;       // floats that kernels may access after the last position
     const size_t channel_stride = round_up(sums_per_channel + staged_padding, positions_per_block),
                  scratch_rows = conv_.has_small_kernel_order ? 4 : channels_at_once_ + 1,
@@ -265,7 +265,7 @@ class few_outputs_convolution {
     float *const sums = staged + staged_floats() + staged_padding, *const partial_sums =
                                                                        sums + channels_at_once_ * channel_stride;
     const float* input = staged;
-    if (reads_in_place_)
+    if (reads_input_directly_)
       input = static_cast<float*>(
           conv_.input.element_ptr(chunk.image, chunk.group * conv_.input_channels, chunk.rows.begin, 0));
     else stage_input(chunk, staged);
@@ -276,10 +276,10 @@ class few_outputs_convolution {
       const channel_group channels = {chunk, input, first_channel, channel_count, sums_per_channel, channel_stride};
       if (conv_.has_small_kernel_order)
         convolve_small_kernel({conv_, mac_list_, staged, &weight_at(conv_, chunk.group, first_channel, 0, 0), sums,
-                               partial_sums, channel_stride, staged_columns_.phase_length, chunk.rows.begin,
+                               partial_sums, channel_stride, staged_x_axis_.phase_length, chunk.rows.begin,
                                chunk.height()});
-      else if (conv_.initial_sum == sum_start::bias_by_channel) sum_by_input_channel(channels, sums, partial_sums);
-      else sum_channels(channels, sums);
+      else if (conv_.initial_sum == sum_start::bias_by_channel) sum_per_input_channel(channels, sums, partial_sums);
+      else compute_channel_sums(channels, sums);
       const size_t channel = chunk.group * conv_.output_channels + first_channel;
       for (size_t i = 0; i < channel_count; ++i)
         write_results(chunk, channel + i, sums + i * channel_stride, sums_per_channel);
@@ -293,7 +293,7 @@ class few_outputs_convolution {
       apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, sum_count,
                                 final_bias(conv_, channel));
     void* const out = output_ptr(conv_, chunk.image, channel, chunk.rows.begin, chunk.columns.begin);
-    write_fp32_rows(from_fp32_, sums, staged_columns_.phase_length,
+    write_fp32_rows(from_fp32_, sums, staged_x_axis_.phase_length,
                     {out, conv_.output.row_stride, conv_.output.column_stride, chunk.height(), chunk.width()});
   }
 
@@ -305,181 +305,185 @@ class few_outputs_convolution {
       });
   }
 
-  void sum_channels(const channel_group& channels, float* sums) const {
-    // With fewer channels, sum_row is faster than outer products, since it sums more positions at a time.
+  void compute_channel_sums(const channel_group& args, float* sums) const {
+    // With fewer channels, compute_row_sums is faster than outer products, since it sums more positions at a time.
     constexpr size_t min_outer_product_channels = 3;
-    const size_t group = channels.chunk.group, channel = group * conv_.output_channels + channels.first_channel;
+    const size_t group = args.chunk.group, channel = group * conv_.output_channels + args.first_channel;
     const float* weights[max_channels_at_once];
-    for (size_t i = 0; i < channels.channel_count; ++i) {
-      weights[i] = &weight_at(conv_, group, channels.first_channel + i, 0, 0);
+    for (size_t i = 0; i < args.channel_count; ++i) {
+      weights[i] = &weight_at(conv_, group, args.first_channel + i, 0, 0);
       const float initial = channel_initial_sum(conv_, channel + i);
-      if (channels.channel_count < min_outer_product_channels)
-        kernels_.sum_row({channels.staged_input, weights[i], mac_list_.data(), conv_.weights_per_output(),
-                          sums + i * channels.channel_stride, channels.sums_per_channel, initial});
+      if (args.channel_count < min_outer_product_channels)
+        kernels_.compute_row_sums({args.staged_input, weights[i], mac_list_.data(), conv_.weights_per_output(),
+                                   sums + i * args.channel_stride, args.sums_per_channel, initial});
       else if (conv_.initial_sum != sum_start::zero)
-        std::fill_n(sums + i * channels.channel_stride, channels.channel_stride, initial);
+        std::fill_n(sums + i * args.channel_stride, args.channel_stride, initial);
     }
-    for (size_t x = 0; channels.channel_count >= min_outer_product_channels && x < channels.sums_per_channel;
+    for (size_t x = 0; args.channel_count >= min_outer_product_channels && x < args.sums_per_channel;
          x += panel_width)
-      kernels_.add_outer_products({.vectors = channels.staged_input + x,
+      kernels_.add_outer_products({.vectors = args.staged_input + x,
                                    .scalars = weights,
-                                   .column_count = channels.channel_count,
+                                   .column_count = args.channel_count,
                                    .mac_list = mac_list_.data(),
                                    .mac_count = conv_.weights_per_output(),
                                    .sums = sums + x,
                                    .accumulate = conv_.initial_sum != sum_start::zero,
-                                   .column_stride = channels.channel_stride});
+                                   .column_stride = args.channel_stride});
   }
 
   // Computes an output channel with sum_start::bias_by_channel: one partial sum for each input channel.
-  void sum_by_input_channel(const channel_group& channels, float* sums, float* partial_sums) const {
-    const float* const weights = &weight_at(conv_, channels.chunk.group, channels.first_channel, 0, 0);
+  void sum_per_input_channel(const channel_group& args, float* sums, float* partial_sums) const {
+    const float* const weights = &weight_at(conv_, args.chunk.group, args.first_channel, 0, 0);
     for_each_partial_sum(conv_, conv_.weights_per_output(), [&](size_t first_mac, size_t mac_count) {
-      kernels_.sum_row({channels.staged_input, weights, mac_list_.data() + first_mac, mac_count,
-                        first_mac ? partial_sums : sums, channels.sums_per_channel,
-                        first_mac ? 0
-                                  : channel_initial_sum(
-                                        conv_, channels.chunk.group * conv_.output_channels + channels.first_channel)});
-      for (size_t i = 0; first_mac && i < channels.sums_per_channel; ++i) sums[i] += partial_sums[i];
+      kernels_.compute_row_sums(
+          {args.staged_input, weights, mac_list_.data() + first_mac, mac_count, first_mac ? partial_sums : sums,
+           args.sums_per_channel,
+           first_mac ? 0 : channel_initial_sum(conv_, args.chunk.group * conv_.output_channels + args.first_channel)});
+      for (size_t i = 0; first_mac && i < args.sums_per_channel; ++i) sums[i] += partial_sums[i];
     });
   }
 
   void stage_input(const output_chunk& chunk, float* out) const {
-    const auto step_y = static_cast<size_t>(conv_.rows.step), step_x = static_cast<size_t>(conv_.columns.step);
-    const padded_range input_rows = input_range(conv_.rows, chunk.rows.begin, staged_rows_.phase_length * step_y),
+    const auto row_step = static_cast<size_t>(conv_.y_axis.step), column_step = static_cast<size_t>(conv_.x_axis.step);
+    const padded_range input_rows = input_range(conv_.y_axis, chunk.rows.begin, staged_y_axis_.phase_length * row_step),
                        input_columns =
-                           input_range(conv_.columns, chunk.columns.begin, staged_columns_.phase_length * step_x);
+                           input_range(conv_.x_axis, chunk.columns.begin, staged_x_axis_.phase_length * column_step);
     // If all column phases have the same number of elements, a single copy_rows call copies them together.
-    const bool can_deinterleave = (step_x == 2 || step_x == 4) && staged_columns_.phase_count == step_x &&
-                                  input_columns.non_padding.begin % step_x == 0 &&
-                                  input_columns.non_padding.end % step_x == 0 && to_fp32_.is_plain_copy() &&
-                                  conv_.input.column_stride == 1;
+    const bool can_deinterleave =
+        (column_step == 2 || column_step == 4) && staged_x_axis_.phase_count == column_step &&
+        input_columns.non_padding.begin % column_step == 0 && input_columns.non_padding.end % column_step == 0 &&
+        to_fp32_.is_plain_copy() && conv_.input.column_stride == 1;
     for (size_t c = 0; c < conv_.input_channels; ++c)
-      for (size_t row_phase = 0; row_phase < staged_rows_.phase_count; ++row_phase)
-        for (size_t column_phase = 0; column_phase < staged_columns_.phase_count;
-             ++column_phase, out += staged_rows_.phase_length * staged_columns_.phase_length) {
-          const range inside_rows = inside_elements_of_phase(input_rows.non_padding, row_phase, step_y,
-                                                             staged_rows_.phase_length),
-                      inside_columns = inside_elements_of_phase(input_columns.non_padding, column_phase, step_x,
-                                                                staged_columns_.phase_length);
-          const bool is_inside = inside_rows.begin < inside_rows.end && inside_columns.begin < inside_columns.end;
-          const void* const in = is_inside ? input_ptr(conv_, chunk.image, chunk.group * conv_.input_channels + c,
-                                                       input_rows.first_input + inside_rows.begin * step_y +
-                                                           row_phase - input_rows.non_padding.begin,
-                                                       input_columns.first_input + inside_columns.begin * step_x +
-                                                           column_phase - input_columns.non_padding.begin)
-                                           : nullptr;
-          zero_padding(in ? inside_rows : range{0, 0}, inside_columns, out);
+      for (size_t row_phase = 0; row_phase < staged_y_axis_.phase_count; ++row_phase)
+        for (size_t column_phase = 0; column_phase < staged_x_axis_.phase_count;
+             ++column_phase, out += staged_y_axis_.phase_length * staged_x_axis_.phase_length) {
+          const range non_padding_rows = non_padding_in_phase(input_rows.non_padding, row_phase, row_step,
+                                                              staged_y_axis_.phase_length),
+                      non_padding_columns = non_padding_in_phase(input_columns.non_padding, column_phase, column_step,
+                                                                 staged_x_axis_.phase_length);
+          const bool has_input_elements =
+              non_padding_rows.begin < non_padding_rows.end && non_padding_columns.begin < non_padding_columns.end;
+          const void* const in = has_input_elements
+                                     ? input_ptr(conv_, chunk.image, chunk.group * conv_.input_channels + c,
+                                                 input_rows.first_input + non_padding_rows.begin * row_step +
+                                                     row_phase - input_rows.non_padding.begin,
+                                                 input_columns.first_input + non_padding_columns.begin * column_step +
+                                                     column_phase - input_columns.non_padding.begin)
+                                     : nullptr;
+          fill_padding_with_zeros(in ? non_padding_rows : range{0, 0}, non_padding_columns, out);
           if (!in || (can_deinterleave && column_phase > 0)) continue;
-          const ptrdiff_t row_stride = conv_.input.row_stride * conv_.rows.step,
-                          column_stride = conv_.input.column_stride * conv_.columns.step;
-          const size_t row_count = inside_rows.end - inside_rows.begin,
-                       row_length = inside_columns.end - inside_columns.begin;
-          float* const inside_data = out + inside_rows.begin * staged_columns_.phase_length + inside_columns.begin;
+          const ptrdiff_t row_stride = conv_.input.row_stride * conv_.y_axis.step,
+                          column_stride = conv_.input.column_stride * conv_.x_axis.step;
+          const size_t row_count = non_padding_rows.end - non_padding_rows.begin,
+                       row_length = non_padding_columns.end - non_padding_columns.begin;
+          float* const first_element_out =
+              out + non_padding_rows.begin * staged_x_axis_.phase_length + non_padding_columns.begin;
           if (can_deinterleave)
             kernels_.copy_rows({static_cast<const float*>(in), row_stride, column_stride, row_count, row_length,
-                                inside_data, staged_columns_.phase_length,
-                                staged_rows_.phase_length * staged_columns_.phase_length});
+                                first_element_out, staged_x_axis_.phase_length,
+                                staged_y_axis_.phase_length * staged_x_axis_.phase_length});
           else
             read_rows_as_fp32(to_fp32_, {const_cast<void*>(in), row_stride, column_stride, row_count, row_length},
-                              inside_data, staged_columns_.phase_length);
+                              first_element_out, staged_x_axis_.phase_length);
         }
   }
 
   // Sets the elements of a staged phase that are outside the input to 0.
-  void zero_padding(range inside_rows, range inside_columns, float* out) const {
-    const size_t row_length = staged_columns_.phase_length;
-    std::fill_n(out, inside_rows.begin * row_length, 0.0f);
-    std::fill(out + inside_rows.end * row_length, out + staged_rows_.phase_length * row_length, 0.0f);
-    for (const range padding : {range{0, inside_columns.begin}, range{inside_columns.end, used_staged_row_length_}})
+  void fill_padding_with_zeros(range non_padding_rows, range non_padding_columns, float* out) const {
+    const size_t row_length = staged_x_axis_.phase_length;
+    std::fill_n(out, non_padding_rows.begin * row_length, 0.0f);
+    std::fill(out + non_padding_rows.end * row_length, out + staged_y_axis_.phase_length * row_length, 0.0f);
+    for (const range padding :
+         {range{0, non_padding_columns.begin}, range{non_padding_columns.end, used_staged_row_length_}})
       for (size_t x = padding.begin; x < padding.end; ++x)
-        for (size_t y = inside_rows.begin; y < inside_rows.end; ++y) out[y * row_length + x] = 0;
+        for (size_t y = non_padding_rows.begin; y < non_padding_rows.end; ++y) out[y * row_length + x] = 0;
   }
 
-  // Returns which of the elements phase, phase + step, ... are in `inside_range`, as a range of indices in the staged
+  // Returns which of the elements phase, phase + step, ... are in `non_padding`, as a range of indices in the staged
   // phase.
-  static range inside_elements_of_phase(range inside_range, size_t phase, size_t step, size_t max_count) {
-    const auto count_below = [&](size_t end) {
+  static range non_padding_in_phase(range non_padding, size_t phase, size_t step, size_t max_count) {
+    const auto count_elements_before = [&](size_t end) {
       return end <= phase ? 0 : std::min((end - phase - 1) / step + 1, max_count);
     };
-    return {count_below(inside_range.begin), count_below(inside_range.end)};
+    return {count_elements_before(non_padding.begin), count_elements_before(non_padding.end)};
   }
 
   const convolution_kernels& kernels_ = select_kernels_for_cpu(convolution_table);
   const convolution& conv_;
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
-  phased_axis staged_rows_, staged_columns_;
+  phased_axis staged_y_axis_, staged_x_axis_;
   const bool fuses_epilogue_;            // whether bias and activation are applied while the sums are in registers
   size_t used_staged_row_length_ = 1;    // staged elements of a row that windows use; the others are alignment
   size_t chunk_height_ = 1, chunk_width_ = 1;  // output rows and columns of a chunk
   size_t channels_at_once_ = 1;          // output channels that are summed together
-  bool reads_in_place_ = false;
+  bool reads_input_directly_ = false;
   // Vector offsets refer to the staged input, and scalar offsets to the weights of an output channel.
   std::vector<mac_offsets> mac_list_;
 };
 
 // Returns the estimated time for staging the input. Input rows that two adjacent chunks need are staged twice.
-float estimate_staging_time(const convolution& conv, const layer_size& size, const phased_axis& staged_columns,
+float estimate_staging_time(const convolution& conv, const layer_size& size, const phased_axis& staged_x_axis,
                             float row_length) {
-  const phased_axis rows(conv.rows, 1);
-  const auto phase_planes = static_cast<float>(conv.input_channels * rows.phase_count * staged_columns.phase_count),
-             repeated_rows = static_cast<float>(rows.phase_length - 1);
-  const float staged_row = phase_planes * row_length,
-              row_chunks = std::max(1.0f, size.output_rows * staged_row /
-                                              std::max(staged_row, max_staged_floats - repeated_rows * staged_row)),
-              staged_rows = size.output_rows + row_chunks * repeated_rows;
-  return size.image_groups *
-         estimate_copy_time(conv, phase_planes * row_chunks, phase_planes * staged_rows, staged_row * staged_rows);
+  const phased_axis y_axis(conv.y_axis, 1);
+  const auto phase_planes = static_cast<float>(conv.input_channels * y_axis.phase_count * staged_x_axis.phase_count),
+             overlapping_rows = static_cast<float>(y_axis.phase_length - 1);
+  const float floats_per_row = phase_planes * row_length,
+              row_chunks =
+                  std::max(1.0f, size.output_rows * floats_per_row /
+                                     std::max(floats_per_row, max_staged_floats - overlapping_rows * floats_per_row)),
+              staged_rows = size.output_rows + row_chunks * overlapping_rows;
+  return size.images_times_groups *
+         estimate_copy_time(conv, phase_planes * row_chunks, phase_planes * staged_rows, floats_per_row * staged_rows);
 }
 
 // Returns the number of floats that a kernel reads repeatedly: the staged input of an output row, up to
 // max_staged_floats, and a weight panel. The more there are, the more loads miss L1.
-float working_set_floats(const convolution& conv, const layer_size& size, const phased_axis& staged_columns,
-                         float row_length) {
-  const phased_axis rows(conv.rows, 1);
+float estimate_working_set_floats(const convolution& conv, const layer_size& size, const phased_axis& staged_x_axis,
+                                  float row_length) {
+  const phased_axis y_axis(conv.y_axis, 1);
   const float staged_floats =
-      static_cast<float>(conv.input_channels * rows.phase_count * rows.phase_length * staged_columns.phase_count) *
+      static_cast<float>(conv.input_channels * y_axis.phase_count * y_axis.phase_length * staged_x_axis.phase_count) *
       row_length;
   return std::min<float>(staged_floats, max_staged_floats) + panel_width * size.weights_per_output;
 }
 
-float few_outputs_time(const convolution& conv, const layer_size& size) {
-  const phased_axis staged_columns(conv.columns, static_cast<size_t>(conv.columns.out_size));
-  const auto row_length = static_cast<float>(staged_columns.phase_length),
-             width = static_cast<float>(conv.columns.out_size);
+float estimate_few_outputs_time(const convolution& conv, const layer_size& size) {
+  const phased_axis staged_x_axis(conv.x_axis, static_cast<size_t>(conv.x_axis.out_size));
+  const auto row_length = static_cast<float>(staged_x_axis.phase_length),
+             width = static_cast<float>(conv.x_axis.out_size);
   const float sums_per_channel = (size.output_rows - 1) * row_length + width,
               channel_tiles = size.output_channels < 3 ? size.output_channels
                                                        : std::ceil(size.output_channels / max_channels_at_once),
-              cache_penalty = 1 + 1e-6f * working_set_floats(conv, size, staged_columns, row_length),
+              cache_penalty = 1 + 1e-6f * estimate_working_set_floats(conv, size, staged_x_axis, row_length),
               mac_time = 0.31f * std::ceil(sums_per_channel / panel_width) * size.weights_per_output *
                          (size.output_channels + 3 * channel_tiles) * cache_penalty;
-  return size.image_groups * (mac_time + 0.28f * (sums_per_channel + 128) * size.output_channels) +
-         (can_read_input_in_place(conv) ? 0 : estimate_staging_time(conv, size, staged_columns, row_length)) + 250;
+  return size.images_times_groups * (mac_time + 0.28f * (sums_per_channel + 128) * size.output_channels) +
+         (can_read_input_directly(conv) ? 0 : estimate_staging_time(conv, size, staged_x_axis, row_length)) + 250;
 }
 
 // Whether results can be stored as full blocks of positions: output rows have to be contiguous, and at least as long as
 // a block.
 bool has_long_contiguous_rows(const convolution& conv) {
   return conv.output.column_stride == 1 && conv.output.channel_stride >= 0 &&
-         conv.columns.out_size >= int64_t{positions_per_block};
+         conv.x_axis.out_size >= int64_t{positions_per_block};
 }
 
-float few_outputs_fused_time(const convolution& conv, const layer_size& size) {
-  const phased_axis staged_columns(conv.columns, static_cast<size_t>(conv.columns.out_size));
-  const auto width = static_cast<size_t>(conv.columns.out_size), height = static_cast<size_t>(conv.rows.out_size),
+float estimate_fused_time(const convolution& conv, const layer_size& size) {
+  const phased_axis staged_x_axis(conv.x_axis, static_cast<size_t>(conv.x_axis.out_size));
+  const auto width = static_cast<size_t>(conv.x_axis.out_size), height = static_cast<size_t>(conv.y_axis.out_size),
              position_blocks = can_merge_rows(conv) ? ceil_div(height * width, positions_per_block)
                                                     : height * ceil_div(width, positions_per_block);
   const auto position_tiles = static_cast<float>(ceil_div(position_blocks, 3)),
              channel_blocks = static_cast<float>(ceil_div(conv.output_channels, 8)),
-             row_length = static_cast<float>(round_up(staged_columns.phase_length, positions_per_block)),
-             cache_penalty = 1 + 2.7e-6f * working_set_floats(conv, size, staged_columns, row_length),
+             row_length = static_cast<float>(round_up(staged_x_axis.phase_length, positions_per_block)),
+             cache_penalty = 1 + 2.7e-6f * estimate_working_set_floats(conv, size, staged_x_axis, row_length),
              mac_time = position_tiles * (2.15f * channel_blocks * (size.weights_per_output + 8) +
                                           0.185f * size.output_channels * size.weights_per_output),
              conversion_time =
-                 conv.output.type != VELTDataTypeFloat32 ? 0.08f * size.output_channels * size.positions : 0;
-  return size.image_groups * (cache_penalty * mac_time + conversion_time) +
-         estimate_staging_time(conv, size, staged_columns, row_length) + 0.47f * size.floats_to_pack + 240;
+                 conv.output.type != VELTDataTypeFloat32 ? 0.08f * size.output_channels * size.output_positions : 0;
+  return size.images_times_groups * (cache_penalty * mac_time + conversion_time) +
+         estimate_staging_time(conv, size, staged_x_axis, row_length) + 0.47f * size.floats_to_pack + 240;
 }
 
 template <bool FusesEpilogue> void convolve_few_outputs(const convolution& conv) {
@@ -494,9 +498,9 @@ constexpr convolution_algorithm small_kernels{"small kernels", convolve_few_outp
                                               [](const convolution& conv) { return conv.has_small_kernel_order; }};
 constexpr convolution_algorithm few_outputs{
     "lines", convolve_few_outputs<false>,
-    supports_3d | supports_initial_bias | supports_weight_panels | applies_normalization, few_outputs_time};
+    supports_3d | supports_initial_bias | supports_weight_panels | applies_normalization, estimate_few_outputs_time};
 constexpr convolution_algorithm few_outputs_fused{"finished rows", convolve_few_outputs<true>,
                                                   supports_3d | uses_weight_panels | applies_normalization,
-                                                  few_outputs_fused_time, has_long_contiguous_rows};
+                                                  estimate_fused_time, has_long_contiguous_rows};
 
 }  // namespace velt

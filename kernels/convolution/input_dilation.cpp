@@ -36,7 +36,7 @@ std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t in
   return phases;
 }
 
-std::vector<output_subset> group_outputs_by_inside_taps(const window_axis& axis, bool splits_by_tap) {
+std::vector<output_subset> group_by_valid_taps(const window_axis& axis, bool splits_by_tap) {
   std::vector<output_subset> subsets;
   for (int64_t tap = 0; tap < (splits_by_tap ? axis.window_size : 1); ++tap)
     for (int64_t output = 0; output < axis.out_size; ++output) {
@@ -63,23 +63,24 @@ namespace {
 // Returns the weights that an output subset uses, as [output channel][input channel][row][column].
 std::vector<float> extract_subset_weights(const convolution& conv, const output_subset& row_subset,
                                           const output_subset& column_subset) {
-  const auto height = static_cast<size_t>(conv.rows.window_size), width = static_cast<size_t>(conv.columns.window_size);
+  const auto height = static_cast<size_t>(conv.y_axis.window_size),
+             width = static_cast<size_t>(conv.x_axis.window_size);
   std::vector<float> weights;
   weights.reserve(conv.groups * conv.output_channels * conv.input_channels *
                   static_cast<size_t>(row_subset.axis.window_size * column_subset.axis.window_size));
   for (size_t group = 0; group < conv.groups; ++group)
-    for (size_t output = 0; output < conv.output_channels; ++output)
-      for (size_t input = 0; input < conv.input_channels; ++input)
+    for (size_t output_channel = 0; output_channel < conv.output_channels; ++output_channel)
+      for (size_t input_channel = 0; input_channel < conv.input_channels; ++input_channel)
         for (size_t row = row_subset.first_tap; row < height; row += row_subset.tap_stride)
           for (size_t column = column_subset.first_tap; column < width; column += column_subset.tap_stride)
-            weights.push_back(weight_at(conv, group, output, input, row * width + column));
+            weights.push_back(weight_at(conv, group, output_channel, input_channel, row * width + column));
   return weights;
 }
 
 // Estimates the time of the largest phase, and multiplies it by the number of weights relative to this phase. Adds the
 // time for storing the results: results that exceed L2 are loaded again for each phase, and short rows have a cost per
 // row.
-float separate_phases_time(const convolution& conv, const layer_size& size) {
+float estimate_separate_phases_time(const convolution& conv, const layer_size& size) {
   constexpr float max_cached_floats = 1 << 20;
   convolution phase_conv = conv;
   float phase_count = 1;
@@ -91,14 +92,14 @@ float separate_phases_time(const convolution& conv, const layer_size& size) {
   };
   phase_conv.output.column_stride *= conv.input_column_dilation,
       phase_conv.output.row_stride *= conv.input_row_dilation;
-  reduce_to_phase(phase_conv.rows, phase_conv.input_row_dilation),
-      reduce_to_phase(phase_conv.columns, phase_conv.input_column_dilation);
+  reduce_to_phase(phase_conv.y_axis, phase_conv.input_row_dilation),
+      reduce_to_phase(phase_conv.x_axis, phase_conv.input_column_dilation);
   phase_conv.has_transposed_weights = false;
   const layer_size phase_size(phase_conv);
-  const float row_count = size.image_groups * size.output_channels * size.output_rows,
-              result_count = size.image_groups * size.output_channels * size.positions,
+  const float row_count = size.images_times_groups * size.output_channels * size.output_rows,
+              result_count = size.images_times_groups * size.output_channels * size.output_positions,
               uncached_results = std::max(0.0f, result_count - max_cached_floats),
-              short_row_time = conv.columns.out_size < int64_t{positions_per_block} ? 5 * row_count : 0,
+              short_row_time = conv.x_axis.out_size < int64_t{positions_per_block} ? 5 * row_count : 0,
               write_time = conv.input_column_dilation > 1
                                ? 32 * row_count + 0.2f * (result_count + phase_count * uncached_results)
                                : short_row_time;
@@ -110,20 +111,20 @@ float separate_phases_time(const convolution& conv, const layer_size& size) {
 }
 
 void convolve_phases_separately(const convolution& conv) {
-  const std::vector<output_subset> row_phases = split_into_phases(conv.rows, conv.input_row_dilation),
-                                   column_phases = split_into_phases(conv.columns, conv.input_column_dilation);
+  const std::vector<output_subset> row_phases = split_into_phases(conv.y_axis, conv.input_row_dilation),
+                                   column_phases = split_into_phases(conv.x_axis, conv.input_column_dilation);
   const auto covers_all_outputs = [](const std::vector<output_subset>& phases, const window_axis& axis,
                                      int64_t input_dilation) {
     return static_cast<int64_t>(phases.size()) == std::min(input_dilation, axis.out_size);
   };
-  if (!covers_all_outputs(row_phases, conv.rows, conv.input_row_dilation) ||
-      !covers_all_outputs(column_phases, conv.columns, conv.input_column_dilation))
+  if (!covers_all_outputs(row_phases, conv.y_axis, conv.input_row_dilation) ||
+      !covers_all_outputs(column_phases, conv.x_axis, conv.input_column_dilation))
     bias_only.compute(conv);
   for (const output_subset& row_phase : row_phases)
     for (const output_subset& column_phase : column_phases) {
       const std::vector<float> weights = extract_subset_weights(conv, row_phase, column_phase);
       convolution phase_conv = conv;
-      phase_conv.rows = row_phase.axis, phase_conv.columns = column_phase.axis;
+      phase_conv.y_axis = row_phase.axis, phase_conv.x_axis = column_phase.axis;
       phase_conv.input_row_dilation = phase_conv.input_column_dilation = 1;
       phase_conv.output.data = conv.output.element_ptr(0, 0, row_phase.first_output, column_phase.first_output);
       phase_conv.output.row_stride *= static_cast<ptrdiff_t>(row_phase.output_stride),
@@ -136,8 +137,8 @@ void convolve_phases_separately(const convolution& conv) {
 
 // Whether the kernel size is a multiple of the input dilation, so that all phases have the same number of taps.
 bool has_equal_phases(const convolution& conv) {
-  return conv.rows.window_size % conv.input_row_dilation == 0 &&
-         conv.columns.window_size % conv.input_column_dilation == 0;
+  return conv.y_axis.window_size % conv.input_row_dilation == 0 &&
+         conv.x_axis.window_size % conv.input_column_dilation == 0;
 }
 
 // An output axis that is split into blocks. A block has one output of each phase: the `input_dilation` outputs between
@@ -181,15 +182,15 @@ struct phase_block_axis {
 class phase_channel_convolution {
  public:
   explicit phase_channel_convolution(const convolution& conv)
-      : conv_(conv), row_blocks_(conv.rows, conv.input_row_dilation),
-        column_blocks_(conv.columns, conv.input_column_dilation), block_conv_(conv) {
+      : conv_(conv), row_blocks_(conv.y_axis, conv.input_row_dilation),
+        column_blocks_(conv.x_axis, conv.input_column_dilation), block_conv_(conv) {
     block_conv_.output_channels *= row_blocks_.block_size * column_blocks_.block_size;
-    block_conv_.rows = row_blocks_.block_axis, block_conv_.columns = column_blocks_.block_axis;
+    block_conv_.y_axis = row_blocks_.block_axis, block_conv_.x_axis = column_blocks_.block_axis;
     block_conv_.input_row_dilation = block_conv_.input_column_dilation = 1;
     block_conv_.has_weight_panels = true, block_conv_.normalization = nullptr;
     block_conv_.activation = {};
     block_conv_.output = make_contiguous_planes(nullptr, conv.groups * block_conv_.output_channels,
-                                                block_conv_.rows.out_size, block_conv_.columns.out_size);
+                                                block_conv_.y_axis.out_size, block_conv_.x_axis.out_size);
     algorithm_ = &fastest_algorithm(block_conv_);
     // The algorithm few_outputs computes one output channel after another. If all weights fit into L1, the weights of a
     // channel should be contiguous instead of packed in panels.
@@ -205,15 +206,16 @@ class phase_channel_convolution {
     const layer_size size(conv_), block_conv_size(block_conv_);
     const float weight_run_count = size.weights_per_output * (size.groups + 4 / size.input_channels) *
                                    (conv_.has_weight_panels ? 2 : size.output_channels),
-                output_planes = size.image_groups * size.output_channels * static_cast<float>(row_blocks_.block_size),
-                overhead =
-                    1.2f * weight_run_count + 50 * output_planes +
-                    0.19f * block_conv_size.image_groups * block_conv_size.output_channels * block_conv_size.positions +
-                    640,
+                output_planes =
+                    size.images_times_groups * size.output_channels * static_cast<float>(row_blocks_.block_size),
+                overhead = 1.2f * weight_run_count + 50 * output_planes +
+                           0.19f * block_conv_size.images_times_groups * block_conv_size.output_channels *
+                               block_conv_size.output_positions +
+                           640,
                 thread_wait_time =
                     static_cast<float>(resolve_thread_count(conv_.threads) - 1) * std::min(overhead, 2e4f),
                 time = algorithm_->estimate_time(block_conv_, block_conv_size) + overhead + thread_wait_time;
-    return size.output_channels > 4 || block_conv_size.positions < 256 ? 1.15f * time : time;
+    return size.output_channels > 4 || block_conv_size.output_positions < 256 ? 1.15f * time : time;
   }
 
   // Returns false if the results are invalid: an infinite or NaN element was multiplied by a zero that was appended to
@@ -263,11 +265,11 @@ class phase_channel_convolution {
 
   void convolve_chunk(const block_chunk& chunk, float* block_results) {
     convolution chunk_conv = block_conv_;
-    const auto restrict_to = [](window_axis& axis, range blocks) {
+    const auto restrict_axis = [](window_axis& axis, range blocks) {
       axis.padding_before -= static_cast<int64_t>(blocks.begin);
       axis.out_size = static_cast<int64_t>(blocks.end - blocks.begin);
     };
-    restrict_to(chunk_conv.rows, chunk.rows), restrict_to(chunk_conv.columns, chunk.columns);
+    restrict_axis(chunk_conv.y_axis, chunk.rows), restrict_axis(chunk_conv.x_axis, chunk.columns);
     chunk_conv.images = chunk.images.end - chunk.images.begin,
     chunk_conv.groups = chunk.groups.end - chunk.groups.begin;
     chunk_conv.input.data =
@@ -275,7 +277,7 @@ class phase_channel_convolution {
     chunk_conv.weights += chunk.groups.begin * group_weight_floats();
     if (chunk_conv.bias) chunk_conv.bias += chunk.groups.begin * block_conv_.output_channels;
     chunk_conv.output = make_contiguous_planes(block_results, chunk_conv.groups * chunk_conv.output_channels,
-                                               chunk_conv.rows.out_size, chunk_conv.columns.out_size);
+                                               chunk_conv.y_axis.out_size, chunk_conv.x_axis.out_size);
     if (convolve(chunk_conv)) throw std::bad_alloc();
     depth_to_space(chunk, chunk_conv.output);
   }
@@ -297,12 +299,12 @@ class phase_channel_convolution {
   // copies one output channel after another, since their weights may be a power of two apart, and would then map to the
   // same cache sets.
   std::vector<weight_run> list_weight_runs() const {
-    const auto height = static_cast<size_t>(conv_.rows.window_size),
-               width = static_cast<size_t>(conv_.columns.window_size),
-               block_width = static_cast<size_t>(block_conv_.columns.window_size),
+    const auto height = static_cast<size_t>(conv_.y_axis.window_size),
+               width = static_cast<size_t>(conv_.x_axis.window_size),
+               block_width = static_cast<size_t>(block_conv_.x_axis.window_size),
                channels_at_once = conv_.has_weight_panels && block_conv_.has_weight_panels ? conv_.output_channels : 1;
     std::vector<weight_run> runs;
-    runs.reserve(conv_.output_channels / channels_at_once * conv_.taps());
+    runs.reserve(conv_.output_channels / channels_at_once * conv_.tap_count());
     for (size_t first_output = 0; first_output < conv_.output_channels; first_output += channels_at_once)
       for (size_t row = 0; row < height; ++row)
         for (size_t column = 0; column < width; ++column) {
@@ -332,9 +334,9 @@ class phase_channel_convolution {
     const size_t weight_count = conv_.groups * group_weight_floats();
     std::fill_n(weights, weight_count, 0.0f);
     parallel_apply(conv_.groups * conv_.input_channels, copy_thread_count(weight_count), [&](size_t i, size_t) {
-      const size_t group = i / conv_.input_channels, input = i % conv_.input_channels;
-      const float* const in = input_channel_weights(conv_, group, input);
-      float* const out = weights + (input_channel_weights(block_conv_, group, input) - weights);
+      const size_t group = i / conv_.input_channels, input_channel = i % conv_.input_channels;
+      const float* const in = input_channel_weights(conv_, group, input_channel);
+      float* const out = weights + (input_channel_weights(block_conv_, group, input_channel) - weights);
       for (const weight_run& run : runs)
         for (size_t k = 0; k < run.count; ++k) (out + run.target_offset)[k] = (in + run.source_offset)[k];
     });
@@ -404,13 +406,14 @@ bool can_compute_phases_as_channels(const convolution& conv) {
     return input_dilation == 1 || (axis.window_size >= input_dilation && axis.dilation == 1);
   };
   return has_input_dilation(conv) && conv.output_channels < panel_width &&
-         supports_axis(conv.rows, conv.input_row_dilation) && supports_axis(conv.columns, conv.input_column_dilation) &&
+         supports_axis(conv.y_axis, conv.input_row_dilation) &&
+         supports_axis(conv.x_axis, conv.input_column_dilation) &&
          (has_equal_phases(conv) ||
           (conv.initial_sum == sum_start::zero && conv.input_channels >= conv.output_channels)) &&
          !upsampling.supports_shape(conv);
 }
 
-float phases_as_channels_time(const convolution& conv, const layer_size&) {
+float estimate_phase_channel_time(const convolution& conv, const layer_size&) {
   return phase_channel_convolution(conv).estimate_time();
 }
 
@@ -420,14 +423,14 @@ float phases_as_channels_time(const convolution& conv, const layer_size&) {
 // channels, and no zeros have to be appended to the kernel.
 constexpr convolution_algorithm separate_phases{
     "parts between gaps", convolve_phases_separately,
-    supports_input_dilation | supports_initial_bias | supports_weight_panels, separate_phases_time,
+    supports_input_dilation | supports_initial_bias | supports_weight_panels, estimate_separate_phases_time,
     [](const convolution& conv) {
       return has_input_dilation(conv) && !(conv.input_column_dilation > 1 && conv.input_channels > 1 &&
                                            has_equal_phases(conv) && can_compute_phases_as_channels(conv));
     }};
 constexpr convolution_algorithm phases_as_channels{
     "blocks between gaps", convolve_phases_as_channels,
-    supports_input_dilation | supports_initial_bias | supports_weight_panels, phases_as_channels_time,
+    supports_input_dilation | supports_initial_bias | supports_weight_panels, estimate_phase_channel_time,
     can_compute_phases_as_channels};
 
 }  // namespace velt

@@ -33,7 +33,7 @@ struct output_subset {
   size_t first_output = 0, output_stride = 1;  // positions of the outputs in the original axis
   size_t first_tap = 0, tap_stride = 1;  // positions of the taps in the original kernel
 
-  size_t tap(int64_t k) const { return first_tap + static_cast<size_t>(k) * tap_stride; }
+  size_t tap_index(int64_t k) const { return first_tap + static_cast<size_t>(k) * tap_stride; }
   // Returns the first output of the subset at or after `output`, as an index in the original axis.
   size_t first_output_at_or_after(size_t output) const {
     return output <= first_output
@@ -48,6 +48,6 @@ struct output_subset {
 std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t input_dilation);
 // Splits the outputs of an axis without input dilation into ranges whose windows have the same taps inside the input.
 // With `splits_by_tap`, returns a range for each tap instead: the outputs for which the tap is inside the input.
-std::vector<output_subset> group_outputs_by_inside_taps(const window_axis& axis, bool splits_by_tap);
+std::vector<output_subset> group_by_valid_taps(const window_axis& axis, bool splits_by_tap);
 
 }  // namespace velt

@@ -25,28 +25,28 @@ class interleaved_convolution {
  public:
   explicit interleaved_convolution(const convolution& conv)
       : conv_(conv) {
-    element_offsets_.reserve(static_cast<size_t>(conv.rows.in_size * conv.columns.in_size));
-    windows_.reserve(static_cast<size_t>(conv.rows.out_size * conv.columns.out_size));
-    for (int64_t y = 0; y < conv.rows.in_size; ++y)
-      for (int64_t x = 0; x < conv.columns.in_size; ++x)
-        element_offsets_.push_back(staged_offset(y + conv.rows.padding_before, x + conv.columns.padding_before));
-    for (int64_t y = 0; y < conv.rows.out_size; ++y) {
-      const auto [first_tap, tap_count, first_input_row] = taps_in_input(conv.rows, y);
+    element_offsets_.reserve(static_cast<size_t>(conv.y_axis.in_size * conv.x_axis.in_size));
+    windows_.reserve(static_cast<size_t>(conv.y_axis.out_size * conv.x_axis.out_size));
+    for (int64_t y = 0; y < conv.y_axis.in_size; ++y)
+      for (int64_t x = 0; x < conv.x_axis.in_size; ++x)
+        element_offsets_.push_back(staged_offset(y + conv.y_axis.padding_before, x + conv.x_axis.padding_before));
+    for (int64_t y = 0; y < conv.y_axis.out_size; ++y) {
+      const auto [first_tap, tap_count, first_input_row] = taps_in_input(conv.y_axis, y);
       const auto first_row = static_cast<int32_t>(first_tap),
-                 end_row = static_cast<int32_t>(std::min(first_tap + tap_count, conv.rows.window_size));
-      for (int64_t x = 0; x < conv.columns.out_size; ++x)
-        windows_.push_back({staged_offset(y * conv.rows.step, x * conv.columns.step), first_row, end_row});
+                 end_row = static_cast<int32_t>(std::min(first_tap + tap_count, conv.y_axis.window_size));
+      for (int64_t x = 0; x < conv.x_axis.out_size; ++x)
+        windows_.push_back({staged_offset(y * conv.y_axis.step, x * conv.x_axis.step), first_row, end_row});
     }
   }
 
   void run() const {
     const size_t channel_blocks_per_image = ceil_div(conv_.groups * conv_.output_channels, interleaved_channels),
                  channel_block_count = conv_.images * channel_blocks_per_image,
-                 macs = windows_.size() * conv_.taps() * interleaved_channels,
+                 macs = windows_.size() * conv_.tap_count() * interleaved_channels,
                  channel_blocks_per_task = std::clamp<size_t>(min_task_channel_macs / macs, 1, channel_block_count);
     parallel_apply(ceil_div(channel_block_count, channel_blocks_per_task), conv_.threads, [&](size_t task, size_t) {
-      const auto staged_elements = static_cast<size_t>(staged_length(conv_.rows) * staged_length(conv_.columns)),
-                 scratch_positions = staged_elements + conv_.taps() + windows_.size() +
+      const auto staged_elements = static_cast<size_t>(staged_length(conv_.y_axis) * staged_length(conv_.x_axis)),
+                 scratch_positions = staged_elements + conv_.tap_count() + windows_.size() +
                                      std::max(element_offsets_.size(), windows_.size());
       auto* const scratch =
           static_cast<float*>(thread_scratch(scratch_positions * interleaved_channels * sizeof(float)));
@@ -61,7 +61,7 @@ class interleaved_convolution {
 
  private:
   int32_t staged_offset(int64_t row, int64_t column) const {
-    return static_cast<int32_t>((row * staged_length(conv_.columns) + column) * int64_t{interleaved_channels});
+    return static_cast<int32_t>((row * staged_length(conv_.x_axis) + column) * int64_t{interleaved_channels});
   }
 
   // Computes up to 16 adjacent output channels. If the input isn't fp32, converts its planes to fp32 copies in
@@ -75,7 +75,7 @@ class interleaved_convolution {
                      std::min(interleaved_channels, conv_.groups * conv_.output_channels - first_output_channel),
                  input_size = element_offsets_.size(), output_size = windows_.size(),
                  first_input = first_output_channel / conv_.output_channels;
-    float* const fp32_copies = scratch + (conv_.taps() + output_size) * interleaved_channels;
+    float* const fp32_copies = scratch + (conv_.tap_count() + output_size) * interleaved_channels;
     const auto find_fp32_planes = [&](const image_planes& planes, size_t first_channel,
                                       size_t size) -> fp32_plane_view {
       if (planes.type != VELTDataTypeFloat32) return {fp32_copies, static_cast<ptrdiff_t>(size)};
@@ -104,17 +104,17 @@ class interleaved_convolution {
                        .in = channel_inputs,
                        .out = output_planes.data,
                        .out_channel_stride = output_planes.stride,
-                       .weights = conv_.weights + first_output_channel * conv_.taps(),
+                       .weights = conv_.weights + first_output_channel * conv_.tap_count(),
                        .has_flipped_weights = conv_.has_transposed_weights,
-                       .rows = conv_.rows,
-                       .columns = conv_.columns,
+                       .y_axis = conv_.y_axis,
+                       .x_axis = conv_.x_axis,
                        .element_offsets = element_offsets_,
                        .windows = windows_,
-                       .row_stride = staged_length(conv_.columns) * static_cast<ptrdiff_t>(interleaved_channels),
+                       .row_stride = staged_length(conv_.x_axis) * static_cast<ptrdiff_t>(interleaved_channels),
                        .initial_sums = initial_sums,
                        .final_biases = final_biases,
                        .skips_padding = conv_.initial_sum == sum_start::zero &&
-                                        (conv_.rows.padding_before > 0 || padding_after(conv_.rows) > 0),
+                                        (conv_.y_axis.padding_before > 0 || padding_after(conv_.y_axis) > 0),
                        .is_clamped = activation.is_clamped,
                        .max_value = activation.max_value,
                        .staged = staged,
@@ -143,31 +143,31 @@ bool has_small_contiguous_planes(const convolution& conv) {
     return planes.column_stride == 1 && (height == 1 || planes.row_stride == width);
   };
   const double staged_elements =
-      static_cast<double>(staged_length(conv.rows)) * static_cast<double>(staged_length(conv.columns));
-  return conv.input_channels == 1 && is_contiguous(conv.input, conv.rows.in_size, conv.columns.in_size) &&
-         is_contiguous(conv.output, conv.rows.out_size, conv.columns.out_size) &&
+      static_cast<double>(staged_length(conv.y_axis)) * static_cast<double>(staged_length(conv.x_axis));
+  return conv.input_channels == 1 && is_contiguous(conv.input, conv.y_axis.in_size, conv.x_axis.in_size) &&
+         is_contiguous(conv.output, conv.y_axis.out_size, conv.x_axis.out_size) &&
          staged_elements * interleaved_channels <= max_staged_floats;
 }
 
 // Returns the estimated time. A thread computes blocks of 16 channels, so threads are idle if there are few blocks.
 // Planes that exceed L1 are loaded again for every few results. Kernel rows in the padding take no time if they are
 // skipped.
-float interleaved_time(const convolution& conv, const layer_size& size) {
+float estimate_interleaved_time(const convolution& conv, const layer_size& size) {
   constexpr int64_t max_cached_elements = 768;           // maximum staged elements of a plane that stays in L1
   const float row_fraction =
-      conv.initial_sum == sum_start::zero && is_mostly_padding(conv) ? fraction_of_taps_inside(conv.rows) : 1;
-  const auto elements = static_cast<float>(conv.rows.in_size * conv.columns.in_size),
-             load_count = size.positions * row_fraction *
-                          static_cast<float>(conv.rows.window_size * (conv.columns.window_size + 7)),
-             conversion_time = conv.input.type != VELTDataTypeFloat32 ? 0.9f * (elements + size.positions) : 0,
-             cache_miss_time = staged_length(conv.rows) * staged_length(conv.columns) > max_cached_elements
+      conv.initial_sum == sum_start::zero && is_mostly_padding(conv) ? non_padding_tap_fraction(conv.y_axis) : 1;
+  const auto elements = static_cast<float>(conv.y_axis.in_size * conv.x_axis.in_size),
+             load_count = size.output_positions * row_fraction *
+                          static_cast<float>(conv.y_axis.window_size * (conv.x_axis.window_size + 7)),
+             conversion_time = conv.input.type != VELTDataTypeFloat32 ? 0.9f * (elements + size.output_positions) : 0,
+             cache_miss_time = staged_length(conv.y_axis) * staged_length(conv.x_axis) > max_cached_elements
                                    ? 2.1f * elements + 0.05f * load_count
                                    : 0,
              channel_block_time = 2.2f * elements +
-                                  size.positions * (0.26f * row_fraction * size.weights_per_output + 5.4f) +
+                                  size.output_positions * (0.26f * row_fraction * size.weights_per_output + 5.4f) +
                                   1.4f * size.weights_per_output + 72,
-             useful_tasks = size.image_groups * size.output_channels * size.positions * size.weights_per_output /
-                            (2 * min_task_channel_macs);
+             useful_tasks = size.images_times_groups * size.output_channels * size.output_positions *
+                            size.weights_per_output / (2 * min_task_channel_macs);
   auto channel_block_count =
       static_cast<float>(conv.images * ceil_div(conv.groups * conv.output_channels, interleaved_channels));
   if (useful_tasks > channel_block_count)
@@ -176,13 +176,13 @@ float interleaved_time(const convolution& conv, const layer_size& size) {
                  std::min(useful_tasks, static_cast<float>(available_threads(resolve_thread_count(conv.threads)))));
   return select_kernels_for_cpu(interleaved_table).slowdown * channel_block_count *
              (channel_block_time + cache_miss_time + conversion_time) +
-         elements + size.positions + 300;
+         elements + size.output_positions + 300;
 }
 
 }  // namespace
 
 constexpr convolution_algorithm interleaved{"interleaved", construct_and_run<interleaved_convolution>,
                                             supports_initial_bias | supports_transposed_weights | applies_normalization,
-                                            interleaved_time, has_small_contiguous_planes};
+                                            estimate_interleaved_time, has_small_contiguous_planes};
 
 }  // namespace velt

@@ -25,7 +25,7 @@ constexpr float slowdown = 1.8f;
 
 // Calls visit_block(first channel, first element) for blocks of 8 channels x 8 elements. If element_count isn't a
 // multiple of 8, the last block of a channel overlaps the previous one.
-template <class F> void for_each_block(size_t channels, size_t element_count, F&& visit_block) {
+template <class F> void for_each_8x8_block(size_t channels, size_t element_count, F&& visit_block) {
   for (size_t first_element = 0; first_element < element_count; first_element += 8)
     for (size_t first_channel = 0; first_channel < channels; first_channel += 8)
       visit_block(first_channel, std::min(first_element, element_count - 8));
@@ -38,7 +38,7 @@ template <class F> void interleave_channels(const float* const* channel_ptrs, si
       for (size_t c = 0; c < interleaved_channels; ++c) out[output_offset(i) + c] = channel_ptrs[c][i];
     return;
   }
-  for_each_block(interleaved_channels, n, [=](size_t first_channel, size_t first_element) {
+  for_each_8x8_block(interleaved_channels, n, [=](size_t first_channel, size_t first_element) {
     lanes vectors[8];
 #pragma GCC unroll 8
     for (size_t c = 0; c < 8; ++c) vectors[c] = lanes::load(channel_ptrs[first_channel + c] + first_element);
@@ -54,7 +54,7 @@ void deinterleave_channels(const float* in, size_t n, float* out, ptrdiff_t stri
       for (size_t i = 0; i < n; ++i) out[i] = in[i * interleaved_channels + c];
     return;
   }
-  for_each_block(channels, n, [=](size_t first_channel, size_t first_element) {
+  for_each_8x8_block(channels, n, [=](size_t first_channel, size_t first_element) {
     lanes vectors[8];
 #pragma GCC unroll 8
     for (size_t i = 0; i < 8; ++i)
@@ -95,11 +95,11 @@ void compute_outputs(const interleaved_args& args, const float* weights, row_ran
     windows[n] = args.staged + args.windows[first_output + n].offset;
     sums[n] = channel_vector::load(args.initial_sums);
   }
-  const int64_t width = args.columns.window_size;
-  const ptrdiff_t tap_stride = args.columns.dilation * static_cast<ptrdiff_t>(channels);
+  const int64_t width = args.x_axis.window_size;
+  const ptrdiff_t tap_stride = args.x_axis.dilation * static_cast<ptrdiff_t>(channels);
   weights += rows.begin * width * static_cast<ptrdiff_t>(channels);
   for (int64_t row = rows.begin; row < rows.end; ++row) {
-    ptrdiff_t offset = row * args.rows.dilation * args.row_stride;
+    ptrdiff_t offset = row * args.y_axis.dilation * args.row_stride;
     int64_t column = 0;
     for (; are_adjacent && column + 2 <= width; column += 2, offset += 2 * tap_stride, weights += 2 * channels) {
       const channel_vector weight = channel_vector::load(weights),
@@ -129,8 +129,8 @@ void compute_outputs(const interleaved_args& args, const float* weights, row_ran
 }
 
 void convolve_interleaved(const interleaved_args& args) {
-  const auto taps = static_cast<size_t>(args.rows.window_size * args.columns.window_size);
-  const size_t output_count = args.windows.size(), width = static_cast<size_t>(args.columns.out_size);
+  const auto taps = static_cast<size_t>(args.y_axis.window_size * args.x_axis.window_size);
+  const size_t output_count = args.windows.size(), width = static_cast<size_t>(args.x_axis.out_size);
   float *const weights = args.scratch, *const results = weights + taps * interleaved_channels;
   const int32_t* const offsets = args.element_offsets.data();
   interleave_channels(args.in, args.element_offsets.size(), args.staged,
@@ -144,10 +144,10 @@ void convolve_interleaved(const interleaved_args& args) {
                       });
   const bool skips_padding = args.skips_padding && are_finite(weights, taps);
   const auto rows_inside = [&](size_t first_output, size_t count) -> row_range {
-    if (!skips_padding) return {0, args.rows.window_size};
+    if (!skips_padding) return {0, args.y_axis.window_size};
     return {args.windows[first_output + count - 1].first_row, args.windows[first_output].end_row};
   };
-  if (args.columns.step == args.columns.dilation && width >= 4)
+  if (args.x_axis.step == args.x_axis.dilation && width >= 4)
     for (size_t row = 0; row < output_count; row += width)
       for_each_tile<outputs_at_once>(width, [&](auto n, size_t first) {
         compute_outputs<n, true>(args, weights, rows_inside(row, 1), row + first, results);

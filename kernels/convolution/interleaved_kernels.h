@@ -26,7 +26,7 @@ struct interleaved_args {
   ptrdiff_t out_channel_stride;          // from one output plane to the next
   const float* weights;                  // [channel][row][column]
   bool has_flipped_weights;              // rows and columns of `weights` are reversed
-  const window_axis &rows, &columns;
+  const window_axis &y_axis, &x_axis;
   std::span<const int32_t> element_offsets;  // offset in `staged` for each element of a plane
   std::span<const staged_window> windows;                // one window for each result
   ptrdiff_t row_stride;                  // from one row of `staged` to the next

@@ -19,9 +19,9 @@ constexpr size_t blocks_at_once = 48;
 class dilated_row_convolution {
  public:
   explicit dilated_row_convolution(const convolution& conv)
-      : conv_(conv), window_width_(static_cast<size_t>(conv.columns.window_size)),
+      : conv_(conv), window_width_(static_cast<size_t>(conv.x_axis.window_size)),
         dilation_(static_cast<size_t>(conv.input_column_dilation)),
-        first_block_(-(conv.columns.padding_before / conv.input_column_dilation)),
+        first_block_(-(conv.x_axis.padding_before / conv.input_column_dilation)),
         block_count_(static_cast<size_t>(last_block() - first_block_ + 1)),
         staged_length_(std::min(block_count_, blocks_at_once) + (window_width_ - 1) / dilation_) {
     // If the kernel size isn't a multiple of the dilation, some results of each block have one more tap than the
@@ -36,14 +36,14 @@ class dilated_row_convolution {
   }
 
   void run() const {
-    const auto rows = static_cast<size_t>(conv_.rows.out_size);
+    const auto row_count = static_cast<size_t>(conv_.y_axis.out_size);
     const size_t chunks_per_row = (block_count_ + blocks_at_once - 1) / blocks_at_once,
                  channels = conv_.groups * conv_.output_channels,
-                 macs = conv_.input_channels * window_width_ * block_count_ * rows * channels * conv_.images;
-    parallel_apply(conv_.images * channels * rows * chunks_per_row, macs < 1 << 18 ? 1 : conv_.threads,
+                 macs = conv_.input_channels * window_width_ * block_count_ * row_count * channels * conv_.images;
+    parallel_apply(conv_.images * channels * row_count * chunks_per_row, macs < 1 << 18 ? 1 : conv_.threads,
                    [&](size_t i, size_t) {
-                     const size_t row = i / chunks_per_row, plane = row / rows;
-                     compute_blocks(plane / channels, plane % channels, row % rows,
+                     const size_t row_index = i / chunks_per_row, plane = row_index / row_count;
+                     compute_blocks(plane / channels, plane % channels, row_index % row_count,
                                     i % chunks_per_row * blocks_at_once);
                    });
   }
@@ -54,7 +54,7 @@ class dilated_row_convolution {
   void build_mac_list(range phases, size_t taps_per_phase) {
     std::vector<mac_offsets>& mac_list = phase_groups_.emplace_back(phases).mac_list;
     convolution tap_conv = conv_;
-    tap_conv.columns.window_size = static_cast<int64_t>(taps_per_phase);
+    tap_conv.x_axis.window_size = static_cast<int64_t>(taps_per_phase);
     for_each_weight(tap_conv, conv_.accumulation, [&](size_t c, size_t, size_t tap_in_phase) {
       const size_t weight_offset = conv_.has_transposed_weights ? (c * conv_.output_channels + 1) * window_width_ -
                                                                       (tap_in_phase + 1) * dilation_
@@ -68,7 +68,7 @@ class dilated_row_convolution {
   // Returns the index of the last block. Block b ends with the result whose first tap is at input element b, which is
   // result padding_before + b * dilation.
   int64_t last_block() const {
-    const int64_t last_output = conv_.columns.out_size - 1 - conv_.columns.padding_before;
+    const int64_t last_output = conv_.x_axis.out_size - 1 - conv_.x_axis.padding_before;
     return last_output < 0 ? last_output / conv_.input_column_dilation
                            : (last_output + conv_.input_column_dilation - 1) / conv_.input_column_dilation;
   }
@@ -107,30 +107,30 @@ class dilated_row_convolution {
 
   // Stages the input elements of some blocks as [input channel][element].
   void stage_input(size_t image, size_t group, size_t row, int64_t first_element, float* out) const {
-    const int64_t input_length = undilated_length(conv_.columns, conv_.input_column_dilation),
+    const int64_t input_length = undilated_length(conv_.x_axis, conv_.input_column_dilation),
                   end_element = first_element + static_cast<int64_t>(staged_length_),
-                  first_inside = std::clamp<int64_t>(first_element, 0, input_length);
-    const auto inside_count = static_cast<size_t>(std::clamp(end_element, first_inside, input_length) - first_inside);
+                  first_input = std::clamp<int64_t>(first_element, 0, input_length);
+    const auto input_count = static_cast<size_t>(std::clamp(end_element, first_input, input_length) - first_input);
     std::fill_n(out, conv_.input_channels * staged_length_, 0.0f);
-    for (size_t c = 0; inside_count && c < conv_.input_channels; ++c)
+    for (size_t c = 0; input_count && c < conv_.input_channels; ++c)
       read_rows_as_fp32(
           to_fp32_,
-          {conv_.input.element_ptr(image, group * conv_.input_channels + c, row, static_cast<size_t>(first_inside)), 0,
-           conv_.input.column_stride, 1, inside_count},
-          out + c * staged_length_ + (first_inside - first_element), 0);
+          {conv_.input.element_ptr(image, group * conv_.input_channels + c, row, static_cast<size_t>(first_input)), 0,
+           conv_.input.column_stride, 1, input_count},
+          out + c * staged_length_ + (first_input - first_element), 0);
   }
 
   // Applies bias and activation, and stores the results of some blocks. `sums` is in the order of the taps. This is the
   // reverse order of the results, unless the weights are reversed.
   void write_results(size_t image, size_t channel, size_t row, size_t chunk_begin, size_t block_count,
                      float* sums) const {
-    const int64_t end_position = conv_.columns.padding_before +
+    const int64_t end_position = conv_.x_axis.padding_before +
                                  (first_block_ + static_cast<int64_t>(chunk_begin + block_count) - 1) *
                                      conv_.input_column_dilation +
                                  1,
                   first_position = end_position - static_cast<int64_t>(block_count * dilation_),
                   first_output = std::max<int64_t>(first_position, 0),
-                  end_output = std::min(end_position, conv_.columns.out_size);
+                  end_output = std::min(end_position, conv_.x_axis.out_size);
     const auto result_count = static_cast<size_t>(end_output - first_output);
     float* const results =
         sums + (conv_.has_transposed_weights ? first_output - first_position : end_position - end_output);
@@ -158,17 +158,17 @@ class dilated_row_convolution {
 // Whether the results of a block fill the SIMD lanes, both those with one more tap and the others.
 bool has_large_dilation(const convolution& conv) {
   constexpr int64_t min_dilation = panel_width;
-  const int64_t dilation = conv.input_column_dilation, remainder = conv.columns.window_size % dilation;
+  const int64_t dilation = conv.input_column_dilation, remainder = conv.x_axis.window_size % dilation;
   return dilation >= min_dilation &&
          (remainder == 0 || (remainder >= min_dilation && dilation - remainder >= min_dilation)) &&
-         conv.columns.window_size >= dilation && conv.columns.dilation == 1 && conv.columns.padding_before >= 0 &&
-         conv.input_row_dilation == 1 && conv.rows.window_size == 1 && conv.rows.padding_before == 0 &&
-         conv.rows.out_size <= conv.rows.in_size;
+         conv.x_axis.window_size >= dilation && conv.x_axis.dilation == 1 && conv.x_axis.padding_before >= 0 &&
+         conv.input_row_dilation == 1 && conv.y_axis.window_size == 1 && conv.y_axis.padding_before == 0 &&
+         conv.y_axis.out_size <= conv.y_axis.in_size;
 }
 
-float large_dilation_time(const convolution& conv, const layer_size& size) {
+float estimate_large_dilation_time(const convolution& conv, const layer_size& size) {
   const float taps = size.weights_per_output / static_cast<float>(conv.input_column_dilation);
-  return size.image_groups * size.output_channels * size.positions * (0.03f * taps + 0.2f) + 300;
+  return size.images_times_groups * size.output_channels * size.output_positions * (0.03f * taps + 0.2f) + 300;
 }
 
 }  // namespace
@@ -176,6 +176,6 @@ float large_dilation_time(const convolution& conv, const layer_size& size) {
 constexpr convolution_algorithm large_input_dilation{
     "long steps", construct_and_run<dilated_row_convolution>,
     supports_input_dilation | supports_initial_bias | supports_transposed_weights | applies_normalization,
-    large_dilation_time, has_large_dilation};
+    estimate_large_dilation_time, has_large_dilation};
 
 }  // namespace velt

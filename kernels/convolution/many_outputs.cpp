@@ -35,8 +35,8 @@ output_tiling make_tiling(const convolution& conv, size_t images, size_t rows, s
   return {.tile_images = images,
           .tile_rows = rows,
           .tile_columns = columns,
-          .staged_rows = staged_span(conv.rows, rows, conv.input_row_dilation),
-          .staged_columns = staged_span(conv.columns, columns, conv.input_column_dilation),
+          .staged_rows = staged_span(conv.y_axis, rows, conv.input_row_dilation),
+          .staged_columns = staged_span(conv.x_axis, columns, conv.input_column_dilation),
           // Avoids distances that are a multiple of 1024 bytes, which would map all positions to the same cache sets.
           .position_stride = conv.input_channels % 256 ? conv.input_channels : conv.input_channels + 16,
           .skips_padding = skips_padding};
@@ -48,16 +48,16 @@ size_t staged_input_floats(const convolution& conv, const output_tiling& tiling)
   const auto input_length = [](const window_axis& axis, int64_t input_dilation) {
     return static_cast<size_t>(undilated_length(axis, input_dilation));
   };
-  return tiling.tile_images * std::min(tiling.staged_rows, input_length(conv.rows, conv.input_row_dilation)) *
-         std::min(tiling.staged_columns, input_length(conv.columns, conv.input_column_dilation)) *
+  return tiling.tile_images * std::min(tiling.staged_rows, input_length(conv.y_axis, conv.input_row_dilation)) *
+         std::min(tiling.staged_columns, input_length(conv.x_axis, conv.input_column_dilation)) *
          tiling.position_stride;
 }
 
 // Returns the average number of products per result, without products with the zeros of dilated input.
 size_t average_macs_per_output(const convolution& conv) {
-  const auto phase_count = std::min(conv.input_row_dilation, conv.rows.window_size) *
-                       std::min(conv.input_column_dilation, conv.columns.window_size);
-  return ceil_div(conv.weights_per_output(), static_cast<size_t>(phase_count));
+  const auto phases_per_window = std::min(conv.input_row_dilation, conv.y_axis.window_size) *
+                             std::min(conv.input_column_dilation, conv.x_axis.window_size);
+  return ceil_div(conv.weights_per_output(), static_cast<size_t>(phases_per_window));
 }
 
 // Returns the estimated time of a thread for a tile: for staging the input, adding products and storing results. The
@@ -66,21 +66,21 @@ size_t average_macs_per_output(const convolution& conv) {
 //   packed.
 // - An output plane costs 400 units if other threads write other rows of it.
 size_t estimate_tile_cost(const convolution& conv, const output_tiling& tiling, size_t panels) {
-  const bool splits_images = tiling.tile_rows < static_cast<size_t>(conv.rows.out_size);
+  const bool splits_images = tiling.tile_rows < static_cast<size_t>(conv.y_axis.out_size);
   return tiling.staged_floats() / 3 + splits_images * panels * panel_width * 400 +
          panels * ((conv.has_weight_panels ? 3 : 10) * conv.weights_per_output() +
-                   tiling.positions() * (average_macs_per_output(conv) + 16));
+                   tiling.position_count() * (average_macs_per_output(conv) + 16));
 }
 
 // Returns the number of images in a tile: several if images are small.
 size_t images_per_tile(const convolution& conv) {
   return std::min(conv.images,
-                  ceil_div(max_tile_positions / 2, static_cast<size_t>(conv.rows.out_size * conv.columns.out_size)));
+                  ceil_div(max_tile_positions / 2, static_cast<size_t>(conv.y_axis.out_size * conv.x_axis.out_size)));
 }
 
 size_t useful_thread_count(const convolution& conv) {
   const size_t results = conv.images * conv.groups * conv.output_channels *
-                         static_cast<size_t>(conv.rows.out_size * conv.columns.out_size);
+                         static_cast<size_t>(conv.y_axis.out_size * conv.x_axis.out_size);
   return results * average_macs_per_output(conv) < 2 * min_task_macs
              ? 1
              : available_threads(resolve_thread_count(conv.threads));
@@ -88,7 +88,7 @@ size_t useful_thread_count(const convolution& conv) {
 
 // Chooses the size of the tiles so that all threads finish at the same time, and few input rows are staged twice.
 output_tiling plan_tiling(const convolution& conv, bool skips_padding) {
-  const auto height = static_cast<size_t>(conv.rows.out_size), width = static_cast<size_t>(conv.columns.out_size);
+  const auto height = static_cast<size_t>(conv.y_axis.out_size), width = static_cast<size_t>(conv.x_axis.out_size);
   const size_t panels = ceil_div(conv.output_channels, panel_width), threads = useful_thread_count(conv);
   size_t columns = width <= max_tile_positions ? width : ceil_div(width, ceil_div(width, max_tile_positions));
   while (staged_input_floats(conv, make_tiling(conv, 1, 1, columns, skips_padding)) > max_staged_tile_floats &&
@@ -154,16 +154,16 @@ bool can_skip_padding(const convolution& conv) {
 unpadded_subsets find_unpadded_subsets(const convolution& conv) {
   if (!can_skip_padding(conv)) return {};
   const size_t images = images_per_tile(conv),
-               positions = images * static_cast<size_t>(conv.rows.out_size * conv.columns.out_size),
-               position_chunks = ceil_div(positions, max_tile_positions),
-               width = static_cast<size_t>(conv.columns.window_size);
+               position_count = images * static_cast<size_t>(conv.y_axis.out_size * conv.x_axis.out_size),
+               position_chunks = ceil_div(position_count, max_tile_positions),
+               width = static_cast<size_t>(conv.x_axis.window_size);
   // If the kernel rows are the outermost loop of a sum, positions can be split separately for each kernel row, which
   // results in larger subsets.
   const bool adds_row_by_row = conv.accumulation != accumulation_order::channel_row_column;
-  unpadded_subsets unpadded{combine_subsets(conv, group_outputs_by_inside_taps(conv.rows, adds_row_by_row),
-                                            group_outputs_by_inside_taps(conv.columns, false)),
+  unpadded_subsets unpadded{combine_subsets(conv, group_by_valid_taps(conv.y_axis, adds_row_by_row),
+                                            group_by_valid_taps(conv.x_axis, false)),
                             {}};
-  std::vector<bool> used_taps(conv.taps());
+  std::vector<bool> used_taps(conv.tap_count());
   size_t mac_time = 0, listed_mac_count = 0;
   for (const auto& [rows, columns, mac_count] : unpadded.subsets) {
     mac_time +=
@@ -171,7 +171,7 @@ unpadded_subsets find_unpadded_subsets(const convolution& conv) {
             (images * static_cast<size_t>(rows.axis.out_size * columns.axis.out_size) + 2 * position_chunks);
     listed_mac_count += mac_count;
     for (int64_t k = 0; k < rows.axis.window_size; ++k)
-      std::fill_n(used_taps.begin() + static_cast<ptrdiff_t>(rows.tap(k) * width + columns.first_tap),
+      std::fill_n(used_taps.begin() + static_cast<ptrdiff_t>(rows.tap_index(k) * width + columns.first_tap),
                   columns.axis.window_size, true);
   }
   for (size_t tap = 0; tap < used_taps.size(); ++tap)
@@ -181,7 +181,7 @@ unpadded_subsets find_unpadded_subsets(const convolution& conv) {
                panels = planes * ceil_div(conv.output_channels, panel_width),
                mac_list_cost = 3 * std::max(planes, useful_thread_count(conv));
   if (unpadded.subsets.empty() || panels * mac_time + mac_list_cost * listed_mac_count >=
-                                      conv.weights_per_output() * (panels * positions + mac_list_cost))
+                                      conv.weights_per_output() * (panels * position_count + mac_list_cost))
     return {};
   return unpadded;
 }
@@ -190,7 +190,7 @@ unpadded_subsets find_unpadded_subsets(const convolution& conv) {
 struct tile_scratch {
   // The staged input, and a buffer for packing a weight panel, unless the weights are packed already.
   float *staged, *weight_panel;
-  float *sums, *buffer;                  // two buffers for the sums of some positions
+  float *sums, *sum_scratch;             // sum_scratch: a second buffer with the size of `sums`
   mac_offsets* mac_list;                 // multiply-accumulates of all subsets, one subset after another
   const float** window_ptrs;             // for each position, the start of its window in the staged input
   // number of window_ptrs per subset, or 0 if all subsets share them
@@ -203,12 +203,12 @@ class panel_convolution : tiled_convolution {
   panel_convolution(const convolution& conv, const unpadded_subsets& unpadded)
       : tiled_convolution(conv, plan_tiling(conv, !unpadded.subsets.empty())),
         subsets_(tiling_.skips_padding ? unpadded.subsets
-                                       : combine_subsets(conv, split_into_phases(conv.rows, conv.input_row_dilation),
-                                                         split_into_phases(conv.columns, conv.input_column_dilation))) {
+                                       : combine_subsets(conv, split_into_phases(conv.y_axis, conv.input_row_dilation),
+                                                         split_into_phases(conv.x_axis, conv.input_column_dilation))) {
     if (unpadded.unused_taps.empty()) return;
     for (const size_t tap : unpadded.unused_taps)
       for (size_t c = 0; c < conv.input_channels; ++c)
-        unused_weight_macs_.push_back({static_cast<int32_t>((c * conv.taps() + tap) * panel_width), 0});
+        unused_weight_macs_.push_back({static_cast<int32_t>((c * conv.tap_count() + tap) * panel_width), 0});
     unused_weight_macs_.insert(unused_weight_macs_.end(), mac_prefetch_distance,
                                mac_offsets(unused_weight_macs_.back()));
   }
@@ -231,7 +231,7 @@ class panel_convolution : tiled_convolution {
                  max_listed_rows = max_subset_positions / ceil_div(tile.width(), column_dilation) * row_dilation,
                  max_rows = std::clamp<size_t>(max_chunk_positions / tile.width(), 1, max_listed_rows),
                  chunk_rows = ceil_div(tile.height(), ceil_div(tile.height(), max_rows));
-    const tile_scratch scratch = allocate_scratch(tile, tile.positions() / tile.height() * chunk_rows);
+    const tile_scratch scratch = allocate_scratch(tile, tile.position_count() / tile.height() * chunk_rows);
     mac_offsets* mac_list = scratch.mac_list;
     for (const position_subset& subset : subsets_) {
       build_mac_list(subset, mac_list);
@@ -245,8 +245,8 @@ class panel_convolution : tiled_convolution {
       for (size_t y = tile.rows.begin; y < tile.rows.end; y += chunk_rows) {
         output_tile chunk = tile;
         chunk.rows = {y, std::min(y + chunk_rows, tile.rows.end)};
-        sum_positions(chunk, panel, weights, scratch.window_ptrs + (y - tile.rows.begin) * tile.width(), scratch);
-        write_position_major_sums(chunk, panel, scratch.sums, scratch.buffer);
+        compute_sums(chunk, panel, weights, scratch.window_ptrs + (y - tile.rows.begin) * tile.width(), scratch);
+        write_position_major_sums(chunk, panel, scratch.sums, scratch.sum_scratch);
       }
     }
   }
@@ -255,15 +255,15 @@ class panel_convolution : tiled_convolution {
   // are relative to the start of a panel, and input offsets to the start of a window.
   void build_mac_list(const position_subset& subset, mac_offsets* next_mac) const {
     const output_subset &row_subset = subset.row_subset, &column_subset = subset.column_subset;
-    const auto height = static_cast<size_t>(conv_.rows.window_size),
-               width = static_cast<size_t>(conv_.columns.window_size),
+    const auto height = static_cast<size_t>(conv_.y_axis.window_size),
+               width = static_cast<size_t>(conv_.x_axis.window_size),
                row_dilation = static_cast<size_t>(row_subset.axis.dilation),
                column_dilation = static_cast<size_t>(column_subset.axis.dilation),
-               window_slices = static_cast<size_t>(conv_.slices.window_size),
+               window_slices = static_cast<size_t>(conv_.z_axis.window_size),
                channels_per_slice = conv_.input_channels / window_slices;
     convolution subset_conv = conv_;
-    subset_conv.rows.window_size = row_subset.axis.window_size,
-    subset_conv.columns.window_size = column_subset.axis.window_size;
+    subset_conv.y_axis.window_size = row_subset.axis.window_size,
+    subset_conv.x_axis.window_size = column_subset.axis.window_size;
     for_each_weight(subset_conv, conv_.accumulation,
                     [&, position_stride = tiling_.position_stride, row_length = tiling_.staged_columns](
                         size_t c, size_t tap_row, size_t tap_column) {
@@ -279,11 +279,11 @@ class panel_convolution : tiled_convolution {
     std::fill_n(next_mac, mac_prefetch_distance, next_mac[-1]);
   }
 
-  tile_scratch allocate_scratch(const output_tile& tile, size_t positions) const {
+  tile_scratch allocate_scratch(const output_tile& tile, size_t position_count) const {
     const size_t staged_floats = round_up(tiling_.staged_floats(), 16), panel_floats = panel_scratch_floats(conv_),
-                 sum_floats = positions * panel_width;
-    const size_t window_ptr_stride = tiling_.skips_padding ? tile.positions() : 0,
-                 window_ptr_count = std::max(tile.positions(), subsets_.size() * window_ptr_stride);
+                 sum_floats = position_count * panel_width;
+    const size_t window_ptr_stride = tiling_.skips_padding ? tile.position_count() : 0,
+                 window_ptr_count = std::max(tile.position_count(), subsets_.size() * window_ptr_stride);
     size_t mac_count = 0;
     for (const position_subset& subset : subsets_) mac_count += subset.mac_count + mac_prefetch_distance;
     auto* const scratch_memory =
@@ -297,31 +297,31 @@ class panel_convolution : tiled_convolution {
 
   // Computes the sums of a panel for all positions of a tile. `window_ptrs` has the window of each position, beginning
   // with the first position of `tile`.
-  void sum_positions(const output_tile& tile, size_t panel, const float* weights, const float* const* window_ptrs,
-                     const tile_scratch& scratch) {
+  void compute_sums(const output_tile& tile, size_t panel, const float* weights, const float* const* window_ptrs,
+                    const tile_scratch& scratch) {
     if (has_input_dilation(conv_) || tiling_.skips_padding)
-      return sum_subsets(tile, panel, weights, window_ptrs, scratch);
-    const size_t sum_floats = tile.positions() * panel_width, lanes = channels_in_panel(panel);
+      return compute_subset_sums(tile, panel, weights, window_ptrs, scratch);
+    const size_t sum_floats = tile.position_count() * panel_width, active_lanes = channels_in_panel(panel);
     // Initial values also clear the unused lanes.
-    const bool has_initial_value = conv_.initial_sum != sum_start::zero || lanes < panel_width;
+    const bool has_initial_value = conv_.initial_sum != sum_start::zero || active_lanes < panel_width;
     if (has_initial_value) initialize_sums(tile, panel, scratch.sums);
     for_each_partial_sum(conv_, subsets_.front().mac_count, [&](size_t first_mac, size_t mac_count) {
       kernels_.add_outer_products({.vectors = weights,
                                    .scalars = window_ptrs,
-                                   .column_count = tile.positions(),
+                                   .column_count = tile.position_count(),
                                    .mac_list = scratch.mac_list + first_mac,
                                    .mac_count = mac_count,
-                                   .sums = first_mac ? scratch.buffer : scratch.sums,
+                                   .sums = first_mac ? scratch.sum_scratch : scratch.sums,
                                    .accumulate = !first_mac && has_initial_value,
-                                   .active_lanes = lanes});
-      for (size_t i = 0; first_mac && i < sum_floats; ++i) scratch.sums[i] += scratch.buffer[i];
+                                   .active_lanes = active_lanes});
+      for (size_t i = 0; first_mac && i < sum_floats; ++i) scratch.sums[i] += scratch.sum_scratch[i];
     });
   }
 
-  // Computes the sums of a panel like sum_positions, but one subset of the positions after another, since each subset
+  // Computes the sums of a panel like compute_sums, but one subset of the positions after another, since each subset
   // uses other weights.
-  void sum_subsets(const output_tile& tile, size_t panel, const float* weights, const float* const* window_ptrs,
-                   const tile_scratch& scratch) {
+  void compute_subset_sums(const output_tile& tile, size_t panel, const float* weights, const float* const* window_ptrs,
+                           const tile_scratch& scratch) {
     // Positions whose windows contain no input are in no subset, and keep these values.
     initialize_sums(tile, panel, scratch.sums);
     const mac_offsets* next_mac_list = scratch.mac_list;
@@ -393,18 +393,19 @@ class panel_convolution : tiled_convolution {
     std::fill_n(sums, panel_width, 0.0f);
     for (size_t c = 0; c < channels; ++c)
       sums[c] = channel_initial_sum(conv_, tile.group * conv_.output_channels + first_channel + c);
-    for (size_t i = 1; i < tile.positions(); ++i) std::copy_n(sums, panel_width, sums + i * panel_width);
+    for (size_t i = 1; i < tile.position_count(); ++i) std::copy_n(sums, panel_width, sums + i * panel_width);
   }
 
   // Stages the input of a tile, and stores the address of each position's window.
   void stage_windows(const output_tile& tile, const tile_scratch& scratch) const {
-    const size_t image_floats = tiling_.staged_floats() / tiling_.tile_images, positions = tile.height() * tile.width();
+    const size_t image_floats = tiling_.staged_floats() / tiling_.tile_images,
+                 positions_per_image = tile.height() * tile.width();
     for (size_t i = tile.images.begin; i < tile.images.end; ++i)
       stage_input(tile, i, tiling_.staged_rows, tiling_.staged_columns,
                   scratch.staged + (i - tile.images.begin) * image_floats);
-    const int64_t first_input_row = first_input_index(staged_axis(conv_.rows, tile.rows.begin), tile.rows.begin,
+    const int64_t first_input_row = first_input_index(staged_axis(conv_.y_axis, tile.rows.begin), tile.rows.begin,
                                                       conv_.input_row_dilation),
-                  first_input_column = first_input_index(staged_axis(conv_.columns, tile.columns.begin),
+                  first_input_column = first_input_index(staged_axis(conv_.x_axis, tile.columns.begin),
                                                          tile.columns.begin, conv_.input_column_dilation);
     const auto window_start = [](const output_subset& subset, size_t output, int64_t first_input) {
       return static_cast<size_t>(first_input_index(subset.axis, (output - subset.first_output) / subset.output_stride) -
@@ -413,7 +414,7 @@ class panel_convolution : tiled_convolution {
     const float** window_ptrs = scratch.window_ptrs;
     for (const position_subset& subset : subsets_) {
       for_each_position(tile, subset, [&](size_t i, size_t y, size_t x) {
-        window_ptrs[i] = scratch.staged + i / positions * image_floats +
+        window_ptrs[i] = scratch.staged + i / positions_per_image * image_floats +
                          (window_start(subset.row_subset, y, first_input_row) * tiling_.staged_columns +
                           window_start(subset.column_subset, x, first_input_column)) *
                              tiling_.position_stride;
@@ -430,36 +431,37 @@ class panel_convolution : tiled_convolution {
 
 // If padding is skipped in windows that are mostly padding: the average fraction of a window's taps that are inside the
 // input, and the fraction of the weights that at least one window uses. Otherwise 1.
-struct inside_fractions { float taps = 1, weights = 1; };
-inside_fractions find_inside_fractions(const convolution& conv) {
-  inside_fractions fractions;
+struct non_padding_fractions { float taps = 1, weights = 1; };
+non_padding_fractions find_non_padding_fractions(const convolution& conv) {
+  non_padding_fractions fractions;
   if (!can_skip_padding(conv) || !is_mostly_padding(conv)) return fractions;
-  for (const window_axis& axis : {conv.rows, conv.columns}) {
+  for (const window_axis& axis : {conv.y_axis, conv.x_axis}) {
     if (axis.window_size <= axis.in_size || axis.in_size < 1) continue;
-    fractions.taps *= fraction_of_taps_inside(axis);
+    fractions.taps *= non_padding_tap_fraction(axis);
     fractions.weights *= std::min(1.0f, static_cast<float>(axis.in_size + axis.out_size - 1) /
                                             static_cast<float>(axis.window_size * axis.dilation));
   }
   return fractions;
 }
 
-float many_outputs_time(const convolution& conv, const layer_size& size) {
+float estimate_many_outputs_time(const convolution& conv, const layer_size& size) {
   // Maximum number of weights per output channel for which panels stay in the caches.
   constexpr float max_cached_weights = 2048;
   const auto dilation = static_cast<float>(conv.input_row_dilation * conv.input_column_dilation),
-             rows = static_cast<float>(conv.rows.in_size);
-  const inside_fractions inside = find_inside_fractions(conv);
+             rows = static_cast<float>(conv.y_axis.in_size);
+  const non_padding_fractions non_padding = find_non_padding_fractions(conv);
   // Whether each position uses other weights, so that loaded weights aren't reused for several positions.
-  const bool has_distinct_windows = inside.taps < 1;
+  const bool has_distinct_windows = non_padding.taps < 1;
   const float staging_time =
-                  32 * rows + 0.13f * size.input_channels * rows * static_cast<float>(conv.columns.in_size) / dilation,
+                  32 * rows + 0.13f * size.input_channels * rows * static_cast<float>(conv.x_axis.in_size) / dilation,
               position_time =
-                  (has_distinct_windows ? 0.7f : 0.31f) * inside.taps * size.weights_per_output / dilation + 11,
+                  (has_distinct_windows ? 0.7f : 0.31f) * non_padding.taps * size.weights_per_output / dilation + 11,
               weight_load_time =
                   has_distinct_windows
-                      ? 3.8f * std::max(0.0f, inside.weights * size.weights_per_output - max_cached_weights)
+                      ? 3.8f * std::max(0.0f, non_padding.weights * size.weights_per_output - max_cached_weights)
                       : 0;
-  return size.image_groups * (staging_time + size.panels * (size.positions * position_time + weight_load_time) + 350) +
+  return size.images_times_groups *
+             (staging_time + size.panels * (size.output_positions * position_time + weight_load_time) + 350) +
          0.08f * size.floats_to_pack + 175;
 }
 
@@ -475,7 +477,7 @@ void convolve_many_outputs(const convolution& conv) {
   // If the input of a whole image fits into a tile, convolutions of its row phases would only load the weights more
   // often.
   const output_tiling image_tiling =
-      make_tiling(conv, 1, static_cast<size_t>(conv.rows.out_size), static_cast<size_t>(conv.columns.out_size), true);
+      make_tiling(conv, 1, static_cast<size_t>(conv.y_axis.out_size), static_cast<size_t>(conv.x_axis.out_size), true);
   if (staged_input_floats(conv, image_tiling) <= max_staged_tile_floats) {
     if (!try_convolve_unpadded(conv)) convolve_dilation_phases(conv, convolve_padded);
     return;
@@ -489,6 +491,6 @@ void convolve_many_outputs(const convolution& conv) {
 
 constexpr convolution_algorithm many_outputs{"many outputs", convolve_many_outputs,
                                              supports_all | uses_weight_panels | applies_normalization,
-                                             many_outputs_time};
+                                             estimate_many_outputs_time};
 
 }  // namespace velt

@@ -18,7 +18,7 @@ template <class Vector> struct pixel_operands {
   Vector load_vector(const mac_offsets* mac) const {
     if constexpr (std::is_same_v<Vector, tile_rows>) {
       const mac_offsets& next = mac[pixel_prefetch_distance];
-      prefetch_rows<Vector>(vectors + next.vector_offset);
+      prefetch_vector<Vector>(vectors + next.vector_offset);
       __builtin_prefetch(scalars + next.scalar_offset);
     }
     return Vector::load(vectors + mac->vector_offset);
@@ -35,10 +35,10 @@ void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first_c
   const auto tile_floats = static_cast<ptrdiff_t>(args.column_count * panel_width);
   float* const tiles = args.sums + first_column * panel_width + lane;
   const auto load_column = [](const float* in, size_t n) { return Vector::load(in + n * panel_width); };
-  for (const auto& [vector_offset, scalar_offset, first_mac, mac_count, initial_tile, result_tile, merged_tiles] :
-       std::span(args.partial_sums, args.partial_sum_count)) {
-    const float* const initial_sums = tiles + initial_tile * tile_floats;
-    Vector sums[] = {initial_tile == no_tile ? Vector(0.0f) : load_column(initial_sums, Column)...};
+  for (const auto& [vector_offset, scalar_offset, first_mac, mac_count, initial_tile_index, result_tile_index,
+                    merged_tile_count] : std::span(args.partial_sums, args.partial_sum_count)) {
+    const float* const initial_sums = tiles + initial_tile_index * tile_floats;
+    Vector sums[] = {initial_tile_index == no_tile ? Vector(0.0f) : load_column(initial_sums, Column)...};
     const pixel_operands<Vector> operands{args.vectors + vector_offset + lane,
                                           args.scalars + scalar_offset + first_column};
     const mac_offsets* mac = args.mac_list + first_mac;
@@ -47,8 +47,8 @@ void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first_c
       const Vector vector = operands.load_vector(mac);
       ((sums[Column] = sums[Column] + value_barrier(vector * operands.broadcast_scalar(mac, Column))), ...);
     }
-    float* result = tiles + result_tile * tile_floats;
-    for (size_t i = 0; i < merged_tiles; ++i) {
+    float* result = tiles + result_tile_index * tile_floats;
+    for (size_t i = 0; i < merged_tile_count; ++i) {
       result -= tile_floats;
       ((sums[Column] = load_column(result, Column) + sums[Column]), ...);
     }
@@ -56,17 +56,17 @@ void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first_c
   }
 }
 
-template <class Vector> void accumulate_lanes(const pixel_product_args& args) {
+template <class Vector> void accumulate_tiles(const pixel_product_args& args) {
   for (size_t lane = 0; lane < args.active_lanes; lane += lane_count<Vector>)
-    for_each_tile(args.column_count, [&](auto count, size_t first) {
-      accumulate_tile<Vector>(args, lane, first, std::make_index_sequence<count>{});
+    for_each_tile(args.column_count, [&](auto column_count, size_t first_column) {
+      accumulate_tile<Vector>(args, lane, first_column, std::make_index_sequence<column_count>{});
     });
 }
 
 void add_outer_products(const pixel_product_args& args) {
-  if (args.active_lanes <= lane_count<lanes>) return accumulate_lanes<lanes>(args);
-  if (args.active_lanes <= lane_count<twice<lanes>>) return accumulate_lanes<twice<lanes>>(args);
-  accumulate_lanes<tile_rows>(args);
+  if (args.active_lanes <= lane_count<lanes>) return accumulate_tiles<lanes>(args);
+  if (args.active_lanes <= lane_count<twice<lanes>>) return accumulate_tiles<twice<lanes>>(args);
+  accumulate_tiles<tile_rows>(args);
 }
 
 // channel_vector: the channels that are computed at a time. The limits are the numbers of window rows and of sums that
@@ -86,29 +86,29 @@ constexpr size_t max_window_columns = 10;               // limited by the regist
 template <size_t Rows, size_t Columns>
 [[gnu::noinline]] void accumulate_window_tile(const window_gradient_args& args, size_t row, size_t column) {
   // With few sums, each addition would wait for the previous one. So each sum then has twice as many channels.
-  using block = std::conditional_t<2 * Rows * Columns <= max_window_sums, twice<channel_vector>, channel_vector>;
+  using sum_vector = std::conditional_t<2 * Rows * Columns <= max_window_sums, twice<channel_vector>, channel_vector>;
   const window_gradient_args local_args = args;        // a local copy, which stores to the sums can't alias
   if (local_args.image_count == 0) __builtin_unreachable();
-  for (size_t lane = 0; lane < panel_width; lane += lane_count<block>) {
-    const float *deltas = local_args.deltas + lane, *const inputs =
-                                                        local_args.images + row * local_args.row_stride + lane;
+  for (size_t lane = 0; lane < panel_width; lane += lane_count<sum_vector>) {
+    const float *output_dy = local_args.dy + lane, *const inputs =
+                                                       local_args.input + row * local_args.row_stride + lane;
     float* const first_row_sums = local_args.sums + row * panel_width + lane;
     const window_tap* taps = local_args.taps + column;
     for (size_t output = 0; output < local_args.output_count;
-         ++output, taps += local_args.window_columns, deltas += panel_width) {
-      const float *delta = deltas, *column_inputs[Columns];
+         ++output, taps += local_args.window_columns, output_dy += panel_width) {
+      const float *image_dy = output_dy, *column_inputs[Columns];
       float* column_sums[Columns];
-      block sums[Rows * Columns];
+      sum_vector sums[Rows * Columns];
 #pragma GCC unroll 10
       for (size_t tile_column = 0; tile_column < Columns; ++tile_column) {
         column_inputs[tile_column] = inputs + taps[tile_column].input_offset,
         column_sums[tile_column] = first_row_sums + taps[tile_column].sum_offset;
 #pragma GCC unroll 10
         for (size_t tile_row = 0; tile_row < Rows; ++tile_row)
-          sums[tile_row * Columns + tile_column] = block::load(column_sums[tile_column] + tile_row * panel_width);
+          sums[tile_row * Columns + tile_column] = sum_vector::load(column_sums[tile_column] + tile_row * panel_width);
       }
-      for (size_t image = 0; image < local_args.image_count; ++image, delta += local_args.delta_stride) {
-        const block delta_vector = block::load(delta);
+      for (size_t image = 0; image < local_args.image_count; ++image, image_dy += local_args.dy_stride) {
+        const sum_vector dy_vector = sum_vector::load(image_dy);
 #pragma GCC unroll 10
         for (size_t tile_column = 0; tile_column < Columns; ++tile_column) {
           const float* input = column_inputs[tile_column];
@@ -116,7 +116,7 @@ template <size_t Rows, size_t Columns>
 #pragma GCC unroll 10
           for (size_t tile_row = 0; tile_row < Rows; ++tile_row, input += local_args.row_stride)
             sums[tile_row * Columns + tile_column] =
-                sums[tile_row * Columns + tile_column] + delta_vector * block::load(input);
+                sums[tile_row * Columns + tile_column] + dy_vector * sum_vector::load(input);
         }
       }
 #pragma GCC unroll 10
@@ -128,7 +128,7 @@ template <size_t Rows, size_t Columns>
   }
 }
 
-void accumulate_windows(const window_gradient_args& args) {
+void accumulate_window_gradients(const window_gradient_args& args) {
   for_each_tile<max_window_rows>(args.window_rows, [&](auto row_count, size_t first_row) {
     for_each_tile<std::min(max_window_columns, max_window_sums / row_count)>(
         args.window_columns, [&](auto column_count, size_t first_column) {
@@ -149,7 +149,7 @@ template <size_t Count> auto load_elements(const float* elements) {
 }
 
 // Loads the columns of one output channel, or of two output channels.
-template <class SumVector, size_t Count> SumVector load_deltas(const float* first_output, const float* second_output) {
+template <class SumVector, size_t Count> SumVector load_columns(const float* first_output, const float* second_output) {
   if constexpr (std::is_same_v<SumVector, twice<lanes>>)
     return {load_elements<Count>(first_output), load_elements<Count>(second_output)};
   else return load_elements<Count>(first_output);
@@ -158,7 +158,7 @@ template <class SumVector, size_t Count> SumVector load_inputs(const float* inpu
 #ifdef __AVX512F__
   if constexpr (std::is_same_v<SumVector, twice<lanes>>) return _mm512_broadcast_f32x8(load_elements<Count>(inputs).v);
 #endif
-  return load_deltas<SumVector, Count>(inputs, inputs);
+  return load_columns<SumVector, Count>(inputs, inputs);
 }
 
 // The number of output channel pairs, and of sums, that fit into the registers.
@@ -169,104 +169,108 @@ constexpr size_t max_output_pairs = 1, max_plane_sums = 6;
 #else
 constexpr size_t max_output_pairs = 1, max_plane_sums = 3;
 #endif
-constexpr size_t max_pairs = 6;                        // limited by the registers for addresses
+constexpr size_t max_taps_at_once = 6;                 // limited by the registers for addresses
 
-// Adds the products of some pairs of planes to their sums. `SumVector` is float for a single sum, `lanes` for eight
-// interleaved sums, and twice<lanes> for the interleaved sums of two output channels. SharesDeltas: all pairs have the
-// same deltas.
-template <class SumVector, bool SharesDeltas, size_t OutputVectors, size_t Pairs>
-[[gnu::noinline]] void accumulate_pairs(const plane_pair* pairs, size_t first_output, const plane_gradient_args& args) {
+// Adds the products of `dy` and the input to the sums of some taps. `SumVector` is float for a single sum, `lanes` for
+// eight interleaved sums, and twice<lanes> for the interleaved sums of two output channels. SharesDy: all taps have the
+// same `dy`.
+template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps>
+[[gnu::noinline]] void accumulate_taps(const tap_planes* taps, size_t first_output, const plane_gradient_args& args) {
   constexpr size_t vector_columns = std::is_same_v<SumVector, float> ? 1 : 8,
                    vector_outputs = std::is_same_v<SumVector, twice<lanes>> ? 2 : 1;
   const plane_gradient_args local_args = args;         // a local copy, which stores to the sums can't alias
-  constexpr size_t delta_count = SharesDeltas ? OutputVectors : Pairs;
-  const float *deltas[delta_count][2], *images[Pairs];
-  float* pair_sums[Pairs];
-  SumVector sums[Pairs][OutputVectors];
+  constexpr size_t dy_count = SharesDy ? OutputVectors : Taps;
+  const float *dy[dy_count][2], *images[Taps];
+  float* tap_sums[Taps];
+  SumVector sums[Taps][OutputVectors];
 #pragma GCC unroll 6
-  for (size_t i = 0; i < delta_count; ++i)
+  for (size_t i = 0; i < dy_count; ++i)
     for (size_t output_in_pair = 0; output_in_pair < 2; ++output_in_pair)
-      deltas[i][output_in_pair] = pairs[SharesDeltas ? 0 : i].deltas +
-                                  std::min(first_output + (SharesDeltas ? i * vector_outputs : 0) + output_in_pair,
-                                           local_args.output_channels - 1) *
-                                      local_args.output_stride;
+      dy[i][output_in_pair] = taps[SharesDy ? 0 : i].dy +
+                              std::min(first_output + (SharesDy ? i * vector_outputs : 0) + output_in_pair,
+                                       local_args.output_channels - 1) *
+                                  local_args.output_stride;
 #pragma GCC unroll 6
-  for (size_t pair = 0; pair < Pairs; ++pair) {
-    images[pair] = pairs[pair].image, pair_sums[pair] = pairs[pair].sums + first_output * 8;
+  for (size_t tap = 0; tap < Taps; ++tap) {
+    images[tap] = taps[tap].input, tap_sums[tap] = taps[tap].sums + first_output * 8;
 #pragma GCC unroll 4
     for (size_t output_vector = 0; output_vector < OutputVectors; ++output_vector)
-      std::memcpy(&sums[pair][output_vector], pair_sums[pair] + output_vector * vector_outputs * 8, sizeof(SumVector));
+      std::memcpy(&sums[tap][output_vector], tap_sums[tap] + output_vector * vector_outputs * 8, sizeof(SumVector));
   }
   const auto accumulate_columns = [&]<size_t Count>(std::integral_constant<size_t, Count>, plane_offsets offsets,
                                                     size_t step_count, const plane_offsets& strides) {
-    for (; step_count > 0; --step_count, offsets.deltas += strides.deltas, offsets.image += strides.image) {
-      SumVector delta_vectors[delta_count];
+    for (; step_count > 0; --step_count, offsets.dy += strides.dy, offsets.input += strides.input) {
+      SumVector dy_vectors[dy_count];
 #pragma GCC unroll 6
-      for (size_t i = 0; i < delta_count; ++i)
-        delta_vectors[i] = load_deltas<SumVector, Count>(deltas[i][0] + offsets.deltas, deltas[i][1] + offsets.deltas);
+      for (size_t i = 0; i < dy_count; ++i)
+        dy_vectors[i] = load_columns<SumVector, Count>(dy[i][0] + offsets.dy, dy[i][1] + offsets.dy);
 #pragma GCC unroll 6
-      for (size_t pair = 0; pair < Pairs; ++pair) {
-        const auto inputs = load_inputs<SumVector, Count>(images[pair] + offsets.image);
+      for (size_t tap = 0; tap < Taps; ++tap) {
+        const auto input_vector = load_inputs<SumVector, Count>(images[tap] + offsets.input);
 #pragma GCC unroll 4
         for (size_t output_vector = 0; output_vector < OutputVectors; ++output_vector)
-          sums[pair][output_vector] =
-              sums[pair][output_vector] + delta_vectors[SharesDeltas ? output_vector : pair] * inputs;
+          sums[tap][output_vector] =
+              sums[tap][output_vector] + dy_vectors[SharesDy ? output_vector : tap] * input_vector;
       }
     }
   };
   constexpr std::integral_constant<size_t, vector_columns> full_vector;
-  const size_t full_vectors = local_args.columns / vector_columns;
-  for (size_t row = 0; row < local_args.rows; ++row) {
-    plane_offsets offsets{row * local_args.row_strides.deltas, row * local_args.row_strides.image};
-    if (local_args.images == 1) {
+  const size_t full_vectors = local_args.column_count / vector_columns;
+  for (size_t row = 0; row < local_args.row_count; ++row) {
+    plane_offsets offsets{row * local_args.row_strides.dy, row * local_args.row_strides.input};
+    if (local_args.image_count == 1) {
       accumulate_columns(full_vector, offsets, full_vectors, {vector_columns, vector_columns});
-      offsets.deltas += full_vectors * vector_columns, offsets.image += full_vectors * vector_columns;
+      offsets.dy += full_vectors * vector_columns, offsets.input += full_vectors * vector_columns;
     } else {
-      for (size_t i = 0; i < full_vectors; ++i, offsets.deltas += vector_columns, offsets.image += vector_columns)
-        accumulate_columns(full_vector, offsets, local_args.images, local_args.image_strides);
+      for (size_t i = 0; i < full_vectors; ++i, offsets.dy += vector_columns, offsets.input += vector_columns)
+        accumulate_columns(full_vector, offsets, local_args.image_count, local_args.image_strides);
     }
     if constexpr (vector_columns == 8)
-      if (local_args.columns % 8)
-        accumulate_columns(std::integral_constant<size_t, 4>{}, offsets, local_args.images, local_args.image_strides);
+      if (local_args.column_count % 8)
+        accumulate_columns(std::integral_constant<size_t, 4>{}, offsets, local_args.image_count,
+                           local_args.image_strides);
   }
 #pragma GCC unroll 6
-  for (size_t pair = 0; pair < Pairs; ++pair)
+  for (size_t tap = 0; tap < Taps; ++tap)
 #pragma GCC unroll 4
     for (size_t output_vector = 0; output_vector < OutputVectors; ++output_vector)
-      std::memcpy(pair_sums[pair] + output_vector * vector_outputs * 8, &sums[pair][output_vector], sizeof(SumVector));
+      std::memcpy(tap_sums[tap] + output_vector * vector_outputs * 8, &sums[tap][output_vector], sizeof(SumVector));
 }
 
-void accumulate_planes(const plane_gradient_args& args) {
+void accumulate_plane_gradients(const plane_gradient_args& args) {
   // Merges rows that are contiguous in both planes.
-  if (args.rows > 1 && args.images == 1 && args.row_strides.deltas == args.columns &&
-      args.row_strides.image == args.columns && (!args.is_interleaved || args.columns % 8 == 0)) {
+  if (args.row_count > 1 && args.image_count == 1 && args.row_strides.dy == args.column_count &&
+      args.row_strides.input == args.column_count && (!args.is_interleaved || args.column_count % 8 == 0)) {
     plane_gradient_args merged = args;
-    merged.columns *= std::exchange(merged.rows, 1);
-    return accumulate_planes(merged);
+    merged.column_count *= std::exchange(merged.row_count, 1);
+    return accumulate_plane_gradients(merged);
   }
-  const auto have_same_deltas = [](const plane_pair* pairs, size_t count) {
-    return std::all_of(pairs, pairs + count, [&](const plane_pair& pair) { return pair.deltas == pairs->deltas; });
+  const auto have_same_dy = [](const tap_planes* taps, size_t count) {
+    return std::all_of(taps, taps + count, [&](const tap_planes& tap) { return tap.dy == taps->dy; });
   };
-  if (args.is_interleaved && args.output_channels > 1 && have_same_deltas(args.pairs, args.pair_count))
-    return for_each_tile<max_output_pairs>((args.output_channels + 1) / 2, [&](auto output_pair_count, size_t first) {
-      for_each_tile<std::min(max_pairs, max_plane_sums / output_pair_count)>(
-          args.pair_count, [&](auto count, size_t pair) {
-            accumulate_pairs<twice<lanes>, true, output_pair_count, count>(args.pairs + pair, 2 * first, args);
-          });
-    });
+  if (args.is_interleaved && args.output_channels > 1 && have_same_dy(args.taps, args.tap_count))
+    return for_each_tile<max_output_pairs>(
+        (args.output_channels + 1) / 2, [&](auto output_pair_count, size_t first_output_pair) {
+          for_each_tile<std::min(max_taps_at_once, max_plane_sums / output_pair_count)>(
+              args.tap_count, [&](auto tap_count, size_t first_tap) {
+                accumulate_taps<twice<lanes>, true, output_pair_count, tap_count>(args.taps + first_tap,
+                                                                                  2 * first_output_pair, args);
+              });
+        });
   for (size_t output = 0; output < args.output_channels; ++output)
-    for_each_tile<max_pairs>(args.pair_count, [&](auto count, size_t first) {
-      const plane_pair* const pairs = args.pairs + first;
-      if (!args.is_interleaved && have_same_deltas(pairs, count))
-        accumulate_pairs<float, true, 1, count>(pairs, output, args);
-      else if (!args.is_interleaved) accumulate_pairs<float, false, 1, count>(pairs, output, args);
-      else if (have_same_deltas(pairs, count)) accumulate_pairs<lanes, true, 1, count>(pairs, output, args);
-      else accumulate_pairs<lanes, false, 1, count>(pairs, output, args);
+    for_each_tile<max_taps_at_once>(args.tap_count, [&](auto tap_count, size_t first_tap) {
+      const tap_planes* const taps = args.taps + first_tap;
+      if (!args.is_interleaved && have_same_dy(taps, tap_count))
+        accumulate_taps<float, true, 1, tap_count>(taps, output, args);
+      else if (!args.is_interleaved) accumulate_taps<float, false, 1, tap_count>(taps, output, args);
+      else if (have_same_dy(taps, tap_count)) accumulate_taps<lanes, true, 1, tap_count>(taps, output, args);
+      else accumulate_taps<lanes, false, 1, tap_count>(taps, output, args);
     });
 }
 
 }  // namespace
 
-constinit const pixel_kernels pixel_table = {add_outer_products, accumulate_windows, accumulate_planes};
+constinit const pixel_kernels pixel_table = {add_outer_products, accumulate_window_gradients,
+                                             accumulate_plane_gradients};
 
 }  // namespace velt::VELT_ISA

@@ -1,5 +1,5 @@
 // Kernels for weight gradients. The gradient of a weight is a sum over all pixels at which the weight was used: the
-// input element times the gradient of the result (delta). This sum is split into partial sums, which are merged at the
+// input element times `dy`, the gradient of the result. This sum is split into partial sums, which are merged at the
 // end: see gradient/partial_sums.h.
 #pragma once
 
@@ -15,10 +15,10 @@ inline constexpr size_t pixel_prefetch_distance = 8;
 struct partial_sum {
   int32_t vector_offset, scalar_offset;  // offsets of the first pixel's operands, in floats
   uint32_t first_mac, mac_count;    // its MACs, with offsets relative to the first pixel
-  int16_t initial_tile;         // tile with the initial values, or no_tile for 0
-  uint16_t result_tile;         // tile for the result if merged_tiles is 0
+  int16_t initial_tile_index;   // tile with the initial values, or no_tile for 0
+  uint16_t result_tile_index;   // tile for the result if merged_tile_count is 0
   // Number of preceding tiles to add to the result. The total is stored in the first of these tiles.
-  uint16_t merged_tiles;
+  uint16_t merged_tile_count;
 };
 inline constexpr int16_t no_tile = -1;
 
@@ -35,42 +35,43 @@ struct pixel_product_args {
   size_t active_lanes = panel_width;  // used lanes of a panel
 };
 
-// The offsets of an input element under a window column, and of the sum that delta * element is added to. In floats.
+// The offsets of an input element under a window column, and of the sum that dy * element is added to. In floats.
 struct window_tap { int32_t input_offset, sum_offset; };
 
-// Adds delta * element to the sum of each row and column of a window. Does this for some adjacent outputs, and for each
-// of them in all images. Deltas, elements and sums have panel_width channels.
+// Adds dy * element to the sum of each row and column of a window. Does this for some adjacent outputs, and for each of
+// them in all images. `dy`, elements and sums have panel_width channels.
 struct window_gradient_args {
-  const float *deltas, *images;          // panel_width floats for each output, and for each input position
+  const float *dy, *input;               // panel_width floats for each output, and for each input position
   float* sums;                           // the sums of a window column are contiguous: [row][panel_width]
   const window_tap* taps;                // [output][window column]
   size_t output_count, window_rows, window_columns;
   size_t image_count;
-  size_t row_stride, delta_stride, image_stride;  // in floats; row_stride: from one row of `images` to the next
+  size_t row_stride, dy_stride, image_stride;     // in floats; row_stride: from one row of `input` to the next
 };
 
-// Adds delta * element to the sums of some weights, and reads the planes in place. The outer loop is over rows, and the
-// inner ones are over columns and images.
-// - Each pair has the planes and sums for the weights between one input channel and `output_channels` output channels.
+// Adds dy * element to the sums of some weights. The planes don't need to be packed. The outer loop is over rows, and
+// the inner ones are over columns and images.
+// - A tap_planes has the planes and sums for the weights at one tap, between one input channel and `output_channels`
+//   output channels.
 // - Each output channel has 8 sums. There has to be memory for an even number of output channels.
 // - is_interleaved: columns are distributed to the 8 sums in turn, and their number is a multiple of 4. Otherwise all
 //   columns are added to the first sum.
-struct plane_pair { const float *deltas, *image; float* sums; };
-struct plane_offsets { size_t deltas, image; };
+struct tap_planes { const float *dy, *input; float* sums; };
+struct plane_offsets { size_t dy, input; };
 struct plane_gradient_args {
-  const plane_pair* pairs = nullptr;
-  size_t pair_count = 0;
-  // output_stride: floats from the deltas of one output channel to the next
+  const tap_planes* taps = nullptr;
+  size_t tap_count = 0;
+  // output_stride: floats from one output channel of `dy` to the next
   size_t output_channels = 1, output_stride = 0;
   bool is_interleaved = false;
-  size_t rows = 0, columns = 0, images = 1;
+  size_t row_count = 0, column_count = 0, image_count = 1;
   plane_offsets row_strides{}, image_strides{}; // in floats
 };
 
 struct pixel_kernels {
   void (*add_outer_products)(const pixel_product_args&);
-  void (*accumulate_windows)(const window_gradient_args&);
-  void (*accumulate_planes)(const plane_gradient_args&);
+  void (*accumulate_window_gradients)(const window_gradient_args&);
+  void (*accumulate_plane_gradients)(const plane_gradient_args&);
 };
 
 VELT_BUILDS(pixel_kernels, pixel_table);

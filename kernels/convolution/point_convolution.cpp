@@ -19,12 +19,12 @@ namespace {
 
 constexpr size_t half_panel = panel_width / 2;           // a half tile is enough for up to 16 remaining lanes
 
-// Returns the cost of computing `lanes` lanes. The unit is the cost of a lane in a full tile. A half tile takes more
-// than half as long as a full tile, since it loads as many scalars.
-size_t estimate_lane_cost(size_t lanes) {
+// Returns the cost of computing `used_lanes` lanes. The unit is the cost of a lane in a full tile. A half tile takes
+// more than half as long as a full tile, since it loads as many scalars.
+size_t estimate_lane_cost(size_t used_lanes) {
   constexpr size_t half_tile_cost = 20;
-  const size_t remaining_lanes = lanes % panel_width;
-  return lanes - remaining_lanes +
+  const size_t remaining_lanes = used_lanes % panel_width;
+  return used_lanes - remaining_lanes +
          (remaining_lanes == 0            ? 0
           : remaining_lanes <= half_panel ? half_tile_cost
                                           : panel_width);
@@ -36,27 +36,27 @@ bool has_contiguous_rows(const image_planes& planes, int64_t width) {
 
 // Whether the rows of an image are contiguous in the input and the output, and steps are 1.
 bool has_mergeable_rows(const convolution& conv) {
-  return conv.rows.step == 1 && conv.columns.step == 1 && has_contiguous_rows(conv.input, conv.columns.out_size) &&
-         has_contiguous_rows(conv.output, conv.columns.out_size);
+  return conv.y_axis.step == 1 && conv.x_axis.step == 1 && has_contiguous_rows(conv.input, conv.x_axis.out_size) &&
+         has_contiguous_rows(conv.output, conv.x_axis.out_size);
 }
 // Returns the convolution with all rows of an image merged into one, if they are contiguous.
 convolution merge_image_rows(const convolution& conv) {
   if (!has_mergeable_rows(conv)) return conv;
   convolution merged = conv;
-  merged.columns.in_size = merged.columns.out_size = conv.rows.out_size * conv.columns.out_size;
-  merged.rows = {};
+  merged.x_axis.in_size = merged.x_axis.out_size = conv.y_axis.out_size * conv.x_axis.out_size;
+  merged.y_axis = {};
   return merged;
 }
 
-bool can_read_points_in_place(const convolution& conv) {
-  return conv.input.type == VELTDataTypeFloat32 && conv.input.column_stride == 1 && conv.columns.step == 1 &&
-         conv.rows.out_size == 1;
+bool can_read_input_directly(const convolution& conv) {
+  return conv.input.type == VELTDataTypeFloat32 && conv.input.column_stride == 1 && conv.x_axis.step == 1 &&
+         conv.y_axis.out_size == 1;
 }
 
 size_t pointwise_threads(const convolution& conv) {
-  const auto positions = static_cast<size_t>(conv.rows.out_size * conv.columns.out_size);
+  const auto position_count = static_cast<size_t>(conv.y_axis.out_size * conv.x_axis.out_size);
   const bool is_parallel =
-      conv.images * conv.groups * positions * conv.input_channels * conv.output_channels >= 2 * min_task_macs;
+      conv.images * conv.groups * position_count * conv.input_channels * conv.output_channels >= 2 * min_task_macs;
   return is_parallel ? resolve_thread_count(conv.threads) : 1;
 }
 
@@ -69,8 +69,8 @@ struct pointwise_plan {
 class pointwise_planner {
  public:
   explicit pointwise_planner(const convolution& conv)
-      : conv_(conv), height_(static_cast<size_t>(conv.rows.out_size)),
-        width_(static_cast<size_t>(conv.columns.out_size)), panels_(ceil_div(conv.output_channels, panel_width)),
+      : conv_(conv), height_(static_cast<size_t>(conv.y_axis.out_size)),
+        width_(static_cast<size_t>(conv.x_axis.out_size)), panels_(ceil_div(conv.output_channels, panel_width)),
         threads_(available_threads(pointwise_threads(conv))) {
     const size_t max_positions_per_tile = std::clamp(
         max_tile_input_floats / conv.input_channels / panel_width * panel_width, panel_width, max_pointwise_positions);
@@ -99,8 +99,8 @@ class pointwise_planner {
       tiling.tile_columns = std::min(width_, max_positions_per_tile);
       tiling.tile_rows = ceil_div(height_, min_tile_count);
     }
-    if (tiling.positions() == height_ * width_ && !can_read_points_in_place(conv_))
-      tiling.tile_images = std::clamp<size_t>(max_positions_per_tile / tiling.positions(), 1, conv_.images);
+    if (tiling.position_count() == height_ * width_ && !can_read_input_directly(conv_))
+      tiling.tile_images = std::clamp<size_t>(max_positions_per_tile / tiling.position_count(), 1, conv_.images);
     const size_t tile_count = ceil_div(conv_.images, tiling.tile_images) * ceil_div(height_, tiling.tile_rows) *
                               ceil_div(width_, tiling.tile_columns) * conv_.groups;
     // If a small image has more output than input channels, splits only the output channels. Each thread then reads the
@@ -131,20 +131,21 @@ class pointwise_planner {
     // largest one.
     const size_t columns = threads_ > 1 ? plan.tiling.tile_columns
                                         : ceil_div(width_, ceil_div(width_, plan.tiling.tile_columns)),
-                 positions = rows * columns;
-    const size_t input_cost =
-        can_read_points_in_place(conv_) ? positions * load_cost : positions * staging_cost + rows * row_start_cost;
+                 position_count = rows * columns;
+    const size_t input_cost = can_read_input_directly(conv_) ? position_count * load_cost
+                                                             : position_count * staging_cost + rows * row_start_cost;
     const size_t channels = std::min(outputs, conv_.output_channels),
-                 lanes = std::max(panel_width, estimate_lane_cost(positions));
+                 used_lanes = std::max(panel_width, estimate_lane_cost(position_count));
     // With positions in the lanes, the products take 1/16 longer, since the planes of the input aren't adjacent.
     const size_t product_cost =
         plan.has_positions_in_lanes
-            ? (lanes + weight_load_cost) * channels * (conv_.input_channels + conv_.input_channels / 16)
-            : (positions + weight_load_cost) * estimate_lane_cost(channels) * (conv_.input_channels + transpose_cost);
+            ? (used_lanes + weight_load_cost) * channels * (conv_.input_channels + conv_.input_channels / 16)
+            : (position_count + weight_load_cost) * estimate_lane_cost(channels) *
+                  (conv_.input_channels + transpose_cost);
     // If tiles end within a cache line of the output, two threads write to that line.
     constexpr size_t shared_cache_line_cost = 3000;  // in multiply-accumulates
-    const bool splits_cache_lines =
-        threads_ > 1 && positions < height_ * width_ && (positions % 16 != 0 || conv_.output.channel_stride % 16 != 0);
+    const bool splits_cache_lines = threads_ > 1 && position_count < height_ * width_ &&
+                                    (position_count % 16 != 0 || conv_.output.channel_stride % 16 != 0);
     return product_cost + input_cost * conv_.input_channels +
            (splits_cache_lines ? outputs * shared_cache_line_cost : 0);
   }
@@ -168,24 +169,26 @@ class pointwise_convolution : tiled_convolution {
   void compute_tile(const output_tile& tile) const {
     // Rows are padded to full panels for the kernels that have positions in the lanes. Other kernels don't read the
     // padding.
-    const size_t positions = tile.positions(), row_length = round_up(positions, panel_width) + 16,
-                 staged_stride = has_positions_in_lanes_ || positions % panel_width == 0 ? row_length : positions,
+    const size_t position_count = tile.position_count(), row_length = round_up(position_count, panel_width) + 16,
+                 staged_stride =
+                     has_positions_in_lanes_ || position_count % panel_width == 0 ? row_length : position_count,
                  result_floats = row_length * panel_width;
-    const bool reads_tile_in_place = reads_in_place_ && (!has_positions_in_lanes_ || positions >= panel_width);
+    const bool reads_tile_directly =
+        reads_input_directly_ && (!has_positions_in_lanes_ || position_count >= panel_width);
     float* const sums =
         static_cast<float*>(thread_scratch((2 * result_floats + row_length + panel_scratch_floats(conv_) +
-                                            (reads_tile_in_place ? 0 : conv_.input_channels * staged_stride)) *
+                                            (reads_tile_directly ? 0 : conv_.input_channels * staged_stride)) *
                                            sizeof(float)));
-    float *const buffer = sums + result_floats, *const ones = buffer + result_floats,
+    float *const transposed_sums = sums + result_floats, *const ones = transposed_sums + result_floats,
                  *const panel_scratch = ones + row_length, *const staged = panel_scratch + panel_scratch_floats(conv_);
     std::fill_n(ones, row_length, 1.0f);
-    if (!reads_tile_in_place) stage_positions(tile, staged, staged_stride);
+    if (!reads_tile_directly) stage_positions(tile, staged, staged_stride);
     const pointwise_operand image_operand = {
-        reads_tile_in_place
+        reads_tile_directly
             ? static_cast<const float*>(input_ptr(conv_, tile.images.begin, tile.group * conv_.input_channels,
                                                   tile.rows.begin, tile.columns.begin))
             : staged,
-        reads_tile_in_place ? conv_.input.channel_stride : static_cast<ptrdiff_t>(staged_stride), ones};
+        reads_tile_directly ? conv_.input.channel_stride : static_cast<ptrdiff_t>(staged_stride), ones};
     float* const contiguous_output = find_contiguous_output(tile);
     // Adjacent tiles share cache lines of the output. They start with different panels, so that two threads rarely
     // write to the same line at a time.
@@ -201,14 +204,14 @@ class pointwise_convolution : tiled_convolution {
         multiply_channels(tile, channels, weights, image_operand, conv_.bias, conv_.activation.function, sums,
                           contiguous_output + channels.begin * channel_stride, channel_stride);
         apply_normalization(conv_, tile.group * conv_.output_channels + channels.begin,
-                            contiguous_output + channels.begin * channel_stride, positions,
+                            contiguous_output + channels.begin * channel_stride, position_count,
                             channels.end - channels.begin);
       } else {
         const bool fuses_epilogue = has_fusible_epilogue(conv_);
         multiply_channels(tile, channels, weights, image_operand, fuses_epilogue ? conv_.bias : nullptr,
-                          fuses_epilogue ? conv_.activation.function : VELTActivationFunctionIdentity, sums, buffer,
-                          row_length);
-        write_channel_major_sums(tile, panel, buffer, row_length, fuses_epilogue);
+                          fuses_epilogue ? conv_.activation.function : VELTActivationFunctionIdentity, sums,
+                          transposed_sums, row_length);
+        write_channel_major_sums(tile, panel, transposed_sums, row_length, fuses_epilogue);
       }
     }
   }
@@ -218,30 +221,30 @@ class pointwise_convolution : tiled_convolution {
   void multiply_channels(const output_tile& tile, range channel_range, const float* panel,
                          const pointwise_operand& image_operand, const float* bias, VELTActivationFunction function,
                          float* sums, float* results, size_t channel_stride) const {
-    const size_t channels = channel_range.end - channel_range.begin, positions = tile.positions();
+    const size_t channels = channel_range.end - channel_range.begin, position_count = tile.position_count();
     float biases[panel_width] = {};
     if (bias) std::copy_n(bias + tile.group * conv_.output_channels + channel_range.begin, channels, biases);
     const pointwise_operand weights = {panel + channel_range.begin % panel_width, panel_width, biases};
     if (!has_positions_in_lanes_) {
       // With more positions, prefetching the next weight panel gains nothing.
       const bool prefetches_next_panel =
-          conv_.has_weight_panels && channel_range.end != tile.channels.end && positions <= 64;
-      multiply_({weights, image_operand, positions, conv_.input_channels, sums, panel_width, function, channels,
+          conv_.has_weight_panels && channel_range.end != tile.channels.end && position_count <= 64;
+      multiply_({weights, image_operand, position_count, conv_.input_channels, sums, panel_width, function, channels,
                  prefetches_next_panel ? panel + conv_.input_channels * panel_width : nullptr});
       constexpr size_t chunk = 128;  // positions that are transposed at a time, so that cache lines of the output are
                                      // complete before they are evicted
-      for (size_t x = 0; x < positions; x += chunk)
-        transpose_2d(sizeof(float), channels, std::min(chunk, positions - x), sums + x * panel_width, panel_width,
+      for (size_t x = 0; x < position_count; x += chunk)
+        transpose_2d(sizeof(float), channels, std::min(chunk, position_count - x), sums + x * panel_width, panel_width,
                      results + x, channel_stride);
       return;
     }
     // The last register tile starts earlier, so that all its lanes, or half of them, are used.
-    const size_t end_position = std::max(positions, panel_width);
+    const size_t end_position = std::max(position_count, panel_width);
     for (size_t x = 0; x < end_position; x += panel_width) {
-      const size_t lanes = end_position - x <= half_panel ? half_panel : panel_width,
-                   position = std::min(x, end_position - lanes);
+      const size_t used_lanes = end_position - x <= half_panel ? half_panel : panel_width,
+                   position = std::min(x, end_position - used_lanes);
       multiply_({{image_operand.data + position, image_operand.channel_stride, image_operand.bias_factors}, weights,
-                 channels, conv_.input_channels, results + position, channel_stride, function, lanes});
+                 channels, conv_.input_channels, results + position, channel_stride, function, used_lanes});
     }
   }
 
@@ -250,7 +253,8 @@ class pointwise_convolution : tiled_convolution {
   float* find_contiguous_output(const output_tile& tile) const {
     const bool is_contiguous = tile.images.end - tile.images.begin == 1 &&
                                (tile.height() == 1 || conv_.output.row_stride == static_cast<ptrdiff_t>(tile.width()));
-    if (!is_contiguous || !can_store_directly(conv_) || (has_positions_in_lanes_ && tile.positions() < panel_width))
+    if (!is_contiguous || !can_store_directly(conv_) ||
+        (has_positions_in_lanes_ && tile.position_count() < panel_width))
       return nullptr;
     return static_cast<float*>(
         output_ptr(conv_, tile.images.begin, tile.group * conv_.output_channels, tile.rows.begin, tile.columns.begin));
@@ -259,58 +263,58 @@ class pointwise_convolution : tiled_convolution {
   // Stages the input of a tile as [input channel][position].
   void stage_positions(const output_tile& tile, float* staged, size_t channel_stride) const {
     const size_t column_count = tile.width(),
-                 first_input_column = tile.columns.begin * static_cast<size_t>(conv_.columns.step);
-    const ptrdiff_t column_stride = conv_.columns.step * conv_.input.column_stride;
+                 first_input_column = tile.columns.begin * static_cast<size_t>(conv_.x_axis.step);
+    const ptrdiff_t column_stride = conv_.x_axis.step * conv_.input.column_stride;
     float* out = staged;
     for (size_t i = tile.images.begin; i < tile.images.end; ++i)
       for (size_t y = tile.rows.begin; y < tile.rows.end; ++y, out += column_count) {
         const void* const in = input_ptr(conv_, i, tile.group * conv_.input_channels,
-                                         y * static_cast<size_t>(conv_.rows.step), first_input_column);
+                                         y * static_cast<size_t>(conv_.y_axis.step), first_input_column);
         read_rows_as_fp32(
             to_fp32_,
             {const_cast<void*>(in), conv_.input.channel_stride, column_stride, conv_.input_channels, column_count}, out,
             channel_stride);
       }
     for (size_t c = 0; c < conv_.input_channels; ++c, staged += channel_stride)
-      std::fill(staged + tile.positions(), staged + channel_stride, 0.0f);
+      std::fill(staged + tile.position_count(), staged + channel_stride, 0.0f);
   }
 
   const pointwise_kernel multiply_ = select_kernels_for_cpu(multiply_pointwise);
-  const bool reads_in_place_ = can_read_points_in_place(conv_), has_positions_in_lanes_;
+  const bool reads_input_directly_ = can_read_input_directly(conv_), has_positions_in_lanes_;
 };
 
-float pointwise_time(const convolution& conv, const layer_size& size) {
+float estimate_pointwise_time(const convolution& conv, const layer_size& size) {
   constexpr float max_cached_results = 1 << 16;  // results that fit into L2
   const auto lane_cost = [](float n) { return static_cast<float>(estimate_lane_cost(static_cast<size_t>(n))); };
-  const float position_vectors = std::ceil(size.positions / panel_width),
+  const float position_vectors = std::ceil(size.output_positions / panel_width),
               // With a single output channel, each addition waits for the previous one.
       channels = size.output_channels > 1 ? size.output_channels : 8,
               positions_in_lanes_time =
-                  1.06f * (std::max<float>(panel_width, lane_cost(size.positions)) + 3) * channels,
+                  1.06f * (std::max<float>(panel_width, lane_cost(size.output_positions)) + 3) * channels,
               outputs_in_lanes_time =
-                  (size.positions + 3) * lane_cost(size.output_channels) * (1 + 10 / size.input_channels);
+                  (size.output_positions + 3) * lane_cost(size.output_channels) * (1 + 10 / size.input_channels);
   const bool has_positions_in_lanes = positions_in_lanes_time < outputs_in_lanes_time,
              needs_conversion = conv.input.type != VELTDataTypeFloat32,
-             is_strided = conv.columns.step > 1 || (conv.rows.out_size > 1 && !has_mergeable_rows(conv)),
-             has_few_positions = size.positions < panel_width;
+             is_strided = conv.x_axis.step > 1 || (conv.y_axis.out_size > 1 && !has_mergeable_rows(conv)),
+             has_few_positions = size.output_positions < panel_width;
   const float register_tiles = has_positions_in_lanes ? position_vectors * std::ceil(size.output_channels / 12)
-                                                      : std::ceil(size.positions / 12) * size.panels,
+                                                      : std::ceil(size.output_positions / 12) * size.panels,
               mac_time = 0.0072f * size.input_channels * std::min(positions_in_lanes_time, outputs_in_lanes_time) +
                          31 * register_tiles,
               copied_rows = is_strided ? size.output_rows : 1,
               copying_time = estimate_copy_time(conv, copied_rows, size.input_channels * copied_rows,
-                                                size.input_channels * size.positions),
-              write_time = conv.rows.out_size > 1 && !has_contiguous_rows(conv.output, conv.columns.out_size)
-                               ? size.output_channels * (16 * size.output_rows + 0.05f * size.positions)
+                                                size.input_channels * size.output_positions),
+              write_time = conv.y_axis.out_size > 1 && !has_contiguous_rows(conv.output, conv.x_axis.out_size)
+                               ? size.output_channels * (16 * size.output_rows + 0.05f * size.output_positions)
                                : 0,
               output_time = needs_conversion || (has_few_positions && (has_positions_in_lanes || conv.images > 1))
                                 ? 27 * size.output_channels
                                 : write_time,
-              uncached_results =
-                  std::max(0.0f, size.image_groups * size.output_channels * size.positions - max_cached_results),
-              time =
-                  size.image_groups * (mac_time + (is_strided || needs_conversion ? copying_time : 0) + output_time) +
-                  0.06f * uncached_results;
+              uncached_results = std::max(
+                  0.0f, size.images_times_groups * size.output_channels * size.output_positions - max_cached_results),
+              time = size.images_times_groups *
+                         (mac_time + (is_strided || needs_conversion ? copying_time : 0) + output_time) +
+                     0.06f * uncached_results;
   // Tiles distribute the work more evenly to threads than the rows that other algorithms split.
   constexpr float parallel_gain = 0.75f;
   return pointwise_threads(conv) > 1 ? parallel_gain * time : time;
@@ -324,7 +328,7 @@ void convolve_pointwise(const convolution& conv) {
 }  // namespace
 
 constexpr convolution_algorithm pointwise{"points", convolve_pointwise,
-                                          supports_3d | uses_weight_panels | applies_normalization, pointwise_time,
-                                          is_pointwise};
+                                          supports_3d | uses_weight_panels | applies_normalization,
+                                          estimate_pointwise_time, is_pointwise};
 
 }  // namespace velt

@@ -30,8 +30,8 @@ template <vector_source Source, class Vector, size_t Columns> struct strided_ope
         prefetch_stride(static_cast<ptrdiff_t>((panel_width * Columns + args.column_count - 1) / args.column_count)) {}
 
   Vector load_row_vector() const {
-    prefetch_rows<Vector>(vectors + (Source == vector_source::few_input_planes ? static_cast<ptrdiff_t>(panel_width)
-                                                                             : 8 * vector_stride));
+    prefetch_vector<Vector>(vectors + (Source == vector_source::few_input_planes ? static_cast<ptrdiff_t>(panel_width)
+                                                                               : 8 * vector_stride));
     if (Source == vector_source::weight_panel) __builtin_prefetch(prefetched_panel, 0, 2);
     else __builtin_prefetch(scalars + 3 * Columns);        // scalars of the tile after the next one
     return Vector::load(vectors);
@@ -65,14 +65,15 @@ void compute_tile(const pointwise_args& args, size_t lane, size_t first_column) 
   }
 }
 
-template <vector_source Source, class Vector> void compute_lanes(const pointwise_args& args) {
+template <vector_source Source, class Vector> void compute_tiles(const pointwise_args& args) {
   for (size_t lane = 0; lane < args.active_lanes; lane += lane_count<Vector>)
-    for_each_tile(args.column_count,
-                  [&](auto count, size_t first) { compute_tile<Source, Vector, count>(args, lane, first); });
+    for_each_tile(args.column_count, [&](auto column_count, size_t first_column) {
+      compute_tile<Source, Vector, column_count>(args, lane, first_column);
+    });
 }
 template <vector_source Source> void compute_sums(const pointwise_args& args) {
-  args.active_lanes <= panel_width / 2 ? compute_lanes<Source, half_rows>(args)
-                                       : compute_lanes<Source, tile_rows>(args);
+  args.active_lanes <= panel_width / 2 ? compute_tiles<Source, half_rows>(args)
+                                       : compute_tiles<Source, tile_rows>(args);
 }
 void compute_pointwise_sums(const pointwise_args& args) {
   if (args.prefetched_panel) compute_sums<vector_source::weight_panel>(args);

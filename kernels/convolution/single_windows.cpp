@@ -13,21 +13,21 @@ namespace velt {
 namespace {
 
 bool has_single_windows(const convolution& conv) {
-  const auto has_single_inside_window = [](const window_axis& axis) {
+  const auto has_single_unpadded_window = [](const window_axis& axis) {
     return axis.out_size == 1 && axis.padding_before <= 0 && padding_after(axis) == 0;
   };
-  return conv.input_channels == 1 && has_single_inside_window(conv.rows) && has_single_inside_window(conv.columns) &&
-         conv.input.type == VELTDataTypeFloat32;
+  return conv.input_channels == 1 && has_single_unpadded_window(conv.y_axis) &&
+         has_single_unpadded_window(conv.x_axis) && conv.input.type == VELTDataTypeFloat32;
 }
 
-float single_windows_time(const convolution&, const layer_size& size) {
-  return size.image_groups * size.output_channels * (0.8f * size.weights_per_output + 4) + 80;
+float estimate_single_windows_time(const convolution&, const layer_size& size) {
+  return size.images_times_groups * size.output_channels * (0.8f * size.weights_per_output + 4) + 80;
 }
 
 void convolve_single_windows(const convolution& conv) {
   constexpr size_t min_task_macs = size_t{1} << 16;
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
-  const size_t channels = conv.groups * conv.output_channels, weights_per_channel = conv.taps(),
+  const size_t channels = conv.groups * conv.output_channels, weights_per_channel = conv.tap_count(),
                channels_per_task = std::clamp<size_t>(min_task_macs / weights_per_channel, 1, channels),
                tasks_per_image = ceil_div(channels, channels_per_task);
   parallel_apply(conv.images * tasks_per_image, conv.threads, [&](size_t i, size_t) {
@@ -39,10 +39,10 @@ void convolve_single_windows(const convolution& conv) {
           static_cast<const float*>(conv.input.element_ptr(image, (first_channel + c) / conv.output_channels, 0, 0));
       const float* weight = conv.weights + (first_channel + c) * weights_per_channel;
       float sum = channel_initial_sum(conv, first_channel + c);
-      for (int64_t y = 0; y < conv.rows.window_size; ++y)
-        for (int64_t x = 0; x < conv.columns.window_size; ++x)
-          sum += plane[y * conv.rows.dilation * conv.input.row_stride +
-                       x * conv.columns.dilation * conv.input.column_stride] *
+      for (int64_t y = 0; y < conv.y_axis.window_size; ++y)
+        for (int64_t x = 0; x < conv.x_axis.window_size; ++x)
+          sum += plane[y * conv.y_axis.dilation * conv.input.row_stride +
+                       x * conv.x_axis.dilation * conv.input.column_stride] *
                  *weight++;
       sums[c] = sum + final_bias(conv, first_channel + c);
     }
@@ -56,6 +56,6 @@ void convolve_single_windows(const convolution& conv) {
 }  // namespace
 
 constexpr convolution_algorithm single_windows{"single windows", convolve_single_windows, supports_initial_bias,
-                                               single_windows_time, has_single_windows};
+                                               estimate_single_windows_time, has_single_windows};
 
 }  // namespace velt

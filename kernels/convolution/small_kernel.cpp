@@ -43,26 +43,26 @@ class row_group_sums {
  private:
   // Sums each kernel column separately, and adds these sums in order. The first sum starts with `initial_sum`, and the
   // others with -0, which doesn't change their first product.
-  void sum_columns(const char* column_digits, size_t first_column, size_t sum_count, float* sums, float* column_sums,
-                   float initial_sum) const {
-    sum_taps({column_digits, 1}, first_column, sum_count, sums, initial_sum);
-    while (*++column_digits) {
-      sum_taps({column_digits, 1}, first_column, sum_count, column_sums, -0.0f);
+  void sum_columns(const char* kernel_column_digits, size_t first_column, size_t sum_count, float* sums,
+                   float* column_sums, float initial_sum) const {
+    sum_taps({kernel_column_digits, 1}, first_column, sum_count, sums, initial_sum);
+    while (*++kernel_column_digits) {
+      sum_taps({kernel_column_digits, 1}, first_column, sum_count, column_sums, -0.0f);
       for (size_t i = 0; i < sum_count; ++i) sums[i] += column_sums[i];
     }
   }
 
-  void sum_taps(std::string_view column_digits, size_t first_column, size_t sum_count, float* sums,
+  void sum_taps(std::string_view kernel_column_digits, size_t first_column, size_t sum_count, float* sums,
                 float initial_sum) const {
     mac_offsets mac_list[25];
     size_t mac_count = 0;
     for (int64_t row = row_taps_.first_tap; row < row_taps_.first_tap + row_taps_.tap_count; ++row)
-      for (const char digit : column_digits)
-        mac_list[mac_count++] = args_.mac_list[static_cast<size_t>(row * args_.conv.columns.window_size + digit - '0')];
+      for (const char digit : kernel_column_digits)
+        mac_list[mac_count++] = args_.mac_list[static_cast<size_t>(row * args_.conv.x_axis.window_size + digit - '0')];
     if (mac_count == 0) return static_cast<void>(std::fill_n(sums, sum_count, initial_sum));
     select_kernels_for_cpu(convolution_table)
-        .sum_row({args_.staged_input + first_row_ * args_.row_stride + first_column, args_.weights, mac_list, mac_count,
-                  sums, sum_count, initial_sum});
+        .compute_row_sums({args_.staged_input + first_row_ * args_.row_stride + first_column, args_.weights, mac_list,
+                           mac_count, sums, sum_count, initial_sum});
   }
 
   const small_kernel_args& args_;
@@ -78,9 +78,9 @@ void apply_relu(float* values, size_t n) {
 }  // namespace
 
 void convolve_small_kernel(const small_kernel_args& args) {
-  const auto width = static_cast<size_t>(args.conv.columns.out_size);
+  const auto width = static_cast<size_t>(args.conv.x_axis.out_size);
   const auto row_taps = [&](size_t row) {
-    return taps_in_input(args.conv.rows, static_cast<int64_t>(args.first_row + row));
+    return taps_in_input(args.conv.y_axis, static_cast<int64_t>(args.first_row + row));
   };
   for (size_t row = 0, end; row < args.row_count; row = end) {
     // Computes output rows together if the same kernel rows are inside the input for all of them.
@@ -92,12 +92,12 @@ void convolve_small_kernel(const small_kernel_args& args) {
     float* const sums = args.sums + row * args.row_stride;
     const size_t sum_count = (end - row - 1) * args.row_stride + width;
     for (const summation_order& order : summation_orders) {
-      if (order.window != args.conv.columns.window_size || order.step != args.conv.columns.step) continue;
+      if (order.window != args.conv.x_axis.window_size || order.step != args.conv.x_axis.step) continue;
       if (!order.prefix_columns) {
         row_group_sums(args, row, common_taps).compute_sums(order, 0, sum_count, sums);
         continue;
       }
-      const int64_t input_width = args.conv.columns.in_size;
+      const int64_t input_width = args.conv.x_axis.in_size;
       const summation_order& prefix_order =
           order.window == 5 && order.step == 1 && (input_width == 8 || input_width == 9)
               ? narrow_input_orders[input_width - 8]

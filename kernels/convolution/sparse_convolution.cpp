@@ -27,8 +27,8 @@ constexpr size_t max_cached_inputs = size_t{1} << 14;
 class sparse_convolution {
  public:
   explicit sparse_convolution(const convolution& conv) : conv_(conv) {
-    staged_row_length_ = static_cast<size_t>(conv.columns.out_size + window_span(conv.columns) - 1);
-    chunk_height_ = choose_chunk_height(static_cast<size_t>(conv.rows.out_size), staged_row_length_,
+    staged_row_length_ = static_cast<size_t>(conv.x_axis.out_size + window_span(conv.x_axis) - 1);
+    chunk_height_ = choose_chunk_height(static_cast<size_t>(conv.y_axis.out_size), staged_row_length_,
                                         [&](size_t rows) { return chunk_height_ = rows, staged_floats(); });
     if (staged_floats() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();
     list_taps();
@@ -37,7 +37,7 @@ class sparse_convolution {
   // Splits the output into chunks of rows. If there are too few chunks for all threads, also splits the output
   // channels. Each task stages its input itself.
   void run() const {
-    const size_t row_chunks = ceil_div(static_cast<size_t>(conv_.rows.out_size), chunk_height_),
+    const size_t row_chunks = ceil_div(static_cast<size_t>(conv_.y_axis.out_size), chunk_height_),
                  threads = resolve_thread_count(conv_.threads);
     const size_t chunk_count = conv_.images * row_chunks,
                  macs = conv_.sparse->channel_ends[conv_.output_channels - 1] * chunk_height_ * staged_row_length_;
@@ -53,17 +53,17 @@ class sparse_convolution {
   }
 
  private:
-  size_t staged_rows() const { return chunk_height_ + static_cast<size_t>(window_span(conv_.rows)) - 1; }
+  size_t staged_rows() const { return chunk_height_ + static_cast<size_t>(window_span(conv_.y_axis)) - 1; }
   // Returns the number of staged floats of an input channel. For 1 x 1 kernels, it is rounded up so that each channel
   // starts at a cache line.
   size_t plane_floats() const {
-    return round_up(staged_rows() * staged_row_length_, conv_.taps() == 1 ? positions_per_block : 1);
+    return round_up(staged_rows() * staged_row_length_, conv_.tap_count() == 1 ? positions_per_block : 1);
   }
   size_t staged_floats() const { return conv_.input_channels * plane_floats(); }
 
   void list_taps() {
-    const auto row_dilation = static_cast<uint32_t>(conv_.rows.dilation),
-               column_dilation = static_cast<uint32_t>(conv_.columns.dilation),
+    const auto row_dilation = static_cast<uint32_t>(conv_.y_axis.dilation),
+               column_dilation = static_cast<uint32_t>(conv_.x_axis.dilation),
                channel_stride = static_cast<uint32_t>(plane_floats()),
                row_length = static_cast<uint32_t>(staged_row_length_);
     const std::span weights(conv_.sparse->weights, conv_.sparse->channel_ends[conv_.output_channels - 1]);
@@ -75,10 +75,10 @@ class sparse_convolution {
   }
 
   void compute_rows(size_t image, size_t first_row, range channels) const {
-    const size_t row_count = std::min(chunk_height_, static_cast<size_t>(conv_.rows.out_size) - first_row);
+    const size_t row_count = std::min(chunk_height_, static_cast<size_t>(conv_.y_axis.out_size) - first_row);
     // Rounded up to full blocks of positions, since remaining positions would need more vector operations.
     const size_t sums_per_channel = round_up(
-        (row_count - 1) * staged_row_length_ + static_cast<size_t>(conv_.columns.out_size), positions_per_block);
+        (row_count - 1) * staged_row_length_ + static_cast<size_t>(conv_.x_axis.out_size), positions_per_block);
     const size_t channels_at_once = std::clamp<size_t>(max_sums / sums_per_channel, 1, channels.end - channels.begin);
     auto* const staged = static_cast<float*>(
         thread_scratch((staged_floats() + positions_per_block + channels_at_once * sums_per_channel) * sizeof(float)));
@@ -105,14 +105,14 @@ class sparse_convolution {
                                   conv_.bias ? conv_.bias[channel] : 0);
         write_fp32_rows(from_fp32_, sums, staged_row_length_,
                         {conv_.output.element_ptr(image, channel, first_row, 0), conv_.output.row_stride,
-                         conv_.output.column_stride, row_count, static_cast<size_t>(conv_.columns.out_size)});
+                         conv_.output.column_stride, row_count, static_cast<size_t>(conv_.x_axis.out_size)});
       }
     }
   }
 
   void stage_input(size_t image, size_t first_row, float* out) const {
-    const padded_range input_rows = input_range(conv_.rows, first_row, staged_rows()),
-                       input_columns = input_range(conv_.columns, 0, staged_row_length_);
+    const padded_range input_rows = input_range(conv_.y_axis, first_row, staged_rows()),
+                       input_columns = input_range(conv_.x_axis, 0, staged_row_length_);
     std::fill_n(out, staged_floats() + positions_per_block, 0.0f);
     if (input_rows.non_padding.begin == input_rows.non_padding.end ||
         input_columns.non_padding.begin == input_columns.non_padding.end)

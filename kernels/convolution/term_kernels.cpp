@@ -22,7 +22,7 @@ template <class Vector, size_t Columns> struct mac_operands {
     // Prefetches the vector of a later MAC, since panels are in L2. If the panel isn't aligned, the vector extends into
     // one more cache line.
     const float* const next_vector = vectors + mac[mac_prefetch_distance].vector_offset;
-    prefetch_rows<Vector>(next_vector);
+    prefetch_vector<Vector>(next_vector);
     __builtin_prefetch(next_vector + lane_count<Vector> - 1);
     return Vector::load(vectors + mac->vector_offset);
   }
@@ -49,24 +49,25 @@ template <class Vector, size_t Columns>
   for (size_t column = 0; column < Columns; ++column) sums[column].store(result_sums[column] + lane);
 }
 
-template <class Vector> void accumulate_lanes(const outer_product_args& args) {
+template <class Vector> void accumulate_tiles(const outer_product_args& args) {
   alignas(64) static constexpr float zeros[panel_width] = {};
   const float* zero_sums[tile_columns];
   std::fill_n(zero_sums, tile_columns, zeros);
-  for_each_tile(args.column_count, [&](auto count, size_t first_column) {
+  for_each_tile(args.column_count, [&](auto tile_width, size_t first_column) {
     float* result_sums[tile_columns];
-    for (size_t column = 0; column < count; ++column)
+    for (size_t column = 0; column < tile_width; ++column)
       result_sums[column] = args.column_sums ? args.column_sums[first_column + column]
                                              : args.sums + (first_column + column) * args.column_stride;
     for (size_t lane = 0; lane < args.active_lanes; lane += lane_count<Vector>)
-      accumulate_tile<Vector, count>(args, lane, first_column, args.accumulate ? result_sums : zero_sums, result_sums);
+      accumulate_tile<Vector, tile_width>(args, lane, first_column, args.accumulate ? result_sums : zero_sums,
+                                          result_sums);
   });
 }
 
 // Uses half as many lanes if at most half of the panel's lanes are used.
 void add_outer_product_chunk(const outer_product_args& args) {
-  if (args.active_lanes <= panel_width / 2) accumulate_lanes<half_rows>(args);
-  else accumulate_lanes<tile_rows>(args);
+  if (args.active_lanes <= panel_width / 2) accumulate_tiles<half_rows>(args);
+  else accumulate_tiles<tile_rows>(args);
 }
 
 // Splits long lists of MACs. Their weights exceed L2, so each part of the weights is used for all columns before the
@@ -107,31 +108,34 @@ constexpr size_t max_blocks = 2;
 using position_vector = twice<lanes>;
 static_assert(lane_count<position_vector> == positions_per_block);
 
-template <size_t Blocks> void sum_blocks(const row_sum_args& args, size_t first_position) {
-  using block = position_vector;
-  block sums[Blocks];
-  for (size_t i = 0; i < Blocks; ++i) sums[i] = block(args.initial_sum);
+template <size_t Blocks> void compute_position_blocks(const row_sum_args& args, size_t first_position) {
+  using sum_vector = position_vector;
+  sum_vector sums[Blocks];
+  for (size_t i = 0; i < Blocks; ++i) sums[i] = sum_vector(args.initial_sum);
   if (args.mac_count == 0) __builtin_unreachable();
   for (size_t mac = 0; mac < args.mac_count; ++mac) {
     const float* const in = args.input + first_position + args.mac_list[mac].vector_offset;
-    const block weight(args.weights[args.mac_list[mac].scalar_offset]);
+    const sum_vector weight(args.weights[args.mac_list[mac].scalar_offset]);
     for (size_t i = 0; i < Blocks; ++i)
-      sums[i] = sums[i] + value_barrier(block::load(in + i * positions_per_block) * weight);
+      sums[i] = sums[i] + value_barrier(sum_vector::load(in + i * positions_per_block) * weight);
   }
   for (size_t i = 0; i < Blocks; ++i) sums[i].store(args.sums + first_position + i * positions_per_block);
 }
 
 template <size_t... N>
-void sum_last_blocks(const row_sum_args& args, size_t first_position, size_t block_count, std::index_sequence<N...>) {
-  ((block_count == N + 1 && (sum_blocks<N + 1>(args, first_position), true)) || ...);
+void compute_last_blocks(const row_sum_args& args, size_t first_position, size_t block_count,
+                         std::index_sequence<N...>) {
+  ((block_count == N + 1 && (compute_position_blocks<N + 1>(args, first_position), true)) || ...);
 }
 
-void sum_row(const row_sum_args& args) {
-  size_t first = 0;
-  for (; args.result_count - first >= max_blocks * positions_per_block; first += max_blocks * positions_per_block)
-    sum_blocks<max_blocks>(args, first);
-  sum_last_blocks(args, first, (args.result_count - first + positions_per_block - 1) / positions_per_block,
-                  std::make_index_sequence<max_blocks>{});
+void compute_row_sums(const row_sum_args& args) {
+  size_t first_position = 0;
+  for (; args.result_count - first_position >= max_blocks * positions_per_block;
+       first_position += max_blocks * positions_per_block)
+    compute_position_blocks<max_blocks>(args, first_position);
+  compute_last_blocks(args, first_position,
+                      (args.result_count - first_position + positions_per_block - 1) / positions_per_block,
+                      std::make_index_sequence<max_blocks>{});
 }
 
 // A register tile: vectors_per_tile vectors of positions, for channels_per_tile channels. The vectors of a tile can be
@@ -153,18 +157,18 @@ struct row_tile_ptrs {
 };
 
 template <size_t Channels>
-inline void compute_row_tile(const fused_row_args& args, const row_tile_ptrs& ptrs, size_t first_channel) {
+inline void compute_row_tile(const fused_row_args& args, const row_tile_ptrs& tile, size_t first_channel) {
   row_vector sums[Channels][vectors_per_tile];
   const float* const weights = args.weights + first_channel;
   const auto for_each_product = [&](const mac_offsets& mac, auto&& add_product) {
-    row_vector rows[vectors_per_tile];
+    row_vector inputs[vectors_per_tile];
     for (size_t vector = 0; vector < vectors_per_tile; ++vector)
-      rows[vector] = row_vector::load(ptrs.in[vector] + mac.vector_offset);
+      inputs[vector] = row_vector::load(tile.in[vector] + mac.vector_offset);
 #pragma GCC unroll 8
     for (size_t channel = 0; channel < Channels; ++channel) {
       const row_vector weight(weights[mac.scalar_offset + static_cast<ptrdiff_t>(channel)]);
       for (size_t vector = 0; vector < vectors_per_tile; ++vector)
-        add_product(sums[channel][vector], rows[vector] * weight);
+        add_product(sums[channel][vector], inputs[vector] * weight);
     }
   };
   // Sums start with their first product instead of 0. This only makes a difference if the product is -0, and adding a
@@ -179,7 +183,7 @@ inline void compute_row_tile(const fused_row_args& args, const row_tile_ptrs& pt
     for (size_t channel = 0; channel < Channels; ++channel, offset += args.channel_stride) {
       const row_vector bias(args.bias[first_channel + channel] + 0.0f);
       for (size_t vector = 0; vector < vectors_per_tile; ++vector)
-        activate(sums[channel][vector] + bias).store(ptrs.out[vector] + offset);
+        activate(sums[channel][vector] + bias).store(tile.out[vector] + offset);
     }
   };
   const row_vector zero(0.0f), max_value(args.max_value);
@@ -288,17 +292,17 @@ template <size_t MacCount> struct phase_sum {
   }
 };
 
-// Stores the first n elements of `first`, followed by `second`.
+// Stores the first n elements of `low_half`, followed by `high_half`.
 #ifdef __AVX512F__
-inline void store_first_elements(phase_vector first, phase_vector second, size_t n, float* out) {
+inline void store_first_n(phase_vector low_half, phase_vector high_half, size_t n, float* out) {
   const uint32_t mask = (uint32_t{1} << n) - 1;
-  _mm512_mask_storeu_ps(out, static_cast<__mmask16>(mask), first.v);
-  if (n > 16) _mm512_mask_storeu_ps(out + 16, static_cast<__mmask16>(mask >> 16), second.v);
+  _mm512_mask_storeu_ps(out, static_cast<__mmask16>(mask), low_half.v);
+  if (n > 16) _mm512_mask_storeu_ps(out + 16, static_cast<__mmask16>(mask >> 16), high_half.v);
 }
 #else
-inline void store_first_elements(phase_vector first, phase_vector second, size_t n, float* out) {
+inline void store_first_n(phase_vector low_half, phase_vector high_half, size_t n, float* out) {
   float buffer[2 * lane_count<phase_vector>];
-  first.store(buffer), second.store(buffer + lane_count<phase_vector>);
+  low_half.store(buffer), high_half.store(buffer + lane_count<phase_vector>);
   copy_row(buffer, n, out);
 }
 #endif
@@ -307,40 +311,40 @@ template <size_t EvenMacs, size_t OddMacs> void convolve_phases_with_mac_counts(
   constexpr size_t vector_width = lane_count<phase_vector>, block_width = 2 * vector_width;
   const phase_sum<EvenMacs> even_phase(args.phases[0], args.weights);
   const phase_sum<OddMacs> odd_phase(args.phases[1], args.weights);
-  const phase_vector initial(args.initial_sum), final_bias(args.final_bias), zero(0.0f), max_value(args.max_value);
+  const phase_vector initial_sum(args.initial_sum), final_bias(args.final_bias), zero(0.0f), max_value(args.max_value);
   const bool is_clamped = args.is_clamped;
   const size_t in_row_stride = args.input_row_stride, length = args.row_length, rows = args.row_count;
   const ptrdiff_t out_row_stride = args.row_stride;
-  const float *even_rows = args.phases[0].input, *odd_rows = args.phases[1].input;
+  const float *even_phase_rows = args.phases[0].input, *odd_phase_rows = args.phases[1].input;
   float* out_row = args.out;
-  phase_vector first, second;
+  phase_vector low_results, high_results;
   const auto compute_block = [&](const float* even_input, const float* odd_input) {
-    phase_vector even = even_phase.add_products(even_input, initial) + final_bias,
-                 odd = odd_phase.add_products(odd_input, initial) + final_bias;
+    phase_vector even = even_phase.add_products(even_input, initial_sum) + final_bias,
+                 odd = odd_phase.add_products(odd_input, initial_sum) + final_bias;
     if (is_clamped) even = min(max(even, zero), max_value), odd = min(max(odd, zero), max_value);
-    interleave(even, odd, first, second);
+    interleave(even, odd, low_results, high_results);
   };
   size_t y = 0;
   // Computes two rows at a time if both fit into a vector.
   for (; 2 * in_row_stride == vector_width && length <= vector_width && y + 2 <= rows;
-       y += 2, even_rows += vector_width, odd_rows += vector_width) {
-    compute_block(even_rows, odd_rows);
-    store_first_elements(first, first, length, out_row);
-    store_first_elements(second, second, length, out_row + out_row_stride);
+       y += 2, even_phase_rows += vector_width, odd_phase_rows += vector_width) {
+    compute_block(even_phase_rows, odd_phase_rows);
+    store_first_n(low_results, low_results, length, out_row);
+    store_first_n(high_results, high_results, length, out_row + out_row_stride);
     out_row += 2 * out_row_stride;
   }
-  for (; y < rows; ++y, even_rows += in_row_stride, odd_rows += in_row_stride, out_row += out_row_stride) {
-    const float *even_input = even_rows, *odd_input = odd_rows;
+  for (; y < rows; ++y, even_phase_rows += in_row_stride, odd_phase_rows += in_row_stride, out_row += out_row_stride) {
+    const float *even_input = even_phase_rows, *odd_input = odd_phase_rows;
     float* out = out_row;
     size_t remaining = length;
     for (; remaining >= block_width;
          remaining -= block_width, out += block_width, even_input += vector_width, odd_input += vector_width) {
       compute_block(even_input, odd_input);
-      first.store(out), second.store(out + vector_width);
+      low_results.store(out), high_results.store(out + vector_width);
     }
     if (remaining == 0) continue;
     compute_block(even_input, odd_input);
-    store_first_elements(first, second, remaining, out);
+    store_first_n(low_results, high_results, remaining, out);
   }
 }
 
@@ -437,7 +441,8 @@ void pack_transposed_weights(const transposed_weight_args& args) {
 
 }  // namespace
 
-constinit const convolution_kernels convolution_table = {add_outer_products, apply_epilogue, sum_row,   convolve_rows,
-                                                         convolve_phase_pairs, copy_rows,   pack_transposed_weights};
+constinit const convolution_kernels convolution_table = {add_outer_products,     apply_epilogue,       compute_row_sums,
+                                                         convolve_rows,          convolve_phase_pairs, copy_rows,
+                                                         pack_transposed_weights};
 
 }  // namespace velt::VELT_ISA

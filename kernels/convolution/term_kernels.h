@@ -113,7 +113,7 @@ struct transposed_weight_args {
 struct convolution_kernels {
   void (*add_outer_products)(const outer_product_args&);
   void (*apply_epilogue)(const epilogue_args&);
-  void (*sum_row)(const row_sum_args&);
+  void (*compute_row_sums)(const row_sum_args&);
   void (*convolve_rows)(const fused_row_args&);
   void (*convolve_phase_pairs)(const phase_pair_args&);
   void (*copy_rows)(const row_copy_args&);

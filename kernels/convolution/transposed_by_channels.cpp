@@ -15,12 +15,12 @@ namespace {
 
 // Returns the equivalent convolution with dilated input and reversed kernel columns.
 convolution as_dilated_convolution(const convolution& conv) {
-  const window_axis &rows = conv.rows, &columns = conv.columns;
+  const window_axis &y_axis = conv.y_axis, &x_axis = conv.x_axis;
   convolution dilated_conv = conv;
-  dilated_conv.rows = {rows.in_size, rows.out_size, 1, 1, 1, 0};
-  dilated_conv.columns = {(columns.in_size - 1) * columns.step + 1, columns.out_size, columns.window_size, 1, 1,
-                          columns.window_size - 1 - columns.padding_before};
-  dilated_conv.input_row_dilation = 1, dilated_conv.input_column_dilation = columns.step;
+  dilated_conv.y_axis = {y_axis.in_size, y_axis.out_size, 1, 1, 1, 0};
+  dilated_conv.x_axis = {(x_axis.in_size - 1) * x_axis.step + 1, x_axis.out_size, x_axis.window_size, 1, 1,
+                         x_axis.window_size - 1 - x_axis.padding_before};
+  dilated_conv.input_row_dilation = 1, dilated_conv.input_column_dilation = x_axis.step;
   dilated_conv.has_transposed_weights = dilated_conv.skips_padding = true;
   dilated_conv.accumulation = accumulation_order::channel_row_column, dilated_conv.initial_sum = sum_start::bias;
   return dilated_conv;
@@ -28,25 +28,25 @@ convolution as_dilated_convolution(const convolution& conv) {
 
 // Multiplies the kernel by each element of an input row, and adds the products to the results in the element's window.
 void scatter_row(const convolution& conv, const float* input_row, const float* kernel, float* sums) {
-  const window_axis& axis = conv.columns;
+  const window_axis& axis = conv.x_axis;
   for (int64_t x = 0; x < axis.in_size; ++x) {
     const int64_t first_output = x * axis.step - axis.padding_before;
     if (first_output >= axis.out_size) return;
-    const int64_t skipped_taps = std::clamp<int64_t>(-first_output, 0, axis.window_size),
-                  first_inside_output = std::max<int64_t>(first_output, 0);
+    const int64_t taps_in_padding = std::clamp<int64_t>(-first_output, 0, axis.window_size),
+                  first_valid_output = std::max<int64_t>(first_output, 0);
     add_scaled_vector(
-        kernel + skipped_taps, sums + first_inside_output,
-        static_cast<size_t>(std::min(axis.window_size - skipped_taps, axis.out_size - first_inside_output)),
+        kernel + taps_in_padding, sums + first_valid_output,
+        static_cast<size_t>(std::min(axis.window_size - taps_in_padding, axis.out_size - first_valid_output)),
         input_row[x * conv.input.column_stride]);
   }
 }
 
 void scatter_input_rows(const convolution& conv) {
-  const auto height = static_cast<size_t>(conv.rows.out_size), length = static_cast<size_t>(conv.columns.out_size),
-             taps = static_cast<size_t>(conv.columns.window_size);
+  const auto height = static_cast<size_t>(conv.y_axis.out_size), length = static_cast<size_t>(conv.x_axis.out_size),
+             taps = static_cast<size_t>(conv.x_axis.window_size);
   const size_t output_channels = conv.groups * conv.output_channels,
                output_rows = conv.images * output_channels * height,
-               macs = output_rows * conv.input_channels * taps * static_cast<size_t>(conv.columns.in_size),
+               macs = output_rows * conv.input_channels * taps * static_cast<size_t>(conv.x_axis.in_size),
                threads = std::clamp<size_t>(macs >> 16, 1, resolve_thread_count(conv.threads));
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
   parallel_apply(output_rows, threads, [&](size_t i, size_t) {
@@ -74,8 +74,8 @@ void scatter_input_rows(const convolution& conv) {
 // Both take the same time at the limits below, also for very small layers.
 void convolve_transposed_by_channels(const convolution& conv) {
   const convolution dilated_conv = as_dilated_convolution(conv);
-  const auto input_width = static_cast<size_t>(conv.columns.in_size),
-             taps = static_cast<size_t>(conv.columns.window_size);
+  const auto input_width = static_cast<size_t>(conv.x_axis.in_size),
+             taps = static_cast<size_t>(conv.x_axis.window_size);
   const bool can_fill_lanes = large_input_dilation.supports(dilated_conv) && input_width >= 4,
              is_scattering_faster = taps > input_width * std::min<size_t>(conv.output_channels, 16) ||
                                     input_width * conv.input_channels * conv.output_channels < 64;

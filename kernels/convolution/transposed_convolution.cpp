@@ -19,14 +19,14 @@ size_t checked_product(std::initializer_list<size_t> factors) {
   return product;
 }
 size_t count_taps(const convolution& conv) {
-  return checked_product({static_cast<size_t>(conv.slices.window_size), static_cast<size_t>(conv.rows.window_size),
-                          static_cast<size_t>(conv.columns.window_size)});
+  return checked_product({static_cast<size_t>(conv.z_axis.window_size), static_cast<size_t>(conv.y_axis.window_size),
+                          static_cast<size_t>(conv.x_axis.window_size)});
 }
 
 // The input elements that a kernel tap contributes to the output of an axis. Element `first_input` contributes to
 // output `first_output`, and each further element to an output `step` further.
 struct input_run { int64_t first_input, end_input, first_output; };
-input_run inputs_through_tap(const window_axis& axis, int64_t tap) {
+input_run find_tap_inputs(const window_axis& axis, int64_t tap) {
   const int64_t tap_offset = tap * axis.dilation - axis.padding_before;
   // Returns the number of input elements that the tap contributes to outputs before `output`.
   const auto count_inputs_before = [&](int64_t output) {
@@ -41,14 +41,14 @@ input_run inputs_through_tap(const window_axis& axis, int64_t tap) {
 class gemm_col2im {
  public:
   explicit gemm_col2im(const convolution& conv)
-      : conv_(conv), sums_(conv.output), tap_count_(count_taps(conv)),
-        plane_size_(static_cast<size_t>(conv.rows.in_size * conv.columns.in_size)),
+      : conv_(conv), sum_planes_(conv.output), tap_count_(count_taps(conv)),
+        plane_size_(static_cast<size_t>(conv.y_axis.in_size * conv.x_axis.in_size)),
         products_(new float[checked_product({conv.output_channels, tap_count_, plane_size_})]) {
     if (conv.output.type == VELTDataTypeFloat32) return;
-    const ptrdiff_t row = conv.columns.out_size, slice = conv.rows.out_size * row,
-                    channel = conv.slices.out_size * slice;
-    sum_buffer_.reset(new float[conv.groups * conv.output_channels * static_cast<size_t>(channel)]);
-    sums_ = {sum_buffer_.get(), VELTDataTypeFloat32, 0, channel, row, 1, slice};
+    const ptrdiff_t row_stride = conv.x_axis.out_size, slice_stride = conv.y_axis.out_size * row_stride,
+                    channel_stride = conv.z_axis.out_size * slice_stride;
+    sum_buffer_.reset(new float[conv.groups * conv.output_channels * static_cast<size_t>(channel_stride)]);
+    sum_planes_ = {sum_buffer_.get(), VELTDataTypeFloat32, 0, channel_stride, row_stride, 1, slice_stride};
   }
 
   void compute_image(size_t image) {
@@ -57,7 +57,7 @@ class gemm_col2im {
     for (size_t group = 0; group < conv_.groups; ++group)
       // Slices are in reverse order, so that each output adds its taps in order: the first kernel slice belongs to the
       // last input slice.
-      for (int64_t slice = conv_.slices.in_size; slice-- > 0;) {
+      for (int64_t slice = conv_.z_axis.in_size; slice-- > 0;) {
         multiply_by_weights(image, group, static_cast<size_t>(slice));
         parallel_apply(conv_.output_channels, thread_count(),
                        [&](size_t output_channel, size_t) { scatter_products(image, group, output_channel, slice); });
@@ -71,24 +71,24 @@ class gemm_col2im {
   }
 
   template <class F> void for_each_row(F&& visit_row) const {
-    for (int64_t z = 0; z < conv_.slices.out_size; ++z)
-      for (int64_t y = 0; y < conv_.rows.out_size; ++y) visit_row(static_cast<size_t>(z), static_cast<size_t>(y));
+    for (int64_t z = 0; z < conv_.z_axis.out_size; ++z)
+      for (int64_t y = 0; y < conv_.y_axis.out_size; ++y) visit_row(static_cast<size_t>(z), static_cast<size_t>(y));
   }
   float* sum_ptr(size_t image, size_t channel, size_t z, size_t y, size_t x = 0) const {
-    return static_cast<float*>(sums_.element_ptr(image, channel, y, x, z));
+    return static_cast<float*>(sum_planes_.element_ptr(image, channel, y, x, z));
   }
 
   void clear_sums(size_t image, size_t channel) const {
     for_each_row([&](size_t z, size_t y) {
       float* const out = sum_ptr(image, channel, z, y);
-      for (int64_t x = 0; x < conv_.columns.out_size; ++x) out[x * sums_.column_stride] = 0;
+      for (int64_t x = 0; x < conv_.x_axis.out_size; ++x) out[x * sum_planes_.column_stride] = 0;
     });
   }
 
   // Computes the products [output channel][tap][row][column] of an input slice.
   void multiply_by_weights(size_t image, size_t group, size_t slice) const {
-    const auto width = static_cast<size_t>(conv_.columns.in_size), height = static_cast<size_t>(conv_.rows.in_size);
-    const bool is_dense = conv_.input.row_stride == conv_.columns.in_size * conv_.input.column_stride;
+    const auto width = static_cast<size_t>(conv_.x_axis.in_size), height = static_cast<size_t>(conv_.y_axis.in_size);
+    const bool is_dense = conv_.input.row_stride == conv_.x_axis.in_size * conv_.input.column_stride;
     const size_t product_columns = conv_.output_channels * tap_count_, positions = is_dense ? plane_size_ : width;
     const view weights =
         matrix_view(conv_.weights + group * conv_.input_channels * product_columns, VELTDataTypeFloat32,
@@ -106,26 +106,26 @@ class gemm_col2im {
 
   void scatter_products(size_t image, size_t group, size_t output_channel, int64_t slice) const {
     const float* products = products_.get() + output_channel * tap_count_ * plane_size_;
-    for (int64_t kz = 0; kz < conv_.slices.window_size; ++kz) {
-      const int64_t z = slice * conv_.slices.step - conv_.slices.padding_before + kz * conv_.slices.dilation;
-      const bool is_inside = z >= 0 && z < conv_.slices.out_size;
-      for (int64_t ky = 0; ky < conv_.rows.window_size; ++ky)
-        for (int64_t kx = 0; kx < conv_.columns.window_size; ++kx, products += plane_size_)
-          if (is_inside)
+    for (int64_t kz = 0; kz < conv_.z_axis.window_size; ++kz) {
+      const int64_t z = slice * conv_.z_axis.step - conv_.z_axis.padding_before + kz * conv_.z_axis.dilation;
+      const bool is_valid_output = z >= 0 && z < conv_.z_axis.out_size;
+      for (int64_t ky = 0; ky < conv_.y_axis.window_size; ++ky)
+        for (int64_t kx = 0; kx < conv_.x_axis.window_size; ++kx, products += plane_size_)
+          if (is_valid_output)
             scatter_plane(products, image, group * conv_.output_channels + output_channel, static_cast<size_t>(z), ky,
                           kx);
     }
   }
 
   void scatter_plane(const float* products, size_t image, size_t channel, size_t z, int64_t ky, int64_t kx) const {
-    const input_run rows = inputs_through_tap(conv_.rows, ky), columns = inputs_through_tap(conv_.columns, kx);
+    const input_run rows = find_tap_inputs(conv_.y_axis, ky), columns = find_tap_inputs(conv_.x_axis, kx);
     if (columns.first_input == columns.end_input) return;
-    const ptrdiff_t step = conv_.columns.step * sums_.column_stride;
+    const ptrdiff_t step = conv_.x_axis.step * sum_planes_.column_stride;
     for (int64_t y = rows.first_input, out_row = rows.first_output; y < rows.end_input;
-         ++y, out_row += conv_.rows.step) {
+         ++y, out_row += conv_.y_axis.step) {
       float* const out =
           sum_ptr(image, channel, z, static_cast<size_t>(out_row), static_cast<size_t>(columns.first_output));
-      const float* const in = products + y * conv_.columns.in_size + columns.first_input;
+      const float* const in = products + y * conv_.x_axis.in_size + columns.first_input;
       const int64_t n = columns.end_input - columns.first_input;
       if (step == 1) for (int64_t x = 0; x < n; ++x) out[x] += in[x];
       else for (int64_t x = 0; x < n; ++x) out[x * step] += in[x];
@@ -134,7 +134,7 @@ class gemm_col2im {
 
   void write_results(size_t image, size_t channel) const {
     const element_conversion from_fp32(VELTDataTypeFloat32, conv_.output.type);
-    const auto width = static_cast<size_t>(conv_.columns.out_size);
+    const auto width = static_cast<size_t>(conv_.x_axis.out_size);
     for_each_row([&](size_t z, size_t y) {
       conv_.output.write_row(from_fp32, sum_ptr(image, channel, z, y), width,
                              conv_.output.element_ptr(image, channel, y, 0, z));
@@ -142,7 +142,7 @@ class gemm_col2im {
   }
 
   const convolution& conv_;
-  image_planes sums_;
+  image_planes sum_planes_;
   const size_t tap_count_, plane_size_;
   const std::unique_ptr<float[]> products_;
   std::unique_ptr<float[]> sum_buffer_;               // sums for an output that isn't fp32

@@ -22,9 +22,9 @@ constexpr size_t min_parallel_outputs = size_t{1} << 15;
 struct upsampled_axis {
   std::vector<output_subset> phases;
   size_t input_length;
-  // max_phase_outputs: outputs of the largest phase. inputs_before, inputs_after: input elements to stage before and
+  // max_phase_outputs: outputs of the largest phase. padding_before, padding_after: input elements to stage before and
   // after those at the positions of a phase's outputs.
-  size_t max_phase_outputs = 0, inputs_before = 0, inputs_after = 0;
+  size_t max_phase_outputs = 0, padding_before = 0, padding_after = 0;
 
   upsampled_axis(const window_axis& axis, int64_t input_dilation)
       : phases(split_into_phases(axis, input_dilation)),
@@ -35,34 +35,34 @@ struct upsampled_axis {
     std::ranges::sort(phases, {}, &output_subset::first_output);
     for (const output_subset& phase : phases) {
       raise_to(max_phase_outputs, phase.axis.out_size);
-      raise_to(inputs_before, phase.axis.padding_before);
-      raise_to(inputs_after, window_span(phase.axis) - 1 - phase.axis.padding_before);
+      raise_to(padding_before, phase.axis.padding_before);
+      raise_to(padding_after, window_span(phase.axis) - 1 - phase.axis.padding_before);
     }
   }
-  size_t staged_length(size_t outputs) const { return inputs_before + outputs + inputs_after; }
+  size_t staged_length(size_t outputs) const { return padding_before + outputs + padding_after; }
 };
 
 class upsampling_convolution {
  public:
   explicit upsampling_convolution(const convolution& conv)
-      : conv_(conv), rows_(conv.rows, conv.input_row_dilation), columns_(conv.columns, conv.input_column_dilation),
-        row_stride_(columns_.staged_length(columns_.max_phase_outputs)),
-        chunk_height_(choose_chunk_height(rows_.max_phase_outputs, row_stride_,
-                                          [&](size_t rows) { return rows_.staged_length(rows) * row_stride_; })) {
-    for (const output_subset& y : rows_.phases)
-      for (const output_subset& x : columns_.phases) build_mac_list(y, x);
+      : conv_(conv), y_axis_(conv.y_axis, conv.input_row_dilation), x_axis_(conv.x_axis, conv.input_column_dilation),
+        row_stride_(x_axis_.staged_length(x_axis_.max_phase_outputs)),
+        chunk_height_(choose_chunk_height(y_axis_.max_phase_outputs, row_stride_,
+                                          [&](size_t rows) { return y_axis_.staged_length(rows) * row_stride_; })) {
+    for (const output_subset& y : y_axis_.phases)
+      for (const output_subset& x : x_axis_.phases) build_mac_list(y, x);
   }
 
   void run() const {
     const size_t planes = conv_.images * conv_.groups,
-                 output_count = planes * static_cast<size_t>(conv_.rows.out_size * conv_.columns.out_size),
+                 output_count = planes * static_cast<size_t>(conv_.y_axis.out_size * conv_.x_axis.out_size),
                  threads =
                      output_count < min_parallel_outputs ? 1 : available_threads(resolve_thread_count(conv_.threads)),
                  tasks = std::min(planes, threads == 1 ? 1 : 4 * threads);
     parallel_apply(tasks, threads, [&](size_t i, size_t) {
       const auto [begin, end] = even_chunk(planes, i, tasks);
       for (size_t plane = begin; plane < end; ++plane)
-        for (size_t first_row = 0; first_row < rows_.max_phase_outputs; first_row += chunk_height_)
+        for (size_t first_row = 0; first_row < y_axis_.max_phase_outputs; first_row += chunk_height_)
           compute_rows(plane / conv_.groups, plane % conv_.groups, first_row);
     });
   }
@@ -76,12 +76,12 @@ class upsampling_convolution {
 
   void build_mac_list(const output_subset& row_phase, const output_subset& column_phase) {
     const auto row_stride = static_cast<ptrdiff_t>(row_stride_);
-    phase_macs phase{{}, (static_cast<ptrdiff_t>(rows_.inputs_before) - row_phase.axis.padding_before) * row_stride +
-                             static_cast<ptrdiff_t>(columns_.inputs_before) - column_phase.axis.padding_before};
+    phase_macs phase{{}, (static_cast<ptrdiff_t>(y_axis_.padding_before) - row_phase.axis.padding_before) * row_stride +
+                             static_cast<ptrdiff_t>(x_axis_.padding_before) - column_phase.axis.padding_before};
     for (int64_t row_tap = 0; row_tap < row_phase.axis.window_size; ++row_tap)
       for (int64_t column_tap = 0; column_tap < column_phase.axis.window_size; ++column_tap) {
-        const size_t tap =
-            row_phase.tap(row_tap) * static_cast<size_t>(conv_.columns.window_size) + column_phase.tap(column_tap);
+        const size_t tap = row_phase.tap_index(row_tap) * static_cast<size_t>(conv_.x_axis.window_size) +
+                           column_phase.tap_index(column_tap);
         phase.mac_list.push_back({static_cast<int32_t>(row_tap * row_phase.axis.dilation * row_stride +
                                                        column_tap * column_phase.axis.dilation),
                                   static_cast<int32_t>(&weight_at(conv_, 0, 0, 0, tap) - conv_.weights)});
@@ -92,16 +92,17 @@ class upsampling_convolution {
   // Computes some output rows of a channel: in each phase of rows, a chunk from its row `first_row` on.
   void compute_rows(size_t image, size_t channel, size_t first_row) const {
     const size_t row_dilation = static_cast<size_t>(conv_.input_row_dilation),
-                 height = static_cast<size_t>(conv_.rows.out_size), width = static_cast<size_t>(conv_.columns.out_size),
-                 staged_floats = round_up(rows_.staged_length(chunk_height_) * row_stride_, positions_per_block) +
+                 height = static_cast<size_t>(conv_.y_axis.out_size),
+                 width = static_cast<size_t>(conv_.x_axis.out_size),
+                 staged_floats = round_up(y_axis_.staged_length(chunk_height_) * row_stride_, positions_per_block) +
                                  2 * positions_per_block;
     const bool writes_directly = can_store_directly(conv_);
     auto* const staged = static_cast<float*>(
         thread_scratch((staged_floats + (writes_directly ? 0 : chunk_height_ * width)) * sizeof(float)));
     stage_input(image, channel, first_row, staged, staged_floats);
     const kernel_activation activation = kernel_activation_of(conv_.activation);
-    const float* const weights = conv_.weights + channel * conv_.taps();
-    for (size_t row_phase = 0; row_phase < rows_.phases.size(); ++row_phase) {
+    const float* const weights = conv_.weights + channel * conv_.tap_count();
+    for (size_t row_phase = 0; row_phase < y_axis_.phases.size(); ++row_phase) {
       const size_t first_output_row = row_phase + first_row * row_dilation,
                    rows = first_output_row < height
                               ? std::min(chunk_height_, ceil_div(height - first_output_row, row_dilation))
@@ -138,22 +139,22 @@ class upsampling_convolution {
 
   void stage_input(size_t image, size_t channel, size_t first_row, float* out, size_t float_count) const {
     std::fill_n(out, float_count, 0.0f);
-    const size_t zero_rows = rows_.inputs_before > first_row ? rows_.inputs_before - first_row : 0,
-                 first_input_row = first_row + zero_rows - rows_.inputs_before,
-                 rows = rows_.staged_length(chunk_height_) - zero_rows;
-    if (first_input_row >= rows_.input_length) return;
+    const size_t zero_rows = y_axis_.padding_before > first_row ? y_axis_.padding_before - first_row : 0,
+                 first_input_row = first_row + zero_rows - y_axis_.padding_before,
+                 rows = y_axis_.staged_length(chunk_height_) - zero_rows;
+    if (first_input_row >= y_axis_.input_length) return;
     read_rows_as_fp32(to_fp32_,
                       {conv_.input.element_ptr(image, channel, first_input_row, 0), conv_.input.row_stride,
-                       conv_.input.column_stride, std::min(rows, rows_.input_length - first_input_row),
-                       std::min(columns_.input_length, row_stride_ - columns_.inputs_before)},
-                      out + zero_rows * row_stride_ + columns_.inputs_before, row_stride_);
+                       conv_.input.column_stride, std::min(rows, y_axis_.input_length - first_input_row),
+                       std::min(x_axis_.input_length, row_stride_ - x_axis_.padding_before)},
+                      out + zero_rows * row_stride_ + x_axis_.padding_before, row_stride_);
   }
 
   const convolution& conv_;
   const convolution_kernels& kernels_ = select_kernels_for_cpu(convolution_table);
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
-  const upsampled_axis rows_, columns_;
+  const upsampled_axis y_axis_, x_axis_;
   const size_t row_stride_;              // floats from one staged row to the next
   const size_t chunk_height_;            // rows of each phase that are computed together
   std::vector<phase_macs> phases_;       // [row phase][column phase]
@@ -168,12 +169,12 @@ bool doubles_width(const convolution& conv) {
            -axis.padding_before < axis.in_size;
   };
   return conv.input_channels == 1 && conv.output_channels == 1 && conv.input_column_dilation == 2 &&
-         conv.columns.out_size < 1 << 13 && has_input_in_every_window(conv.rows, conv.input_row_dilation) &&
-         has_input_in_every_window(conv.columns, conv.input_column_dilation);
+         conv.x_axis.out_size < 1 << 13 && has_input_in_every_window(conv.y_axis, conv.input_row_dilation) &&
+         has_input_in_every_window(conv.x_axis, conv.input_column_dilation);
 }
 
-float upsampling_time(const convolution& conv, const layer_size& size) {
-  return 0.036f * size.image_groups * size.positions *
+float estimate_upsampling_time(const convolution& conv, const layer_size& size) {
+  return 0.036f * size.images_times_groups * size.output_positions *
              (size.weights_per_output / static_cast<float>(2 * conv.input_row_dilation) + 7) +
          900;
 }
@@ -183,6 +184,6 @@ float upsampling_time(const convolution& conv, const layer_size& size) {
 constexpr convolution_algorithm upsampling{
     "upsampling", construct_and_run<upsampling_convolution>,
     supports_input_dilation | supports_initial_bias | supports_transposed_weights | applies_normalization,
-    upsampling_time, doubles_width};
+    estimate_upsampling_time, doubles_width};
 
 }  // namespace velt

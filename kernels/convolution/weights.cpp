@@ -68,7 +68,8 @@ void pack_output_channels(const view& weights, size_t width, float* panels) {
 }
 
 const float* get_or_pack_panel(const convolution& conv, size_t group, size_t panel, float* scratch) {
-  const size_t taps = conv.taps(), weights_per_output = conv.weights_per_output(), first_channel = panel * panel_width,
+  const size_t taps = conv.tap_count(), weights_per_output = conv.weights_per_output(),
+               first_channel = panel * panel_width,
                channels = std::min(panel_width, conv.output_channels - first_channel);
   const float* const weights = group_weights(conv, group);
   if (conv.has_weight_panels) return weights + panel * weights_per_output * panel_width;

@@ -38,7 +38,7 @@ inline const float* group_weights(const convolution& conv, size_t group) {
 // all output channels.
 inline const float& weight_at(const convolution& conv, size_t group, size_t output_channel, size_t input_channel,
                               size_t tap) {
-  const size_t taps = conv.taps(), weights_per_output = conv.weights_per_output();
+  const size_t taps = conv.tap_count(), weights_per_output = conv.weights_per_output();
   const float* const weights = group_weights(conv, group);
   if (conv.has_weight_panels)
     return weights[(output_channel / 32 * weights_per_output + input_channel * taps + tap) * 32 + output_channel % 32];

@@ -29,8 +29,8 @@ struct winograd_plan {
   size_t tile_splits = 1, panel_splits = 1;
 
   explicit winograd_plan(const convolution& conv)
-      : tiles_per_row(ceil_div(conv.columns.out_size, winograd_output_tile)),
-        tiles_per_column(ceil_div(conv.rows.out_size, winograd_output_tile)),
+      : tiles_per_row(ceil_div(conv.x_axis.out_size, winograd_output_tile)),
+        tiles_per_column(ceil_div(conv.y_axis.out_size, winograd_output_tile)),
         tiles(conv.images * tiles_per_row * tiles_per_column), panels(ceil_div(conv.output_channels, panel_width)) {
     const size_t threads = std::min<size_t>(32, available_threads(resolve_thread_count(conv.threads))),
                  channels = round_up(conv.input_channels, 16);
@@ -44,7 +44,7 @@ struct winograd_plan {
            ++tile_split_count) {
         const size_t cost =
             estimate_time_of_chunks(tile_split_count * panel_split_count * conv.groups, threads) *
-            estimate_cost(ceil_div(tiles, tile_split_count), ceil_div(panels, panel_split_count), channels);
+            estimate_task_cost(ceil_div(tiles, tile_split_count), ceil_div(panels, panel_split_count), channels);
         if (cost < min_cost) min_cost = cost, tile_splits = tile_split_count, panel_splits = panel_split_count;
       }
   }
@@ -52,10 +52,10 @@ struct winograd_plan {
  private:
   // Returns the measured cost of a task. The unit is the time for the products of one tile, one panel and one input
   // channel.
-  static size_t estimate_cost(size_t tiles, size_t panels, size_t channels) {
-    const size_t product_cost = tiles * panels * channels, weight_cost = 5 * panels * channels,
-                 input_cost = tiles * channels / 2, result_cost = 30 * tiles * panels;
-    return product_cost + weight_cost + input_cost + result_cost;
+  static size_t estimate_task_cost(size_t tiles, size_t panels, size_t channels) {
+    const size_t product_cost = tiles * panels * channels, weight_transform_cost = 5 * panels * channels,
+                 input_transform_cost = tiles * channels / 2, output_transform_cost = 30 * tiles * panels;
+    return product_cost + weight_transform_cost + input_transform_cost + output_transform_cost;
   }
 };
 
@@ -92,9 +92,9 @@ class winograd_convolution : tiled_convolution {
       tile_row.group = group;
       tile_row.images = {image, image + 1};
       tile_row.rows = {tile_row_index * winograd_output_tile,
-                       std::min<size_t>(conv_.rows.out_size, (tile_row_index + 1) * winograd_output_tile)};
+                       std::min<size_t>(conv_.y_axis.out_size, (tile_row_index + 1) * winograd_output_tile)};
       tile_row.columns = {tile_column * winograd_output_tile,
-                          std::min<size_t>(conv_.columns.out_size, (tile_column + count) * winograd_output_tile)};
+                          std::min<size_t>(conv_.x_axis.out_size, (tile_column + count) * winograd_output_tile)};
       visit_tile_row(tile_row, tile - tiles.begin, count);
     }
   }

@@ -45,29 +45,29 @@ void transform_input(const float* window, size_t row_stride, size_t pixel_stride
   }
 }
 
-template <size_t Pair>
+template <size_t ColumnPair>
 [[gnu::always_inline]] inline void transform_weight_vector(const channel_vector (&taps)[3], channel_vector* out) {
   const channel_vector outer_scale(1 / 180.0f), inner_scale(2 / 9.0f);
   const auto store_sum_and_difference = [&](channel_vector even, channel_vector odd, channel_vector scale) {
     out[0] = (even + odd) * scale, out[1] = (even - odd) * scale;
   };
-  if constexpr (Pair == 0) out[0] = taps[0] * outer_scale, out[1] = taps[2] * outer_scale;
-  if constexpr (Pair == 1) store_sum_and_difference(taps[0] + taps[2], taps[1], inner_scale);
-  if constexpr (Pair == 2)
+  if constexpr (ColumnPair == 0) out[0] = taps[0] * outer_scale, out[1] = taps[2] * outer_scale;
+  if constexpr (ColumnPair == 1) store_sum_and_difference(taps[0] + taps[2], taps[1], inner_scale);
+  if constexpr (ColumnPair == 2)
     store_sum_and_difference(channel_vector(2.0f) * taps[0] + channel_vector(8.0f) * taps[2],
                              channel_vector(4.0f) * taps[1], outer_scale);
-  if constexpr (Pair == 3)
+  if constexpr (ColumnPair == 3)
     store_sum_and_difference(channel_vector(4.0f) * taps[0] + taps[2], channel_vector(2.0f) * taps[1], outer_scale);
 }
 
-template <size_t Pair>
+template <size_t ColumnPair>
 void transform_weights(const float* taps, size_t channels, float* transformed, size_t element_stride) {
   for (size_t c = 0; c < channels * 32; c += lanes_per_vector) {
     const float* const in = taps + c / 32 * 9 * 32 + c % 32;
     channel_vector rows[3][2], vector[3], out[8];
     for (size_t y = 0; y < 3; ++y) {
       for (size_t x = 0; x < 3; ++x) vector[x] = channel_vector::load(in + (3 * y + x) * 32);
-      transform_weight_vector<Pair>(vector, rows[y]);
+      transform_weight_vector<ColumnPair>(vector, rows[y]);
     }
     for (size_t x = 0; x < 2; ++x) {
       for (size_t y = 0; y < 3; ++y) vector[y] = rows[y][x];
@@ -80,10 +80,11 @@ void transform_weights(const float* taps, size_t channels, float* transformed, s
   }
 }
 
-void transform_weights(const float* taps, size_t channels, size_t pair, float* transformed, size_t element_stride) {
-  constexpr decltype(&transform_weights<0>) transform_pair[] = {transform_weights<0>, transform_weights<1>,
-                                                                transform_weights<2>, transform_weights<3>};
-  transform_pair[pair](taps, channels, transformed, element_stride);
+void transform_weights(const float* taps, size_t channels, size_t column_pair, float* transformed,
+                       size_t element_stride) {
+  constexpr decltype(&transform_weights<0>) transform_column_pair[] = {transform_weights<0>, transform_weights<1>,
+                                                                       transform_weights<2>, transform_weights<3>};
+  transform_column_pair[column_pair](taps, channels, transformed, element_stride);
 }
 
 [[gnu::always_inline]] inline void transform_output_vector(const channel_vector (&in)[8],

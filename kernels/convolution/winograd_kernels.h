@@ -20,7 +20,8 @@ struct winograd_kernels {
                           float* transformed, size_t element_stride);
   // Transforms the nine taps of 32 output channels, for all input channels, to one pair of columns. For input channel
   // c, element p of this pair is stored at transformed + p * element_stride + 32 * c.
-  void (*transform_weights)(const float* taps, size_t channels, size_t pair, float* transformed, size_t element_stride);
+  void (*transform_weights)(const float* taps, size_t channels, size_t column_pair, float* transformed,
+                            size_t element_stride);
   // Computes `height` x `width` results, at most 6 x 6, of 32 output channels. The result in row y and column x is
   // stored at results + (y * row_stride + x) * 32.
   void (*transform_output)(const float* transformed, size_t element_stride, float* results, size_t row_stride,

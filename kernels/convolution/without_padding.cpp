@@ -25,22 +25,22 @@ void convolve_naively(const convolution& conv) {
   const size_t channels = conv.groups * conv.output_channels;
   parallel_apply(conv.images * channels, conv.threads, [&](size_t i, size_t) {
     const size_t image = i / channels, channel = i % channels, group = channel / conv.output_channels;
-    for (size_t y = 0; y < static_cast<size_t>(conv.rows.out_size); ++y)
-      for (size_t x = 0; x < static_cast<size_t>(conv.columns.out_size); ++x) {
+    for (size_t y = 0; y < static_cast<size_t>(conv.y_axis.out_size); ++y)
+      for (size_t x = 0; x < static_cast<size_t>(conv.x_axis.out_size); ++x) {
         float previous_channel_sums = 0, sum = channel_initial_sum(conv, channel);
         size_t current_channel = 0;                          // input channel that `sum` belongs to
         for_each_weight(conv, conv.accumulation, [&](size_t c, size_t ky, size_t kx) {
           if (conv.initial_sum == sum_start::bias_by_channel && c != current_channel)
             previous_channel_sums += sum, sum = 0, current_channel = c;
           size_t row, column;
-          if (!find_input_index(conv.rows, conv.input_row_dilation, y, ky, row) ||
-              !find_input_index(conv.columns, conv.input_column_dilation, x, kx, column))
+          if (!find_input_index(conv.y_axis, conv.input_row_dilation, y, ky, row) ||
+              !find_input_index(conv.x_axis, conv.input_column_dilation, x, kx, column))
             return;
           const void* const element = input_ptr(conv, image, group * conv.input_channels + c, row, column);
           if (!element) return;
           float value;
           to_fp32.convert(1, element, &value);
-          const size_t tap = ky * static_cast<size_t>(conv.columns.window_size) + kx;
+          const size_t tap = ky * static_cast<size_t>(conv.x_axis.window_size) + kx;
           sum += value * weight_at(conv, group, channel % conv.output_channels, c, tap);
         });
         if (current_channel) sum += previous_channel_sums;

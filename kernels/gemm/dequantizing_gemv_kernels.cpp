@@ -9,13 +9,13 @@
 namespace velt::VELT_ISA {
 namespace {
 
-using four_rows = twice<lanes>;                      // a vector with four elements of each of four rows
+using four_row_vector = twice<lanes>;                // a vector with four elements of each of four rows
 
-struct weight_halves {
-  four_rows first_halves, last_halves;
+struct column_halves {
+  four_row_vector first_halves, last_halves;
 };
 // Loads eight weights of each of four rows. Returns the first four weights of each row, and the last four.
-template <class T> weight_halves load_weight_halves(const T* row_0, const T* row_1, const T* row_2, const T* row_3) {
+template <class T> column_halves load_weight_halves(const T* row_0, const T* row_1, const T* row_2, const T* row_3) {
 #ifdef __AVX512F__
   const __m128 rows_0_1 = _mm_castsi128_ps(load_codes_of_two_rows(row_0, row_1)),
                rows_2_3 = _mm_castsi128_ps(load_codes_of_two_rows(row_2, row_3));
@@ -23,17 +23,18 @@ template <class T> weight_halves load_weight_halves(const T* row_0, const T* row
           codes_to_floats<T>(_mm_castps_si128(_mm_shuffle_ps(rows_0_1, rows_2_3, 0xdd)))};
 #else
   const auto load_eight_weights = [](const T* weights) { return integers_as_floats<T>::load(weights); };
-  const four_rows rows_0_1(load_eight_weights(row_0), load_eight_weights(row_1)),
+  const four_row_vector rows_0_1(load_eight_weights(row_0), load_eight_weights(row_1)),
       rows_2_3(load_eight_weights(row_2), load_eight_weights(row_3));
   return {even_quarters(rows_0_1, rows_2_3), odd_quarters(rows_0_1, rows_2_3)};
 #endif
 }
 
 // Loads the scales or zero points that four streams have in a scale block, and repeats each of them four times.
-four_rows load_scale_block_values(const float* const (&stream_values)[8], size_t first_stream, size_t scale_block) {
+four_row_vector load_quantization_params(const float* const (&stream_params)[8], size_t first_stream,
+                                         size_t scale_block) {
   const auto load_two_streams = [&](size_t lower_stream, size_t upper_stream) {
-    return lower_halves(lanes(stream_values[lower_stream][scale_block]),
-                        lanes(stream_values[upper_stream][scale_block]));
+    return lower_halves(lanes(stream_params[lower_stream][scale_block]),
+                        lanes(stream_params[upper_stream][scale_block]));
   };
   return {load_two_streams(first_stream, first_stream + 4), load_two_streams(first_stream + 2, first_stream + 6)};
 }
@@ -45,24 +46,24 @@ template <class T, bool has_zero, bool is_fp16>
 void multiply_quantized(const dequantizing_gemv_args& args, const weight_scales& all_scales) {
   const size_t rows_per_stream = args.rows / 8;
   const T* row_weights[8];
-  const float *scales[8], *zeros[8];
+  const float *scales[8], *zero_points[8];
   for (size_t stream = 0; stream < 8; ++stream) {
     const weight_scales stream_scales = all_scales.starting_at_row(stream * rows_per_stream, args.columns);
     row_weights[stream] =
         static_cast<const T*>(args.weights) + static_cast<ptrdiff_t>(stream * rows_per_stream) * args.row_stride;
-    scales[stream] = stream_scales.scales, zeros[stream] = stream_scales.zero_points;
+    scales[stream] = stream_scales.scales, zero_points[stream] = stream_scales.zero_points;
   }
   for (size_t row_in_stream = 0, scale_block = 0; row_in_stream < rows_per_stream; ++row_in_stream) {
     lanes row_sums(0.0f);
-    four_rows sums[] = {four_rows(0.0f), four_rows(0.0f)};
+    four_row_vector sums[] = {four_row_vector(0.0f), four_row_vector(0.0f)};
     for (size_t column = 0; column < args.columns; ++scale_block) {
-      const auto make_dequantizer = [&](size_t first_stream) -> weight_dequantizer<four_rows, has_zero, is_fp16> {
-        return {load_scale_block_values(scales, first_stream, scale_block),
-                has_zero ? load_scale_block_values(zeros, first_stream, scale_block) : four_rows(0.0f),
+      const auto make_dequantizer = [&](size_t first_stream) -> weight_dequantizer<four_row_vector, has_zero, is_fp16> {
+        return {load_quantization_params(scales, first_stream, scale_block),
+                has_zero ? load_quantization_params(zero_points, first_stream, scale_block) : four_row_vector(0.0f),
                 rounding_factor(all_scales.type)};
       };
-      const weight_dequantizer<four_rows, has_zero, is_fp16> dequantizers[] = {make_dequantizer(0),
-                                                                               make_dequantizer(1)};
+      const weight_dequantizer<four_row_vector, has_zero, is_fp16> dequantizers[] = {make_dequantizer(0),
+                                                                                     make_dequantizer(1)};
       for (const size_t block_end = column + all_scales.block_length; column < block_end;) {
         const size_t sum_end = std::min(block_end, column / k_block_size * k_block_size + k_block_size);
         for (; column < sum_end; column += 8)
@@ -78,7 +79,7 @@ void multiply_quantized(const dequantizing_gemv_args& args, const weight_scales&
         if (column % k_block_size != 0 && column != args.columns) continue;
         row_sums = row_sums + add_adjacent(add_adjacent(sums[0].lower(), sums[1].lower()),
                                            add_adjacent(sums[0].upper(), sums[1].upper()));
-        sums[0] = sums[1] = four_rows(0.0f);
+        sums[0] = sums[1] = four_row_vector(0.0f);
       }
     }
     float stream_results[8];

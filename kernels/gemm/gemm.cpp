@@ -111,8 +111,8 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
                      const matrix_tile tile = partition.tile(i % partition.tile_count());
                      for_each_inner_loop(nest, {begin, std::min(product_count, begin + partition.products_per_task())},
                                          [&](const auto& operand_offsets, size_t batch_count) {
-                                           gemm_product tile_product = gemm.restricted_to(tile);
-                                           tile_product.move_operands(operand_offsets);
+                                           gemm_product tile_product = gemm.restrict_to_tile(tile);
+                                           tile_product.offset_operands(operand_offsets);
                                            tile_product.batch_count = batch_count;
                                            algorithm.compute(tile_product);
                                          });

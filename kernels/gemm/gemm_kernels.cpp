@@ -12,20 +12,21 @@ namespace {
 // - columns_while_packing: columns that are multiplied while A is loaded from memory and packed. With more columns,
 //   fewer of the next loads would fit into the out-of-order window, and would no longer overlap with the
 //   multiplications.
-// - tail_column_rows x max_tail_columns: the tile for the last n % 8 columns, which has four partial sums per element.
+// - tail_column_vector x max_tail_columns: the tile for the last n % 8 columns, which has four partial sums per
+//   element.
 // - max_dot_columns: columns that are multiplied by eight rows at a time with dot products.
 // - outer_products_at_once, row_groups_at_once: outer products that are added together, for this many groups of 16
 //   rows.
 #ifdef __AVX512F__
-using tail_column_rows = tile_rows;
+using tail_column_vector = tile_rows;
 constexpr size_t columns_while_packing = 8, max_tail_columns = 3, max_dot_columns = 7, outer_products_at_once = 8,
                  row_groups_at_once = 2;
 #elif defined(__AVX__)
-using tail_column_rows = lanes;
+using tail_column_vector = lanes;
 constexpr size_t columns_while_packing = 4, max_tail_columns = 3, max_dot_columns = 2, outer_products_at_once = 4,
                  row_groups_at_once = 1;
 #else
-using tail_column_rows = lanes;
+using tail_column_vector = lanes;
 constexpr size_t columns_while_packing = 4, max_tail_columns = 1, max_dot_columns = 1, outer_products_at_once = 4,
                  row_groups_at_once = 1;
 #endif
@@ -160,8 +161,8 @@ constexpr void (*multiply_while_packing_type[])(const gemm_panel_batch&) = {
 void multiply_all_tiles(const gemm_panel_batch& block, size_t column_count) {
   const size_t finished_columns = block.packed_a ? columns_while_packing : 0;
   if (finished_columns > 0) multiply_while_packing_type[block.unpacked_a_type](block);
-  for_each_tile(column_count - finished_columns, [&](auto count, size_t j) {
-    multiply_tile_column<count, void, gemm_panel>(block, finished_columns + j);
+  for_each_tile(column_count - finished_columns, [&](auto tile_width, size_t j) {
+    multiply_tile_column<tile_width, void, gemm_panel>(block, finished_columns + j);
   });
 }
 
@@ -331,19 +332,19 @@ void multiply_block(const gemm_panel_batch& block) {
       for (size_t p = 0; p < block.k; ++p)
         tail_row_buffer[(i - rows_rounded_to_8) * k_block_size + p] = block.a[i + p * block.a_k_stride];
   multiply_all_tiles(block, columns_rounded_to_8);
-  for_each_tile<max_tail_columns>(block.n - columns_rounded_to_8, [&](auto count, size_t j) {
-    for_each_row_group<tail_column_rows>(rows_rounded_to_8, [&]<class Vector>(std::type_identity<Vector>, size_t i) {
+  for_each_tile<max_tail_columns>(block.n - columns_rounded_to_8, [&](auto column_count, size_t j) {
+    for_each_row_group<tail_column_vector>(rows_rounded_to_8, [&]<class Vector>(std::type_identity<Vector>, size_t i) {
       const float* const b = block.b + (columns_rounded_to_8 + j) * block.ldb;
-      multiply_tail_columns<count>(
+      multiply_tail_columns<column_count>(
           block,
           tile_operands<Vector>{packed_a_ptr(block, i), b, block.a_k_stride, block.a_micropanel_stride, block.ldb}, i,
           columns_rounded_to_8 + j);
     });
   });
-  for_each_tile<max_dot_columns>(block.m - rows_rounded_to_8, [&](auto count, size_t first_tail_row) {
+  for_each_tile<max_dot_columns>(block.m - rows_rounded_to_8, [&](auto row_count, size_t first_tail_row) {
     for (size_t j = 0; j < columns_rounded_to_8; j += 8)
-      multiply_tail_rows<count>(block, a_tail_rows + first_tail_row * k_block_size, rows_rounded_to_8 + first_tail_row,
-                                j);
+      multiply_tail_rows<row_count>(block, a_tail_rows + first_tail_row * k_block_size,
+                                    rows_rounded_to_8 + first_tail_row, j);
   });
   for (size_t i = rows_rounded_to_8; i < block.m; ++i)
     for (size_t j = columns_rounded_to_8; j < block.n; ++j)
@@ -366,7 +367,9 @@ void multiply_panels(gemm_panel_batch batch) { for_each_batch_item(batch, multip
 
 void accumulate_panel_product(const gemm_panel& block) {
   if (block.k > 0)
-    for_each_tile(block.n, [&](auto count, size_t j) { multiply_tile_column<count>(block, j, block.output.old_c); });
+    for_each_tile(block.n, [&](auto column_count, size_t j) {
+      multiply_tile_column<column_count>(block, j, block.output.old_c);
+    });
   else if (!block.output.old_c) apply_epilogue_only(block.output, block.m, block.n);
 }
 
@@ -391,7 +394,7 @@ template <size_t K> class small_k_rows {
     const size_t columns_rounded_to_8 = block.n / 8 * 8;
     if (row_count == 8) {
       compute_columns(0, columns_rounded_to_8, [&](const float* b) { return sum_in_order(b); });
-      return compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_interleaved(b); });
+      return compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_in_four_parts(b); });
     }
     if (columns_rounded_to_8 > 0) {
       // Not inlined: the call takes as long as the product of two 3 x 3 matrices, so it is skipped for few columns.
@@ -403,46 +406,46 @@ template <size_t K> class small_k_rows {
             computed_columns ? computed_columns : compute_contiguous_columns(columns_rounded_to_8, compute_sum),
             columns_rounded_to_8, compute_sum);
       } else {
-        compute_columns(computed_columns, columns_rounded_to_8, [&](const float* b) { return sum_interleaved(b); });
+        compute_columns(computed_columns, columns_rounded_to_8, [&](const float* b) { return sum_in_four_parts(b); });
       }
     }
-    compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_like_sdot(b); });
+    compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_in_sdot_order(b); });
   }
 
  private:
-  lanes scale_a_column(const float* b, size_t p) const {
+  lanes multiply_a_column(const float* b, size_t p) const {
     return lanes::load(a[p].raw) * lanes(b[static_cast<ptrdiff_t>(p) * b_row_stride]);
   }
   lanes sum_in_order(const float* b) const {
     lanes sum(0.0f);
 #pragma GCC unroll 8
-    for (size_t p = 0; p < k; ++p) sum = sum + scale_a_column(b, p);
+    for (size_t p = 0; p < k; ++p) sum = sum + multiply_a_column(b, p);
     return sum;
   }
   // Uses four partial sums, one for each p % 4. Only the first one starts with 0. The others start with -0, since the
   // compiler omits additions to -0, which change nothing.
-  lanes sum_interleaved(const float* b) const {
+  lanes sum_in_four_parts(const float* b) const {
     lanes sums[4] = {0.0f, -0.0f, -0.0f, -0.0f};
     const size_t end = k / 4 * 4;
 #pragma GCC unroll 2
     for (size_t p = 0; p < end; p += 4)
       for (size_t sum_index = 0; sum_index < 4; ++sum_index)
-        sums[sum_index] = sums[sum_index] + scale_a_column(b, p + sum_index);
+        sums[sum_index] = sums[sum_index] + multiply_a_column(b, p + sum_index);
     lanes total = (sums[3] + sums[2]) + (sums[1] + sums[0]);
-    for (size_t p = end; p < k; ++p) total = total + scale_a_column(b, p);
+    for (size_t p = end; p < k; ++p) total = total + multiply_a_column(b, p);
     return total;
   }
-  lanes sum_like_sdot(const float* b) const {
+  lanes sum_in_sdot_order(const float* b) const {
     if (k < 8) {
       lanes sums[4] = {0.0f, -0.0f, -0.0f, -0.0f};
 #pragma GCC unroll 8
-      for (size_t p = 0; p < k; ++p) sums[p % 4] = sums[p % 4] + scale_a_column(b, p);
+      for (size_t p = 0; p < k; ++p) sums[p % 4] = sums[p % 4] + multiply_a_column(b, p);
       return (sums[3] + sums[1]) + (sums[0] + sums[2]);
     }
     lanes sums[8];
     for (lanes& sum : sums) sum = lanes(0.0f);
-    for (size_t p = 0; p + 8 < k; ++p) sums[p] = scale_a_column(b, p);
-    for (size_t p = 0; p < 8; ++p) sums[p] = sums[p] + scale_a_column(b, k - 8 + p);
+    for (size_t p = 0; p + 8 < k; ++p) sums[p] = multiply_a_column(b, p);
+    for (size_t p = 0; p < 8; ++p) sums[p] = sums[p] + multiply_a_column(b, k - 8 + p);
     return ((sums[0] + sums[4]) + (sums[2] + sums[6])) + ((sums[1] + sums[5]) + (sums[3] + sums[7]));
   }
 
@@ -454,19 +457,19 @@ template <size_t K> class small_k_rows {
     if constexpr (K != 0)
       if (!block.output.old_c && block.output.ldc == row_count && block.ldb == K && b_row_stride == 1)
         with_static_length(row_count, [&, a = a, b = block.b, c = block.output.c,
-                                       bias = block.output.bias](auto count) {
-          if constexpr (count <= 4)
+                                       bias = block.output.bias](auto c_rows) {
+          if constexpr (c_rows <= 4)
             for (; end - j >= 16; j += 16) {
-              sixteen_lanes b_rows[K], sums[count];
+              sixteen_lanes b_rows[K], sums[c_rows];
               transpose_rows(b_rows, b + j * K);
-              for (size_t r = 0; r < count; ++r) {
+              for (size_t r = 0; r < c_rows; ++r) {
                 const auto product = [&](size_t p) { return sixteen_lanes(a[p].raw[r]) * b_rows[p]; };
                 sums[r] = sixteen_lanes(0.0f) + product(0);
                 if constexpr (K == 4) sums[r] = (product(3) + product(2)) + (product(1) + sums[r]);
                 else for (size_t p = 1; p < K; ++p) sums[r] = sums[r] + product(p);
                 if (bias) sums[r] = sums[r] + sixteen_lanes(bias[r]);
               }
-              store_rows(c + j * count, sums);
+              store_rows(c + j * c_rows, sums);
             }
         });
 #endif
@@ -550,12 +553,12 @@ template <class Element> void compute_dot_products(const gemm_unpacked& block) {
   };
   for (size_t i = 0; i < block.m; i += 8)
     for (size_t first_k = 0; first_k == 0 || first_k < block.k; first_k += k_block_size)
-      for_each_tile<max_dot_columns>(block.n, [&](auto count, size_t j) {
-        lanes totals[count];
+      for_each_tile<max_dot_columns>(block.n, [&](auto column_count, size_t j) {
+        lanes totals[column_count];
         dot_eight_rows<Element>(static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(i) * block.a_stride,
                                 block.a_stride, prefetch_offset(first_k), block.b + j * block.ldb, block.ldb, first_k,
                                 std::min(block.k, first_k + k_block_size), totals);
-        for (size_t column = 0; column < count; ++column)
+        for (size_t column = 0; column < column_count; ++column)
           apply_epilogue(output_for_block(block, first_k), i, j + column, totals[column]);
       });
 }
@@ -569,10 +572,10 @@ template <class Element, size_t Groups, size_t Products>
 void add_products_to_row_groups(const typename Element::type* const (&a_columns)[Products],
                                 const float (*b_values)[Products], size_t n, float* sums, bool accumulate) {
   for (size_t first_row = 0; first_row < micropanel_rows; first_row += lane_count<product_vector>) {
-    product_vector rows[Groups][Products];
+    product_vector a_vectors[Groups][Products];
     for (size_t group = 0; group < Groups; ++group)
       for (size_t product = 0; product < Products; ++product)
-        rows[group][product] =
+        a_vectors[group][product] =
             load_blocks<product_vector>(contiguous<Element>{a_columns[product]}, group * micropanel_rows + first_row);
     float* column_sums = sums + first_row;
     for (size_t j = 0; j < n; ++j, column_sums += micropanel_rows) {
@@ -583,7 +586,7 @@ void add_products_to_row_groups(const typename Element::type* const (&a_columns)
       for (size_t product = 0; product < Products; ++product) {
         const product_vector b_value(b_values[j][product]);
         for (size_t group = 0; group < Groups; ++group)
-          group_sums[group] = group_sums[group] + value_barrier(rows[group][product] * b_value);
+          group_sums[group] = group_sums[group] + value_barrier(a_vectors[group][product] * b_value);
       }
       for (size_t group = 0; group < Groups; ++group)
         group_sums[group].store(column_sums + group * micropanel_rows * n);
@@ -614,8 +617,8 @@ void add_products_to_all_rows(const gemm_outer_products& block, size_t p, bool a
                         : static_cast<ptrdiff_t>(Products) * block.a_stride;
   float* sums = block.output.c;
   size_t i = 0;
-  const auto add_products_by_groups = [&](auto groups) {
-    constexpr size_t group_height = groups * micropanel_rows;
+  const auto process_row_groups = [&](auto group_count) {
+    constexpr size_t group_height = group_count * micropanel_rows;
     for (; block.m - i >= group_height; i += group_height, sums += group_height * block.n) {
       const auto remaining_rows = static_cast<ptrdiff_t>(block.m - i);
       const ptrdiff_t prefetch_offset = remaining_rows > prefetch_distance
@@ -624,12 +627,12 @@ void add_products_to_all_rows(const gemm_outer_products& block, size_t p, bool a
       for (const type* a_column : a_columns)
         for (size_t row = 0; row < group_height; row += micropanel_rows)
           __builtin_prefetch(a_column + prefetch_offset + row);
-      add_products_to_row_groups<Element, groups>(a_columns, b_values, block.n, sums, accumulate);
+      add_products_to_row_groups<Element, group_count>(a_columns, b_values, block.n, sums, accumulate);
       for (const type*& a_column : a_columns) a_column += group_height;
     }
   };
-  add_products_by_groups(std::integral_constant<size_t, row_groups_at_once>{});
-  if constexpr (row_groups_at_once > 1) add_products_by_groups(std::integral_constant<size_t, 1>{});
+  process_row_groups(std::integral_constant<size_t, row_groups_at_once>{});
+  if constexpr (row_groups_at_once > 1) process_row_groups(std::integral_constant<size_t, 1>{});
   if (i == block.m) return;
   type tail_rows[Products][micropanel_rows];
   for (size_t product = 0; product < Products; ++product) {
@@ -655,8 +658,8 @@ template <class Element> void add_outer_products(const gemm_outer_products& bloc
 
 // Multiplies few rows by one column. The four partial sums of each row stay in registers during the whole product.
 template <class Element> void compute_short_gemv(const gemm_unpacked& block) {
-  using widest_rows = std::conditional_t<(lane_count<tile_rows> > micropanel_rows), twice<tile_rows>, tile_rows>;
-  for_each_row_group<widest_rows>(block.m, [&]<class Vector>(std::type_identity<Vector>, size_t i) {
+  using widest_vector = std::conditional_t<(lane_count<tile_rows> > micropanel_rows), twice<tile_rows>, tile_rows>;
+  for_each_row_group<widest_vector>(block.m, [&]<class Vector>(std::type_identity<Vector>, size_t i) {
     const auto* const a = static_cast<const typename Element::type*>(block.a) + i;
     multiply_tail_columns<1>(
         block,

@@ -51,18 +51,18 @@ void packed_matrix::pack(const view& source, size_t threads) const {
 
 void packed_matrix::accumulate_product(range rows, const packed_columns& b, size_t b_column_count, float* c, size_t ldc,
                                        const float* initial_values) const {
-  const auto accumulate = select_kernels_for_cpu(gemm_table).accumulate_panel_product;
+  const auto accumulate_panel = select_kernels_for_cpu(gemm_table).accumulate_panel_product;
   for (size_t j = 0; j < b_column_count && initial_values; ++j)
     std::copy_n(initial_values, rows.end - rows.begin, c + j * ldc);
   if (unpacked_.data) return accumulate_unpacked_product(rows, b, b_column_count, c, ldc);
   for (size_t k_block = 0; k_block < count_k_blocks(column_count_) && b_column_count > 0; ++k_block)
     for (size_t i = rows.begin; i < rows.end; i += gemm_panel_rows)
-      accumulate({{.m = std::min(gemm_panel_rows, rows.end - i),
-                   .n = b_column_count,
-                   .k = std::min(k_block_size, column_count_ - k_block * k_block_size),
-                   .b = b.data + k_block * b.column_count * k_block_size,
-                   .output = gemm_output::partial_sums(c + i - rows.begin, ldc, true)},
-                  data_ + (k_block * count_micropanels(rows_) + i / micropanel_rows) * micropanel_stride});
+      accumulate_panel({{.m = std::min(gemm_panel_rows, rows.end - i),
+                         .n = b_column_count,
+                         .k = std::min(k_block_size, column_count_ - k_block * k_block_size),
+                         .b = b.data + k_block * b.column_count * k_block_size,
+                         .output = gemm_output::partial_sums(c + i - rows.begin, ldc, true)},
+                        data_ + (k_block * count_micropanels(rows_) + i / micropanel_rows) * micropanel_stride});
 }
 
 void packed_matrix::accumulate_unpacked_product(range rows, const packed_columns& b, size_t b_column_count, float* c,
@@ -79,10 +79,10 @@ void packed_matrix::accumulate_unpacked_product(range rows, const packed_columns
     // The kernel needs the sums as groups of 16 rows, each with all columns. If c has a single column, its sums have
     // this layout already.
     float* const sums = b_column_count == 1 ? c : grouped_sums;
-    const auto for_each_sum_group = [&](auto&& copy_group) {
+    const auto for_each_sum_group = [&](auto&& copy_sums) {
       for (size_t column = 0; column < b_column_count && b_column_count > 1; ++column)
         for (size_t row = 0; row < row_count; row += micropanel_rows)
-          copy_group(c + column * ldc + row, grouped_sums + row * b_column_count + column * micropanel_rows);
+          copy_sums(c + column * ldc + row, grouped_sums + row * b_column_count + column * micropanel_rows);
     };
     for_each_sum_group([](float* c_rows, float* grouped_rows) { std::copy_n(c_rows, micropanel_rows, grouped_rows); });
     for (size_t k_block = 0; k_block < count_k_blocks(column_count_); ++k_block)

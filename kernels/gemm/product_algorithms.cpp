@@ -4,7 +4,7 @@
 
 namespace velt {
 
-gemm_product gemm_product::restricted_to(const matrix_tile& tile) const {
+gemm_product gemm_product::restrict_to_tile(const matrix_tile& tile) const {
   gemm_product tile_product = *this;
   tile_product.a = a.submatrix(tile.rows.begin, 0), tile_product.b = b.submatrix(0, tile.columns.begin);
   tile_product.c = c.submatrix(tile.rows.begin, tile.columns.begin);
@@ -13,7 +13,7 @@ gemm_product gemm_product::restricted_to(const matrix_tile& tile) const {
   return tile_product;
 }
 
-void gemm_product::move_operands(const std::array<ptrdiff_t, 3>& offsets) {
+void gemm_product::offset_operands(const std::array<ptrdiff_t, 3>& offsets) {
   c = c.offset_by(offsets[0]), a = a.offset_by(offsets[1]), b = b.offset_by(offsets[2]);
 }
 
@@ -23,7 +23,7 @@ namespace {
 template <class F> void for_each_batch_item(const gemm_product& gemm, F&& compute_product) {
   gemm_product batch_item = gemm;
   batch_item.batch_count = 1;
-  for (size_t remaining = gemm.batch_count; remaining > 0; --remaining, batch_item.move_operands(gemm.batch_stride))
+  for (size_t remaining = gemm.batch_count; remaining > 0; --remaining, batch_item.offset_operands(gemm.batch_stride))
     compute_product(std::as_const(batch_item));
 }
 
@@ -36,7 +36,7 @@ bool has_fp32_operands(const gemm_product& gemm) {
 
 const float* fp32_ptr(const matrix& m) { return reinterpret_cast<const float*>(m.data); }
 
-gemm_block make_in_place_block(const gemm_product& gemm) {
+gemm_block make_unpacked_block(const gemm_product& gemm) {
   const auto ldb = static_cast<size_t>(gemm.b.stride[1]), ldc = static_cast<size_t>(gemm.c.stride[1]);
   gemm_output output = gemm_output::partial_sums(reinterpret_cast<float*>(gemm.c.data), ldc, gemm.beta != 0);
   output.beta = gemm.beta, output.bias = fp32_ptr(gemm.bias);
@@ -44,7 +44,7 @@ gemm_block make_in_place_block(const gemm_product& gemm) {
 }
 
 // Whether k fits into a single block, and the kernels can read both operands in place.
-bool can_multiply_in_place(const gemm_product& gemm) {
+bool can_multiply_without_packing(const gemm_product& gemm) {
   const auto has_contiguous_columns = [](const matrix& m) { return m.stride[0] == 1 && m.stride[1] > 0; };
   return gemm.k > 0 && gemm.k <= k_block_size && gemm.alpha == 1 && has_fp32_operands(gemm) &&
          has_contiguous_columns(gemm.a) && has_contiguous_columns(gemm.b);
@@ -60,7 +60,7 @@ bool is_small_k(const gemm_product& gemm) {
 
 // Whether A stays in L1 while it is multiplied by all columns. If `multiply_small_k` also supports the product, there
 // have to be enough full groups of 8 rows, too, since the remaining rows are multiplied one by one.
-bool is_in_place_fast(const gemm_product& gemm) {
+bool is_fast_without_packing(const gemm_product& gemm) {
   constexpr size_t max_l1_elements = 1 << 12;
   const bool has_full_groups = gemm.m >= 8 &&
                                (gemm.k >= std::max<size_t>(gemm.m % 8 * 4, 5) || (gemm.m == 16 && gemm.n >= 8));
@@ -70,10 +70,10 @@ bool is_in_place_fast(const gemm_product& gemm) {
          (has_full_groups || !is_small_k(gemm));
 }
 
-void multiply_in_place(const gemm_product& gemm) {
+void multiply_without_packing(const gemm_product& gemm) {
   const auto a_k_stride = static_cast<size_t>(gemm.a.stride[1]);
   select_kernels_for_cpu(gemm_table)
-      .multiply_panels({{make_in_place_block(gemm), fp32_ptr(gemm.a), micropanel_rows, a_k_stride},
+      .multiply_panels({{make_unpacked_block(gemm), fp32_ptr(gemm.a), micropanel_rows, a_k_stride},
                         {gemm.batch_count, gemm.batch_stride}});
 }
 
@@ -259,7 +259,7 @@ template <bool unpacked> void multiply_blocked(const gemm_product& gemm) {
 
 void multiply_small_k_fp32(const gemm_product& gemm) {
   select_kernels_for_cpu(gemm_table)
-      .multiply_small_k({make_in_place_block(gemm), {gemm.batch_count, gemm.batch_stride}, fp32_ptr(gemm.a),
+      .multiply_small_k({make_unpacked_block(gemm), {gemm.batch_count, gemm.batch_stride}, fp32_ptr(gemm.a),
                          gemm.a.stride[0], gemm.a.stride[1], gemm.b.stride[0]});
 }
 
@@ -299,14 +299,15 @@ void multiply_small_k_converted(const gemm_product& gemm) {
   const size_t products_at_once = max_converted_values / (std::max(gemm.m, gemm.k) * std::max(gemm.n, gemm.k));
   for (size_t first_product = 0; first_product < gemm.batch_count; first_product += fp32_product.batch_count) {
     fp32_product.batch_count = std::min(products_at_once, gemm.batch_count - first_product);
-    const auto convert_operand = [&](auto read_or_write, const matrix& source, size_t operand) {
-      const size_t run_length = row_counts[operand] * column_counts[operand] / run_counts[operand] *
-                                (gemm.batch_stride[operand] == 0 ? 1 : fp32_product.batch_count);
-      for (size_t run = 0; run < run_counts[operand]; ++run) {
+    const auto convert_operand = [&](auto read_or_write, const matrix& source, size_t operand_index) {
+      const size_t run_length = row_counts[operand_index] * column_counts[operand_index] / run_counts[operand_index] *
+                                (gemm.batch_stride[operand_index] == 0 ? 1 : fp32_product.batch_count);
+      for (size_t run_index = 0; run_index < run_counts[operand_index]; ++run_index) {
         matrix contiguous_run =
-            source.submatrix(run, 0).offset_by(static_cast<ptrdiff_t>(first_product) * gemm.batch_stride[operand]);
+            source.submatrix(run_index, 0)
+                .offset_by(static_cast<ptrdiff_t>(first_product) * gemm.batch_stride[operand_index]);
         contiguous_run.stride[0] = 1;
-        read_or_write(contiguous_run, 0, 0, run_length, fp32_values[operand] + run * run_length);
+        read_or_write(contiguous_run, 0, 0, run_length, fp32_values[operand_index] + run_index * run_length);
       }
     };
     if (gemm.beta != 0) convert_operand(read_column, gemm.c, 0);
@@ -322,7 +323,7 @@ void multiply_small_k(const gemm_product& gemm) {
   if (gemm.n <= max_columns) return multiply_small_k_converted(gemm);
   for_each_batch_item(gemm, [&](const gemm_product& batch_item) {
     for (size_t j = 0; j < gemm.n; j += max_columns)
-      multiply_small_k_converted(batch_item.restricted_to({{0, gemm.m}, {j, std::min(gemm.n, j + max_columns)}}));
+      multiply_small_k_converted(batch_item.restrict_to_tile({{0, gemm.m}, {j, std::min(gemm.n, j + max_columns)}}));
   });
 }
 
@@ -333,7 +334,7 @@ constexpr size_t unlimited = SIZE_MAX;
 }  // namespace
 
 constinit const std::array<gemm_algorithm, 4> gemm_algorithms = {{
-    {"in place", can_multiply_in_place, is_in_place_fast, unlimited, unlimited, multiply_in_place},
+    {"in place", can_multiply_without_packing, is_fast_without_packing, unlimited, unlimited, multiply_without_packing},
     {"shallow", is_small_k, always_true, unlimited, unlimited, multiply_small_k},
     {"few columns",
      [](const gemm_product& gemm) { return gemm.n < 8 && (gemm.a.stride[0] == 1 || gemm.a.stride[1] == 1); },

@@ -19,8 +19,8 @@ struct gemm_product {
 
   // Returns the product that computes one tile of each C. The order of additions stays the same if the tile begins at
   // rows and columns that are multiples of 8, and ends at multiples of 8 or at the end of C.
-  gemm_product restricted_to(const matrix_tile&) const;
-  void move_operands(const std::array<ptrdiff_t, 3>& offsets);
+  gemm_product restrict_to_tile(const matrix_tile&) const;
+  void offset_operands(const std::array<ptrdiff_t, 3>& offsets);
 };
 
 struct gemm_algorithm {

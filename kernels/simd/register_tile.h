@@ -26,7 +26,7 @@ inline constexpr size_t tile_columns = 6;
 #endif
 
 // Prefetches a vector of adjacent rows. Always inlined, since GCC drops calls of functions that only prefetch.
-template <class RowVector> [[gnu::always_inline]] inline void prefetch_rows(const float* rows) {
+template <class RowVector> [[gnu::always_inline]] inline void prefetch_vector(const float* rows) {
   for (size_t offset = 0; offset < sizeof(RowVector) / sizeof(float); offset += 16) __builtin_prefetch(rows + offset);
 }
 

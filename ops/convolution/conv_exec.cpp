@@ -64,8 +64,8 @@ convolution make_convolution(const view& in, const view& out, size_t groups, con
           .groups = groups,
           .input_channels = in.size[1] / groups,
           .output_channels = out.size[1] / groups,
-          .rows = rows,
-          .columns = columns,
+          .y_axis = rows,
+          .x_axis = columns,
           .input = make_image_planes(in),
           .output = make_image_planes(out),
           .threads = single_thread};
@@ -93,7 +93,7 @@ void set_accumulation_rules(convolution& conv, const accumulation_rules& rules) 
 // Makes the convolution read the input before its dilation, so that no zeros are multiplied. Returns false if kernels
 // don't support this: if windows have strides, or sums start with the bias.
 bool try_use_undilated_input(convolution& conv, const fused_conv_operations& fused) {
-  if (conv.rows.step != 1 || conv.columns.step != 1 || conv.initial_sum != sum_start::zero) return false;
+  if (conv.y_axis.step != 1 || conv.x_axis.step != 1 || conv.initial_sum != sum_start::zero) return false;
   conv.input = *fused.undilated_input;
   conv.input_row_dilation = fused.input_row_dilation;
   conv.input_column_dilation = fused.input_column_dilation;

@@ -56,8 +56,8 @@ std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params&
                            .groups = 1,
                            .input_channels = x.size[1],
                            .output_channels = dy.size[1],
-                           .rows = rows,
-                           .columns = columns,
+                           .y_axis = rows,
+                           .x_axis = columns,
                            .threads = params.single_thread,
                            .are_weights_packed = is_packed(w)};
 }

@@ -85,8 +85,8 @@ weight_format choose_panel_format(const conv& op) {
   if (const bool has_static_sizes = static_element_count(layer.i_desc) && static_element_count(layer.o_desc);
       has_static_sizes && targets_host(op) && prefers_unpacked_weights({.input_channels = layer.w_desc.size[2],
                                                                         .output_channels = layer.w_desc.size[3],
-                                                                        .rows = row_axis_of(layer),
-                                                                        .columns = column_axis_of(layer)}))
+                                                                        .y_axis = row_axis_of(layer),
+                                                                        .x_axis = column_axis_of(layer)}))
     return choose_fp32_format(op);
   return has_fp16_engine(target_of(op), layer, &parameters) ? weight_format::fp16_block32
                                                             : weight_format::fp32_block32;

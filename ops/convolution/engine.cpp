@@ -126,7 +126,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
 }
 
 conv_layer_parameters describe_as_layer(const convolution& conv) {
-  const window_axis &rows = conv.rows, &columns = conv.columns;
+  const window_axis &rows = conv.y_axis, &columns = conv.x_axis;
   const auto make_descriptor = [](VELTDataLayout layout, VELTDataType type, std::initializer_list<int64_t> sizes) {
     VELTNDArrayDescriptor d{};
     d.layout = layout;
@@ -184,8 +184,8 @@ convolution make_convolution_with_chosen_engine(const convolution_shape& shape) 
                    .groups = shape.groups,
                    .input_channels = shape.input_channels,
                    .output_channels = shape.output_channels,
-                   .rows = shape.rows,
-                   .columns = shape.columns,
+                   .y_axis = shape.y_axis,
+                   .x_axis = shape.x_axis,
                    .input = {.type = shape.input_type},
                    .output = {.type = shape.output_type},
                    .threads = shape.threads};
@@ -207,9 +207,9 @@ convolution plan_transposed_convolution(const convolution_shape& shape) {
   convolution_shape transposed = shape;
   std::swap(transposed.input_channels, transposed.output_channels),
       std::swap(transposed.input_type, transposed.output_type);
-  transposed.rows = transpose_axis(shape.rows), transposed.columns = transpose_axis(shape.columns);
+  transposed.y_axis = transpose_axis(shape.y_axis), transposed.x_axis = transpose_axis(shape.x_axis);
   convolution conv = make_convolution_with_chosen_engine(transposed);
-  conv.input_row_dilation = shape.rows.step, conv.input_column_dilation = shape.columns.step,
+  conv.input_row_dilation = shape.y_axis.step, conv.input_column_dilation = shape.x_axis.step,
   conv.has_transposed_weights = true;
   return conv;
 }

@@ -23,7 +23,7 @@ class random_layers {
     do conv = draw_layer();
     while (count_macs(conv) > 4e8 ||
            std::max(count_elements(conv.input, conv), count_elements(conv.output, conv)) > max_elements ||
-           conv.rows.out_size < 1 || conv.columns.out_size < 1 ||
+           conv.y_axis.out_size < 1 || conv.x_axis.out_size < 1 ||
            conv.groups * packed_panel_floats(conv.output_channels, conv.weights_per_output(), panel_width) >
                max_elements);
     conv.weights = weights_.data.get(), conv.bias = bias_.data.get();
@@ -36,7 +36,7 @@ class random_layers {
 
   static double count_macs(const convolution& conv) {
     return static_cast<double>(conv.images * conv.groups * conv.output_channels * conv.weights_per_output()) *
-           static_cast<double>(conv.rows.out_size * conv.columns.out_size) /
+           static_cast<double>(conv.y_axis.out_size * conv.x_axis.out_size) /
            static_cast<double>(conv.input_row_dilation * conv.input_column_dilation);
   }
 
@@ -77,11 +77,11 @@ class random_layers {
       const int64_t dilated_in = (in - 1) * step + 1, out = in * step;
       return {dilated_in, out, window, 1, dilation, span - 1 - (span - step + 1) / 2};
     };
-    conv.rows = make_axis(height, rows), conv.columns = make_axis(width, columns);
+    conv.y_axis = make_axis(height, rows), conv.x_axis = make_axis(width, columns);
     if (is_transposed) conv.input_row_dilation = conv.input_column_dilation = step, conv.has_transposed_weights = true;
     conv.input = make_contiguous_planes(nullptr, conv.groups * conv.input_channels, height, width);
     conv.output =
-        make_contiguous_planes(nullptr, conv.groups * conv.output_channels, conv.rows.out_size, conv.columns.out_size);
+        make_contiguous_planes(nullptr, conv.groups * conv.output_channels, conv.y_axis.out_size, conv.x_axis.out_size);
     if (random_below(4) == 0) conv.input.type = conv.output.type = VELTDataTypeFloat16;
     conv.activation.function = pick({VELTActivationFunctionIdentity, VELTActivationFunctionReLU});
     conv.accumulation = pick({accumulation_order::row_column_channel, accumulation_order::row_column_channel,
@@ -125,7 +125,7 @@ std::string describe(const convolution& conv) {
   };
   return std::to_string(conv.images) + " x " + std::to_string(conv.groups) + " x " +
          std::to_string(conv.input_channels) + "->" + std::to_string(conv.output_channels) + ", " +
-         describe_axis(conv.rows) + ", " + describe_axis(conv.columns) + ", gap " +
+         describe_axis(conv.y_axis) + ", " + describe_axis(conv.x_axis) + ", gap " +
          std::to_string(conv.input_column_dilation) + ", order " + std::to_string(static_cast<int>(conv.accumulation)) +
          ", start " + std::to_string(static_cast<int>(conv.initial_sum)) + (conv.has_weight_panels ? ", panels" : "") +
          (conv.input.type == VELTDataTypeFloat16 ? ", halves" : "") + (conv.threads == 0 ? ", all threads" : "");

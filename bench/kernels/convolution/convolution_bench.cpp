@@ -73,10 +73,10 @@ void run_velt(benchmark::State& state, const layer& l, size_t images, size_t thr
   conv.groups = l.groups;
   conv.input_channels = l.inputs / l.groups;
   conv.output_channels = outputs;
-  conv.columns = {ptrdiff_t(l.image_size), ptrdiff_t(l.output_size()), ptrdiff_t(l.window_width), ptrdiff_t(l.step),
-                  ptrdiff_t(l.dilation), l.left_padding()};
-  conv.rows = conv.columns;
-  conv.rows.window_size = ptrdiff_t(l.window_height), conv.rows.padding_before = l.top_padding();
+  conv.x_axis = {ptrdiff_t(l.image_size), ptrdiff_t(l.output_size()), ptrdiff_t(l.window_width), ptrdiff_t(l.step),
+                 ptrdiff_t(l.dilation), l.left_padding()};
+  conv.y_axis = conv.x_axis;
+  conv.y_axis.window_size = ptrdiff_t(l.window_height), conv.y_axis.padding_before = l.top_padding();
   conv.input = {x.data.get(), VELTDataTypeFloat32, ptrdiff_t(in_plane * l.inputs), ptrdiff_t(in_plane),
                 ptrdiff_t(l.image_size), 1};
   conv.output = {y.data.get(), VELTDataTypeFloat32, ptrdiff_t(out_plane * l.outputs), ptrdiff_t(out_plane),

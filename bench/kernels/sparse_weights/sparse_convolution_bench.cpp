@@ -37,8 +37,8 @@ struct layer {
     const image_planes planes{nullptr, VELTDataTypeFloat32, to_signed(s.channels * s.size * s.size),
                               to_signed(s.size * s.size), to_signed(s.size), 1};
     conv.input_channels = conv.output_channels = s.channels;
-    conv.rows = conv.columns = {to_signed(s.size), to_signed(s.size), to_signed(s.window), 1, 1,
-                                to_signed(s.window / 2)};
+    conv.y_axis = conv.x_axis = {to_signed(s.size), to_signed(s.size), to_signed(s.window), 1, 1,
+                                 to_signed(s.window / 2)};
     conv.input = conv.output = planes;
     conv.input.data = x.data.get();
     conv.output.data = y.data.get();

@@ -11,7 +11,7 @@ std::vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_tot
   std::vector<partial_sum> sums(partial_sum_count(order));
   size_t next_free_tile = adds_to_total;
   for (size_t i = 0; i < sums.size(); ++i) {
-    const bool is_corner = order == gradient_order::interleaved_8x8 && i == corner_sum;
+    const bool is_corner = order == gradient_order::interleaved_8x8 && i == corner_sum_index;
     const auto result_tile = static_cast<uint16_t>(next_free_tile - is_corner),
                merged_tiles =
                    static_cast<uint16_t>(merged_sum_count(order, i) + (adds_to_total && i + 1 == sums.size()));
@@ -38,13 +38,13 @@ void factor_offsets::build_mac_lists(const weight_subset& subset, range taps, co
   // Keeps the lists of the previous strip if this strip has the same offsets. In large images, most strips have the
   // same offsets, since rows are distributed to eight partial sums in turn. In small images, all images but the first
   // have the same offsets.
-  const window_axis& axis = shape_.rows;
+  const window_axis& axis = shape_.y_axis;
   const auto covered_rows = (length(outputs.rows) - 1) * static_cast<size_t>(axis.step) +
                             static_cast<size_t>(window_span(axis));
-  const bool are_all_inside = length(inputs.rows) == covered_rows;
+  const bool has_no_padding = length(inputs.rows) == covered_rows;
   const size_t row_period = is_image_major(subset.order) ? 8 : 1;
   const std::array strip_key = {length(outputs.images),
-                                are_all_inside ? outputs.rows.begin % row_period : outputs.rows.begin,
+                                has_no_padding ? outputs.rows.begin % row_period : outputs.rows.begin,
                                 length(outputs.rows), length(inputs.rows), outputs.columns.begin, outputs.columns.end,
                                 strip.pass, size_t{strip.is_first}, size_t{strip.starts_sums},
                                 size_t{strip.finishes_sums}};
@@ -54,11 +54,11 @@ void factor_offsets::build_mac_lists(const weight_subset& subset, range taps, co
   std::vector<partial_sum> partial_sums = plan_merged_sums(subset.order, !strip.is_first);
   // Partial sums that continue in the next strip are stored in separate tiles, after the total of the previous images.
   // Partial sums that are merged in this strip reuse tiles.
-  if (!strip.finishes_sums) partial_sums.resize(carried_sum_count(subset.order));
-  for (size_t i = 0; i < carried_sum_count(subset.order); ++i) {
-    if (!strip.starts_sums) partial_sums[i].initial_tile = static_cast<int16_t>(1 + i);
+  if (!strip.finishes_sums) partial_sums.resize(persistent_sum_count(subset.order));
+  for (size_t i = 0; i < persistent_sum_count(subset.order); ++i) {
+    if (!strip.starts_sums) partial_sums[i].initial_tile_index = static_cast<int16_t>(1 + i);
     if (!strip.finishes_sums)
-      partial_sums[i].result_tile = static_cast<uint16_t>(1 + i), partial_sums[i].merged_tiles = 0;
+      partial_sums[i].result_tile_index = static_cast<uint16_t>(1 + i), partial_sums[i].merged_tile_count = 0;
   }
   for (size_t tap = taps.begin; tap < taps.end; ++tap) {
     build_tap_mac_list(partial_sums, subset, tap, strip);
@@ -68,10 +68,10 @@ void factor_offsets::build_mac_lists(const weight_subset& subset, range taps, co
 
 void factor_offsets::build_tap_mac_list(const std::vector<partial_sum>& partial_sums, const weight_subset& subset,
                                         size_t tap, const pixel_strip& strip) {
-  const auto window = static_cast<size_t>(shape_.columns.window_size);
+  const auto window_width = static_cast<size_t>(shape_.x_axis.window_size);
   const pixel_area &outputs = strip.output_area, &inputs = strip.input_area;
-  const range valid_rows = outputs_with_tap_inside(shape_.rows, tap / window),
-              valid_columns = outputs_with_tap_inside(shape_.columns, tap % window);
+  const range valid_rows = valid_outputs_for_tap(shape_.y_axis, tap / window_width),
+              valid_columns = valid_outputs_for_tap(shape_.x_axis, tap % window_width);
   const size_t first_row = std::max(valid_rows.begin, outputs.rows.begin),
                end_row = std::max(first_row, std::min(valid_rows.end, outputs.rows.end));
   for (size_t sum_index = 0; sum_index < partial_sums.size(); ++sum_index) {
@@ -84,8 +84,8 @@ void factor_offsets::build_tap_mac_list(const std::vector<partial_sum>& partial_
                    first_output_column = valid_columns.begin + grids[0].columns.first;
       const mac_offsets first_pixel =
           make_mac_offsets(outputs.pixel_index(image, first_output_row, first_output_column),
-                           inputs.pixel_index(image, input_index(shape_.rows, first_output_row, tap / window),
-                                              input_index(shape_.columns, first_output_column, tap % window)));
+                           inputs.pixel_index(image, input_index(shape_.y_axis, first_output_row, tap / window_width),
+                                              input_index(shape_.x_axis, first_output_column, tap % window_width)));
       const mac_pattern& shared_pattern = find_or_add_pattern(subset.order, grids, strip);
       sum.vector_offset = first_pixel.vector_offset, sum.scalar_offset = first_pixel.scalar_offset,
       sum.first_mac = shared_pattern.first_mac, sum.mac_count = shared_pattern.mac_count;
@@ -111,8 +111,8 @@ const factor_offsets::mac_pattern& factor_offsets::find_or_add_pattern(gradient_
   const pixel_area &outputs = strip.output_area, &inputs = strip.input_area;
   const mac_offsets image_step = make_mac_offsets(outputs.image_stride(), inputs.image_stride()),
                     row_step = make_mac_offsets(outputs.row_stride(),
-                                                static_cast<size_t>(shape_.rows.step) * inputs.row_stride()),
-                    column_step = make_mac_offsets(1, static_cast<size_t>(shape_.columns.step));
+                                                static_cast<size_t>(shape_.y_axis.step) * inputs.row_stride()),
+                    column_step = make_mac_offsets(1, static_cast<size_t>(shape_.x_axis.step));
   const auto multiply_offsets = [](size_t factor, mac_offsets offsets) {
     return mac_offsets{static_cast<int32_t>(factor) * offsets.vector_offset,
                        static_cast<int32_t>(factor) * offsets.scalar_offset};
@@ -121,13 +121,15 @@ const factor_offsets::mac_pattern& factor_offsets::find_or_add_pattern(gradient_
     return mac_offsets{a.vector_offset + b.vector_offset, a.scalar_offset + b.scalar_offset};
   };
   const size_t images_at_once = is_row_major(order) ? image_count : 1;
-  for (size_t i = 0; i < image_count; i += images_at_once)
+  for (size_t first_image = 0; first_image < image_count; first_image += images_at_once)
     for (const pixel_grid& grid : grids)
       for_each_index(grid.rows, [&](size_t y) {
-        const mac_offsets row_start = add_offsets(multiply_offsets(i, image_step), multiply_offsets(y, row_step));
+        const mac_offsets row_start =
+            add_offsets(multiply_offsets(first_image, image_step), multiply_offsets(y, row_step));
         for_each_index(grid.columns, [&](size_t x) {
           mac_offsets offsets = add_offsets(row_start, multiply_offsets(x, column_step));
-          for (size_t n = 0; n < images_at_once; ++n, offsets = add_offsets(offsets, image_step)) *next_mac++ = offsets;
+          for (size_t image = 0; image < images_at_once; ++image, offsets = add_offsets(offsets, image_step))
+            *next_mac++ = offsets;
         });
       });
   // After its last MAC, a partial sum prefetches the first operands of the next partial sum. In large images, that one

@@ -10,10 +10,10 @@ namespace velt {
 // For layers with too few channels to fill the lanes. Has eight adjacent columns of a plane in the lanes. Reads planes
 // in place, unless the column step isn't 1, or the planes would map to the same L1 sets.
 bool is_plane_gradient_fast(const convolution_shape& shape);
-void compute_plane_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result);
+void compute_plane_gradient(const convolution_shape& shape, const float* input, const float* dy, float* result);
 
 // For layers with many groups of few channels. Has up to 32 groups in the lanes.
 bool is_group_gradient_fast(const convolution_shape& shape);
-void compute_group_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result);
+void compute_group_gradient(const convolution_shape& shape, const float* input, const float* dy, float* result);
 
 }  // namespace velt

@@ -16,8 +16,8 @@ constexpr size_t cached_panel_pixels = 2048;           // pixels of a panel of 3
                                                        // in L2
 // Maximum size of the packed pixels, in floats, if an order of summation needs more of them together than stay in L2.
 constexpr size_t max_packed_floats = size_t{1} << 21;
-constexpr size_t max_carried_sums = size_t{1} << 20;   // maximum partial sums that a thread carries from one strip to
-                                                       // the next
+// Maximum number of partial sums that a thread keeps from one strip to the next.
+constexpr size_t max_persistent_sums = size_t{1} << 20;
 
 struct chunk_size { size_t panels, scalar_channels, taps, images; };
 
@@ -26,15 +26,15 @@ class gradient_splitter {
   gradient_splitter(const convolution_shape& shape, const std::vector<weight_subset>& subsets,
                     bool are_outputs_in_lanes)
       : shape_(shape), subsets_(subsets), are_outputs_in_lanes_(are_outputs_in_lanes),
-        inputs_per_output_(static_cast<size_t>((shape.rows.window_size == 1 ? 1 : shape.rows.step) *
-                                               (shape.columns.window_size == 1 ? 1 : shape.columns.step))) {
+        inputs_per_output_(static_cast<size_t>((shape.y_axis.window_size == 1 ? 1 : shape.y_axis.step) *
+                                               (shape.x_axis.window_size == 1 ? 1 : shape.x_axis.step))) {
     for (const weight_subset& subset : subsets) {
       const bool needs_image_rows = is_row_major(subset.order) && !is_pointwise(shape),
                  has_image_splits = splits_images(shape, subset.order);
       if (has_image_splits || !is_image_major(subset.order))
-        max_carried_sum_count_ = std::max(max_carried_sum_count_, carried_sum_count(subset.order));
+        max_persistent_sum_count_ = std::max(max_persistent_sum_count_, persistent_sum_count(subset.order));
       min_packed_pixels_ =
-          std::max(min_packed_pixels_, needs_image_rows   ? shape.images * static_cast<size_t>(shape.columns.out_size)
+          std::max(min_packed_pixels_, needs_image_rows   ? shape.images * static_cast<size_t>(shape.x_axis.out_size)
                                        : has_image_splits ? 2 * cached_pixels
                                                           : shape.output_plane_size());
     }
@@ -49,12 +49,12 @@ class gradient_splitter {
     for (size_t panels = ceil_div(vector_channels, panel_width); panels > 0; panels = next_smaller(panels, 1))
       for (size_t scalar_channel_count = scalar_channels; scalar_channel_count > 0;
            scalar_channel_count = next_smaller(scalar_channel_count, 4))
-        for (size_t taps = shape_.taps(); taps > 0; taps = next_smaller(taps, 1)) {
+        for (size_t taps = shape_.tap_count(); taps > 0; taps = next_smaller(taps, 1)) {
           const size_t vector_channel_count = panels * panel_width,
                        sum_count = vector_channel_count * scalar_channel_count * taps *
-                                   carried_sums_per_weight(vector_channel_count, scalar_channel_count);
+                                   persistent_sums_per_weight(vector_channel_count, scalar_channel_count);
           const bool is_single_call = panels == 1 && scalar_channel_count <= max_scalar_channels;
-          if (!(is_single_call && taps == 1) && sum_count > max_carried_sums) continue;
+          if (!(is_single_call && taps == 1) && sum_count > max_persistent_sums) continue;
           if (!is_single_call && min_packed_pixels_ * (vector_channel_count + scalar_channel_count) > max_packed_floats)
             continue;
           visit_size(chunk_size{panels, scalar_channel_count, taps, shape_.images});
@@ -69,16 +69,16 @@ class gradient_splitter {
                      ceil_div(length(scalar_channels_of(subset)), size.scalar_channels);
     const size_t threads = resolve_thread_count(shape_.threads), image_splits = shape_.images / size.images,
                  time_units = estimate_time_of_chunks(
-                     chunk_count * shape_.groups * ceil_div(shape_.taps(), size.taps) * image_splits, threads);
+                     chunk_count * shape_.groups * ceil_div(shape_.tap_count(), size.taps) * image_splits, threads);
     return static_cast<double>(time_units) * estimate_chunk_time(size) / static_cast<double>(image_splits);
   }
 
   gradient_chunks split_into_chunks(const chunk_size& size) const {
     gradient_chunks result{are_outputs_in_lanes_,
                            ceil_div(size.scalar_channels, ceil_div(size.scalar_channels, max_scalar_channels)),
-                           strip_pixels(size.panels * panel_width, size.scalar_channels), {}};
+                           max_pixels_per_strip(size.panels * panel_width, size.scalar_channels), {}};
     for_each_subrange({0, shape_.images}, size.images, [&](range images) {
-      for_each_subrange({0, shape_.taps()}, size.taps, [&](range taps) {
+      for_each_subrange({0, shape_.tap_count()}, size.taps, [&](range taps) {
         for (size_t group = 0; group < shape_.groups; ++group)
           for (const weight_subset& subset : subsets_)
             for_each_subrange(vector_channels_of(subset), size.panels * panel_width, [&](range vector_channels) {
@@ -92,17 +92,17 @@ class gradient_splitter {
   }
 
  private:
-  // Returns the number of sums per weight that are carried from one strip to the next: the total of the previous
-  // images, and partial sums that continue.
-  size_t carried_sums_per_weight(size_t vector_channels, size_t scalar_channels) const {
-    return 1 + (shape_.images * shape_.output_plane_size() <= strip_pixels(vector_channels, scalar_channels)
+  // Returns the number of sums per weight that are kept from one strip to the next: the total of the previous images,
+  // and partial sums that continue.
+  size_t persistent_sums_per_weight(size_t vector_channels, size_t scalar_channels) const {
+    return 1 + (shape_.images * shape_.output_plane_size() <= max_pixels_per_strip(vector_channels, scalar_channels)
                     ? 0
-                    : max_carried_sum_count_);
+                    : max_persistent_sum_count_);
   }
 
   // Returns the maximum number of pixels in a strip: the pixels of 32 channels stay in L2, and those of all channels
   // have at most max_packed_floats.
-  size_t strip_pixels(size_t vector_channels, size_t scalar_channels) const {
+  size_t max_pixels_per_strip(size_t vector_channels, size_t scalar_channels) const {
     const size_t cached_pixels_per_strip =
         are_outputs_in_lanes_ ? cached_panel_pixels : cached_panel_pixels / inputs_per_output_;
     return std::max<size_t>(std::min(cached_pixels_per_strip, max_packed_floats / (vector_channels + scalar_channels)),
@@ -113,7 +113,7 @@ class gradient_splitter {
   // summation that add one image after another.
   bool can_split_images() const {
     return is_image_major(subsets_.front().order) && shape_.images > 1 && resolve_thread_count(shape_.threads) > 1 &&
-           shape_.images * shape_.groups * shape_.output_channels * shape_.input_channels * shape_.taps() <=
+           shape_.images * shape_.groups * shape_.output_channels * shape_.input_channels * shape_.tap_count() <=
                max_packed_floats;
   }
 
@@ -133,17 +133,17 @@ class gradient_splitter {
                vector_channels = static_cast<double>(size.panels * panel_width),
                scalar_channels = static_cast<double>(size.scalar_channels);
     const auto input_pixels = static_cast<double>(
-        inputs_per_output_ * static_cast<size_t>(shape_.columns.window_size == 1 ? shape_.columns.step : 1));
+        inputs_per_output_ * static_cast<size_t>(shape_.x_axis.window_size == 1 ? shape_.x_axis.step : 1));
     // With 1 x 1 kernels, the gradients of a panel are only contiguous in the result if input channels are in the
     // lanes.
     const double write_time =
-        are_outputs_in_lanes_ && shape_.taps() == 1
+        are_outputs_in_lanes_ && shape_.tap_count() == 1
             ? 2 * vector_channels * scalar_channels / static_cast<double>(shape_.images * shape_.output_plane_size())
             : 0;
-    const double carried_sums_time =
-        mac_time * static_cast<double>(carried_sums_per_weight(size.panels * panel_width, size.scalar_channels) - 1) /
-        100;
-    return mac_time + carried_sums_time + write_time + vector_channels * (are_outputs_in_lanes_ ? 1 : input_pixels) +
+    const double persistent_sums_time =
+        mac_time *
+        static_cast<double>(persistent_sums_per_weight(size.panels * panel_width, size.scalar_channels) - 1) / 100;
+    return mac_time + persistent_sums_time + write_time + vector_channels * (are_outputs_in_lanes_ ? 1 : input_pixels) +
            scalar_channels * (are_outputs_in_lanes_ ? input_pixels : 1);
   }
 
@@ -153,9 +153,9 @@ class gradient_splitter {
   // Input pixels to pack for each output pixel. For an axis whose windows have a single element, the elements between
   // the windows aren't packed.
   const size_t inputs_per_output_;
-  // max_carried_sum_count_: partial sums of a weight that are carried from one strip to the next. min_packed_pixels_:
+  // max_persistent_sum_count_: partial sums of a weight that are kept from one strip to the next. min_packed_pixels_:
   // pixels that have to be packed together.
-  size_t max_carried_sum_count_ = 0, min_packed_pixels_ = 1;
+  size_t max_persistent_sum_count_ = 0, min_packed_pixels_ = 1;
 };
 
 }  // namespace

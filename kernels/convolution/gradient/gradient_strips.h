@@ -11,20 +11,20 @@
 
 namespace velt {
 
-// input_index returns the index of the input element under a tap of an output's window. outputs_with_tap_inside returns
+// input_index returns the index of the input element under a tap of an output's window. valid_outputs_for_tap returns
 // the outputs for which a tap is inside the input.
 inline size_t input_index(const window_axis& axis, size_t output, size_t tap) {
   return static_cast<size_t>(static_cast<int64_t>(output) * axis.step - axis.padding_before +
                              static_cast<int64_t>(tap) * axis.dilation);
 }
-range outputs_with_tap_inside(const window_axis& axis, size_t tap);
+range valid_outputs_for_tap(const window_axis& axis, size_t tap);
 
 // Returns the input elements in the windows of some outputs.
 range inputs_in_windows(const window_axis& axis, range outputs);
 
 // Returns the outputs that are not in the full groups of eight for at least one tap, up to the end of the last group of
 // four. Groups are counted from the first output for which the tap is inside the input.
-range outputs_after_multiple_of_8(const window_axis& axis);
+range outputs_after_full_groups(const window_axis& axis);
 
 struct pixel_strip {
   pixel_area output_area, input_area;    // output pixels, and the input pixels in their windows
@@ -56,9 +56,9 @@ size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel
 // The shape and the operands of a layer, in the form in which an order of summation reads them.
 struct layer_planes {
   convolution_shape shape;                             // omits input elements that are in no window
-  channel_planes images, deltas;
+  channel_planes input, dy;
 
-  layer_planes(const convolution_shape& original, gradient_order order, const float* images, const float* deltas);
+  layer_planes(const convolution_shape& original, gradient_order order, const float* input, const float* dy);
 };
 
 }  // namespace velt

@@ -1,5 +1,5 @@
 // Weight gradients with up to 32 groups in the SIMD lanes. Computes the gradients for the weights between some output
-// channels and the input channels of each group. While a row of deltas is in L1, it is used for all rows of the window.
+// channels and the input channels of each group. While a row of `dy` is in L1, it is used for all rows of the window.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
@@ -18,7 +18,7 @@ namespace {
 // The numbers of partial sums per weight. Full groups of eight rows or columns are distributed to eight partial sums in
 // turn. The remaining rows have one partial sum, and the remaining columns have one or three, from first_remainder_sum
 // on.
-constexpr size_t row_sum_count = 9, column_sum_count = 11, first_remainder_sum = 8;
+constexpr size_t max_row_sum_count = 9, max_column_sum_count = 11, first_remainder_sum = 8;
 
 // Returns the planes as one panel for each channel of a group, from channel `first_channel` on. A panel has the planes
 // of this channel in adjacent groups.
@@ -29,8 +29,8 @@ channel_planes group_planes_as_panels(channel_planes planes, size_t first_channe
 }
 
 // The sums of the same weight in four adjacent groups.
-using group_lanes = float __attribute__((vector_size(16)));
-group_lanes load_groups(const float* in) { return group_lanes{in[0], in[1], in[2], in[3]}; }
+using group_vector = float __attribute__((vector_size(16)));
+group_vector load_groups(const float* in) { return group_vector{in[0], in[1], in[2], in[3]}; }
 
 // Sums the gradients of some window columns for some output channels. Window columns are numbered across all input
 // channels.
@@ -40,38 +40,39 @@ class group_summation {
                   range window_columns)
       : planes_(planes), subset_(subset), output_channels_(output_channels), groups_(groups),
         column_count_(length(window_columns)), first_column_(window_columns.begin),
-        window_width_(static_cast<size_t>(planes.shape.columns.window_size)),
-        window_height_(static_cast<size_t>(planes.shape.rows.window_size)), tile_floats_(window_height_ * panel_width),
+        window_width_(static_cast<size_t>(planes.shape.x_axis.window_size)),
+        window_height_(static_cast<size_t>(planes.shape.y_axis.window_size)),
+        tile_floats_(window_height_ * panel_width),
         input_channels_{window_columns.begin / window_width_, ceil_div(window_columns.end, window_width_)},
         strips_(split_into_strips(planes.shape, {0, planes.shape.images}, subset.order,
                                   max_cached_pixels / (length(output_channels) + length(input_channels_)))),
-        row_sum_count_(subset.order == gradient_order::interleaved_8x8 ? row_sum_count : 1),
-        sum_floats_((column_count_ * column_sum_count + 1) * row_sum_count_ * tile_floats_),
-        input_packer_(group_planes_as_panels(planes.images, input_channels_.begin, planes.shape.input_channels), groups,
+        row_sum_count_(subset.order == gradient_order::interleaved_8x8 ? max_row_sum_count : 1),
+        sum_floats_((column_count_ * max_column_sum_count + 1) * row_sum_count_ * tile_floats_),
+        input_packer_(group_planes_as_panels(planes.input, input_channels_.begin, planes.shape.input_channels), groups,
                       panel_width,
                       max_strip_pixels(strips_, &pixel_strip::input_area, panel_width * length(input_channels_)),
                       length(input_channels_)),
-        delta_packer_(group_planes_as_panels(planes.deltas, output_channels.begin, planes.shape.output_channels),
-                      groups, panel_width, max_strip_pixels(strips_, &pixel_strip::output_area, panel_width),
-                      length(output_channels)) {
+        dy_packer_(group_planes_as_panels(planes.dy, output_channels.begin, planes.shape.output_channels), groups,
+                   panel_width, max_strip_pixels(strips_, &pixel_strip::output_area, panel_width),
+                   length(output_channels)) {
     for (size_t row = 0; row < window_height_; ++row)
-      outputs_of_rows_.push_back(outputs_with_tap_inside(planes.shape.rows, row));
+      outputs_of_rows_.push_back(valid_outputs_for_tap(planes.shape.y_axis, row));
     buffer_ = platform::allocate_floats(length(output_channels) * (sum_floats_ + column_count_ * tile_floats_) +
-                                        input_packer_.required_floats() + delta_packer_.required_floats());
+                                        input_packer_.required_floats() + dy_packer_.required_floats());
     std::fill(output_sums(0), output_totals(0), 0.0f);
     input_packer_.set_buffer(output_totals(length(output_channels))),
-        delta_packer_.set_buffer(output_totals(length(output_channels)) + input_packer_.required_floats());
+        dy_packer_.set_buffer(output_totals(length(output_channels)) + input_packer_.required_floats());
   }
 
   void sum_strips() {
     for (const pixel_strip& strip : strips_) {
-      input_packer_.pack_area(strip.input_area), delta_packer_.pack_area(strip.output_area);
+      input_packer_.pack_area(strip.input_area), dy_packer_.pack_area(strip.output_area);
       for (size_t pass = 0; pass < pass_count(subset_.order); ++pass) {
         if (strip.pass != all_passes && strip.pass != pass) continue;
         list_taps(strip, pass);
         for (size_t output_channel = 0; output_channel < length(output_channels_); ++output_channel)
           for (size_t y = strip.output_area.rows.begin, end; y < strip.output_area.rows.end; y = end) {
-            end = merged_rows_end(strip, y);
+            end = find_merged_rows_end(strip, y);
             sum_rows(strip, output_channel, {y, end});
           }
       }
@@ -85,16 +86,17 @@ class group_summation {
 
   void write_gradient(float* result) const {
     const convolution_shape& shape = planes_.shape;
-    const size_t group_weights = shape.output_channels * shape.input_channels * shape.taps();
+    const size_t group_weights = shape.output_channels * shape.input_channels * shape.tap_count();
     for (size_t output_channel = 0; output_channel < length(output_channels_); ++output_channel)
       for (size_t window_column_index = 0; window_column_index < column_count_; ++window_column_index)
-        for (size_t y = 0; y < window_height_; ++y) {
+        for (size_t window_row = 0; window_row < window_height_; ++window_row) {
           const float* const sums =
-              output_totals(output_channel) + (window_column_index * window_height_ + y) * panel_width;
-          const size_t kernel =
+              output_totals(output_channel) + (window_column_index * window_height_ + window_row) * panel_width;
+          const size_t kernel_index =
               (groups_.begin * shape.output_channels + output_channels_.begin + output_channel) * shape.input_channels +
               input_channel(window_column_index);
-          float* out = result + (kernel * window_height_ + y) * window_width_ + window_column(window_column_index);
+          float* out = result + (kernel_index * window_height_ + window_row) * window_width_ +
+                       window_column(window_column_index);
           for (size_t group = 0; group < length(groups_); ++group, out += group_weights) *out = sums[group];
         }
   }
@@ -117,11 +119,11 @@ class group_summation {
   // Returns the index of the tile with a partial sum. A tile has the sums of a window column, for each row of the
   // window.
   size_t tile_index(size_t window_column_index, size_t column_sum_index, size_t row_sum_index) const {
-    return (window_column_index * column_sum_count + column_sum_index) * row_sum_count_ + row_sum_index;
+    return (window_column_index * max_column_sum_count + column_sum_index) * row_sum_count_ + row_sum_index;
   }
   // Returns the offset, in a packed input row, of the element under a window column in the window of an output.
   size_t find_input_offset(const pixel_strip& strip, size_t output_column, size_t window_column_index) const {
-    return (input_index(planes_.shape.columns, output_column, window_column(window_column_index)) -
+    return (input_index(planes_.shape.x_axis, output_column, window_column(window_column_index)) -
             strip.input_area.columns.begin) *
                panel_width +
            static_cast<size_t>(input_packer_.panel_data(input_channel(window_column_index) - input_channels_.begin) -
@@ -138,10 +140,10 @@ class group_summation {
     taps_.resize(length(outputs) * column_count_);
     range used_range{outputs.end, outputs.begin}, common_interleaved_range = outputs;
     for (size_t column = 0; column < column_count_; ++column) {
-      const range valid_outputs = outputs_with_tap_inside(planes_.shape.columns, window_column(column)),
+      const range valid_outputs = valid_outputs_for_tap(planes_.shape.x_axis, window_column(column)),
                   interleaved_columns = subset_.interleaved_columns(length(valid_outputs), pass);
       const size_t first_input_offset = find_input_offset(strip, valid_outputs.begin, column),
-                   input_step = static_cast<size_t>(planes_.shape.columns.step) * panel_width,
+                   input_step = static_cast<size_t>(planes_.shape.x_axis.step) * panel_width,
                    first_remaining_column =
                        pass == 0 ? subset_.columns_in_blocks(length(valid_outputs)) : length(valid_outputs);
       for (size_t x = 0; x < length(outputs); ++x) {
@@ -170,30 +172,30 @@ class group_summation {
                             common_interleaved_range.end - outputs.begin};
   }
 
-  // Returns the index of the partial sum to which output row y is added for a window row, or row_sum_count if that
+  // Returns the index of the partial sum to which output row y is added for a window row, or max_row_sum_count if that
   // window row is in the padding. With gradient_order::interleaved_8x8, rows are numbered from the top of the image, so
   // that the index is the same for most window rows.
   size_t find_row_sum_index(size_t y, size_t window_row) const {
     const range valid_outputs = outputs_of_rows_[window_row];
-    if (y < valid_outputs.begin || y >= valid_outputs.end) return row_sum_count;
+    if (y < valid_outputs.begin || y >= valid_outputs.end) return max_row_sum_count;
     return subset_.order == gradient_order::interleaved_8x8 && y - valid_outputs.begin < length(valid_outputs) / 8 * 8
                ? y % 8
                : row_sum_count_ - 1;
   }
 
-  const float* deltas_ptr(const pixel_strip& strip, size_t output_channel, size_t y) const {
-    return delta_packer_.panel_data(output_channel) +
+  const float* packed_dy_row(const pixel_strip& strip, size_t output_channel, size_t y) const {
+    return dy_packer_.panel_data(output_channel) +
            (y - strip.output_area.rows.begin) * strip.output_area.row_stride() * panel_width;
   }
-  const float* images_ptr(const pixel_strip& strip, size_t y, size_t window_row) const {
-    const size_t row = input_index(planes_.shape.rows, y, window_row);
+  const float* packed_input_row(const pixel_strip& strip, size_t y, size_t window_row) const {
+    const size_t row = input_index(planes_.shape.y_axis, y, window_row);
     return input_packer_.panel_data(0) +
            (row - strip.input_area.rows.begin) * strip.input_area.row_stride() * panel_width;
   }
 
   // Returns the end of the output rows that can be summed together, from row y on. These are several rows of a single
   // image if each column has its own partial sum, and the same window rows are inside the input.
-  size_t merged_rows_end(const pixel_strip& strip, size_t y) const {
+  size_t find_merged_rows_end(const pixel_strip& strip, size_t y) const {
     const bool can_merge_rows = subset_.order == gradient_order::blocks && length(strip.output_area.columns) < 16;
     if (!can_merge_rows || length(strip.output_area.images) > 1) return y + 1;
     size_t end = strip.output_area.rows.end;
@@ -208,11 +210,11 @@ class group_summation {
     for (size_t window_row = 0, end; window_row < window_height_; window_row = end) {
       const size_t row_sum_index = find_row_sum_index(y, window_row);
       for (end = window_row + 1; end < window_height_ && find_row_sum_index(y, end) == row_sum_index;) ++end;
-      if (row_sum_index == row_sum_count) continue;
-      const auto accumulate_outputs = [&](range outputs, size_t image_count, size_t delta_stride, size_t image_stride) {
-        kernels_.accumulate_windows(
-            {.deltas = deltas_ptr(strip, output_channel, y) + outputs.begin * panel_width,
-             .images = images_ptr(strip, y, window_row),
+      if (row_sum_index == max_row_sum_count) continue;
+      const auto accumulate_outputs = [&](range outputs, size_t image_count, size_t dy_stride, size_t image_stride) {
+        kernels_.accumulate_window_gradients(
+            {.dy = packed_dy_row(strip, output_channel, y) + outputs.begin * panel_width,
+             .input = packed_input_row(strip, y, window_row),
              .sums = output_sums(output_channel) + row_sum_index * tile_floats_ + window_row * panel_width,
              .taps = taps_.data() + outputs.begin * column_count_,
              .output_count = length(outputs),
@@ -220,8 +222,8 @@ class group_summation {
              .window_columns = column_count_,
              .image_count = image_count,
              .row_stride =
-                 static_cast<size_t>(planes_.shape.rows.dilation) * strip.input_area.row_stride() * panel_width,
-             .delta_stride = delta_stride * panel_width,
+                 static_cast<size_t>(planes_.shape.y_axis.dilation) * strip.input_area.row_stride() * panel_width,
+             .dy_stride = dy_stride * panel_width,
              .image_stride = image_stride * panel_width});
       };
       if (length(strip.output_area.images) > 1) {
@@ -231,16 +233,18 @@ class group_summation {
       }
       if (length(rows) > 1) {
         accumulate_outputs(used_outputs_, length(rows), strip.output_area.row_stride(),
-                           static_cast<size_t>(planes_.shape.rows.step) * strip.input_area.row_stride());
+                           static_cast<size_t>(planes_.shape.y_axis.step) * strip.input_area.row_stride());
         continue;
       }
       // Outputs i, i + 8, i + 16, ... share a partial sum, so they are summed together.
       const size_t interleaved_count = length(interleaved_outputs_), blocks = interleaved_count / 8,
-                   remainder = interleaved_count % 8, first = interleaved_outputs_.begin;
-      const size_t input_stride = 8 * static_cast<size_t>(planes_.shape.columns.step);
-      accumulate_outputs({used_outputs_.begin, first}, 1, 0, 0);
-      if (remainder) accumulate_outputs({first, first + remainder}, blocks + 1, 8, input_stride);
-      if (blocks) accumulate_outputs({first + remainder, first + 8}, blocks, 8, input_stride);
+                   extra_outputs = interleaved_count % 8, first_interleaved = interleaved_outputs_.begin;
+      const size_t input_stride = 8 * static_cast<size_t>(planes_.shape.x_axis.step);
+      accumulate_outputs({used_outputs_.begin, first_interleaved}, 1, 0, 0);
+      if (extra_outputs)
+        accumulate_outputs({first_interleaved, first_interleaved + extra_outputs}, blocks + 1, 8, input_stride);
+      if (blocks)
+        accumulate_outputs({first_interleaved + extra_outputs, first_interleaved + 8}, blocks, 8, input_stride);
       accumulate_outputs({interleaved_outputs_.end, used_outputs_.end}, 1, 0, 0);
     }
   }
@@ -255,25 +259,25 @@ class group_summation {
       for (size_t i = 0; i < tile_floats_; i += 4) {
         const size_t window_row = i / panel_width, lane = i % panel_width;
         const range rows = outputs_of_rows_[window_row];
-        const float* const sums = all_sums + column * column_sum_count * column_sum_stride + i;
-        const auto add_corner = [&](group_lanes sum) {
-          const range valid_outputs = outputs_with_tap_inside(planes_.shape.columns, window_column(column));
+        const float* const sums = all_sums + column * max_column_sum_count * column_sum_stride + i;
+        const auto add_corner = [&](group_vector sum) {
+          const range valid_outputs = valid_outputs_for_tap(planes_.shape.x_axis, window_column(column));
           for (size_t y = rows.begin + length(rows) / 8 * 8; y < rows.end; ++y)
             for (size_t x = valid_outputs.begin + length(valid_outputs) / 8 * 8; x < valid_outputs.end; ++x)
-              sum += load_groups(deltas_ptr(strip, output_channel, y) +
+              sum += load_groups(packed_dy_row(strip, output_channel, y) +
                                  (x - strip.output_area.columns.begin) * panel_width + lane) *
-                     load_groups(images_ptr(strip, y, window_row) + find_input_offset(strip, x, column) + lane);
+                     load_groups(packed_input_row(strip, y, window_row) + find_input_offset(strip, x, column) + lane);
           return sum;
         };
-        const auto column_sum = [&](size_t column_sum_index) {
+        const auto get_column_sum = [&](size_t column_sum_index) {
           return load_groups(sums + column_sum_index * column_sum_stride + last_row_sum_offset);
         };
-        const auto interleaved_rows_sum = [&](size_t column_sum_index) {
+        const auto get_interleaved_rows_sum = [&](size_t column_sum_index) {
           return pairwise_sum([&](size_t row) {
             return load_groups(sums + column_sum_index * column_sum_stride + (row + rows.begin) % 8 * tile_floats_);
           });
         };
-        group_lanes sum = merge_partial_sums(subset_.order, column_sum, interleaved_rows_sum, add_corner);
+        group_vector sum = merge_partial_sums(subset_.order, get_column_sum, get_interleaved_rows_sum, add_corner);
         float* const total = all_totals + column * tile_floats_ + i;
         if (!strip.is_first) sum += load_groups(total);
         std::memcpy(total, &sum, sizeof(sum));
@@ -293,7 +297,7 @@ class group_summation {
   const size_t row_sum_count_, sum_floats_;
   // For each window row, the output rows for which it is inside the input.
   std::vector<range> outputs_of_rows_;
-  area_packer input_packer_, delta_packer_;
+  area_packer input_packer_, dy_packer_;
   platform::float_buffer buffer_;
   std::vector<window_tap> taps_;
   // Outputs of a strip's rows whose windows contain input elements, and those that are in full groups of eight for all
@@ -310,13 +314,13 @@ bool is_group_gradient_fast(const convolution_shape& shape) {
          ceil_div(shape.groups, panel_width) * shape.input_channels * shape.output_channels < 2 * shape.groups;
 }
 
-void compute_group_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
+void compute_group_gradient(const convolution_shape& shape, const float* input, const float* dy, float* result) {
   const std::vector<weight_subset> subsets = plan_gradient_orders(shape);
   // A copy of `shape`, whose steps may have become 1.
-  const layer_planes planes(shape, subsets[0].order, images, deltas);
+  const layer_planes planes(shape, subsets[0].order, input, dy);
   const size_t group_panel_count = ceil_div(planes.shape.groups, panel_width),
-               height = static_cast<size_t>(planes.shape.rows.window_size), outputs = planes.shape.output_channels,
-               columns = planes.shape.input_channels * static_cast<size_t>(planes.shape.columns.window_size);
+               height = static_cast<size_t>(planes.shape.y_axis.window_size), outputs = planes.shape.output_channels,
+               columns = planes.shape.input_channels * static_cast<size_t>(planes.shape.x_axis.window_size);
   // Minimum multiply-accumulates that are worth another thread. Packing an element takes as long as four of them.
   constexpr size_t min_thread_macs = size_t{1} << 17;
   const size_t macs = planes.shape.groups * planes.shape.images * planes.shape.output_plane_size() *

@@ -55,7 +55,7 @@ struct strided_range {
   friend bool operator==(const strided_range&, const strided_range&) = default;
 };
 // Returns the indices in a range that have the given remainder modulo n.
-constexpr strided_range every_nth(size_t n, size_t remainder, range indices) {
+constexpr strided_range select_every_nth(size_t n, size_t remainder, range indices) {
   const size_t first = indices.begin + (remainder + n - indices.begin % n) % n;
   return {first, first < indices.end ? (indices.end - first - 1) / n + 1 : 0, n};
 }
@@ -66,10 +66,10 @@ struct pixel_grid {
 
 // Index of the partial sum of `interleaved_8x8` that has the last rows of the last columns. It starts with the total of
 // all partial sums before it.
-inline constexpr size_t corner_sum = 72;
+inline constexpr size_t corner_sum_index = 72;
 // Returns the number of partial sums of a weight that can continue in the next strip.
-constexpr size_t carried_sum_count(gradient_order order) {
-  return std::min(partial_sum_count(order), corner_sum);
+constexpr size_t persistent_sum_count(gradient_order order) {
+  return std::min(partial_sum_count(order), corner_sum_index);
 }
 // Maximum number of sums that wait to be merged, including the total of the previous images.
 inline constexpr size_t max_unmerged_sums = 8;
@@ -83,7 +83,7 @@ constexpr size_t merged_sum_count(gradient_order order, size_t sum_index) {
     case gradient_order::blocks: return sum_index < 8 ? pairwise_merges(sum_index) : sum_index == 10 ? 3 : 0;
     case gradient_order::blocks_by_row: return sum_index < 8 ? pairwise_merges(sum_index) : 1;
     case gradient_order::interleaved_8x8:
-      if (sum_index == corner_sum) return 0;
+      if (sum_index == corner_sum_index) return 0;
       return sum_index < 64 ? pairwise_merges(sum_index)
                             : pairwise_merges((sum_index - 64) % 9) + (sum_index == 71 || sum_index == 80);
     default: return pairwise_merges(sum_index);
@@ -101,21 +101,22 @@ template <class F> auto pairwise_sum(F&& load_value) {
 }
 
 // Merges all partial sums of a weight at once, in the order that merged_sum_count defines.
-// - column_sum(i) returns the sum of columns i, i + 8, i + 16, ... Values of 8 and up are for the columns after the
+// - get_column_sum(i) returns the sum of columns i, i + 8, i + 16, ... Values of 8 and up are for the columns after the
 //   full groups of eight: 8 for all of them, or 8, 9 and 10 if they have separate sums. For `interleaved_8x8`,
-//   column_sum only includes the rows after the full groups of eight.
-// - interleaved_rows_sum(i) returns the total of the eight partial sums that the other rows are distributed to.
-// - add_corner(sum) adds the pixels of `corner_sum` to `sum`.
+//   get_column_sum only includes the rows after the full groups of eight.
+// - get_interleaved_rows_sum(i) returns the total of the eight partial sums that the other rows are distributed to.
+// - add_corner(sum) adds the pixels of `corner_sum_index` to `sum`.
 template <class F, class G, class H>
-auto merge_partial_sums(gradient_order order, F&& column_sum, G&& interleaved_rows_sum, H&& add_corner) {
+auto merge_partial_sums(gradient_order order, F&& get_column_sum, G&& get_interleaved_rows_sum, H&& add_corner) {
   const auto sum_columns = [](auto&& load_column_sum) {
     return pairwise_sum([&](size_t i) { return load_column_sum(pairwise_columns[i]); });
   };
-  if (order == gradient_order::sequential) return column_sum(8);
-  const auto sum = sum_columns(column_sum);
+  if (order == gradient_order::sequential) return get_column_sum(8);
+  const auto sum = sum_columns(get_column_sum);
   if (order == gradient_order::interleaved_8x8)
-    return add_corner(sum_columns(interleaved_rows_sum) + interleaved_rows_sum(8)) + sum;
-  return sum + (order == gradient_order::blocks ? column_sum(8) + (column_sum(9) + column_sum(10)) : column_sum(8));
+    return add_corner(sum_columns(get_interleaved_rows_sum) + get_interleaved_rows_sum(8)) + sum;
+  return sum + (order == gradient_order::blocks ? get_column_sum(8) + (get_column_sum(9) + get_column_sum(10))
+                                                : get_column_sum(8));
 }
 
 // Some output channels and input channels. The gradients of all weights between them are summed in the same order.

@@ -120,7 +120,7 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
   convolution conv = plan_forward_convolution(filter, call.batch_size);
   conv.input = make_image_planes(in, call.in ? call.in : call.out, call.in_stride);
   contiguous_fp32 fp32_images;
-  if (!call.in) conv.rows.in_size = conv.columns.in_size = 0;  // without input data, windows only cover padding
+  if (!call.in) conv.y_axis.in_size = conv.x_axis.in_size = 0;  // without input data, windows only cover padding
   else if (is_transposed || !is_floating(in.data_type)) {
     fp32_images = images_as_fp32(in, call.in, call.in_stride, call.batch_size, conv.threads);
     conv.input = make_contiguous_planes(fp32_images.data, in.size[2], in.size[1], in.size[0]);
@@ -132,7 +132,7 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
   if (conv.initial_sum != sum_start::zero || !is_softmax(layer.activation.function)) conv.bias = constants.bias.data;
   if (!depends_on_several_elements(layer.activation)) conv.activation = layer.activation;
   if (filter.engine.kind == convolution_engine::transposed_by_channels) {
-    conv.rows = row_axis_of(layer), conv.columns = column_axis_of(layer);
+    conv.y_axis = row_axis_of(layer), conv.x_axis = column_axis_of(layer);
     convolve_transposed_by_channels(conv);
   } else if (convolve(conv)) {
     return report_failure_with_errno(out_of_memory_error);

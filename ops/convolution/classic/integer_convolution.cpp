@@ -21,7 +21,8 @@ constexpr size_t max_buffered_sums = size_t{1} << 20;
 // fp32. Calls convolve_part(subconvolution, is_first, is_last) for each one. Its weights are only valid during the
 // call.
 template <class F> void for_each_exact_subconvolution(const convolution& conv, F&& convolve_part) {
-  const auto height = static_cast<size_t>(conv.rows.window_size), width = static_cast<size_t>(conv.columns.window_size);
+  const auto height = static_cast<size_t>(conv.y_axis.window_size),
+             width = static_cast<size_t>(conv.x_axis.window_size);
   const size_t max_window_columns = std::min(width, max_exact_products),
                max_window_rows = std::min(height, max_exact_products / max_window_columns),
                max_channels =
@@ -44,10 +45,10 @@ template <class F> void for_each_exact_subconvolution(const convolution& conv, F
         convolution subconvolution = conv;
         subconvolution.input_channels = channels;
         subconvolution.input.data = conv.input.element_ptr(0, first_channel, 0, 0);
-        subconvolution.rows.window_size = static_cast<int64_t>(window_rows),
-        subconvolution.columns.window_size = static_cast<int64_t>(window_columns);
-        subconvolution.rows.padding_before -= static_cast<int64_t>(first_row) * conv.rows.dilation;
-        subconvolution.columns.padding_before -= static_cast<int64_t>(first_column) * conv.columns.dilation;
+        subconvolution.y_axis.window_size = static_cast<int64_t>(window_rows),
+        subconvolution.x_axis.window_size = static_cast<int64_t>(window_columns);
+        subconvolution.y_axis.padding_before -= static_cast<int64_t>(first_row) * conv.y_axis.dilation;
+        subconvolution.x_axis.padding_before -= static_cast<int64_t>(first_column) * conv.x_axis.dilation;
         subconvolution.weights = weights.data();
         convolve_part(subconvolution, first_channel + first_row + first_column == 0,
                       first_channel + channels == conv.input_channels && first_row + window_rows == height &&
@@ -79,7 +80,7 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
       platform::allocate_floats(images_per_chunk * sums_per_row * rows_per_chunk);
   const auto int32_sums =
       std::make_unique_for_overwrite<int32_t[]>(images_per_chunk * sums_per_row * rows_per_chunk);
-  const window_axis original_rows = conv.rows;
+  const window_axis original_rows = conv.y_axis;
   const image_planes in = make_image_planes(layer.i_desc, call.in, call.in_stride),
                      out_planes = make_image_planes(out, call.out, call.out_stride);
   const auto requantize_rows = [&](const float* sums_fp32, const int32_t* sums_int32, void* first_byte,
@@ -99,10 +100,10 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
     conv.input.data = in.element_ptr(first_image, 0, 0, 0);
     for (size_t first_row = 0; first_row < height; first_row += rows_per_chunk) {
       const size_t chunk_height = std::min(rows_per_chunk, height - first_row), plane_size = chunk_height * width;
-      conv.rows = original_rows;
-      conv.rows.out_size = static_cast<int64_t>(chunk_height),
-      conv.rows.padding_before -= static_cast<int64_t>(first_row) * conv.rows.step;
-      conv.output = make_contiguous_planes(fp32_sums.get(), outputs, conv.rows.out_size, conv.columns.out_size);
+      conv.y_axis = original_rows;
+      conv.y_axis.out_size = static_cast<int64_t>(chunk_height),
+      conv.y_axis.padding_before -= static_cast<int64_t>(first_row) * conv.y_axis.step;
+      conv.output = make_contiguous_planes(fp32_sums.get(), outputs, conv.y_axis.out_size, conv.x_axis.out_size);
       for_each_exact_subconvolution(conv, [&](const convolution& subconvolution, bool is_first, bool is_last) {
         if (convolve(subconvolution)) throw std::bad_alloc();
         parallel_apply(conv.images * outputs, conv.threads, [&](size_t i, size_t) {

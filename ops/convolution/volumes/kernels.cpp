@@ -122,7 +122,7 @@ struct conv_3d_call {
   }
   convolution make_convolution_with_weights(const float* weights) const {
     convolution conv = make_convolution(input, output, params.groups, make_axis(1), make_axis(2), single_thread);
-    conv.slices = make_axis(0), conv.weights = weights;
+    conv.z_axis = make_axis(0), conv.weights = weights;
     return conv;
   }
 };
@@ -154,7 +154,7 @@ int execute_conv_3d_op(const OpCall& call) {
   convolution conv = conv_call.make_convolution_with_weights(weights.data());
   conv.accumulation = accumulation_order::channel_row_column, conv.skips_padding = true;
   if (conv_call.params.pad_type != explicit_padding)
-    for (window_axis* axis : {&conv.slices, &conv.rows, &conv.columns})
+    for (window_axis* axis : {&conv.z_axis, &conv.y_axis, &conv.x_axis})
       axis->padding_before = compute_same_padding(*axis, conv_call.params.pad_type).before;
   if (!rounding_type || rounding_type == conv_call.input.data_type) return convolve(conv);
   const packed_floats rounded_input(conv_call.input, rounding_type, conv_call.single_thread);

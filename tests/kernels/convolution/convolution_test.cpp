@@ -71,9 +71,9 @@ template <class T> struct layer {
     conv.groups = groups;
     conv.input_channels = inputs;
     conv.output_channels = outputs;
-    conv.rows = rows;
-    conv.columns = columns;
-    conv.slices = slices;
+    conv.y_axis = rows;
+    conv.x_axis = columns;
+    conv.z_axis = slices;
     conv.activation.function = VELTActivationFunctionReLU;
     const ptrdiff_t in_channel = in_plane_stride * slices.in_size, out_channel = out_plane_stride * slices.out_size;
     conv.input = {x.data(),       data_type_of<T>, in_channel * static_cast<ptrdiff_t>(groups * inputs),
@@ -108,7 +108,7 @@ template <class T> struct layer {
 
   void flip_weights() {
     use_panels(false);
-    const size_t taps = conv.taps();
+    const size_t taps = conv.tap_count();
     for (size_t i = 0; i < w.size(); ++i) {
       const size_t tap = i % taps, input = i / taps % conv.input_channels, output = i / taps / conv.input_channels;
       fp32_weights[((output / conv.output_channels * conv.input_channels + input) * conv.output_channels +
@@ -121,14 +121,14 @@ template <class T> struct layer {
 
   // Makes the input dilated: the zeros between its elements are no longer stored.
   void remove_gaps(int64_t row_gap, int64_t column_gap) {
-    const int64_t height = (conv.rows.in_size - 1) / row_gap + 1, width = (conv.columns.in_size - 1) / column_gap + 1;
+    const int64_t height = (conv.y_axis.in_size - 1) / row_gap + 1, width = (conv.x_axis.in_size - 1) / column_gap + 1;
     const size_t channels = conv.groups * conv.input_channels;
     packed_elements.reset(new test::PageEnd<T>(conv.images * channels * static_cast<size_t>(height * width)));
     T* next = packed_elements->data();
     for (size_t i = 0; i < conv.images; ++i)
       for (size_t c = 0; c < channels; ++c)
-        for (int64_t y = 0; y < conv.rows.in_size; ++y)
-          for (int64_t x = 0; x < conv.columns.in_size; ++x) {
+        for (int64_t y = 0; y < conv.y_axis.in_size; ++y)
+          for (int64_t x = 0; x < conv.x_axis.in_size; ++x) {
             T& value = *static_cast<T*>(full_input.element_ptr(i, c, static_cast<size_t>(y), static_cast<size_t>(x)));
             if (y % row_gap || x % column_gap) value = T{};
             else *next++ = value;
@@ -140,9 +140,9 @@ template <class T> struct layer {
 
   // The slices of a 3D kernel count as channels.
   float compute_expected(size_t image, size_t channel, int64_t oz, int64_t oy, int64_t ox) const {
-    const size_t group = channel / conv.output_channels, depth = static_cast<size_t>(conv.slices.window_size),
-                 height = static_cast<size_t>(conv.rows.window_size),
-                 width = static_cast<size_t>(conv.columns.window_size), inputs = conv.input_channels * depth;
+    const size_t group = channel / conv.output_channels, depth = static_cast<size_t>(conv.z_axis.window_size),
+                 height = static_cast<size_t>(conv.y_axis.window_size),
+                 width = static_cast<size_t>(conv.x_axis.window_size), inputs = conv.input_channels * depth;
     const float initial_bias = conv.initial_sum == sum_start::zero ? 0 : bias[channel],
                 final_bias = conv.initial_sum == sum_start::zero ? bias[channel] : 0;
     volatile float sum = initial_bias, finished_channels = 0;
@@ -153,9 +153,9 @@ template <class T> struct layer {
         return static_cast<size_t>(position);
       };
       bool is_inside = true;
-      const size_t iz = find_position(conv.slices, oz, c % depth, is_inside),
-                   iy = find_position(conv.rows, oy, ky, is_inside),
-                   ix = find_position(conv.columns, ox, kx, is_inside);
+      const size_t iz = find_position(conv.z_axis, oz, c % depth, is_inside),
+                   iy = find_position(conv.y_axis, oy, ky, is_inside),
+                   ix = find_position(conv.x_axis, ox, kx, is_inside);
       const float value = is_inside ? to_float(*static_cast<const T*>(full_input.element_ptr(
                                           image, group * conv.input_channels + c / depth, iy, ix, iz)))
                                     : 0;
@@ -164,7 +164,7 @@ template <class T> struct layer {
     };
     accumulation_order order = conv.accumulation;
     if (order == accumulation_order::by_position) {
-      const int64_t out_width = conv.columns.out_size, out_height = conv.rows.out_size,
+      const int64_t out_width = conv.x_axis.out_size, out_height = conv.y_axis.out_size,
                     k = static_cast<int64_t>(channel % conv.output_channels),
                     output_count = static_cast<int64_t>(conv.output_channels);
       const bool by_channel = ox < out_width % 16 ? oy < out_height % 6 || k < output_count % 16 : k < output_count % 4;
@@ -202,17 +202,17 @@ template <class T> struct layer {
     size_t i_result = 0;
     for (size_t i = 0; i < conv.images; ++i)
       for (size_t k = 0; k < conv.groups * conv.output_channels; ++k)
-        for (int64_t oz = 0; oz < conv.slices.out_size; ++oz)
-          for (int64_t oy = 0; oy < conv.rows.out_size; ++oy)
-            for (int64_t ox = 0; ox < conv.columns.out_size; ++ox) {
+        for (int64_t oz = 0; oz < conv.z_axis.out_size; ++oz)
+          for (int64_t oy = 0; oy < conv.y_axis.out_size; ++oy)
+            for (int64_t ox = 0; ox < conv.x_axis.out_size; ++ox) {
               if (is_first_check) expected_results.push_back(compute_expected(i, k, oz, oy, ox));
               ASSERT_EQ(to_float(*static_cast<const T*>(conv.output.element_ptr(
                             i, k, static_cast<size_t>(oy), static_cast<size_t>(ox), static_cast<size_t>(oz)))),
                         expected_results[i_result++])
                   << i << " " << k << " " << oz << " " << oy << " " << ox;
             }
-    if (conv.output.row_stride == conv.columns.out_size) return;
-    for (size_t gap = static_cast<size_t>(conv.columns.out_size); gap < y.size();
+    if (conv.output.row_stride == conv.x_axis.out_size) return;
+    for (size_t gap = static_cast<size_t>(conv.x_axis.out_size); gap < y.size();
          gap += static_cast<size_t>(out_plane_stride))
       ASSERT_EQ(to_float(y[gap]), 0);
   }
@@ -294,7 +294,7 @@ template <class T> void check_random_layer(layer_kind kind, std::map<std::string
     test_layer.conv.initial_sum = static_cast<sum_start>(
         draw_below(test_layer.conv.accumulation == accumulation_order::channel_row_column && kind < gaps ? 3 : 2));
   if (kind == single_columns || (kind == single_channels && draw_below(2)))
-    test_layer.conv.output.row_stride = test_layer.conv.columns.out_size;
+    test_layer.conv.output.row_stride = test_layer.conv.x_axis.out_size;
   if (kind >= gaps) test_layer.remove_gaps(shape.row_gap, shape.column_gap);
   SCOPED_TRACE(testing::Message() << shape.groups << " groups of " << shape.inputs << " to " << shape.outputs << ", "
                                   << shape.rows.in_size << " x " << shape.columns.in_size << ", kernel "
@@ -327,9 +327,9 @@ TEST(Convolution, EveryWayEqualsPlainLoops) {
 // An algorithm without any traits only gets layers that all algorithms must support, even if it is first in the list.
 TEST(Convolution, WaysWithoutTraitsGetPlainLayers) {
   constexpr auto no_time = [](const convolution&, const layer_size&) { return 0.0f; };
-  const convolution plain_conv{.input_channels = 2, .rows = {9, 7, 3}, .columns = {9, 7, 3}};
+  const convolution plain_conv{.input_channels = 2, .y_axis = {9, 7, 3}, .x_axis = {9, 7, 3}};
   std::vector special_convs(6, plain_conv);
-  special_convs[0].input_row_dilation = special_convs[1].input_column_dilation = 2, special_convs[2].slices = {3, 2, 2};
+  special_convs[0].input_row_dilation = special_convs[1].input_column_dilation = 2, special_convs[2].z_axis = {3, 2, 2};
   special_convs[3].has_weight_panels = special_convs[4].has_transposed_weights = true,
   special_convs[5].initial_sum = sum_start::bias;
   for (const convolution_algorithm& new_algorithm :
@@ -347,7 +347,7 @@ TEST(Convolution, WaysWithoutTraitsGetPlainLayers) {
 TEST(Convolution, PointsToASingleChannelGoToTheLines) {
   for (const size_t inputs : {16, 64, 256})
     for (const int64_t size : {32, 128}) {
-      convolution conv{.input_channels = inputs, .rows = {size, size}, .columns = {size, size}, .threads = 1};
+      convolution conv{.input_channels = inputs, .y_axis = {size, size}, .x_axis = {size, size}, .threads = 1};
       conv.input = conv.output = make_contiguous_planes(nullptr, inputs, size, size);
       EXPECT_EQ(fastest_algorithm(simplify_convolution(conv)).name, few_outputs.name) << inputs << " x " << size;
     }
@@ -361,7 +361,7 @@ TEST(Convolution, FewElementsGoToAllTheirResults) {
   };
   for (const auto& [rows, columns] : {std::pair{window_axis{}, make_expanding_axis(1, 960)},
                                       {make_expanding_axis(1, 28), make_expanding_axis(1, 28)}}) {
-    convolution conv{.input_channels = 100, .rows = rows, .columns = columns, .threads = 1};
+    convolution conv{.input_channels = 100, .y_axis = rows, .x_axis = columns, .threads = 1};
     for (const bool are_turned : {false, true}) {
       conv.has_transposed_weights = are_turned;
       EXPECT_EQ(fastest_algorithm(simplify_convolution(conv)).name, few_elements.name)
@@ -373,13 +373,13 @@ TEST(Convolution, FewElementsGoToAllTheirResults) {
   }
   // With output channels in the lanes, zeros are multiplied, too, which only pays for many inputs.
   const convolution strided_conv{
-      .output_channels = 2, .rows = {4, 10, 16, 2, 1, 8}, .columns = {4, 130, 256, 2, 1, 255}, .threads = 1};
+      .output_channels = 2, .y_axis = {4, 10, 16, 2, 1, 8}, .x_axis = {4, 130, 256, 2, 1, 255}, .threads = 1};
   EXPECT_NE(fastest_algorithm(simplify_convolution(strided_conv)).name, many_outputs.name);
 }
 
 // Computes one output in the order that the tables of the small kernels define.
 float expected_small(const layer<float>& test_layer, int64_t oy, int64_t ox) {
-  const window_axis &rows = test_layer.conv.rows, &columns = test_layer.conv.columns;
+  const window_axis &rows = test_layer.conv.y_axis, &columns = test_layer.conv.x_axis;
   const auto add_column = [&](float sum, bool is_first, int64_t kx, int64_t only_row = -1) {
     volatile float result = sum;
     for (int64_t ky = 0; ky < rows.window_size; ++ky) {
@@ -441,7 +441,7 @@ TEST(Convolution, LeavesOutWhatIsNotThere) {
   const float inf = INFINITY, weights[] = {inf, 1, 2}, x[] = {1, 2, 3};
   float y[3];
   for (const bool skips_outside : {false, true}) {
-    convolution conv{.columns = {3, 3, 3, 1, 1, 1}, .weights = weights, .skips_padding = skips_outside};
+    convolution conv{.x_axis = {3, 3, 3, 1, 1, 1}, .weights = weights, .skips_padding = skips_outside};
     conv.input.data = const_cast<float*>(x);
     conv.output.data = y;
     ASSERT_EQ(convolve(conv), 0);
@@ -498,8 +498,8 @@ TEST(Convolution, WithoutTermsIsItsBias) {
   std::vector<float> out(9 * 4, 7);
   convolution conv{.input_channels = 0,
                    .output_channels = 9,
-                   .rows = {.in_size = 2, .out_size = 2},
-                   .columns = {.in_size = 2, .out_size = 2},
+                   .y_axis = {.in_size = 2, .out_size = 2},
+                   .x_axis = {.in_size = 2, .out_size = 2},
                    .output = {.data = out.data(), .channel_stride = 4, .row_stride = 2},
                    .bias = bias.data()};
   ASSERT_EQ(convolve(conv), 0);
@@ -583,7 +583,7 @@ template <class T> void check_points() {
                        {2, 3, 36, make_point_axis(3), make_point_axis(5), 2, make_point_axis(5, 2)}};
   for (layer<T>& test_layer : layers)
     for (const size_t threads : {1, 5}) {
-      SCOPED_TRACE(testing::Message() << test_layer.conv.columns.in_size << " columns, " << threads << " threads");
+      SCOPED_TRACE(testing::Message() << test_layer.conv.x_axis.in_size << " columns, " << threads << " threads");
       test_layer.conv.threads = threads;
       std::ranges::fill(test_layer.y, T{});
       ASSERT_EQ(convolve(test_layer.conv), 0);
@@ -635,7 +635,7 @@ TEST(Convolution, NeighbouringChannelsOfSmallPlanes) {
       for (const int64_t window : {2, 3, 11}) {
         layer<float> test_layer(groups, 1, 1 + groups % 3, make_centered_axis(2 + window % 2, window, {1}),
                                 make_centered_axis(width, window, {1}), 2);
-        test_layer.conv.output.row_stride = test_layer.conv.columns.out_size;
+        test_layer.conv.output.row_stride = test_layer.conv.x_axis.out_size;
         window == 3 ? test_layer.flip_weights() : test_layer.use_panels(false);
         ASSERT_NO_FATAL_FAILURE(test_layer.check_all_algorithms(use_counts))
             << groups << " x " << width << ", window " << window;
@@ -739,8 +739,8 @@ TEST(Convolution, EveryBuildAddsChannelsOnTheirOwn) {
                                                                  .out_row_stride = columns.out_size,
                                                                  .in_channel_stride = height * in_row_stride,
                                                                  .out_channel_stride = rows.out_size * columns.out_size,
-                                                                 .rows = rows,
-                                                                 .columns = columns,
+                                                                 .y_axis = rows,
+                                                                 .x_axis = columns,
                                                                  .channel_count = 2,
                                                                  .weights = weights.data(),
                                                                  .bias = nullptr,

@@ -26,8 +26,8 @@ struct weight_sum {
       : s(shape), x(images + input * shape.input_plane_size()), g(deltas + output * shape.output_plane_size()),
         x_image_stride(shape.groups * shape.input_channels * shape.input_plane_size()),
         g_image_stride(shape.groups * shape.output_channels * shape.output_plane_size()), ky(row), kx(column) {
-    find_output_range(shape.rows, ky, first_row, end_row);
-    find_output_range(shape.columns, kx, first_column, end_column);
+    find_output_range(shape.y_axis, ky, first_row, end_row);
+    find_output_range(shape.x_axis, kx, first_column, end_column);
   }
   static void find_output_range(const window_axis& axis, size_t tap, size_t& begin, size_t& end) {
     begin = end = 0;
@@ -40,15 +40,15 @@ struct weight_sum {
     }
   }
   float product_at(size_t image, size_t row, size_t column) const {
-    const auto y = static_cast<int64_t>(row) * s.rows.step - s.rows.padding_before +
-                   static_cast<int64_t>(ky) * s.rows.dilation,
-               z = static_cast<int64_t>(column) * s.columns.step - s.columns.padding_before +
-                   static_cast<int64_t>(kx) * s.columns.dilation;
-    return g[image * g_image_stride + row * static_cast<size_t>(s.columns.out_size) + column] *
-           x[image * x_image_stride + static_cast<size_t>(y * s.columns.in_size + z)];
+    const auto y = static_cast<int64_t>(row) * s.y_axis.step - s.y_axis.padding_before +
+                   static_cast<int64_t>(ky) * s.y_axis.dilation,
+               z = static_cast<int64_t>(column) * s.x_axis.step - s.x_axis.padding_before +
+                   static_cast<int64_t>(kx) * s.x_axis.dilation;
+    return g[image * g_image_stride + row * static_cast<size_t>(s.x_axis.out_size) + column] *
+           x[image * x_image_stride + static_cast<size_t>(y * s.x_axis.in_size + z)];
   }
   float point_product(size_t image, size_t i) const {
-    return product_at(image, i / static_cast<size_t>(s.columns.out_size), i % static_cast<size_t>(s.columns.out_size));
+    return product_at(image, i / static_cast<size_t>(s.x_axis.out_size), i % static_cast<size_t>(s.x_axis.out_size));
   }
   static float add_halves(const float* lo, const float* hi) {
     return ((lo[0] + hi[0]) + (lo[2] + hi[2])) + ((lo[1] + hi[1]) + (lo[3] + hi[3]));
@@ -174,27 +174,27 @@ window_axis make_axis(size_t in, int64_t window, int64_t step, int64_t dilation,
 void check_gradient(const convolution_shape& shape) {
   std::vector<float> images(shape.images * shape.groups * shape.input_channels * shape.input_plane_size()),
       deltas(shape.images * shape.groups * shape.output_channels * shape.output_plane_size()),
-      result(shape.groups * shape.output_channels * shape.input_channels * shape.taps());
+      result(shape.groups * shape.output_channels * shape.input_channels * shape.tap_count());
   for (std::vector<float>* values : {&images, &deltas})
     for (float& x : *values) x = static_cast<float>(random_below(2001)) / 997 - 1;
   ASSERT_EQ(compute_weight_gradient(shape, images.data(), deltas.data(), result.data()), 0);
 
-  const bool is_large = shape.rows.step == 1 && shape.columns.step == 1 && shape.rows.out_size >= 52 &&
-                        shape.columns.out_size >= 52,
-             is_point = shape.taps() == 1 && shape.rows.step == 1 && shape.columns.step == 1 &&
-                        !shape.rows.padding_before && !shape.columns.padding_before,
+  const bool is_large = shape.y_axis.step == 1 && shape.x_axis.step == 1 && shape.y_axis.out_size >= 52 &&
+                        shape.x_axis.out_size >= 52,
+             is_point = shape.tap_count() == 1 && shape.y_axis.step == 1 && shape.x_axis.step == 1 &&
+                        !shape.y_axis.padding_before && !shape.x_axis.padding_before,
              is_copied =
-                 !is_large && shape.rows.step == 1 && shape.columns.step == 1 &&
+                 !is_large && shape.y_axis.step == 1 && shape.x_axis.step == 1 &&
                  (is_point ? shape.output_channels >= 4 && shape.input_channels >= 8 && shape.output_plane_size() <= 195
                            : shape.input_channels >= 9);
   for (size_t k = 0, weight_index = 0; k < shape.groups * shape.output_channels; ++k) {
     const size_t g = k / shape.output_channels, o = k % shape.output_channels,
                  group = o < shape.output_channels / 4 * 4 ? 4 : o < shape.output_channels / 2 * 2 ? 2 : 1;
     for (size_t c = 0; c < shape.input_channels; ++c)
-      for (size_t tap = 0; tap < shape.taps(); ++tap, ++weight_index) {
+      for (size_t tap = 0; tap < shape.tap_count(); ++tap, ++weight_index) {
         const weight_sum sum(shape, images.data(), deltas.data(), k, g * shape.input_channels + c,
-                             tap / static_cast<size_t>(shape.columns.window_size),
-                             tap % static_cast<size_t>(shape.columns.window_size));
+                             tap / static_cast<size_t>(shape.x_axis.window_size),
+                             tap % static_cast<size_t>(shape.x_axis.window_size));
         const bool is_channel_copied = is_copied && c < shape.input_channels / 8 * 8;
         const float expected = !shape.are_weights_packed ? sum.sum_in_order()
                                : is_large                ? sum.sum_large_plane()
@@ -215,7 +215,7 @@ TEST(WeightGradient, ManyPixelsAreExact) {
        {convolution_shape{33, 1, 1, 1, wide_axis, wide_axis, 0}, {2001, 1, 2, 8, narrow_axis, narrow_axis, 0}}) {
     const std::vector<float> images(shape.images * shape.input_channels * shape.input_plane_size(), 0.1f),
         deltas(shape.images * shape.output_channels * shape.output_plane_size(), 1.0f);
-    std::vector<float> result(shape.input_channels * shape.output_channels * shape.taps());
+    std::vector<float> result(shape.input_channels * shape.output_channels * shape.tap_count());
     ASSERT_EQ(compute_weight_gradient(shape, images.data(), deltas.data(), result.data()), 0);
     const auto pixels = static_cast<float>(shape.images * shape.output_plane_size());
     for (const float weight : result) EXPECT_NEAR(weight / pixels, 0.1f, 5e-5f);
@@ -234,9 +234,9 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
                             random_axis(9),           random_axis(27), 1 + random_below(4)};
     shape.are_weights_packed = i % 5 != 0;
     SCOPED_TRACE(testing::Message() << shape.input_channels << " to " << shape.output_channels << ", "
-                                    << shape.rows.in_size << " x " << shape.columns.in_size << " kernel "
-                                    << shape.rows.window_size << " x " << shape.columns.window_size << " step "
-                                    << shape.columns.step);
+                                    << shape.y_axis.in_size << " x " << shape.x_axis.in_size << " kernel "
+                                    << shape.y_axis.window_size << " x " << shape.x_axis.window_size << " step "
+                                    << shape.x_axis.step);
     ASSERT_NO_FATAL_FAILURE(check_gradient(shape));
   }
   for (const int64_t window : {1, 3})

@@ -206,7 +206,7 @@ void compute_in_blocks(const gemm_algorithm& algorithm, const gemm_product& prod
     rows = std::min({rows, product.m - i, algorithm.max_rows});
     for (size_t j = 0, columns = first_block_size; j < product.n; j += columns, columns *= 3) {
       columns = std::min({columns, product.n - j, algorithm.max_columns});
-      algorithm.compute(product.restricted_to({{i, i + rows}, {j, j + columns}}));
+      algorithm.compute(product.restrict_to_tile({{i, i + rows}, {j, j + columns}}));
     }
   }
 }
