@@ -116,7 +116,7 @@ class activation_backward {
     const auto code = static_cast<size_t>(activation_.function);
     const bool reads_output = operands_.out && (!operands_.in || is_output_formula_cheaper());
     const bool uses_silu_kernel = activation_.function == VELTActivationFunctionSiLU && operands_.in && operands_.out;
-    const auto gradient_kernel = uses_silu_kernel ? kernels_.silu_gradient_from_both
+    const auto gradient_kernel = uses_silu_kernel ? kernels_.silu_gradient_with_output
                                                   : (reads_output ? kernels_.from_output : kernels_.from_input)[code];
     // Kernels may read x and y even if they don't use them. If one of them is missing, the gradient of the output takes
     // its place.
@@ -246,14 +246,14 @@ void apply_activation_backward(const VELTActivation& activation, const activatio
   else pass.compute_elementwise();
 }
 
-void softmax_rows_backward(softmax_kind kind, const activation_backward_operands& first_row,
+void softmax_rows_backward(softmax_kind kind, const activation_backward_operands& first_row_operands,
                            const softmax_backward_rows& rows, size_t row_length) {
   if (row_length == 0) return;
   const auto compute_gradients =
       select_kernels_for_cpu(activation_gradient_table).softmax_gradients[static_cast<size_t>(kind)];
   float stack_buffer[chunk_size];
   std::vector<float> heap_buffer(row_length > chunk_size ? row_length : 0);
-  if (!compute_gradients(first_row, rows, row_length, heap_buffer.empty() ? stack_buffer : heap_buffer.data()))
+  if (!compute_gradients(first_row_operands, rows, row_length, heap_buffer.empty() ? stack_buffer : heap_buffer.data()))
     platform::log("VELT SoftMax: sum result shouldn't be 0\n");
 }
 

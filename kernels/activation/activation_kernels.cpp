@@ -12,7 +12,7 @@ namespace {
 // Returns log(1 + e^t), or t if the exponential overflows.
 template <class V> V log_one_plus_exp(V t) {
   const V exp_t = exp(t);
-  return select(exp_t == V(infinity), t, log_core(V(1.0f) + exp_t));
+  return select(exp_t == V(infinity), t, log_of_normal(V(1.0f) + exp_t));
 }
 
 // Returns the activation of x. Supports all functions for which `is_elementwise` is true.
@@ -93,10 +93,10 @@ void apply_to_elements(void* out, const void* in, size_t n, float bias, float al
                                                                code == VELTActivationFunctionGELUApproxTanh);
   constexpr bool is_cheap = activation_functions[code].is_cheap;
   const auto transform_elements = [&](auto function) {
-    if constexpr (is_cheap) transform_blocks<E>(result, n, function, contiguous<E>{elements});
+    if constexpr (is_cheap) transform_blocks<E>(result, n, function, contiguous_reader<E>{elements});
     else if constexpr (can_unroll_twice(code))
-      transform_twice_unrolled_blocks<E>(result, n, function, contiguous<E>{elements});
-    else transform_unrolled_blocks<E>(result, n, function, contiguous<E>{elements});
+      transform_twice_unrolled_blocks<E>(result, n, function, contiguous_reader<E>{elements});
+    else transform_unrolled_blocks<E>(result, n, function, contiguous_reader<E>{elements});
   };
   // With a bias of 0, x + 0 would turn -0 into +0. To avoid this:
   // - Cheap functions, ELU and CELU are compiled a second time, without the addition. Some of them return their
@@ -108,7 +108,7 @@ void apply_to_elements(void* out, const void* in, size_t n, float bias, float al
       // others.
       return transform_blocks<E>(result, n, [zeros = word_lanes{_mm_setzero_si128()}](word_lanes x) {
         return and_not(x > E::broadcast_raw(infinity), x & (x > zeros));
-      }, contiguous<raw<E>>{elements});
+      }, contiguous_reader<raw<E>>{elements});
     else if constexpr (is_cheap || code == VELTActivationFunctionELU || code == VELTActivationFunctionCELU)
       return transform_elements([=]<class V>(V x) { return apply_function<code>(x, V(alpha), V(beta)); });
     bias = -0.0f;

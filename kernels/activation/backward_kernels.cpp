@@ -101,42 +101,46 @@ template <int code, class V> V gradient_from_input(V x, V dy, V alpha, V beta, V
   return dy;
 }
 
-template <int code, bool from_output>
+template <int code, bool reads_output>
 void compute_gradient(float* dx, const float* x, const float* y, const float* dy, size_t n, float alpha, float beta,
                       float signed_zero) {
   const auto gradient = [=]<class V>(V x_or_y, V dy) {
-    if constexpr (from_output) return gradient_from_output<code>(x_or_y, dy, V(alpha), V(beta), V(signed_zero));
+    if constexpr (reads_output) return gradient_from_output<code>(x_or_y, dy, V(alpha), V(beta), V(signed_zero));
     else return gradient_from_input<code>(x_or_y, dy, V(alpha), V(beta), V(signed_zero));
   };
-  transform_unrolled_blocks<f32>(dx, n, gradient, contiguous<f32>{from_output ? y : x}, contiguous<f32>{dy});
+  transform_unrolled_blocks<f32>(dx, n, gradient, contiguous_reader<f32>{reads_output ? y : x},
+                                 contiguous_reader<f32>{dy});
 }
-template <bool from_output>
+template <bool reads_output>
 constexpr auto gradient_table = make_function_table<activation_gradient_kernels::elementwise_gradient>(
     [](auto code) -> activation_gradient_kernels::elementwise_gradient {
-      if constexpr (is_elementwise(code) && !(from_output && activation_functions[code].gradient_needs_input))
-        return compute_gradient<code, from_output>;
+      if constexpr (is_elementwise(code) && !(reads_output && activation_functions[code].gradient_needs_input))
+        return compute_gradient<code, reads_output>;
       return nullptr;
     });
 
 // Computes the gradient of SiLU from both x and y, without an exponential: sigmoid(x) is y / x, except for x = 0.
-void silu_gradient_from_both(float* dx, const float* x, const float* y, const float* dy, size_t n, float, float,
-                             float) {
+void silu_gradient_with_output(float* dx, const float* x, const float* y, const float* dy, size_t n, float, float,
+                               float) {
   const auto gradient = []<class V>(V x, V y, V dy) {
     const V sigmoid_x = select(x == V(0.0f), V(0.5f), y / x);
     return sigmoid_x * (x - y + V(1.0f)) * dy;
   };
-  transform_unrolled_blocks<f32>(dx, n, gradient, contiguous<f32>{x}, contiguous<f32>{y}, contiguous<f32>{dy});
+  transform_unrolled_blocks<f32>(dx, n, gradient, contiguous_reader<f32>{x}, contiguous_reader<f32>{y},
+                                 contiguous_reader<f32>{dy});
 }
 
 template <class E> void convert_to_fp32(float* out, const void* in, size_t n) {
-  transform_blocks<f32>(out, n, [](lanes x) { return x; }, contiguous<E>{static_cast<const typename E::type*>(in)});
+  transform_blocks<f32>(
+      out, n, [](lanes x) { return x; }, contiguous_reader<E>{static_cast<const typename E::type*>(in)});
 }
 template <class E> void store_gradients(void* out, const float* dx, size_t n, bool accumulate) {
   auto* result = static_cast<typename E::type*>(out);
   if (accumulate)
     transform_blocks<E>(
-        result, n, [](lanes old_dx, lanes dx) { return old_dx + dx; }, contiguous<E>{result}, contiguous<f32>{dx});
-  else transform_blocks<E>(result, n, [](lanes dx) { return dx; }, contiguous<f32>{dx});
+        result, n, [](lanes old_dx, lanes dx) { return old_dx + dx; }, contiguous_reader<E>{result},
+        contiguous_reader<f32>{dx});
+  else transform_blocks<E>(result, n, [](lanes dx) { return dx; }, contiguous_reader<f32>{dx});
 }
 
 // Returns the sum of get_term(inputs[i]...) for i < n. fp32 partial sums are added to the result every 512 elements.
@@ -160,7 +164,8 @@ template <class F, class... In> float sum_elements(size_t n, F get_term, const I
 // code is slower.
 [[gnu::noinline]] float sum_alpha_gradient(const float* x, const float* dy, size_t n) {
   return sum_elements(
-      n, [](lanes x, lanes dy) { return dy * min(x, lanes(0.0f)); }, contiguous<f32>{x}, contiguous<f32>{dy});
+      n, [](lanes x, lanes dy) { return dy * min(x, lanes(0.0f)); }, contiguous_reader<f32>{x},
+      contiguous_reader<f32>{dy});
 }
 
 void leaky_relu_gradient_with_slopes(float* dx, const float* x, const float* dy, size_t n, size_t elements_per_slope,
@@ -179,46 +184,48 @@ void leaky_relu_gradient_with_slopes(float* dx, const float* x, const float* dy,
   if (!dx) return;
   transform_blocks<f32>(dx, n, [](lanes x, lanes dy, lanes slope) {
     return gradient_from_output<VELTActivationFunctionLeakyReLU>(x, dy, slope, slope, slope);
-  }, contiguous<f32>{x}, contiguous<f32>{dy}, contiguous<f32>{slopes});
+  }, contiguous_reader<f32>{x}, contiguous_reader<f32>{dy}, contiguous_reader<f32>{slopes});
 }
 
 // --- Softmax ---------------------------------------------------------------------------------------------------------
 
 void compute_exponentials(float* exponentials, const float* x, float maximum, size_t n) {
   const auto exponential = [=]<class V>(V v) { return exp_nonpositive(v - V(maximum)); };
-  if (n < lane_count<unrolled_lanes>) transform_blocks<f32>(exponentials, n, exponential, contiguous<f32>{x});
-  else transform_unrolled_blocks<f32>(exponentials, n, exponential, contiguous<f32>{x});
+  if (n < lane_count<unrolled_lanes>) transform_blocks<f32>(exponentials, n, exponential, contiguous_reader<f32>{x});
+  else transform_unrolled_blocks<f32>(exponentials, n, exponential, contiguous_reader<f32>{x});
 }
 
 // Computes the softmax of x. If the sum of the exponentials is 0, returns false and leaves the exponentials in y.
 bool compute_softmax(float* y, const float* x, size_t n) {
   running_maximum running_max;
-  running_max.update_from_row(contiguous<f32>{x}, n);
+  running_max.include_row(contiguous_reader<f32>{x}, n);
   compute_exponentials(y, x, running_max.value(), n);
-  const float sum = sum_elements(n, [](lanes e) { return e; }, contiguous<f32>{y});
-  if (sum != 0) transform_blocks<f32>(y, n, [=](lanes e) { return e * lanes(1 / sum); }, contiguous<f32>{y});
+  const float sum = sum_elements(n, [](lanes e) { return e; }, contiguous_reader<f32>{y});
+  if (sum != 0) transform_blocks<f32>(y, n, [=](lanes e) { return e * lanes(1 / sum); }, contiguous_reader<f32>{y});
   return sum != 0;
 }
 
 // Computes the softmax gradients of several vectors. in_delta may alias all operands, because no result of a vector is
 // written before the sum over this vector is complete.
 template <bool is_log_softmax>
-bool compute_softmax_gradients(const activation_backward_operands& first_row, const softmax_backward_rows& rows,
-                               size_t n, float* scratch) {
-  const auto *x_or_y = static_cast<const float*>(first_row.out ? first_row.out : first_row.in),
-             *out_delta = static_cast<const float*>(first_row.out_delta);
-  auto* in_delta = static_cast<float*>(first_row.in_delta);
+bool compute_softmax_gradients(const activation_backward_operands& first_row_operands,
+                               const softmax_backward_rows& rows, size_t n, float* scratch) {
+  const auto *x_or_y =
+                 static_cast<const float*>(first_row_operands.out ? first_row_operands.out : first_row_operands.in),
+             *out_delta = static_cast<const float*>(first_row_operands.out_delta);
+  auto* in_delta = static_cast<float*>(first_row_operands.in_delta);
   bool are_sums_nonzero = true;
   for (size_t row_index = 0; row_index < rows.count; ++row_index) {
-    if (!first_row.out) are_sums_nonzero &= compute_softmax(scratch, x_or_y, n);
+    if (!first_row_operands.out) are_sums_nonzero &= compute_softmax(scratch, x_or_y, n);
     else if (is_log_softmax) compute_exponentials(scratch, x_or_y, 0, n);
-    const contiguous<f32> y{first_row.out && !is_log_softmax ? x_or_y : scratch}, dy{out_delta}, old_dx{in_delta};
+    const contiguous_reader<f32> y{first_row_operands.out && !is_log_softmax ? x_or_y : scratch}, dy{out_delta},
+        old_dx{in_delta};
     const lanes gradient_sum = is_log_softmax ? sum_elements(n, [](lanes dy) { return dy; }, dy)
                                 : sum_elements(n, [](lanes y, lanes dy) { return y * dy; }, y, dy);
     const auto gradient = [=](lanes y, lanes dy) {
       return is_log_softmax ? dy - y * gradient_sum : y * (dy - gradient_sum);
     };
-    if (!first_row.accumulates_in_delta) transform_blocks<f32>(in_delta, n, gradient, y, dy);
+    if (!first_row_operands.accumulates_in_delta) transform_blocks<f32>(in_delta, n, gradient, y, dy);
     else
       transform_blocks<f32>(
           in_delta, n, [=](lanes y, lanes dy, lanes old_dx) { return old_dx + gradient(y, dy); }, y, dy, old_dx);
@@ -232,7 +239,7 @@ bool compute_softmax_gradients(const activation_backward_operands& first_row, co
 constinit const activation_gradient_kernels activation_gradient_table = {
     gradient_table<false>,
     gradient_table<true>,
-    silu_gradient_from_both,
+    silu_gradient_with_output,
     {convert_to_fp32<f32>, convert_to_fp32<f16>, convert_to_fp32<b16>},
     {store_gradients<f32>, store_gradients<f16>, store_gradients<b16>},
     sum_alpha_gradient,

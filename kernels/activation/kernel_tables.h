@@ -49,7 +49,7 @@ struct activation_gradient_kernels {
   using elementwise_gradient = void (*)(float* dx, const float* x, const float* y, const float* dy, size_t n,
                                         float alpha, float beta, float signed_zero);
   std::array<elementwise_gradient, activation_function_count> from_input, from_output;
-  elementwise_gradient silu_gradient_from_both;
+  elementwise_gradient silu_gradient_with_output;
 
   void (*convert_to_fp32[activation_type_count])(float* out, const void* in, size_t n);
   void (*store_gradients[activation_type_count])(void* out, const float* dx, size_t n, bool accumulate);
@@ -61,8 +61,8 @@ struct activation_gradient_kernels {
                                           size_t elements_per_slope, const float* slopes, double* slope_deltas);
   // Compute the gradients of softmax and log-softmax for vectors of n fp32 elements. `scratch` has n elements, too.
   // Return false if the exponentials of a vector add up to 0.
-  bool (*softmax_gradients[2])(const activation_backward_operands& first_row, const softmax_backward_rows& rows,
-                               size_t n, float* scratch);
+  bool (*softmax_gradients[2])(const activation_backward_operands& first_row_operands,
+                               const softmax_backward_rows& rows, size_t n, float* scratch);
 };
 
 VELT_BUILDS(activation_kernels, activation_tables, [activation_type_count]);

@@ -20,7 +20,7 @@ template <class E> void normalize_softmax_row(softmax_kind kind, typename E::typ
   const lanes scale_or_shift = kind == softmax_kind::softmax ? 1.0f / sum : -std::log(sum);
   transform_blocks<E>(
       row, n, [=](lanes x) { return kind == softmax_kind::softmax ? x * scale_or_shift : x + scale_or_shift; },
-      contiguous<E>{row});
+      contiguous_reader<E>{row});
 }
 
 // Stores the exponentials of a row or, for log-softmax, the differences from the maximum. Returns `sum` plus
@@ -29,7 +29,7 @@ template <class E>
 float store_exponentials(softmax_kind kind, typename E::type* out, const typename E::type* in, float maximum, size_t n,
                          float sum) {
   const auto sum_chunk = [&](auto chunk_sum, size_t i, size_t count) {
-    chunk_sum.add_exponentials(out + i, contiguous<E>{in + i}, maximum, count);
+    chunk_sum.add_exponentials(out + i, contiguous_reader<E>{in + i}, maximum, count);
     return chunk_sum.add_total_to(sum);
   };
   for (size_t i = 0, count; i < n; i += count) {
@@ -48,7 +48,7 @@ bool softmax_over_all_rows(softmax_kind kind, void* out, const void* in, size_t 
   if (row_length == row_stride) row_length *= rows, rows = rows != 0;
   running_maximum running_max;
   for (size_t row = 0; row < rows; ++row)
-    running_max.update_from_row(contiguous<E>{in_row + row * row_stride}, row_length);
+    running_max.include_row(contiguous_reader<E>{in_row + row * row_stride}, row_length);
   const float maximum = running_max.value();
   float sum = 0;
   for (size_t row = 0; row < rows; ++row)
@@ -70,7 +70,7 @@ bool softmax_of_contiguous_rows(softmax_kind kind, strided_rows<typename E::type
     float maxima[max_rows], sums[max_rows];
     for (size_t row = first_row; row < end_row; ++row) {
       running_maximum running_max;
-      running_max.update_from_row(contiguous<E>{in.data + row * in.row_stride}, row_length);
+      running_max.include_row(contiguous_reader<E>{in.data + row * in.row_stride}, row_length);
       maxima[row - first_row] = running_max.value();
     }
     for (size_t row = first_row; row < end_row; ++row)
@@ -90,7 +90,7 @@ template <class E, class V, class T> struct column_block {
   size_t stride, columns;
 
   V load(size_t row_index) const {
-    const contiguous<E> row{data + row_index * stride};
+    const contiguous_reader<E> row{data + row_index * stride};
     if constexpr (std::is_same_v<V, lanes>)
       if (columns < 8) return row.load(0, columns);
     return load_blocks<V>(row, 0);
@@ -177,7 +177,7 @@ struct transposed_rows {
     for_each_8x8_block(rows, row_length, [&](size_t first_row, size_t first_column, size_t row_count, size_t columns) {
       lanes block[8];
       for (size_t k = 0; k < 8; ++k) {
-        const contiguous<E> row{in + (first_row + std::min(k, row_count - 1)) * row_stride + first_column};
+        const contiguous_reader<E> row{in + (first_row + std::min(k, row_count - 1)) * row_stride + first_column};
         block[k] = columns == 8 ? row.load(0) : row.load(0, columns);
       }
       transpose(block);
@@ -217,9 +217,9 @@ template <class E, size_t n> bool softmax_of_short_rows(softmax_kind kind, float
   for_each_sixteen_rows<n>(x, rows, [&](size_t first_row, sixteen_lanes (&x)[n], size_t row_count) {
     const columns_in_registers<n> columns{x};
     are_sums_nonzero &= softmax_per_lane<E, sixteen_lanes>(kind, columns, columns, n, row_count);
-    if (row_count == 16) return store_rows(out + first_row * n, x);
+    if (row_count == 16) return store_columns_as_rows(out + first_row * n, x);
     float tail[16 * n];
-    store_rows(tail, x);
+    store_columns_as_rows(tail, x);
     std::copy_n(tail, row_count * n, out + first_row * n);
   });
   return are_sums_nonzero;
@@ -237,9 +237,9 @@ bool softmax_of_short_rows(softmax_kind kind, typename E::type* out, const typen
         const auto convert = [](auto v) { return v; };
         float fp32_rows[256 * n];
         count = std::min<size_t>(256, rows);
-        transform_unrolled_blocks<f32>(fp32_rows, count * n, convert, contiguous<E>{x});
+        transform_unrolled_blocks<f32>(fp32_rows, count * n, convert, contiguous_reader<E>{x});
         are_sums_nonzero &= softmax_of_short_rows<E, n>(kind, fp32_rows, fp32_rows, count);
-        transform_unrolled_blocks<E>(out, count * n, convert, contiguous<f32>{fp32_rows});
+        transform_unrolled_blocks<E>(out, count * n, convert, contiguous_reader<f32>{fp32_rows});
       }
   });
   return are_sums_nonzero;

@@ -30,7 +30,7 @@ class running_maximum {
     constexpr float indices[8] = {0, 1, 2, 3, 4, 5, 6, 7};
     maxima_ = max(n == 8 ? x : select(lanes::load(indices) < lanes(static_cast<float>(n)), x, lanes(lowest)), maxima_);
   }
-  template <class In> void update_from_row(const In& in, size_t n) {
+  template <class In> void include_row(const In& in, size_t n) {
     size_t i = 0;
     for (; n - i >= lane_count<unrolled_lanes>; i += lane_count<unrolled_lanes>)
       update(load_blocks<unrolled_lanes>(in, i));

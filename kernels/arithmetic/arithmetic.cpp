@@ -74,10 +74,10 @@ const arithmetic_kernel* get_comparison_kernel(VELTDataType type, VELTComparison
 
 const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataType type,
                                                                        VELTArithmeticFunctionCode code,
-                                                                       bool from_output) {
+                                                                       bool prefers_output) {
   const arithmetic_function* function = find_arithmetic_function(code);
-  from_output = from_output && function && function->can_use_output;
-  return find_kernel(select_kernels_for_cpu(unary_backward_kernels)[from_output], type, code);
+  prefers_output = prefers_output && function && function->can_use_output;
+  return find_kernel(select_kernels_for_cpu(unary_backward_kernels)[prefers_output], type, code);
 }
 
 const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTDataType type,

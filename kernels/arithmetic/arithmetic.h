@@ -192,10 +192,11 @@ struct arithmetic_backward_kernel {
                                     const ptrdiff_t* stride);
 };
 
-// The following functions return the backward kernel for fp32, fp16 or bf16, or null if there is none. If `from_output`
-// is true and the function allows it (see `can_use_output`), the kernel reads the forward output instead of the input.
+// The following functions return the backward kernel for fp32, fp16 or bf16, or null if there is none. If
+// `prefers_output` is true and the function allows it (see `can_use_output`), the kernel reads the forward output
+// instead of the input.
 const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode,
-                                                                       bool from_output);
+                                                                       bool prefers_output);
 const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode);
 const arithmetic_backward_kernel* get_ternary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode);
 

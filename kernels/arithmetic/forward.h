@@ -88,8 +88,8 @@ template <class Out, class Op, class... In> class forward_kernel {
 
   template <class E, bool is_broadcast> static auto make_reader(const void* data) {
     const auto* elements = static_cast<const typename E::type*>(data);
-    if constexpr (is_broadcast) return broadcast<E>(elements);
-    else return contiguous<E>{elements};
+    if constexpr (is_broadcast) return broadcast_reader<E>(elements);
+    else return contiguous_reader<E>{elements};
   }
 
   template <class E> static const typename E::type& element_at(const void* data, ptrdiff_t i) {
@@ -107,7 +107,7 @@ template <class Out, class Op, class... In> class forward_kernel {
       return from_float<out_type>(Op::apply_single(to_float(element_at<In>(in[I], 0))...));
     } else {
       partial_block<out_type> result;
-      Out::store(result.raw, Op::apply(broadcast<In>(&element_at<In>(in[I], 0)).value...));
+      Out::store(result.raw, Op::apply(broadcast_reader<In>(&element_at<In>(in[I], 0)).value...));
       return result.raw[0];
     }
   }
@@ -121,8 +121,8 @@ template <class Out, class Op, class... In> class forward_kernel {
   }
 
   template <size_t... I>
-  [[gnu::noinline]] static void run_loop_for_any_broadcast(out_type* out, const void* const* in, size_t n,
-                                                           unsigned broadcast_mask, std::index_sequence<I...>) {
+  [[gnu::noinline]] static void transform_with_runtime_broadcast(out_type* out, const void* const* in, size_t n,
+                                                                 unsigned broadcast_mask, std::index_sequence<I...>) {
     transform_blocks<Out>(out, n, [](auto... x) { return Op::apply(x...); },
                           contiguous_or_broadcast<In>(in[I], broadcast_mask >> I & 1)...);
   }
@@ -135,9 +135,9 @@ template <class Out, class Op, class... In> class forward_kernel {
     } else {
       if (n < min_run_length) return compute_strided_elements(out, in, n, run_strides<broadcast_mask>, all_inputs);
       const auto apply = [](auto... x) { return Op::apply(x...); };
-      constexpr bool loads_fp32_lanes = (std::is_same_v<decltype(contiguous<In>{}.load(0)), lanes> && ...);
+      constexpr bool loads_fp32_lanes = (std::is_same_v<decltype(contiguous_reader<In>{}.load(0)), lanes> && ...);
       if constexpr (std::is_base_of_v<many_steps, Op>)
-        run_loop_for_any_broadcast(out, in, n, broadcast_mask, all_inputs);
+        transform_with_runtime_broadcast(out, in, n, broadcast_mask, all_inputs);
       else if constexpr (std::is_base_of_v<few_steps, Op> && loads_fp32_lanes)
         transform_two_blocks<Out>(out, n, apply, make_reader<In, (broadcast_mask >> I & 1) != 0>(in[I])...);
       else if constexpr (std::is_base_of_v<few_registers, Op>)
@@ -177,7 +177,7 @@ template <class Out, class Op, class... In> class forward_kernel {
   }
 
   template <unsigned constant_mask>
-  static void run_strided_or_contiguous(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
+  static void compute_strided_or_contiguous(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
     if constexpr (min_run_length == 1) {               // If the output and all inputs are contiguous or broadcast, the
                                                        // elements are a run.
       unsigned broadcast_mask = constant_mask;
@@ -193,7 +193,7 @@ template <class Out, class Op, class... In> class forward_kernel {
   template <unsigned constant_mask, unsigned... broadcast_mask>
   static constexpr arithmetic_kernel make_kernel(std::integer_sequence<unsigned, broadcast_mask...>) {
     arithmetic_kernel kernel{{compute_elements<broadcast_mask | constant_mask>...},
-                             run_strided_or_contiguous<constant_mask>};
+                             compute_strided_or_contiguous<constant_mask>};
     if constexpr (input_count == 2 && (std::is_same_v<out_type, typename In::type> && ...))
       kernel.scatter_update = scatter_update;
     return kernel;

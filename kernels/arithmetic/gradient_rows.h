@@ -112,21 +112,21 @@ template <class E, class Formula> class formula_loops {
     type* out[gradients_end] = {};
     typename E::raw last_gradients[gradients_end] = {};   // computed before anything is written, since outputs may
                                                           // alias operands
-    const size_t last_block_size = std::min<size_t>(8, n), last_block = n - last_block_size;
-    const operand_block<E> last_operands = load_block(in, last_block, last_block_size);
+    const size_t last_block_size = std::min<size_t>(8, n), last_block_start = n - last_block_size;
+    const operand_block<E> last_operands = load_block(in, last_block_start, last_block_size);
     for_each_gradient([&](auto j) {
       out[j] = static_cast<type*>(gradients[j].data);
       if (out[j]) last_gradients[j] = gradient_block<E>(compute_gradient<j>(last_operands)).elements;
     });
 #pragma GCC unroll 2
-    for (size_t i = 0; i < last_block; i += 8) {
+    for (size_t i = 0; i < last_block_start; i += 8) {
       const operand_block<E> block = load_block(in, i);
       for_each_gradient([&](auto j) {
         if (out[j]) E::store(out[j] + i, compute_gradient<j>(block));
       });
     }
     for_each_gradient([&](auto j) {
-      if (out[j]) store_block<E>(out[j] + last_block, last_gradients[j], last_block_size);
+      if (out[j]) store_block<E>(out[j] + last_block_start, last_gradients[j], last_block_size);
     });
   }
 
@@ -223,8 +223,8 @@ void write_single_gradient(const gradient& dst, ptrdiff_t i, typename E::type ro
 template <class E> void write_summed_gradient(const gradient& dst, const lanes (&sums)[2], size_t partial_sum_count) {
   float partial_sums[16];
   sums[0].store(partial_sums), sums[1].store(partial_sums + 8);
-  for (size_t half = partial_sum_count / 2; half; half /= 2)
-    for (size_t k = 0; k < half; ++k) partial_sums[k] += partial_sums[k + half];
+  for (size_t half_count = partial_sum_count / 2; half_count; half_count /= 2)
+    for (size_t k = 0; k < half_count; ++k) partial_sums[k] += partial_sums[k + half_count];
   write_single_gradient<E>(dst, 0, from_float<typename E::type>(partial_sums[0]), partial_sums[0]);
 }
 

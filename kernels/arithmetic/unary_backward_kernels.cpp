@@ -150,20 +150,21 @@ using gradient_function = void (*)(float* out, const typename E::type* x, const 
 template <class Out>
 void store_gradient_chunk(typename Out::type* out, const float* gradients, size_t n, gradient_mode mode,
                           bool rounds_twice) {
-  const contiguous<f32> new_gradients{gradients};
-  const auto store_sum_with = [&](const auto& old) {
+  const contiguous_reader<f32> new_gradients{gradients};
+  const auto store_sum_with = [&](const auto& old_gradients) {
     if (rounds_twice)
       transform_blocks<Out>(
-          out, n, [](lanes old_gradient, lanes gradient) { return old_gradient + Out::round(gradient); }, old,
+          out, n, [](lanes old_gradient, lanes gradient) { return old_gradient + Out::round(gradient); }, old_gradients,
           new_gradients);
     else
       transform_blocks<Out>(
-          out, n, [](lanes old_gradient, lanes gradient) { return old_gradient + gradient; }, old, new_gradients);
+          out, n, [](lanes old_gradient, lanes gradient) { return old_gradient + gradient; }, old_gradients,
+          new_gradients);
   };
   if (mode == gradient_mode::store)
     transform_blocks<Out>(out, n, [](lanes gradient) { return gradient; }, new_gradients);
-  else if (mode == gradient_mode::add) store_sum_with(contiguous<Out>{out});
-  else store_sum_with(zeros{});
+  else if (mode == gradient_mode::add) store_sum_with(contiguous_reader<Out>{out});
+  else store_sum_with(zero_reader{});
 }
 
 template <class E>
@@ -215,8 +216,8 @@ template <class E, class Rule> struct backward_kernel {
   static void compute(float* out, const typename E::type* x, const typename E::type* dy, size_t n) {
     const auto apply = [](auto x, auto dy) { return Rule::template compute<E>(x, dy); };
     if constexpr (requires(unrolled_lanes v) { Rule::template compute<E>(v, v); })
-      transform_unrolled_blocks<f32>(out, n, apply, contiguous<E>{x}, contiguous<E>{dy});
-    else transform_blocks<f32>(out, n, apply, contiguous<E>{x}, contiguous<E>{dy});
+      transform_unrolled_blocks<f32>(out, n, apply, contiguous_reader<E>{x}, contiguous_reader<E>{dy});
+    else transform_blocks<f32>(out, n, apply, contiguous_reader<E>{x}, contiguous_reader<E>{dy});
   }
   // If a rule reads no forward operand, passes the gradient of the output instead, so that the pointer is valid.
   static void write_gradients(const gradient* dst, const void* const* in, const void* dy, size_t n) {

@@ -23,7 +23,8 @@ void apply_rotary_embedding(typename E::type* out, const typename E::type* x, co
   const auto rotate_pairs = []<class V>(V pairs, V cosines, V sines) {
     return rounded<E>(pairs * cosines) + rounded<E>(swap_adjacent(pairs) * sines * alternating_signs<V>());
   };
-  transform_unrolled_blocks<E>(out, n, rotate_pairs, contiguous<E>{x}, contiguous<E>{cos}, contiguous<E>{sin});
+  transform_unrolled_blocks<E>(out, n, rotate_pairs, contiguous_reader<E>{x}, contiguous_reader<E>{cos},
+                               contiguous_reader<E>{sin});
 }
 
 // Computes the gradients for as many queries as V has lanes. If V is `lanes`, there may be fewer queries.
@@ -32,8 +33,8 @@ void softmax_gradient_of_columns(float* delta, size_t delta_stride, const typena
                                  size_t key_count, size_t query_count) {
   const auto load = [&]<class Element>(const typename Element::type* data, Element) {
     if constexpr (std::is_same_v<V, lanes>)
-      if (query_count < 8) return contiguous<Element>{data}.load(0, query_count);
-    return load_blocks<V>(contiguous<Element>{data}, 0);
+      if (query_count < 8) return contiguous_reader<Element>{data}.load(0, query_count);
+    return load_blocks<V>(contiguous_reader<Element>{data}, 0);
   };
   V sum(0.0f);
   for (size_t k = 0; k < key_count; ++k)

@@ -22,11 +22,12 @@ template <class V> V approximate_exp(V x) {
 }
 
 void round_values(float* x, size_t n) {
-  transform_blocks<f32>(x, n, [](lanes v) { return f16::round(v); }, contiguous<f32>{x});
+  transform_blocks<f32>(x, n, [](lanes v) { return f16::round(v); }, contiguous_reader<f32>{x});
 }
 
 void add_values(float* x, const float* y, size_t n) {
-  transform_blocks<f32>(x, n, [](lanes a, lanes b) { return a + b; }, contiguous<f32>{x}, contiguous<f32>{y});
+  transform_blocks<f32>(
+      x, n, [](lanes a, lanes b) { return a + b; }, contiguous_reader<f32>{x}, contiguous_reader<f32>{y});
 }
 
 // Replaces each element x of all columns by transform(x, column), for `rows_at_once` rows, beginning with `first_row`.
@@ -80,7 +81,7 @@ void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin,
       const size_t table_offset = first_row / rows_per_table_block * rows_per_table_block * columns +
                                   c * rows_per_table_block + first_row % rows_per_table_block;
       const auto load_table_rows = [&](const half* table, size_t column) {
-        return load_blocks<row_lanes>(contiguous<f16>{table + table_offset + column * rows_per_table_block}, 0);
+        return load_blocks<row_lanes>(contiguous_reader<f16>{table + table_offset + column * rows_per_table_block}, 0);
       };
       float *const x_out = panel + c * panel_rows + first_row, *const y_out = x_out + panel_rows;
       const row_lanes x = row_lanes::load(x_out), y = row_lanes::load(y_out);
@@ -105,9 +106,9 @@ bool softmax_row(half* weights, float* scores, size_t n, float scale) {
     if (n == 1) weights[0] = to_half(1.0f);
     return true;
   }
-  transform_blocks<f32>(scores, n, [=](lanes x) { return x * lanes(scale); }, contiguous<f32>{scores});
+  transform_blocks<f32>(scores, n, [=](lanes x) { return x * lanes(scale); }, contiguous_reader<f32>{scores});
   running_maximum maximum;
-  maximum.update_from_row(contiguous<f32>{scores}, n);
+  maximum.include_row(contiguous_reader<f32>{scores}, n);
   const float max_score = maximum.value();
   row_lanes sums(0.0f);
   size_t i = 0;
@@ -122,7 +123,7 @@ bool softmax_row(half* weights, float* scores, size_t n, float scale) {
   for (; i < n; ++i) sum += scores[i] = std::exp(scores[i] - max_score);
   if (sum == 0) return false;
   const float reciprocal_sum = 1 / sum;
-  transform_blocks<f16>(weights, n, [=](lanes x) { return x * lanes(reciprocal_sum); }, contiguous<f32>{scores});
+  transform_blocks<f16>(weights, n, [=](lanes x) { return x * lanes(reciprocal_sum); }, contiguous_reader<f32>{scores});
   return true;
 }
 

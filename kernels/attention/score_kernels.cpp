@@ -29,7 +29,7 @@ template <class Mask, class F>
 void transform_scores(float* x, size_t n, const Mask& mask, size_t first_key, running_maximum& row_maximum,
                       F transform) {
   using V = unrolled_lanes;
-  const contiguous<f32> scores{x};
+  const contiguous_reader<f32> scores{x};
   size_t i = 0;
   for (; n - i >= lane_count<V>; i += lane_count<V>) {
     const V y = transform(load_blocks<V>(scores, i), load_blocks<V>(mask, first_key + i));
@@ -67,8 +67,9 @@ template <class Mask, class F>
 void transform_rows(const score_matrix& matrix, float* maxima, const score_mask& mask_source, F transform) {
   const auto mask_row = [&](size_t query) { return static_cast<const typename Mask::type*>(mask_source.rows[query]); };
   if (mask_source.is_broadcast)
-    transform_rows(matrix, maxima, [&](size_t query) { return broadcast<Mask>(mask_row(query)); }, transform);
-  else transform_rows(matrix, maxima, [&](size_t query) { return contiguous<Mask>{mask_row(query)}; }, transform);
+    transform_rows(matrix, maxima, [&](size_t query) { return broadcast_reader<Mask>(mask_row(query)); }, transform);
+  else
+    transform_rows(matrix, maxima, [&](size_t query) { return contiguous_reader<Mask>{mask_row(query)}; }, transform);
 }
 
 template <class E, class Scale> void scale_and_mask(const score_matrix& matrix, float* maxima, Scale apply_scale) {
@@ -84,7 +85,8 @@ template <class E, class Scale> void scale_and_mask(const score_matrix& matrix, 
     transform_rows<E>(matrix, maxima, matrix.additive_mask,
                       [=]<class V>(V x, V m) { return rounded<E>(apply_scale(x) + m); });
   } else {
-    transform_rows(matrix, maxima, [](size_t) { return zeros(); }, [=]<class V>(V x, V) { return apply_scale(x); });
+    transform_rows(
+        matrix, maxima, [](size_t) { return zero_reader(); }, [=]<class V>(V x, V) { return apply_scale(x); });
   }
 }
 
@@ -105,7 +107,7 @@ template <class E> size_t compute_exponentials(const score_matrix& matrix, float
       chunk.keys = std::min(max_running_sum_terms(matrix.keys), matrix.keys - first_key);
       exponential_sum<stored_type<E>, softmax_kind::softmax> exponentials;
       for_each_score_block(chunk, query, [&, max_score = maxima_then_factors[query]](float* x, size_t, size_t n) {
-        exponentials.add_exponentials(x, contiguous<f32>{x}, max_score, n);
+        exponentials.add_exponentials(x, contiguous_reader<f32>{x}, max_score, n);
       });
       sum = exponentials.add_total_to(sum);
     }
@@ -118,7 +120,8 @@ template <class E> size_t compute_exponentials(const score_matrix& matrix, float
 template <class E> void scale_scores(float* scores, size_t queries, size_t keys, const float* factors) {
   for (size_t query = 0; query < queries; ++query, scores += keys_per_score_block) {
     const float factor = factors[query];
-    transform_blocks<stored_type<E>>(scores, keys, [=](lanes x) { return x * lanes(factor); }, contiguous<f32>{scores});
+    transform_blocks<stored_type<E>>(
+        scores, keys, [=](lanes x) { return x * lanes(factor); }, contiguous_reader<f32>{scores});
   }
 }
 

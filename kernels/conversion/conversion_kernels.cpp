@@ -60,26 +60,27 @@ void convert(void* destination, const void* source, size_t n, quantization sourc
   constexpr bool dequantizes = is_floating<Destination> && std::is_integral_v<Source>;
   if constexpr (is_floating<Destination> &&
                 (is_floating<Source> || (std::is_integral_v<Source> && sizeof(Source) <= 2))) {
-    using element = std::conditional_t<is_floating<Source>, policy<Source>, integers_as_floats<Source>>;
+    using element = std::conditional_t<is_floating<Source>, element_policy<Source>, integers_as_floats<Source>>;
     const auto dequantize_or_copy = [=]<class V>(const V& x) {
       if constexpr (dequantizes) return x * V(source_quantization.scale) + V(source_quantization.bias);
       else return x;
     };
     const size_t full_blocks_length = n / 16 * 16;
-    transform_full_blocks<twice<lanes>, policy<Destination>>(out, full_blocks_length, dequantize_or_copy,
-                                                             contiguous<element>{in});
-    return transform_blocks<policy<Destination>>(out + full_blocks_length, n - full_blocks_length, dequantize_or_copy,
-                                                 contiguous<element>{in + full_blocks_length});
+    transform_full_blocks<twice<lanes>, element_policy<Destination>>(out, full_blocks_length, dequantize_or_copy,
+                                                                     contiguous_reader<element>{in});
+    return transform_blocks<element_policy<Destination>>(out + full_blocks_length, n - full_blocks_length,
+                                                         dequantize_or_copy,
+                                                         contiguous_reader<element>{in + full_blocks_length});
   }
   const lanes scale(source_quantization.scale), bias(source_quantization.bias);
-  transform_blocks<policy<Destination>>(out, n, [=](const auto& x) {
+  transform_blocks<element_policy<Destination>>(out, n, [=](const auto& x) {
     if constexpr (is_boolean<Destination>) return nonzero_mask(x);
     else if constexpr (std::is_integral_v<Destination> && is_floating<Source>)
       return to_integer_lanes<Source, Destination>(x * scale + bias);
     else if constexpr (std::is_integral_v<Destination>) return to_integer_lanes<Source, Destination>(x);
     else if constexpr (dequantizes) return to_fp32_lanes<Source>(x) * scale + bias;
     else return to_fp32_lanes<Source>(x);
-  }, contiguous<policy<Source>>{in});
+  }, contiguous_reader<element_policy<Source>>{in});
 }
 
 template <size_t Size> void copy_bytes(void* destination, const void* source, size_t n, quantization) {
@@ -118,7 +119,7 @@ void quantize(void* destination, const void* source, size_t n, quantization dest
     transform_blocks<integers<Destination>>(out, n, [=](lanes x) {
       const lanes quantized = (x - bias) / scale;
       return round_to_int(and_not(is_nan(quantized), min(max(quantized, lanes(lowest)), lanes(highest))));
-    }, contiguous<f32>{x});
+    }, contiguous_reader<f32>{x});
   } else {
     for (size_t i = 0; i < n; ++i)
       out[i] = round_to<Destination>((x[i] - destination_quantization.bias) / destination_quantization.scale);
@@ -133,9 +134,9 @@ void copy_scaled(void* destination, const void* source, size_t n, copy_factor fa
   Destination* const out = static_cast<Destination*>(destination);
   const Destination* const in = static_cast<const Destination*>(source);
   if constexpr (is_floating<Destination>) {
-    using element = policy<Destination>;
+    using element = element_policy<Destination>;
     const lanes factor_lanes(factor.as_float), addend(factor.addend);
-    const contiguous<element> values{in}, old{out};
+    const contiguous_reader<element> values{in}, old{out};
     if (!accumulate) transform_blocks<element>(out, n, [=](lanes x) { return addend + x * factor_lanes; }, values);
     else if (std::is_same_v<Destination, half> && !round_product)
       transform_blocks<element>(out, n, [=](lanes x, lanes old_x) { return old_x + x * factor_lanes; }, values, old);

@@ -314,9 +314,9 @@ void transpose_in_column_tiles(size_t width, size_t height, const std::byte* sou
       std::min(width, std::max(elements_per_line, max_tile_bytes / std::max(destination_stride, ElementSize) /
                                                       elements_per_line * elements_per_line));
   for (size_t next_column = 0; next_column < width; next_column += tile_width) {
-    const size_t x = std::min(next_column, width - tile_width);
-    transpose_in_register_blocks<ElementSize>(tile_width, height, source + x * ElementSize, source_stride,
-                                              destination + x * destination_stride, destination_stride);
+    const size_t first_column = std::min(next_column, width - tile_width);
+    transpose_in_register_blocks<ElementSize>(tile_width, height, source + first_column * ElementSize, source_stride,
+                                              destination + first_column * destination_stride, destination_stride);
   }
 }
 

@@ -399,7 +399,7 @@ template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) 
     const auto compute_full_registers = [&]<class V>(std::type_identity<V>) {
       for (; args.neurons - neuron >= lane_count<V>; neuron += lane_count<V>)
         sum_neuron_lanes<V>(args, [weights = w + neuron, w_stride = args.w_stride](size_t k) {
-          return load_blocks<V>(contiguous<Element>{weights + static_cast<ptrdiff_t>(k) * w_stride}, 0);
+          return load_blocks<V>(contiguous_reader<Element>{weights + static_cast<ptrdiff_t>(k) * w_stride}, 0);
         }, [x](size_t k) { return V(x[k]); }).store(out + neuron);
     };
     if constexpr (has_wide_neuron_lanes) compute_full_registers(std::type_identity<twice<lanes>>{});
@@ -436,9 +436,9 @@ void convert_to_floats(float* out, const int32_t* in, size_t n) {
 
 void scale_and_add_bias(float* x, float scale, const float* bias, size_t n) {
   const lanes factor(scale);
-  if (bias) transform_blocks<f32>(x, n, [=](lanes v, lanes b) { return v * factor + b; }, contiguous<f32>{x},
-                                  contiguous<f32>{bias});
-  else if (scale != 1) transform_blocks<f32>(x, n, [=](lanes v) { return v * factor; }, contiguous<f32>{x});
+  if (bias) transform_blocks<f32>(x, n, [=](lanes v, lanes b) { return v * factor + b; }, contiguous_reader<f32>{x},
+                                  contiguous_reader<f32>{bias});
+  else if (scale != 1) transform_blocks<f32>(x, n, [=](lanes v) { return v * factor; }, contiguous_reader<f32>{x});
 }
 
 // --- Tiny layers ------------------------------------------------------------------------------------

@@ -67,7 +67,7 @@ template <class Vector, class Element = f32> struct tile_operands {
  private:
   template <class Part> Part load_part(const typename Element::type* row_data) const {
     __builtin_prefetch(row_data + 16 * a_k_stride);     // prefetches from L2, where panels of A are
-    return load_blocks<Part>(contiguous<Element>{row_data}, 0);
+    return load_blocks<Part>(contiguous_reader<Element>{row_data}, 0);
   }
 };
 
@@ -80,7 +80,7 @@ template <class Vector, class Element> struct packing_operands : tile_operands<V
   Vector load_row_vector() const {
     for (size_t i = 0; i < lane_count<Vector>; i += 64 / sizeof(*this->a))
       __builtin_prefetch(this->a + prefetch_offset + i, 0, 2);
-    const Vector rows = load_blocks<Vector>(contiguous<Element>{this->a}, 0);
+    const Vector rows = load_blocks<Vector>(contiguous_reader<Element>{this->a}, 0);
     if (!packed_a) return rows;
     if constexpr (lane_count<Vector> <= micropanel_rows) rows.store(packed_a);
     else rows.lower().store(packed_a), rows.upper().store(packed_a + this->a_micropanel_stride);
@@ -469,7 +469,7 @@ template <size_t K> class small_k_rows {
                 else for (size_t p = 1; p < K; ++p) sums[r] = sums[r] + product(p);
                 if (bias) sums[r] = sums[r] + sixteen_lanes(bias[r]);
               }
-              store_rows(c + j * c_rows, sums);
+              store_columns_as_rows(c + j * c_rows, sums);
             }
         });
 #endif
@@ -575,8 +575,8 @@ void add_products_to_row_groups(const typename Element::type* const (&a_columns)
     product_vector a_vectors[Groups][Products];
     for (size_t group = 0; group < Groups; ++group)
       for (size_t product = 0; product < Products; ++product)
-        a_vectors[group][product] =
-            load_blocks<product_vector>(contiguous<Element>{a_columns[product]}, group * micropanel_rows + first_row);
+        a_vectors[group][product] = load_blocks<product_vector>(contiguous_reader<Element>{a_columns[product]},
+                                                                group * micropanel_rows + first_row);
     float* column_sums = sums + first_row;
     for (size_t j = 0; j < n; ++j, column_sums += micropanel_rows) {
       product_vector group_sums[Groups];
@@ -724,7 +724,7 @@ template <class Element> void pack_as_fp32(const gemm_packing& packing) {
           size_t i = first_row;
           for (; end_row - i >= 16; i += 16, out += packing.out_micropanel_stride) {
             __builtin_prefetch(column + i + 2 * columns_at_once * column_stride, 0, 2);
-            (load_blocks<twice<lanes>>(contiguous<Element>{column}, i) * twice<lanes>(packing.scale)).store(out);
+            (load_blocks<twice<lanes>>(contiguous_reader<Element>{column}, i) * twice<lanes>(packing.scale)).store(out);
           }
           if (i < end_row) (Element::load(column + i) * scale).store(out);
         }
@@ -761,7 +761,7 @@ template <class Element> void pack_as_fp32(const gemm_packing& packing) {
 
 template <class Element> void convert_from_fp32(void* out, const float* in, size_t n) {
   transform_blocks<Element>(static_cast<typename Element::type*>(out), n, [](lanes x) { return x; },
-                            contiguous<f32>{in});
+                            contiguous_reader<f32>{in});
 }
 
 template <class Element>

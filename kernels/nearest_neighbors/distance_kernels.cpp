@@ -32,12 +32,13 @@ void compute_distances(const float* samples, size_t stride, size_t features, con
 }
 
 // Returns the square root, or 0 for negative numbers and NaN, so that no distance is a NaN.
-template <class V> V clamped_sqrt(V square) { return sqrt(max(square, V(0.0f))); }
+template <class V> V clamped_sqrt(V squared_difference) { return sqrt(max(squared_difference, V(0.0f))); }
 
 float compute_single_distance(const float* x, const float* y, size_t n) {
-  const auto square = [](auto a, auto b) { return (a - b) * (a - b); };
+  const auto squared_difference = [](auto a, auto b) { return (a - b) * (a - b); };
   float distance_lanes[8];
-  clamped_sqrt(lanes(row_sum(n, square, contiguous<f32>{x}, contiguous<f32>{y}))).store(distance_lanes);
+  clamped_sqrt(lanes(row_sum(n, squared_difference, contiguous_reader<f32>{x}, contiguous_reader<f32>{y})))
+      .store(distance_lanes);
   return distance_lanes[0];
 }
 
@@ -89,10 +90,11 @@ void compute_from_products(const product_distance_args& args, float* out) {
 
 template <class Limits> size_t find_below_limits(const float* distances, Limits limits, size_t n, uint32_t* indices) {
   size_t found_count = 0;
-  const auto append_below_limit = [&](size_t first, lanes x, lanes limit) {
+  const auto append_below_limit = [&](size_t first_index, lanes x, lanes limit) {
     for (unsigned remaining_mask = static_cast<unsigned>(mask_bits(limit > x)); remaining_mask;
          remaining_mask &= remaining_mask - 1)
-      indices[found_count++] = static_cast<uint32_t>(first + static_cast<size_t>(std::countr_zero(remaining_mask)));
+      indices[found_count++] =
+          static_cast<uint32_t>(first_index + static_cast<size_t>(std::countr_zero(remaining_mask)));
   };
   size_t i = 0;
   for (; i + 8 <= n; i += 8) append_below_limit(i, lanes::load(distances + i), limits(i));

@@ -51,13 +51,13 @@ template <size_t N> class norm_groups {
     work_split split = split_groups(groups.run_count(), groups.run_length, group_size_, threads == 1);
     if (has_multiple_runs_per_group())
       split.runs_per_chunk = std::max(split.runs_per_chunk, 0x400 / plan_.reduced_nest.run_length);
-    for_each_chunk(split, groups.run_length, threads, [&](range rows, size_t column, size_t count) {
+    for_each_chunk(split, groups.run_length, threads, [&](range runs, size_t column, size_t count) {
       if (groups_are_columns_)
-        for_each_run(groups, rows, [&](const offsets& row_offset, size_t) {
+        for_each_run(groups, runs, [&](const offsets& row_offset, size_t) {
           split_into_chunks(advance_groups(row_offset, column), count, max_groups_per_chunk, process_chunk);
         });
       else
-        for_each_inner_loop(groups, rows, [&](const offsets& group_offset, size_t group_count) {
+        for_each_inner_loop(groups, runs, [&](const offsets& group_offset, size_t group_count) {
           split_into_chunks(group_offset, group_count, max_groups_per_chunk, process_chunk);
         });
     });

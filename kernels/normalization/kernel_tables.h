@@ -113,7 +113,7 @@ struct gradient_kernels {
   // Adds dy to `dy_sums` and dy * x_hat to `dy_x_hat_sums`, element by element.
   void (*accumulate_gradients)(float* dy_sums, float* dy_x_hat_sums, const float* dy, const float* x_hat, size_t n);
   // Computes out = ((dy * (gamma * group_size) - dy_sum) - x_hat * dy_x_hat_sum) * inv_std_over_size + addend.
-  void (*compute_input_delta)(const input_delta_args& run, float group_size, size_t n);
+  void (*compute_input_delta)(const input_delta_args& args, float group_size, size_t n);
 };
 
 struct normalization_kernels {

@@ -58,41 +58,43 @@ struct channel_rows {
 // one is subtracted.
 class sliding_square_sum {
  public:
-  sliding_square_sum(const channel_rows& rows, const element_kernels& kernels) : rows_(rows), kernels_(kernels) {}
+  sliding_square_sum(const channel_rows& channel_data, const element_kernels& kernels)
+      : channel_data_(channel_data), kernels_(kernels) {}
   void add_channel(size_t channel, double sign) {
     constexpr float zeros[max_columns] = {};
     float squares[max_columns] = {};
-    kernels_.sum_columns(squares, rows_.input_row(channel), rows_.columns, 1, 0, zeros);
-    for (size_t column = 0; column < rows_.columns; ++column) sums_[column] += sign * squares[column];
+    kernels_.sum_columns(squares, channel_data_.input_row(channel), channel_data_.columns, 1, 0, zeros);
+    for (size_t column = 0; column < channel_data_.columns; ++column) sums_[column] += sign * squares[column];
   }
-  void copy_to(float* sums) const { std::copy_n(sums_, rows_.columns, sums); }
+  void copy_to(float* sums) const { std::copy_n(sums_, channel_data_.columns, sums); }
 
  private:
-  const channel_rows& rows_;
+  const channel_rows& channel_data_;
   const element_kernels& kernels_;
   double sums_[max_columns] = {};
 };
 
-void normalize_columns(const local_response_settings& settings, const channel_rows& rows,
+void normalize_columns(const local_response_settings& settings, const channel_rows& channel_data,
                        const element_kernels& kernels) {
   constexpr float zeros[max_columns] = {};
   const size_t half_window = static_cast<size_t>(settings.size) / 2;
   const bool uses_running_sum = half_window > max_resummed_window / 2;
-  sliding_square_sum running_sums(rows, kernels);
-  for (size_t channel = 0, next_channel = 0; channel < rows.channels; ++channel) {
+  sliding_square_sum running_sums(channel_data, kernels);
+  for (size_t channel = 0, next_channel = 0; channel < channel_data.channels; ++channel) {
     const size_t first_channel = channel - std::min(channel, half_window),
-                 end_channel = std::min(rows.channels, channel + half_window + 1);
+                 end_channel = std::min(channel_data.channels, channel + half_window + 1);
     float sums[max_columns] = {};
     if (uses_running_sum) {
       for (; next_channel < end_channel; ++next_channel) running_sums.add_channel(next_channel, 1);
       if (channel > half_window) running_sums.add_channel(channel - half_window - 1, -1);
       running_sums.copy_to(sums);
     } else {
-      kernels.sum_columns(sums, rows.input_row(first_channel), rows.columns, end_channel - first_channel, rows.x_stride,
-                          zeros);
+      kernels.sum_columns(sums, channel_data.input_row(first_channel), channel_data.columns,
+                          end_channel - first_channel, channel_data.x_stride, zeros);
     }
-    kernels.apply_local_response(rows.output_row(channel), rows.input_row(channel), sums, rows.columns, settings.alpha,
-                                 1 / static_cast<float>(settings.size), settings.k, settings.beta);
+    kernels.apply_local_response(channel_data.output_row(channel), channel_data.input_row(channel), sums,
+                                 channel_data.columns, settings.alpha, 1 / static_cast<float>(settings.size),
+                                 settings.k, settings.beta);
   }
 }
 
@@ -105,13 +107,13 @@ void apply_local_response_norm(const local_response_settings& settings, const vi
   if (plan.reduced_nest.run_count() == 0 || plan.kept_nest.run_count() == 0) return;
   const work_split split =
       split_groups(plan.kept_nest.run_count(), plan.kept_nest.run_length, x.size[1], settings.threads == 1);
-  for_each_chunk(split, plan.kept_nest.run_length, settings.threads, [&](range rows, size_t column, size_t n) {
-    for_each_run(plan.kept_nest, rows, [&](const auto& group, size_t) {
+  for_each_chunk(split, plan.kept_nest.run_length, settings.threads, [&](range runs, size_t column, size_t n) {
+    for_each_run(plan.kept_nest, runs, [&](const auto& group_offsets, size_t) {
       for (size_t first_column = column; first_column < column + n; first_column += max_columns) {
         const auto offset = static_cast<ptrdiff_t>(first_column);
         normalize_columns(settings,
-                          {x, out, group[0] + offset, group[1] + offset, x.stride[1], out.stride[1], x.size[1],
-                           std::min(max_columns, column + n - first_column)},
+                          {x, out, group_offsets[0] + offset, group_offsets[1] + offset, x.stride[1], out.stride[1],
+                           x.size[1], std::min(max_columns, column + n - first_column)},
                           kernels);
       }
     });

@@ -145,14 +145,14 @@ class result_writer {
     return (block_bytes - reinterpret_cast<uintptr_t>(out) % 64) / element_size_;
   }
 
-  void advance_elements(normalize_runs_args& run, size_t n) const {
+  void advance_elements(normalize_runs_args& args, size_t n) const {
     const auto elements = static_cast<ptrdiff_t>(n);
-    for (normalization_operand* operand : {&run.mean, &run.inv_std})
+    for (normalization_operand* operand : {&args.mean, &args.inv_std})
       if (!operand->is_broadcast) operand->data = offset_ptr(operand->data, elements, statistic_size_);
-    for (normalization_operand* operand : {&run.gamma, &run.beta, &run.addend})
+    for (normalization_operand* operand : {&args.gamma, &args.beta, &args.addend})
       if (!operand->is_broadcast) operand->data = offset_ptr(operand->data, elements, element_size_);
-    run.x = offset_ptr(run.x, elements, element_size_);
-    for (void** operand : {&run.out, &run.x_hat}) *operand = offset_ptr(*operand, elements, element_size_);
+    args.x = offset_ptr(args.x, elements, element_size_);
+    for (void** operand : {&args.out, &args.x_hat}) *operand = offset_ptr(*operand, elements, element_size_);
   }
 
   void compute_block(const normalize_runs_args& args, size_t n) const {

@@ -59,7 +59,7 @@ template <class V> V normalize(V x, V mean, V inv_std) { return (x - mean) * inv
 // Operands that have a single value for the whole run.
 struct broadcast_operands { float mean, inv_std, gamma, beta; };
 template <class E, bool stores_x_hat, class Finish, class Addend>
-[[gnu::always_inline]] inline void normalize_run(typename E::type* out, typename E::type* x_hat, contiguous<E> x,
+[[gnu::always_inline]] inline void normalize_run(typename E::type* out, typename E::type* x_hat, contiguous_reader<E> x,
                                                  size_t n, broadcast_operands operands, Finish scale_and_add,
                                                  Addend addend) {
   const auto compute_x_hat = [=]<class V>(V x) { return normalize(x, V(operands.mean), V(operands.inv_std)); };
@@ -90,7 +90,7 @@ void normalize_runs(const normalize_runs_args runs, size_t n, Clamp clamp) {
   };
   const bool are_broadcast =
       runs.mean.is_broadcast && runs.inv_std.is_broadcast && runs.gamma.is_broadcast && runs.beta.is_broadcast;
-  contiguous<E> x{as_elements<E>(runs.x)};
+  contiguous_reader<E> x{as_elements<E>(runs.x)};
   auto *out = static_cast<typename E::type*>(runs.out), *x_hat = static_cast<typename E::type*>(runs.x_hat);
   for (size_t run = 0; run < runs.run_count;
        ++run, out += runs.out_stride, x.data += runs.x_stride, x_hat += runs.x_hat_stride) {
@@ -104,13 +104,13 @@ void normalize_runs(const normalize_runs_args runs, size_t n, Clamp clamp) {
         else normalize_run<E, false>(out, x_hat, x, n, operands, scale_and_add, addend);
       };
       if (runs.addend.is_broadcast)
-        normalize_with_addend(broadcast_value{load_broadcast_operand<E>(runs.addend, run, -0.0f)});
-      else normalize_with_addend(contiguous<E>{as_elements<E>(select_run<E>(runs.addend, run).data)});
+        normalize_with_addend(single_value_reader{load_broadcast_operand<E>(runs.addend, run, -0.0f)});
+      else normalize_with_addend(contiguous_reader<E>{as_elements<E>(select_run<E>(runs.addend, run).data)});
       continue;
     }
-    const operand<Statistic> mean(select_run<Statistic>(runs.mean, run), 0.0f),
+    const operand_reader<Statistic> mean(select_run<Statistic>(runs.mean, run), 0.0f),
         inv_std(select_run<Statistic>(runs.inv_std, run), 1.0f);
-    const operand<E> gamma(select_run<E>(runs.gamma, run), 1.0f), beta(select_run<E>(runs.beta, run), -0.0f),
+    const operand_reader<E> gamma(select_run<E>(runs.gamma, run), 1.0f), beta(select_run<E>(runs.beta, run), -0.0f),
         addend(select_run<E>(runs.addend, run), -0.0f);
     const auto compute_x_hat = []<class V>(V x, V mean, V inv_std) { return normalize(x, mean, inv_std); };
     const auto compute_result = [=]<class V>(V x, V mean, V inv_std, V gamma, V beta, V addend) {
@@ -143,44 +143,44 @@ void compute_inverse_norms(float* norms, size_t n, const inverse_norm_settings& 
         return select(inverse_root <= V(0.0f), V(std::numeric_limits<float>::quiet_NaN()), inverse_root) *
                V(settings.numerator);
       },
-      contiguous<f32>{norms});
+      contiguous_reader<f32>{norms});
 }
 
-template <class E> void scale_rows(const scale_rows_args& rows) {
+template <class E> void scale_rows(const scale_rows_args& args) {
   const auto round_scalar = [](float x) { return std::is_same_v<E, b16> ? to_float(to_bf16(x)) : x; };
-  const auto normalize_and_scale = [norm_before_scale = rows.norm_before_scale]<class V>(V x, V inverse_norm, V scale) {
+  const auto normalize_and_scale = [norm_before_scale = args.norm_before_scale]<class V>(V x, V inverse_norm, V scale) {
     return norm_before_scale ? round_bf16<E>(x * inverse_norm) * scale : round_bf16<E>(x * scale) * inverse_norm;
   };
-  const float broadcast_scale = rows.scale.is_broadcast ? load_broadcast_operand<E>(rows.scale, 0, 1) : 1;
-  const bool merges_scale = rows.scale.is_broadcast && !rows.norm_before_scale;
+  const float broadcast_scale = args.scale.is_broadcast ? load_broadcast_operand<E>(args.scale, 0, 1) : 1;
+  const bool merges_scale = args.scale.is_broadcast && !args.norm_before_scale;
   const auto scale_all_rows = [&](auto scale) {
-    const auto* x = as_elements<E>(rows.x);
-    auto* out = static_cast<typename E::type*>(rows.out);
-    for (size_t k = 0; k < rows.rows; ++k, x += rows.x_stride, out += rows.out_stride) {
-      const float inverse_norm = merges_scale ? round_scalar(round_scalar(rows.inverse_norms[k]) * broadcast_scale)
-                                              : round_scalar(rows.inverse_norms[k]);
+    const auto* x = as_elements<E>(args.x);
+    auto* out = static_cast<typename E::type*>(args.out);
+    for (size_t k = 0; k < args.rows; ++k, x += args.x_stride, out += args.out_stride) {
+      const float inverse_norm = merges_scale ? round_scalar(round_scalar(args.inverse_norms[k]) * broadcast_scale)
+                                              : round_scalar(args.inverse_norms[k]);
       transform_two_blocks<E>(
-          out, rows.n, [=]<class V>(V x, V scale) { return normalize_and_scale(x, V(inverse_norm), scale); },
-          contiguous<E>{x}, scale);
+          out, args.n, [=]<class V>(V x, V scale) { return normalize_and_scale(x, V(inverse_norm), scale); },
+          contiguous_reader<E>{x}, scale);
     }
   };
   if constexpr (std::is_same_v<E, f32>)
-    if (rows.n <= max_short_row_length && rows.x_stride == static_cast<ptrdiff_t>(rows.n) &&
-        rows.out_stride == rows.x_stride) {
+    if (args.n <= max_short_row_length && args.x_stride == static_cast<ptrdiff_t>(args.n) &&
+        args.out_stride == args.x_stride) {
       float scale[8];
-      operand<E>(rows.scale, 1.0f).load(0, rows.n).store(scale);
+      operand_reader<E>(args.scale, 1.0f).load(0, args.n).store(scale);
       if (merges_scale) std::fill_n(scale, 8, 1.0f);
-      return with_static_length(rows.n, [&](auto n) {
-        for_each_sixteen_rows<n>(as_elements<E>(rows.x), rows.rows, [&](size_t first_row, auto& x, size_t count) {
-          const sixteen_lanes inverse_norms = sixteen_lanes::load(rows.inverse_norms + first_row) *
+      return with_static_length(args.n, [&](auto n) {
+        for_each_sixteen_rows<n>(as_elements<E>(args.x), args.rows, [&](size_t first_row, auto& x, size_t count) {
+          const sixteen_lanes inverse_norms = sixteen_lanes::load(args.inverse_norms + first_row) *
                                               sixteen_lanes(merges_scale ? broadcast_scale : 1.0f);
           for (size_t k = 0; k < n; ++k) x[k] = normalize_and_scale(x[k], inverse_norms, sixteen_lanes(scale[k]));
-          store_rows(static_cast<float*>(rows.out) + first_row * n, x, count);
+          store_columns_as_rows(static_cast<float*>(args.out) + first_row * n, x, count);
         });
       });
     }
-  if (rows.scale.is_broadcast) scale_all_rows(broadcast_value{merges_scale ? 1 : broadcast_scale});
-  else scale_all_rows(contiguous<E>{as_elements<E>(rows.scale.data)});
+  if (args.scale.is_broadcast) scale_all_rows(single_value_reader{merges_scale ? 1 : broadcast_scale});
+  else scale_all_rows(contiguous_reader<E>{as_elements<E>(args.scale.data)});
 }
 
 template <class E>
@@ -190,8 +190,8 @@ void apply_local_response(void* out, const void* x, const float* sums, size_t n,
     const auto compute_result = [=](lanes x, lanes sum) {
       return x * E::round(compute_power((sum * lanes(alpha)) * lanes(inverse_size) + lanes(k)));
     };
-    transform_blocks<E>(static_cast<typename E::type*>(out), n, compute_result, contiguous<E>{as_elements<E>(x)},
-                        contiguous<f32>{sums});
+    transform_blocks<E>(static_cast<typename E::type*>(out), n, compute_result, contiguous_reader<E>{as_elements<E>(x)},
+                        contiguous_reader<f32>{sums});
   };
   const auto inverse_root = [](lanes base) { return lanes(1.0f) / sqrt(base); };
   if (beta == 0.75f) apply_with_power([=](lanes base) { return inverse_root(base) * sqrt(inverse_root(base)); });
@@ -203,8 +203,8 @@ void apply_local_response(void* out, const void* x, const float* sums, size_t n,
 // --- Gradients ------------------------------------------------------------------------------------------
 
 gradient_sums sum_gradients(const float* dy, const float* x_hat, const normalization_operand& gamma, size_t n) {
-  const contiguous<f32> dy_reader{dy}, x_hat_reader{x_hat};
-  const operand<f32> gamma_reader(gamma, 1.0f);
+  const contiguous_reader<f32> dy_reader{dy}, x_hat_reader{x_hat};
+  const operand_reader<f32> gamma_reader(gamma, 1.0f);
   const auto get_dy_term = [](auto dy_block, auto gamma_block) { return dy_block * gamma_block; };
   const auto get_dy_x_hat_term = [](auto dy_block, auto x_hat_block, auto gamma_block) {
     return (x_hat_block * dy_block) * gamma_block;
@@ -222,23 +222,23 @@ gradient_sums sum_gradients(const float* dy, const float* x_hat, const normaliza
 }
 
 void accumulate_gradients(float* dy_sums, float* dy_x_hat_sums, const float* dy, const float* x_hat, size_t n) {
-  transform_blocks<f32>(dy_sums, n, [](lanes sum, lanes dy) { return sum + dy; }, contiguous<f32>{dy_sums},
-                        contiguous<f32>{dy});
+  transform_blocks<f32>(dy_sums, n, [](lanes sum, lanes dy) { return sum + dy; }, contiguous_reader<f32>{dy_sums},
+                        contiguous_reader<f32>{dy});
   transform_blocks<f32>(
       dy_x_hat_sums, n, [](lanes sum, lanes dy, lanes x_hat) { return sum + dy * x_hat; },
-      contiguous<f32>{dy_x_hat_sums}, contiguous<f32>{dy}, contiguous<f32>{x_hat});
+      contiguous_reader<f32>{dy_x_hat_sums}, contiguous_reader<f32>{dy}, contiguous_reader<f32>{x_hat});
 }
 
-void compute_input_delta(const input_delta_args& run, float group_size, size_t n) {
+void compute_input_delta(const input_delta_args& args, float group_size, size_t n) {
   const lanes size(group_size);
   const auto compute_dx = [=](lanes dy, lanes x_hat, lanes gamma, lanes dy_sum, lanes dy_x_hat_sum,
                               lanes inv_std_over_size, lanes addend) {
     return ((dy * (gamma * size) - dy_sum) - x_hat * dy_x_hat_sum) * inv_std_over_size + addend;
   };
-  transform_blocks<f32>(run.out, n, compute_dx, contiguous<f32>{run.dy}, contiguous<f32>{run.x_hat},
-                        operand<f32>(run.gamma, 1.0f), operand<f32>(run.dy_sum, 0.0f),
-                        operand<f32>(run.dy_x_hat_sum, 0.0f), operand<f32>(run.inv_std_over_size, 1.0f),
-                        operand<f32>(run.addend, -0.0f));
+  transform_blocks<f32>(args.out, n, compute_dx, contiguous_reader<f32>{args.dy}, contiguous_reader<f32>{args.x_hat},
+                        operand_reader<f32>(args.gamma, 1.0f), operand_reader<f32>(args.dy_sum, 0.0f),
+                        operand_reader<f32>(args.dy_x_hat_sum, 0.0f), operand_reader<f32>(args.inv_std_over_size, 1.0f),
+                        operand_reader<f32>(args.addend, -0.0f));
 }
 
 template <class E> constexpr element_kernels make_kernels(void (*normalize_rows)(const normalize_rows_args&)) {

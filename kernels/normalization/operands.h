@@ -23,9 +23,9 @@ void sum_rows(float* sums, const void* x, size_t n, size_t rows, ptrdiff_t strid
 }
 
 // Reader for an operand with one value for each element of a row, or a single value for all elements.
-template <class E> class operand {
+template <class E> class operand_reader {
  public:
-  operand(const normalization_operand& source, float default_value)
+  operand_reader(const normalization_operand& source, float default_value)
       : data_(as_elements<E>(source.data)),
         value_(source.data && source.is_broadcast ? to_float(*data_) : default_value),
         is_broadcast_(source.is_broadcast) {}
@@ -33,7 +33,7 @@ template <class E> class operand {
   lanes load(size_t i, size_t n) const { return is_broadcast_ ? value_ : E::load(partial_block(data_ + i, n).raw); }
   auto load_pair(size_t i) const {
     using pair = twice<lanes>;
-    return is_broadcast_ ? pair(value_, value_) : load_blocks<pair>(contiguous<E>{data_}, i);
+    return is_broadcast_ ? pair(value_, value_) : load_blocks<pair>(contiguous_reader<E>{data_}, i);
   }
 
  private:
@@ -42,7 +42,7 @@ template <class E> class operand {
   bool is_broadcast_;
 };
 
-struct broadcast_value {
+struct single_value_reader {
   float value;
   lanes load(size_t) const { return value; }
   lanes load(size_t, size_t) const { return value; }

@@ -785,7 +785,7 @@ template <class In> void pool_unpacked(const pool_arguments& arguments) {
 }
 
 template <class In> float sum_elements(const void* elements, size_t n) {
-  return row_sum(n, [](auto x) { return x; }, contiguous<In>{static_cast<const typename In::type*>(elements)});
+  return row_sum(n, [](auto x) { return x; }, contiguous_reader<In>{static_cast<const typename In::type*>(elements)});
 }
 
 // Returns the maximum of n elements. If the maximum is 0, returns the first zero in the input, which may be -0.
@@ -794,7 +794,7 @@ template <class In> float find_maximum(const void* elements, size_t n) {
   const auto* const x = static_cast<const typename In::type*>(elements);
   twice<float_vector> maxima(-infinity);
   size_t i = 0;
-  for (; n - i >= step; i += step) maxima = max(load_blocks<twice<float_vector>>(contiguous<In>{x}, i), maxima);
+  for (; n - i >= step; i += step) maxima = max(load_blocks<twice<float_vector>>(contiguous_reader<In>{x}, i), maxima);
   float_vector block_maxima = max(maxima.upper(), maxima.lower());
   for (; i < n; i += floats_per_vector)
     block_maxima = max(bounded_row<In>{x + i, 0, static_cast<int64_t>(n - i), -infinity}.template load<float_vector>(0),

@@ -16,7 +16,7 @@ constexpr size_t max_chunk_elements = 1024;          // maximum number of elemen
 struct offsets {
   ptrdiff_t codes, scale, zero_point, in;
   // Returns the offsets after skipping `element_count` elements and `block_count` scale blocks along dimension k.
-  offsets skip(const block_quantizer& args, size_t dimension, size_t element_count, size_t block_count) const {
+  offsets advanced_by(const block_quantizer& args, size_t dimension, size_t element_count, size_t block_count) const {
     const auto element_distance = static_cast<ptrdiff_t>(element_count),
                block_distance = static_cast<ptrdiff_t>(block_count);
     return {codes + element_distance * args.codes.stride[dimension],
@@ -44,7 +44,7 @@ class block_encoder {
     const size_t max_blocks = std::max<size_t>(1, max_chunk_elements / block_length);
     for (size_t count; block_count != 0;
          block_count -= count,
-         block_offsets = block_offsets.skip(args_, last_dimension(), count * block_length, count)) {
+         block_offsets = block_offsets.advanced_by(args_, last_dimension(), count * block_length, count)) {
       count = std::min(max_blocks, block_count);
       float minima[max_chunk_elements], maxima[max_chunk_elements];
       kernels_.find_block_bounds[type_index_](element_ptr(args_.in, block_offsets.in), block_length, count, minima,
@@ -53,15 +53,18 @@ class block_encoder {
       const bool has_odd_length = is_partial_block && block_length % 2 != 0 && !has_table();
       const size_t elements = block_length * count - has_odd_length;
       for (size_t i = 0; i < elements; i += max_chunk_elements)
-        quantize_chunk(block_offsets.skip(args_, last_dimension(), i, 0), 1, std::min(max_chunk_elements, elements - i),
-                       {block_length, inverse_scales_, minima_}, is_partial_block);
-      if (has_odd_length) quantize_odd_last_element(block_offsets.skip(args_, last_dimension(), block_length - 1, 0));
+        quantize_chunk(block_offsets.advanced_by(args_, last_dimension(), i, 0), 1,
+                       std::min(max_chunk_elements, elements - i), {block_length, inverse_scales_, minima_},
+                       is_partial_block);
+      if (has_odd_length)
+        quantize_odd_last_element(block_offsets.advanced_by(args_, last_dimension(), block_length - 1, 0));
     }
   }
 
   // Quantizes n adjacent columns. Each column is a scale block of `rows` elements.
   void quantize_columns(offsets block_offsets, size_t rows, size_t n) {
-    for (size_t count; n != 0; n -= count, block_offsets = block_offsets.skip(args_, last_dimension(), count, count)) {
+    for (size_t count; n != 0;
+         n -= count, block_offsets = block_offsets.advanced_by(args_, last_dimension(), count, count)) {
       count = std::min(max_chunk_elements, n);
       float minima[max_chunk_elements], maxima[max_chunk_elements];
       kernels_.find_column_bounds[type_index_](element_ptr(args_.in, block_offsets.in), count, rows,
@@ -107,23 +110,24 @@ class block_encoder {
   void quantize_chunk(offsets block_offsets, size_t rows, size_t n, const block_scales& scales,
                       bool rounds_ties_away) const {
     uint8_t codes[max_chunk_elements];
-    for (size_t count; rows != 0; rows -= count, block_offsets = block_offsets.skip(args_, args_.axis, count, 0)) {
+    for (size_t count; rows != 0;
+         rows -= count, block_offsets = block_offsets.advanced_by(args_, args_.axis, count, 0)) {
       count = std::min(max_chunk_elements / n, rows);
       for (size_t row = 0; row < count; ++row) {
-        const std::byte* const x = element_ptr(args_.in, block_offsets.skip(args_, args_.axis, row, 0).in);
+        const std::byte* const x = element_ptr(args_.in, block_offsets.advanced_by(args_, args_.axis, row, 0).in);
         if (has_table()) kernels_.quantize_by_thresholds[type_index_](codes + row * n, x, n, scales, thresholds_);
         else kernels_.quantize_nibbles[rounds_ties_away][type_index_](codes + row * n, x, n, scales);
       }
       for (size_t row = 0; row < count; ++row)
-        pack_codes(block_offsets.skip(args_, args_.axis, row, 0).codes, codes + row * n, n);
+        pack_codes(block_offsets.advanced_by(args_, args_.axis, row, 0).codes, codes + row * n, n);
     }
   }
   void pack_codes(ptrdiff_t offset, const uint8_t* codes, size_t n) const {
-    const auto first_code = static_cast<size_t>(offset), head_codes = first_code % 2, pairs = (n - head_codes) / 2;
-    if (head_codes) write_nibble(args_.codes.data, first_code, codes[0]);
-    kernels_.pack_nibbles(static_cast<uint8_t*>(args_.codes.data) + (first_code + head_codes) / 2, codes + head_codes,
-                          pairs);
-    if (head_codes + 2 * pairs < n) write_nibble(args_.codes.data, first_code + n - 1, codes[n - 1]);
+    const auto first_code = static_cast<size_t>(offset), head_count = first_code % 2, pair_count = (n - head_count) / 2;
+    if (head_count) write_nibble(args_.codes.data, first_code, codes[0]);
+    kernels_.pack_nibbles(static_cast<uint8_t*>(args_.codes.data) + (first_code + head_count) / 2, codes + head_count,
+                          pair_count);
+    if (head_count + 2 * pair_count < n) write_nibble(args_.codes.data, first_code + n - 1, codes[n - 1]);
   }
   // Quantizes the last element of a partial block with an odd length. The difference between the element and the
   // minimum is rounded to the input type first.
@@ -179,8 +183,8 @@ int quantize_blocks(const block_quantizer& args) {
   // Quantizes `block_count` scale blocks of `elements_per_block` elements along the axis, from block `first_block` on.
   // Repeats this for all positions in the other dimensions.
   const auto encode_blocks = [&](size_t first_block, size_t block_count, size_t elements_per_block) {
-    const offsets start_offsets = offsets{}.skip(args, args.axis, first_block * block_size, first_block),
-                  block_strides = offsets{}.skip(args, args.axis, block_size, 1);
+    const offsets start_offsets = offsets{}.advanced_by(args, args.axis, first_block * block_size, first_block),
+                  block_strides = offsets{}.advanced_by(args, args.axis, block_size, 1);
     loop_nest<4> block_nest;
     block_nest.add_dimension(block_count,
                              {block_strides.codes, block_strides.scale, block_strides.zero_point, block_strides.in});
@@ -195,7 +199,7 @@ int quantize_blocks(const block_quantizer& args) {
       if (args.axis == last_dimension)
         return encoder.quantize_contiguous_blocks(block_offsets, elements_per_block, remaining_blocks,
                                                   elements_per_block < block_size);
-      for (; remaining_blocks-- != 0; block_offsets = block_offsets.skip(args, args.axis, block_size, 1))
+      for (; remaining_blocks-- != 0; block_offsets = block_offsets.advanced_by(args, args.axis, block_size, 1))
         encoder.quantize_columns(block_offsets, elements_per_block, in.size[last_dimension]);
     });
   };

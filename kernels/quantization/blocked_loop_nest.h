@@ -15,9 +15,9 @@ using block_sizes = std::array<uint64_t, max_rank>;
 
 // Returns the block sizes of a tensor that has one scale per channel. `axis` is the dimension of the channels.
 constexpr block_sizes per_channel_blocks(uint64_t axis) {
-  block_sizes blocks{};
-  if (axis < blocks.size()) blocks[axis] = 1;
-  return blocks;
+  block_sizes block_shape{};
+  if (axis < block_shape.size()) block_shape[axis] = 1;
+  return block_shape;
 }
 
 constexpr size_t count_blocks(size_t size, uint64_t block_size) {
@@ -28,7 +28,7 @@ constexpr size_t count_blocks(size_t size, uint64_t block_size) {
 // `entries` must have one element for each scale block, in any shape, or a single element for all blocks. Returns
 // nullopt if the number of elements is different.
 std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& entries, const view& tensor,
-                                                                   const block_sizes& blocks);
+                                                                   const block_sizes& block_shape);
 
 // A loop nest over the elements of two tensors, an output and an input, and over the entries of N other tensors, which
 // have one entry for each scale block.
@@ -42,8 +42,7 @@ template <size_t N> struct blocked_loop_nest {
   };
   std::array<dimension, max_rank + 1> dimensions;      // the outermost dimension comes first
   size_t rank = 0;
-  dimension begin;                       // its strides are the offsets at which the loops start
-                                                       // start, not strides
+  dimension start_offsets;                             // its strides are the offsets at which the loops start
 
   // Adds a dimension inside the others. Merges it with the previous innermost dimension if the memory layout allows
   // this.
@@ -54,7 +53,7 @@ template <size_t N> struct blocked_loop_nest {
 
   // Calls process_run(element_offsets, entry_offsets, innermost_dimension) for each iteration of the outer loops.
   template <class F> void for_each_innermost_run(F&& process_run) const {
-    if (rank == 1) return process_run(begin.element_strides, begin.entry_strides, dimensions[0]);
+    if (rank == 1) return process_run(start_offsets.element_strides, start_offsets.entry_strides, dimensions[0]);
     // The scale block of an iteration follows from its loop indices. Each index is computed like the offset of an
     // operand with stride 1.
     loop_nest<2 + max_rank> outer_nest;
@@ -64,13 +63,14 @@ template <size_t N> struct blocked_loop_nest {
       outer_nest.add_dimension(dimensions[k].size, strides);
     }
     for_each_run(outer_nest, all_runs(outer_nest), [&](const auto& offsets, size_t) {
-      std::array<ptrdiff_t, N> entry_offsets = begin.entry_strides;
+      std::array<ptrdiff_t, N> entry_offsets = start_offsets.entry_strides;
       for (size_t k = 0; k + 1 < rank; ++k)
         for (size_t i = 0; i < N; ++i)
           entry_offsets[i] +=
               offsets[2 + k] / static_cast<ptrdiff_t>(dimensions[k].block_size) * dimensions[k].entry_strides[i];
-      process_run(std::array{begin.element_strides[0] + offsets[0], begin.element_strides[1] + offsets[1]},
-                  entry_offsets, dimensions[rank - 1]);
+      process_run(
+          std::array{start_offsets.element_strides[0] + offsets[0], start_offsets.element_strides[1] + offsets[1]},
+          entry_offsets, dimensions[rank - 1]);
     });
   }
 

@@ -5,11 +5,11 @@ namespace velt::VELT_ISA {
 namespace {
 
 using lanes_16 = twice<lanes>;
-using input_row = contiguous<f16>;
+using input_row = contiguous_reader<f16>;
 
 // Reader for the weights of a neuron. Dequantizes the weights each time they are loaded.
 struct quantized_weights {
-  contiguous<integers_as_floats<int8_t>> codes;
+  contiguous_reader<integers_as_floats<int8_t>> codes;
   float zero_point, scale;
 
   template <class V> V dequantize(V code) const { return (code - V(zero_point)) * V(scale); }
@@ -17,7 +17,7 @@ struct quantized_weights {
   lanes load(size_t i, size_t n) const { return dequantize(codes.load(i, n)); }
   lanes_16 load_pair(size_t i) const { return dequantize(load_blocks<lanes_16>(codes, i)); }
 };
-using dequantized_weights = contiguous<f32>;
+using dequantized_weights = contiguous_reader<f32>;
 
 // Multiplies the weights of several neurons by several input rows. The sums stay in registers.
 template <size_t rows, size_t neurons, class Weights>

@@ -92,14 +92,14 @@ void unpack_to_bytes(unsigned bits, const void* packed, size_t first_code, size_
 
 // --- Tables kept in registers ----------------------------------------------------------------------------------------
 
-// A lookup table in registers, with 16 entries of type T, or also 64 or 256 with AVX-512. `store_entries` writes the
-// entries for 16 codes.
+// A lookup table in registers, with 16 entries of type T, or also 64 or 256 with AVX-512. `store_selected_entries`
+// writes the entries for 16 codes.
 template <class T, size_t count = 16> class register_table;
 
 template <> class register_table<uint8_t> {
  public:
   explicit register_table(const uint8_t* table) : table_(load_codes(table)) {}
-  void store_entries(uint8_t* out, __m128i codes) const {
+  void store_selected_entries(uint8_t* out, __m128i codes) const {
     _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_shuffle_epi8(table_, codes));
   }
 
@@ -112,17 +112,17 @@ template <> class register_table<uint8_t> {
 // Returns the entries at the given indices, from a table in n registers. A permutation instruction can select from two
 // registers. For more registers, both halves of the table are permuted, and one bit of each index selects between the
 // results.
-template <class T, size_t n> __m512i permute_registers(__m512i indices, const __m512i* table) {
+template <class T, size_t register_count> __m512i permute_registers(__m512i indices, const __m512i* table) {
   constexpr bool is_16_bit = sizeof(T) == 2;
-  if constexpr (n == 1) {
+  if constexpr (register_count == 1) {
     return is_16_bit ? _mm512_permutexvar_epi16(indices, *table) : _mm512_permutexvar_epi32(indices, *table);
-  } else if constexpr (n == 2) {
+  } else if constexpr (register_count == 2) {
     return is_16_bit ? _mm512_permutex2var_epi16(table[0], indices, table[1])
                      : _mm512_permutex2var_epi32(table[0], indices, table[1]);
   } else {
-    constexpr int half_selector = n / 2 * 64 / sizeof(T);
-    const __m512i lower_half = permute_registers<T, n / 2>(indices, table),
-                  upper_half = permute_registers<T, n / 2>(indices, table + n / 2);
+    constexpr int half_selector = register_count / 2 * 64 / sizeof(T);
+    const __m512i lower_half = permute_registers<T, register_count / 2>(indices, table),
+                  upper_half = permute_registers<T, register_count / 2>(indices, table + register_count / 2);
     if constexpr (is_16_bit)
       return _mm512_mask_mov_epi16(lower_half, _mm512_test_epi16_mask(indices, _mm512_set1_epi16(half_selector)),
                                    upper_half);
@@ -139,10 +139,10 @@ template <size_t count> class register_table<uint16_t, count> {
       registers_[0] = _mm512_castsi256_si512(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(table)));
     for (size_t i = 0; i < count / 32; ++i) registers_[i] = _mm512_loadu_si512(table + 32 * i);
   }
-  void store_entries(uint16_t* out, __m256i codes) const {
+  void store_selected_entries(uint16_t* out, __m256i codes) const {
     _mm512_storeu_si512(out, look_up(_mm512_cvtepu8_epi16(codes)));
   }
-  void store_entries(uint16_t* out, __m128i codes) const {
+  void store_selected_entries(uint16_t* out, __m128i codes) const {
     const __m512i entries = look_up(_mm512_castsi256_si512(_mm256_cvtepu8_epi16(codes)));
     _mm256_storeu_si256(reinterpret_cast<__m256i*>(out), _mm512_castsi512_si256(entries));
   }
@@ -158,7 +158,7 @@ template <size_t count> class register_table<uint32_t, count> {
   explicit register_table(const uint32_t* table) {
     for (size_t i = 0; i < count / 16; ++i) registers_[i] = _mm512_loadu_si512(table + 16 * i);
   }
-  void store_entries(uint32_t* out, __m128i codes) const { _mm512_storeu_si512(out, look_up(codes)); }
+  void store_selected_entries(uint32_t* out, __m128i codes) const { _mm512_storeu_si512(out, look_up(codes)); }
   __m512i look_up(__m128i codes) const {
     return permute_registers<uint32_t, count / 16>(_mm512_cvtepu8_epi32(codes), registers_);
   }
@@ -175,25 +175,26 @@ template <> class register_table<uint16_t> {
   explicit register_table(const uint16_t* table) {
     const __m128i *const pairs = reinterpret_cast<const __m128i*>(table), a = _mm_loadu_si128(pairs),
                          b = _mm_loadu_si128(pairs + 1), low = _mm_set1_epi16(0xff);
-    low_ = _mm_packus_epi16(_mm_and_si128(a, low), _mm_and_si128(b, low));
-    high_ = _mm_packus_epi16(_mm_srli_epi16(a, 8), _mm_srli_epi16(b, 8));
+    low_bytes_ = _mm_packus_epi16(_mm_and_si128(a, low), _mm_and_si128(b, low));
+    high_bytes_ = _mm_packus_epi16(_mm_srli_epi16(a, 8), _mm_srli_epi16(b, 8));
   }
-  void store_entries(uint16_t* out, __m128i codes) const {
-    const __m128i low = _mm_shuffle_epi8(low_, codes), high = _mm_shuffle_epi8(high_, codes);
+  void store_selected_entries(uint16_t* out, __m128i codes) const {
+    const __m128i low = _mm_shuffle_epi8(low_bytes_, codes), high = _mm_shuffle_epi8(high_bytes_, codes);
     _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_unpacklo_epi8(low, high));
     _mm_storeu_si128(reinterpret_cast<__m128i*>(out + 8), _mm_unpackhi_epi8(low, high));
   }
 
  private:
-  __m128i low_, high_;
+  __m128i low_bytes_, high_bytes_;
 };
 
 template <> class register_table<uint32_t> {
  public:
-  explicit register_table(const uint32_t* table) : low_(extract_half(table, 0)), high_(extract_half(table, 16)) {}
-  void store_entries(uint32_t* out, __m128i codes) const {
+  explicit register_table(const uint32_t* table)
+      : low_words_(extract_half(table, 0)), high_words_(extract_half(table, 16)) {}
+  void store_selected_entries(uint32_t* out, __m128i codes) const {
     uint16_t low[16], high[16];
-    low_.store_entries(low, codes), high_.store_entries(high, codes);
+    low_words_.store_selected_entries(low, codes), high_words_.store_selected_entries(high, codes);
     for (int i = 0; i < 16; i += 8) {
       const __m128i a = _mm_loadu_si128(reinterpret_cast<const __m128i*>(low + i)),
                     b = _mm_loadu_si128(reinterpret_cast<const __m128i*>(high + i));
@@ -208,7 +209,7 @@ template <> class register_table<uint32_t> {
     for (int i = 0; i < 16; ++i) half_words[i] = static_cast<uint16_t>(table[i] >> shift);
     return register_table<uint16_t>(half_words);
   }
-  register_table<uint16_t> low_, high_;
+  register_table<uint16_t> low_words_, high_words_;
 };
 
 #endif
@@ -220,16 +221,16 @@ void look_up_in_registers(T* out, const uint8_t* codes, size_t n, const Table& t
   if constexpr (sizeof(T) == 2)                      // looks up 32 codes at a time, which fill a register
     for (; n - i >= 32; i += 32) {
       prefetch_codes(codes + i);
-      table.store_entries(out + i, _mm256_loadu_si256(reinterpret_cast<const __m256i*>(codes + i)));
+      table.store_selected_entries(out + i, _mm256_loadu_si256(reinterpret_cast<const __m256i*>(codes + i)));
     }
 #endif
   for (; n - i >= 16; i += 16) {
     prefetch_codes(codes + i);
-    table.store_entries(out + i, load_codes(codes + i));
+    table.store_selected_entries(out + i, load_codes(codes + i));
   }
   if (i == n) return;
   T tail[16];
-  table.store_entries(tail, load_codes(codes + i, n - i));
+  table.store_selected_entries(tail, load_codes(codes + i, n - i));
   std::memcpy(out + i, tail, (n - i) * sizeof(T));
 }
 
@@ -263,7 +264,7 @@ struct scale_and_add {
   template <class V> V operator()(V x, V scale, V zero_point) const { return x * scale + zero_point; }
 };
 
-template <class T> struct element_reader { using type = policy<T>; };
+template <class T> struct element_reader { using type = element_policy<T>; };
 template <> struct element_reader<int8_t> { using type = integers_as_floats<int8_t>; };
 template <> struct element_reader<uint8_t> { using type = integers_as_floats<uint8_t>; };
 
@@ -281,18 +282,18 @@ struct table_reader {
     return lane_pair(_mm512_castsi512_ps(table.look_up(codes)));
 #else
     float values[16];
-    table.store_entries(reinterpret_cast<uint32_t*>(values), codes);
+    table.store_selected_entries(reinterpret_cast<uint32_t*>(values), codes);
     return twice<lanes>::load(values);
 #endif
   }
 };
 
 // Returns a reader whose first element is element i of `in`.
-template <class Element> contiguous<Element> skip_elements(const contiguous<Element>& in, size_t i) {
+template <class Element> contiguous_reader<Element> skip_elements(const contiguous_reader<Element>& in, size_t i) {
   return {in.data + i};
 }
 table_reader skip_elements(const table_reader& in, size_t i) { return {in.codes + i, in.table}; }
-const broadcast<f32>& skip_elements(const broadcast<f32>& in, size_t) { return in; }
+const broadcast_reader<f32>& skip_elements(const broadcast_reader<f32>& in, size_t) { return in; }
 
 template <class In> [[gnu::always_inline]] inline void prefetch_codes(const In& in, size_t i) {
   if constexpr (requires { requires sizeof(*in.data) == 1; }) prefetch_codes(in.data + i);
@@ -320,14 +321,14 @@ template <class Out, class F, class In>
 void transform_scale_blocks(typename Out::type* out, size_t n, const block_scales& params, F apply_scale,
                             const In& in) {
   if (params.block_length == 1)
-    return transform_unrolled<Out>(out, n, apply_scale, in, contiguous<f32>{params.scales},
-                                   contiguous<f32>{params.zero_points});
+    return transform_unrolled<Out>(out, n, apply_scale, in, contiguous_reader<f32>{params.scales},
+                                   contiguous_reader<f32>{params.zero_points});
   size_t i = 0, block = 0;
   // Processes the most frequent block lengths without an inner loop.
   const auto transform_full_blocks = [&]<class V>(std::type_identity<V>) {
     for (; params.block_length == lane_count<V> && n - i >= lane_count<V>; i += lane_count<V>, ++block) {
       prefetch_codes(in, i);
-      const broadcast<f32> scale(params.scales + block), zero_point(params.zero_points + block);
+      const broadcast_reader<f32> scale(params.scales + block), zero_point(params.zero_points + block);
       store_blocks<Out>(out + i,
                         apply_scale(load_blocks<V>(in, i), load_blocks<V>(scale, i), load_blocks<V>(zero_point, i)));
     }
@@ -336,13 +337,14 @@ void transform_scale_blocks(typename Out::type* out, size_t n, const block_scale
   transform_full_blocks(std::type_identity<twice<twice<lanes>>>{});
   for (; i < n; i += params.block_length, ++block)
     transform_unrolled<Out>(out + i, std::min(params.block_length, n - i), apply_scale, skip_elements(in, i),
-                            broadcast<f32>(params.scales + block), broadcast<f32>(params.zero_points + block));
+                            broadcast_reader<f32>(params.scales + block),
+                            broadcast_reader<f32>(params.zero_points + block));
 }
 
 template <class T, class In> void dequantize_elements(void* out, const void* in, size_t n, const block_scales& params) {
   using in_policy = typename element_reader<In>::type;
-  transform_scale_blocks<policy<T>>(static_cast<T*>(out), n, params, subtract_and_scale{},
-                                    contiguous<in_policy>{static_cast<const In*>(in)});
+  transform_scale_blocks<element_policy<T>>(static_cast<T*>(out), n, params, subtract_and_scale{},
+                                            contiguous_reader<in_policy>{static_cast<const In*>(in)});
 }
 
 // Dequantizes 4-bit codes that were unpacked to one byte each. For each scale block, computes the results of all 16
@@ -352,14 +354,16 @@ void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_sca
                          F apply_scale) {
   if (params.block_length == 1) {
     const register_table<uint32_t> table(reinterpret_cast<const uint32_t*>(values));
-    return transform_unrolled<policy<T>>(out, n, apply_scale, table_reader{codes, table},
-                                         contiguous<f32>{params.scales}, contiguous<f32>{params.zero_points});
+    return transform_unrolled<element_policy<T>>(out, n, apply_scale, table_reader{codes, table},
+                                                 contiguous_reader<f32>{params.scales},
+                                                 contiguous_reader<f32>{params.zero_points});
   }
   using raw = std::conditional_t<sizeof(T) == 2, uint16_t, uint32_t>;
   for (size_t i = 0, block = 0; i < n; i += params.block_length, ++block) {
     T results[16];
-    transform_unrolled<policy<T>>(results, 16, apply_scale, contiguous<f32>{values},
-                                  broadcast<f32>(params.scales + block), broadcast<f32>(params.zero_points + block));
+    transform_unrolled<element_policy<T>>(results, 16, apply_scale, contiguous_reader<f32>{values},
+                                          broadcast_reader<f32>(params.scales + block),
+                                          broadcast_reader<f32>(params.zero_points + block));
     look_up_in_registers(reinterpret_cast<raw*>(out + i), codes + i, std::min(params.block_length, n - i),
                          register_table<raw>(reinterpret_cast<const raw*>(results)));
   }
@@ -367,16 +371,18 @@ void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_sca
 
 #ifdef __AVX512BW__
 
-// The dequantized values of all 16 codes, in a register. `store_entries` looks up 32 packed codes without unpacking
-// them first. Each lane gets the word that contains its code, and shifts the code to the lowest bits. The permutation
-// ignores the higher bits.
+// The dequantized values of all 16 codes, in a register. `store_selected_entries` looks up 32 packed codes without
+// unpacking them first. Each lane gets the word that contains its code, and shifts the code to the lowest bits. The
+// permutation ignores the higher bits.
 template <class T, size_t = sizeof(T)> class result_table {
  public:
   explicit result_table(const lane_pair& results) : table_(_mm512_castps_si512(results.v)) {}
-  void store_entries(T* out, const uint8_t* codes) const { store_half(out, codes), store_half(out + 16, codes + 8); }
+  void store_selected_entries(T* out, const uint8_t* codes) const {
+    store_sixteen_entries(out, codes), store_sixteen_entries(out + 16, codes + 8);
+  }
 
  private:
-  void store_half(T* out, const uint8_t* codes) const {
+  void store_sixteen_entries(T* out, const uint8_t* codes) const {
     const __m512i word_indices = _mm512_set_epi32(1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0),
                   shifts = _mm512_set_epi32(28, 24, 20, 16, 12, 8, 4, 0, 28, 24, 20, 16, 12, 8, 4, 0);
     const __m128i packed = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes));
@@ -389,10 +395,10 @@ template <class T> class result_table<T, 2> {
  public:
   explicit result_table(const lane_pair& results) {
     T rounded[16];
-    store_blocks<policy<T>>(rounded, results);
+    store_blocks<element_policy<T>>(rounded, results);
     table_ = _mm512_broadcast_i64x4(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(rounded)));
   }
-  void store_entries(T* out, const uint8_t* codes) const {
+  void store_selected_entries(T* out, const uint8_t* codes) const {
     constexpr long long ones = 0x0001'0001'0001'0001;
     const __m512i word_indices = _mm512_set_epi64(7 * ones, 6 * ones, 5 * ones, 4 * ones, 3 * ones, 2 * ones, ones, 0),
                   shifts = _mm512_set1_epi64(0x000c'0008'0004'0000);
@@ -415,7 +421,7 @@ template <class T, class F, class Count>
     const size_t end = groups_per_block == 1 ? i + 1 : std::min<size_t>(group_count, i + groups_per_block);
     for (; i < end; ++i) {
       prefetch_codes(codes + 16 * i);
-      results.store_entries(out + 32 * i, codes + 16 * i);
+      results.store_selected_entries(out + 32 * i, codes + 16 * i);
     }
   }
 }
@@ -423,14 +429,14 @@ template <class T, class F, class Count>
 #endif
 
 template <class T, class F>
-void dequantize_packed(T* out, const uint8_t* codes, size_t first, size_t n, const block_scales& params,
+void dequantize_packed(T* out, const uint8_t* codes, size_t first_code, size_t n, const block_scales& params,
                        const float* values, F apply_scale) {
   size_t dequantized_count = 0;
 #ifdef __AVX512BW__
-  if (params.block_length % 32 == 0 && first % 2 == 0) {
+  if (params.block_length % 32 == 0 && first_code % 2 == 0) {
     const auto dequantize_all_groups = [&](auto groups_per_block) {
-      dequantize_groups(out, codes + first / 2, n / 32, groups_per_block, params.scales, params.zero_points, values,
-                        apply_scale);
+      dequantize_groups(out, codes + first_code / 2, n / 32, groups_per_block, params.scales, params.zero_points,
+                        values, apply_scale);
     };
     // For the most frequent block length, a compile-time constant removes the inner loop.
     if (params.block_length == 32) dequantize_all_groups(std::integral_constant<size_t, 1>{});
@@ -441,7 +447,7 @@ void dequantize_packed(T* out, const uint8_t* codes, size_t first, size_t n, con
   constexpr size_t chunk_size = 2048;
   alignas(64) uint8_t unpacked[chunk_size];
   if (dequantized_count == 0 && n <= chunk_size) {
-    unpack_to_bytes(4, codes, first, n, unpacked);
+    unpack_to_bytes(4, codes, first_code, n, unpacked);
     return dequantize_unpacked(out, unpacked, n, params, values, apply_scale);
   }
   // Each pass unpacks several whole scale blocks, or a part of a block that is longer than `chunk_size`.
@@ -451,19 +457,19 @@ void dequantize_packed(T* out, const uint8_t* codes, size_t first, size_t n, con
     count = std::min({n - dequantized_count, chunk_size,
                       params.block_length <= chunk_size ? chunk_size / params.block_length * params.block_length
                                                         : remaining_in_block});
-    unpack_to_bytes(4, codes, first + dequantized_count, count, unpacked);
+    unpack_to_bytes(4, codes, first_code + dequantized_count, count, unpacked);
     dequantize_unpacked(out + dequantized_count, unpacked, count,
                         {params.block_length, params.scales + block, params.zero_points + block}, values, apply_scale);
   }
 }
 
 template <class T>
-void dequantize_nibbles(void* out, const void* packed, size_t first, size_t n, const block_scales& params,
+void dequantize_nibbles(void* out, const void* packed, size_t first_code, size_t n, const block_scales& params,
                         const nibble_values& table) {
   const auto* const codes = static_cast<const uint8_t*>(packed);
   if (table.adds_zero_point)
-    dequantize_packed(static_cast<T*>(out), codes, first, n, params, table.values, scale_and_add{});
-  else dequantize_packed(static_cast<T*>(out), codes, first, n, params, table.values, subtract_and_scale{});
+    dequantize_packed(static_cast<T*>(out), codes, first_code, n, params, table.values, scale_and_add{});
+  else dequantize_packed(static_cast<T*>(out), codes, first_code, n, params, table.values, subtract_and_scale{});
 }
 
 // Element policy that rounds floats to int8 or uint8 and saturates them.
@@ -482,7 +488,7 @@ template <class T> struct saturated_bytes {
 };
 template <class T, class In> void quantize(void* out, const void* in, size_t n, const block_scales& params) {
   transform_scale_blocks<saturated_bytes<T>>(static_cast<T*>(out), n, params, scale_and_add{},
-                                             contiguous<policy<In>>{static_cast<const In*>(in)});
+                                             contiguous_reader<element_policy<In>>{static_cast<const In*>(in)});
 }
 
 template <class T>
@@ -494,9 +500,11 @@ void requantize(void* out, const float* in, const int32_t* addends, size_t n, co
   };
   const auto add_and_scale = [=](lanes x, int_lanes addend) { return scale_sum(truncate_to_int(x) + addend); };
   T* const out_data = static_cast<T*>(out);
-  if (addends) transform_blocks<integers<T>>(out_data, n, add_and_scale, contiguous<f32>{in}, contiguous<i32>{addends});
+  if (addends)
+    transform_blocks<integers<T>>(out_data, n, add_and_scale, contiguous_reader<f32>{in},
+                                  contiguous_reader<i32>{addends});
   else transform_blocks<integers<T>>(out_data, n, [=](lanes x) { return scale_sum(truncate_to_int(x)); },
-                                     contiguous<f32>{in});
+                                     contiguous_reader<f32>{in});
 }
 
 // --- Floats to codes of 4 bits ---------------------------------------------------------------------------------------
@@ -536,11 +544,11 @@ template <class T> void find_block_bounds(const void* in, size_t n, size_t block
   for (size_t block = 0; block < block_count; ++block, x += n) {
     bounds value_bounds;
     for (size_t i = 0; i < n - tail_size; i += 16)
-      value_bounds.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{x}, i));
+      value_bounds.include(load_blocks<twice<lanes>>(contiguous_reader<element_policy<T>>{x}, i));
     if (tail_size) {
       T padded[16];
       std::fill_n(std::copy_n(x + n - tail_size, tail_size, padded), 16 - tail_size, x[n - tail_size]);
-      value_bounds.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{padded}, 0));
+      value_bounds.include(load_blocks<twice<lanes>>(contiguous_reader<element_policy<T>>{padded}, 0));
     }
     value_bounds.store(minima + block, maxima + block);
   }
@@ -554,7 +562,7 @@ void find_column_bounds(const void* in, size_t n, size_t rows, ptrdiff_t row_str
     bounds value_bounds;
     const T* row = x + i;
     for (size_t r = 0; r < rows; ++r, row += row_stride)
-      value_bounds.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{row}, 0));
+      value_bounds.include(load_blocks<twice<lanes>>(contiguous_reader<element_policy<T>>{row}, 0));
     value_bounds.low.store(minima + i), value_bounds.high.store(maxima + i);
   }
   if (i == n) return;
@@ -562,7 +570,7 @@ void find_column_bounds(const void* in, size_t n, size_t rows, ptrdiff_t row_str
   for (size_t r = 0; r < rows; ++r) {
     T padded[16] = {};
     std::copy_n(x + static_cast<ptrdiff_t>(r) * row_stride + i, n - i, padded);
-    value_bounds.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{padded}, 0));
+    value_bounds.include(load_blocks<twice<lanes>>(contiguous_reader<element_policy<T>>{padded}, 0));
   }
   float tail_bounds[2][16];
   value_bounds.low.store(tail_bounds[0]), value_bounds.high.store(tail_bounds[1]);
@@ -591,7 +599,7 @@ template <bool ties_away> struct saturated_nibbles {
 template <bool ties_away, class T>
 void quantize_nibbles(uint8_t* codes, const void* x, size_t n, const block_scales& params) {
   transform_scale_blocks<saturated_nibbles<ties_away>>(codes, n, params, subtract_and_scale{},
-                                                       contiguous<policy<T>>{static_cast<const T*>(x)});
+                                                       contiguous_reader<element_policy<T>>{static_cast<const T*>(x)});
 }
 
 struct count_thresholds {
@@ -606,11 +614,11 @@ template <class T>
 void quantize_by_thresholds(uint8_t* codes, const void* x, size_t n, const block_scales& params,
                             const float* thresholds) {
   transform_scale_blocks<saturated_nibbles<false>>(codes, n, params, count_thresholds{thresholds},
-                                                   contiguous<policy<T>>{static_cast<const T*>(x)});
+                                                   contiguous_reader<element_policy<T>>{static_cast<const T*>(x)});
 }
 
-void pack_nibbles(uint8_t* __restrict packed, const uint8_t* codes, size_t pairs) {
-  for (size_t i = 0; i < pairs; ++i) {
+void pack_nibbles(uint8_t* __restrict packed, const uint8_t* codes, size_t pair_count) {
+  for (size_t i = 0; i < pair_count; ++i) {
     uint16_t pair;
     std::memcpy(&pair, codes + 2 * i, sizeof pair);
     packed[i] = static_cast<uint8_t>(pair | pair >> 4);

@@ -100,9 +100,9 @@ struct chunk_loops : blocked_loop_nest<2> {
 
   void begin_at_row(size_t row) {
     const auto offset_of = [&](size_t i, ptrdiff_t stride) { return static_cast<ptrdiff_t>(i) * stride; };
-    begin.element_strides[1] = offset_of(row, outermost.element_strides[1]);
+    start_offsets.element_strides[1] = offset_of(row, outermost.element_strides[1]);
     for (size_t i = 0; i < 2; ++i)
-      begin.entry_strides[i] = offset_of(row / outermost.block_size, outermost.entry_strides[i]);
+      start_offsets.entry_strides[i] = offset_of(row / outermost.block_size, outermost.entry_strides[i]);
   }
 
   // Merges short contiguous rows that use the same scales, such as the channels of pixels, into one long run.
@@ -124,15 +124,15 @@ struct chunk_loops : blocked_loop_nest<2> {
 };
 
 std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t rows) {
-  const auto& [out, in, scale, zero_point, blocks, inverts_scale, is_per_element] = args;
-  const auto scale_strides = strides_over_blocks(scale, out, blocks),
-             zero_point_strides = zero_point.data ? strides_over_blocks(zero_point, out, blocks) : scale_strides;
+  const auto& [out, in, scale, zero_point, block_shape, inverts_scale, is_per_element] = args;
+  const auto scale_strides = strides_over_blocks(scale, out, block_shape),
+             zero_point_strides = zero_point.data ? strides_over_blocks(zero_point, out, block_shape) : scale_strides;
   if (!scale_strides || !zero_point_strides) return {};
   chunk_loops result;
   const bool has_single_scale = element_count(scale) == 1 && (!zero_point.data || element_count(zero_point) == 1);
   if (out.rank == 0) result.add({});
   for (size_t k = 0; k < out.rank; ++k) {
-    const size_t block_size = has_single_scale || blocks[k] == 0 ? out.size[k] : blocks[k],
+    const size_t block_size = has_single_scale || block_shape[k] == 0 ? out.size[k] : block_shape[k],
                  size = k == 0 ? rows : out.size[k];
     chunk_loops::dimension dimension{
         size, block_size, {out.stride[k], in.stride[k]}, {(*scale_strides)[k], (*zero_point_strides)[k]}};
@@ -168,9 +168,10 @@ void for_each_chunk(const chunk_loops& loops, scale_reader& scales, scale_reader
                    first_repeat_count =
                        loops.has_long_blocks ? 1 : std::min(run.block_size - offset_in_block, chunk_size);
       const auto element_index = static_cast<ptrdiff_t>(chunk_begin);
-      const auto read_block_scales = [&](scale_reader& reader, size_t k) {
+      const auto read_block_scales = [&](scale_reader& reader, size_t operand_index) {
         const ptrdiff_t first_entry =
-            entry_offsets[k] + static_cast<ptrdiff_t>(position_in_period / run.block_size) * run.entry_strides[k];
+            entry_offsets[operand_index] +
+            static_cast<ptrdiff_t>(position_in_period / run.block_size) * run.entry_strides[operand_index];
         return reader.read_scales(first_entry, block_count, first_repeat_count, repeat_count, scale_period,
                                   chunk_length);
       };
@@ -194,20 +195,25 @@ int for_each_chunk_of_rows(const scaled_operands& args, size_t rows, std::span<c
   const chunk_loops::dimension& last_dimension = loops->dimensions[loops->rank - 1];
   scale_reader scales(args.scale, last_dimension.entry_strides[0], args.inverts_scale),
       zero_points(args.zero_point, last_dimension.entry_strides[1]);
-  const size_t out_bytes = element_bytes(args.out.data_type), in_bytes = element_bytes(args.in.data_type);
+  const size_t out_element_size = element_bytes(args.out.data_type), in_element_size = element_bytes(args.in.data_type);
   for (const row_destination& destination : destinations) {
     loops->begin_at_row(destination.first_row);
-    for_each_chunk(*loops, scales, zero_points, [&](ptrdiff_t out, ptrdiff_t in, size_t n, const block_scales& params) {
-      void* const out_data = element_ptr(destination.out, args.out.data_type, out);
-      const void* const in_data = element_ptr(args.in, in);
-      if (in_bytes == 0) return process_chunk(out_data, in_data, static_cast<size_t>(in), n, params);
-      if (loops->chunk_strides == chunk_loops::unit_strides) return process_chunk(out_data, in_data, 0, n, params);
-      uint32_t gathered[chunk_size], results[chunk_size];
-      const auto get_stride = [&](size_t operand) { return static_cast<size_t>(loops->chunk_strides[operand]); };
-      transpose_2d(in_bytes, 1, n, in_data, get_stride(1), gathered, n);
-      process_chunk(results, gathered, 0, n, params);
-      transpose_2d(out_bytes, n, 1, results, n, out_data, get_stride(0));
-    });
+    for_each_chunk(*loops, scales, zero_points,
+                   [&](ptrdiff_t out_offset, ptrdiff_t in_offset, size_t n, const block_scales& params) {
+                     void* const out_data = element_ptr(destination.out, args.out.data_type, out_offset);
+                     const void* const in_data = element_ptr(args.in, in_offset);
+                     if (in_element_size == 0)
+                       return process_chunk(out_data, in_data, static_cast<size_t>(in_offset), n, params);
+                     if (loops->chunk_strides == chunk_loops::unit_strides)
+                       return process_chunk(out_data, in_data, 0, n, params);
+                     uint32_t gathered[chunk_size], results[chunk_size];
+                     const auto get_stride = [&](size_t operand) {
+                       return static_cast<size_t>(loops->chunk_strides[operand]);
+                     };
+                     transpose_2d(in_element_size, 1, n, in_data, get_stride(1), gathered, n);
+                     process_chunk(results, gathered, 0, n, params);
+                     transpose_2d(out_element_size, n, 1, results, n, out_data, get_stride(0));
+                   });
   }
   return 0;
 }
@@ -233,7 +239,7 @@ bool has_code_for_each_element(const view& codes, const view& out) {
 }  // namespace
 
 std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& entries, const view& tensor,
-                                                                   const block_sizes& blocks) {
+                                                                   const block_sizes& block_shape) {
   std::array<ptrdiff_t, max_rank> strides{};
   const auto entry_count = checked_element_count(entries);
   if (!entry_count || *entry_count == 0 || tensor.rank > max_rank) return {};
@@ -241,7 +247,7 @@ std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& e
   size_t expected_count = 1;
   bool has_tensor_layout = entries.rank == tensor.rank;
   for (size_t k = tensor.rank; k-- > 0;) {
-    const size_t block_count = count_blocks(tensor.size[k], blocks[k]);
+    const size_t block_count = count_blocks(tensor.size[k], block_shape[k]);
     strides[k] = static_cast<ptrdiff_t>(expected_count);
     if (block_count != 0 && expected_count > *entry_count / block_count) return {};
     expected_count *= block_count;
@@ -268,31 +274,32 @@ int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_de
   const nibble_values table = make_nibble_values(args);
   const size_t out_type = dequantized_types::index_of(args.out.data_type),
                code_type = quantized_types::index_of(args.codes.data_type);
-  const auto dequantize_chunk = [&](void* out, const void* codes, size_t first, size_t n, const block_scales& params) {
+  const auto dequantize_chunk = [&](void* out, const void* codes, size_t first_code, size_t n,
+                                    const block_scales& params) {
     if (code_type < quantized_types::size) kernels.dequantize[out_type][code_type](out, codes, n, params);
-    else kernels.dequantize_nibbles[out_type](out, codes, first, n, params, table);
+    else kernels.dequantize_nibbles[out_type](out, codes, first_code, n, params, table);
   };
-  return for_each_chunk_of_rows({args.out, args.codes, args.scale, args.zero_point, args.blocks}, rows, destinations,
-                                dequantize_chunk);
+  return for_each_chunk_of_rows({args.out, args.codes, args.scale, args.zero_point, args.block_shape}, rows,
+                                destinations, dequantize_chunk);
 }
 
 // Splits all rows into tasks for several threads, and calls process_rows(row_count, destinations) for each task. Each
 // task begins with a new scale block. Returns -1 if any call returns a value other than 0, and otherwise 0.
 template <class F>
-static int parallel_row_ranges(const view& out, const block_sizes& blocks, size_t threads, F&& process_rows) {
+static int parallel_row_ranges(const view& out, const block_sizes& block_shape, size_t threads, F&& process_rows) {
   constexpr size_t min_elements_per_task = size_t{1} << 16;
   const auto process_range = [&](range rows) {
     const ptrdiff_t first_offset = out.rank == 0 ? 0 : static_cast<ptrdiff_t>(rows.begin) * out.stride[0];
     const row_destination destination{rows.begin, element_ptr(out, first_offset)};
     return process_rows(rows.end - rows.begin, std::span(&destination, 1));
   };
-  const size_t rows = out.rank == 0 ? 1 : out.size[0], block_size = std::clamp<size_t>(blocks[0], 1, rows),
+  const size_t rows = out.rank == 0 ? 1 : out.size[0], block_size = std::clamp<size_t>(block_shape[0], 1, rows),
                block_count = count_blocks(rows, block_size),
-               tasks = threads == 1 ? 1 : std::min(element_count(out) / min_elements_per_task, block_count);
-  if (tasks < 2) return process_range({0, rows});
+               task_count = threads == 1 ? 1 : std::min(element_count(out) / min_elements_per_task, block_count);
+  if (task_count < 2) return process_range({0, rows});
   std::atomic<int> result = 0;
-  parallel_apply(tasks, threads, [&](size_t i, size_t) {
-    const range task_blocks = even_chunk(block_count, i, tasks);
+  parallel_apply(task_count, threads, [&](size_t i, size_t) {
+    const range task_blocks = even_chunk(block_count, i, task_count);
     if (process_range({task_blocks.begin * block_size, std::min(rows, task_blocks.end * block_size)}) != 0) result = -1;
   });
   return result;
@@ -301,7 +308,7 @@ static int parallel_row_ranges(const view& out, const block_sizes& blocks, size_
 int dequantize(const dequantizer& args, size_t threads) {
   if (element_count(args.out) == 0) return 0;
   if (!args.out.data) return -1;
-  return parallel_row_ranges(args.out, args.blocks, threads, [&](auto... row_count_and_destinations) {
+  return parallel_row_ranges(args.out, args.block_shape, threads, [&](auto... row_count_and_destinations) {
     return dequantize_rows(args, row_count_and_destinations...);
   });
 }
@@ -315,14 +322,15 @@ int quantize(const quantizer& args, size_t threads) {
     return -1;
   const auto kernel =
       select_kernels_for_cpu(code_kernel_table).quantize[args.codes.data_type == VELTDataTypeUInt8][in_type];
-  return for_each_scaled_chunk({args.codes, args.in, args.scale, args.zero_point, args.blocks, true}, kernel, threads);
+  return for_each_scaled_chunk({args.codes, args.in, args.scale, args.zero_point, args.block_shape, true}, kernel,
+                               threads);
 }
 
 int for_each_scaled_chunk(const scaled_operands& args, const chunk_function& process_chunk, size_t threads) {
   const auto drop_element_index = [&](void* out, const void* in, size_t, auto... size_and_scales) {
     process_chunk(out, in, size_and_scales...);
   };
-  return parallel_row_ranges(args.out, args.blocks, threads, [&](auto... row_count_and_destinations) {
+  return parallel_row_ranges(args.out, args.block_shape, threads, [&](auto... row_count_and_destinations) {
     return for_each_chunk_of_rows(args, row_count_and_destinations..., drop_element_index);
   });
 }

@@ -18,7 +18,7 @@ struct dequantizer {
   view out, codes, scale;
   view zero_point;                 // without data, zero points are 0
   view table;                      // 16 floats: the values of the 4-bit codes; without data, codes are integers
-  block_sizes blocks{};            // sizes of the scale blocks
+  block_sizes block_shape{};       // sizes of the scale blocks
   bool adds_zero_point = false;    // computes out = codes * scale + zero_point instead; only for 4-bit codes
 };
 
@@ -45,7 +45,7 @@ int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_de
 struct quantizer {
   view codes, in, scale;
   view zero_point;                 // without data, zero points are 0
-  block_sizes blocks{};
+  block_sizes block_shape{};
 };
 int quantize(const quantizer& args, size_t threads = 1);
 
@@ -58,7 +58,7 @@ int quantize(const quantizer& args, size_t threads = 1);
 // Returns -1 without calling the function if sizes don't match.
 struct scaled_operands {
   const view &out, &in, &scale, &zero_point;
-  const block_sizes& blocks;
+  const block_sizes& block_shape;
   bool inverts_scale = false;      // passes 1 / scale to the function
   bool is_per_element = false;     // passes a scale and a zero point for each element, and chunks of up to 1024
                                    // elements

@@ -38,13 +38,13 @@ struct raw_word {
 void fill_uniform(const uint32_t* random_words, size_t n, float low, float scale, float* out) {
   transform_blocks<f32>(
       out, n, [&](lanes random_word) { return random_word * lanes(scale) + lanes(low); },
-      contiguous<word_to_float>{random_words});
+      contiguous_reader<word_to_float>{random_words});
 }
 
 void fill_bernoulli(const uint32_t* random_words, size_t n, float probability, float* out) {
   transform_blocks<f32>(
       out, n, [&](lanes random_word) { return (random_word * lanes(0x1p-32f) < lanes(probability)) & lanes(1.0f); },
-      contiguous<word_to_float>{random_words});
+      contiguous_reader<word_to_float>{random_words});
 }
 
 void apply_dropout(const uint32_t* random_words, size_t n, uint32_t threshold, float scale, float* x) {
@@ -56,7 +56,7 @@ void apply_dropout(const uint32_t* random_words, size_t n, uint32_t threshold, f
       [&](int_lanes random_word, lanes v) {
         return and_not(from_bits((random_word ^ sign_bit) < signed_threshold), v * lanes(scale));
       },
-      contiguous<raw_word>{random_words}, contiguous<f32>{x});
+      contiguous_reader<raw_word>{random_words}, contiguous_reader<f32>{x});
 }
 
 // Box-Muller transform. Converts up to sixteen pairs of words to pairs of normally distributed values.
@@ -85,7 +85,7 @@ void box_muller(const uint32_t* random_words, size_t pair_count, float mean, flo
 // Complete blocks of 32 values use a faster logarithm than the remaining values.
 void fill_normal(const uint32_t* random_words, size_t n, float mean, float deviation, float* out) {
   for (; n >= 32; n -= 32, random_words += 32, out += 32)
-    box_muller(random_words, 16, mean, deviation, out, [](lanes a) { return log_core(a); });
+    box_muller(random_words, 16, mean, deviation, out, [](lanes a) { return log_of_normal(a); });
   float tail[32];
   box_muller(random_words, (n + 1) / 2, mean, deviation, tail, [](lanes a) { return log_ieee(a); });
   std::copy_n(tail, n, out);
@@ -93,7 +93,7 @@ void fill_normal(const uint32_t* random_words, size_t n, float mean, float devia
 
 // Returns a logarithm that is defined for all values. The logarithm of 0 is -88.03. The sign bit of a negative x counts
 // as a part of the exponent, which reduces the result by log(2^256).
-lanes gumbel_log(lanes x) { return log_core(x) - (has_sign_bit(x) & lanes(256 * 0.6931472f)); }
+lanes gumbel_log(lanes x) { return log_of_normal(x) - (has_sign_bit(x) & lanes(256 * 0.6931472f)); }
 
 // Limits words to the largest value below 1. Larger words would be rounded to 1, and their noise of 88 would exceed all
 // logits.
@@ -103,7 +103,7 @@ void fill_gumbel(const uint32_t* random_words, size_t n, float alpha, float beta
     const lanes value = min(to_lanes(random_word & int_lanes(0x7fffffff)), lanes(max_below_1)),
                 u = value * lanes(0x1p-31f) * lanes(alpha) + lanes(beta);
     return -gumbel_log(lanes(beta) - gumbel_log(u));
-  }, contiguous<raw_word>{random_words});
+  }, contiguous_reader<raw_word>{random_words});
 }
 
 // Sums each block of weights with eight interleaved partial sums.

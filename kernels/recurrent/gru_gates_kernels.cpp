@@ -15,7 +15,7 @@ namespace {
 lanes gate_sigmoid(lanes x) {
   const lanes is_normal = (x & lanes(infinity)) != lanes(0.0f);
   x = min(max(x & is_normal, lanes(-88.72284f)), lanes(87.336555f));
-  return lanes(1.0f) / (exp_floor_core(-x) + lanes(1.0f));
+  return lanes(1.0f) / (exp_floor_clamped(-x) + lanes(1.0f));
 }
 lanes gate_tanh(lanes x) {
   const lanes sigmoid_2x = gate_sigmoid(x + x);
@@ -87,7 +87,7 @@ void compute_pass(void* const* out, const void* const* in, size_t n) {
     count = std::min<size_t>(8, vector_end - i);
     lanes inputs[Pass::input_count];
     for (size_t k = 0; k < Pass::input_count; ++k) {
-      const contiguous<Element> row{input_row(k)};
+      const contiguous_reader<Element> row{input_row(k)};
       inputs[k] = count == 8 ? row.load(i) : row.load(i, count);
     }
     const auto outputs = Pass::compute(inputs);

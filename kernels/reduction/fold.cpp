@@ -33,7 +33,7 @@ bool has_weights(const reduction& args) {
 void reverse_dimensions(loop_nest<3>& nest, size_t first_dimension) {
   for (size_t end = nest.rank; first_dimension + 1 < end; ++first_dimension) {
     std::swap(nest.size[first_dimension], nest.size[--end]);
-    for (auto& s : nest.stride) std::swap(s[first_dimension], s[end]);
+    for (auto& strides : nest.stride) std::swap(strides[first_dimension], strides[end]);
   }
 }
 
@@ -48,9 +48,9 @@ void make_longest_dimension_innermost(reduction_plan& plan) {
       group_size * group_nest.run_count() > max_cached_elements)
     return;
   const auto begin = group_nest.size.begin(), longest = std::max_element(begin, begin + group_nest.rank);
-  const auto k = static_cast<size_t>(longest - begin);
-  std::swap(group_nest.size[0], group_nest.size[k]);
-  for (auto& s : group_nest.stride) std::swap(s[0], s[k]);
+  const auto longest_dimension = static_cast<size_t>(longest - begin);
+  std::swap(group_nest.size[0], group_nest.size[longest_dimension]);
+  for (auto& strides : group_nest.stride) std::swap(strides[0], strides[longest_dimension]);
 }
 
 int32_t multiply_wrapping(int32_t a, int32_t b) {
@@ -88,8 +88,9 @@ class group_samples {
       uint32_t match_count = 0;
       for (size_t item = 0; item < groups_.batch_count; ++item) {
         ptrdiff_t offset = static_cast<ptrdiff_t>(item) * groups_.batch_stride;
-        for (size_t done = 0, n; done < groups_per_item_; done += n, offset += static_cast<ptrdiff_t>(n) * stride) {
-          n = std::min(chunk_groups, groups_per_item_ - done);
+        for (size_t first_group = 0, n; first_group < groups_per_item_;
+             first_group += n, offset += static_cast<ptrdiff_t>(n) * stride) {
+          n = std::min(chunk_groups, groups_per_item_ - first_group);
           uint32_t may_have_matches = expects_matches;
           for (size_t i = 0; !expects_matches && i < n; ++i)
             may_have_matches |= are_first_two_samples_nearly_equal(offset + static_cast<ptrdiff_t>(i) * stride);
@@ -201,7 +202,7 @@ bool group_fold::can_use_row_kernels(reduction_op op) const {
   if (args_.sum_order == summation_order::graph) return op == reduction_op::sum && length >= 2;
   return args_.sum_order == summation_order::adjacent_axes && plan_.reduced_nest.rank == 1 && length >= 9 &&
          args_.output.data_type == type_ && args_.function != VELTReductionMeanNonZero &&
-         !(type_ == VELTDataTypeBFloat16 && (op == reduction_op::logarithms || op == reduction_op::product));
+         !(type_ == VELTDataTypeBFloat16 && (op == reduction_op::sum_of_logs || op == reduction_op::product));
 }
 
 void group_fold::fold_groups(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
@@ -209,7 +210,7 @@ void group_fold::fold_groups(group_accumulators& accumulators, const strided_gro
   constexpr size_t min_parallel_elements = 1 << 17;
   if (!finds_index(op) && reduce_short_rows(accumulators.values_as<float>(), groups, op, {})) return;
   const bool is_single_group = plan_.kept_nest.run_count() == 1 && !is_weighted_ &&
-                               (plan_.reduced_nest.rank == 1 || !uses_graph_row_sums(op, groups));
+                               (plan_.reduced_nest.rank == 1 || !uses_sum_rows_kernel(op, groups));
   const bool can_merge_partial_results = get_accumulator_type(op) == reduction_state::fp32 &&
                                          (is_sum(op) || op == reduction_op::maximum || op == reduction_op::minimum);
   if (is_single_group && can_merge_partial_results && group_size_ >= min_parallel_elements)
@@ -224,10 +225,10 @@ void group_fold::fold_single_group_in_parallel(group_accumulators& accumulators,
   constexpr size_t elements_per_chunk = 1 << 16;
   std::vector<float> partial_results((group_size_ - 1) / elements_per_chunk + 1);
   parallel_apply(partial_results.size(), args_.threads, [&](size_t chunk, size_t) {
-    group_accumulators partial;
-    fold_element_range(partial, group, op, exp_shifts,
+    group_accumulators partial_accumulators;
+    fold_element_range(partial_accumulators, group, op, exp_shifts,
                        {chunk * elements_per_chunk, std::min((chunk + 1) * elements_per_chunk, group_size_)});
-    partial_results[chunk] = *partial.values_as<float>();
+    partial_results[chunk] = *partial_accumulators.values_as<float>();
   });
   initialize_accumulators(accumulators, op, 1);
   float& result = *accumulators.values_as<float>();
@@ -284,7 +285,7 @@ void group_fold::sum_in_fp32(group_accumulators& accumulators, const strided_gro
   // The kernels in `sum_rows` are accurate for rows of any length, so a whole row counts as one term.
   const size_t element_count = element_range.end - element_range.begin,
                elements_per_term =
-                   uses_graph_row_sums(op, groups) ? std::min(element_count, plan_.reduced_nest.size[0]) : 1;
+                   uses_sum_rows_kernel(op, groups) ? std::min(element_count, plan_.reduced_nest.size[0]) : 1;
   // With few columns, such as the three colours of an image, each addition waits for the previous one to the same sum.
   // To hide this latency, up to nine partial sums per column are interleaved: the kernel gets subranges of the elements
   // as batch items. The stride must be positive, because kernels may read elements after the last column.
@@ -310,7 +311,7 @@ bool group_fold::are_unweighted_columns(const strided_groups& groups) const {
   return !is_weighted_ && groups.stride[0] == 1 && groups.count > 1;
 }
 
-bool group_fold::uses_graph_row_sums(reduction_op op, const strided_groups& groups) const {
+bool group_fold::uses_sum_rows_kernel(reduction_op op, const strided_groups& groups) const {
   return op == reduction_op::sum && args_.sum_order == summation_order::graph &&
          get_accumulator_type(op) == reduction_state::fp32 && !are_unweighted_columns(groups) &&
          can_use_row_kernels(op);
@@ -319,7 +320,7 @@ bool group_fold::uses_graph_row_sums(reduction_op op, const strided_groups& grou
 void group_fold::call_fold_kernels(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                                    const float* exp_shifts, range element_range) const {
   const auto op_index = static_cast<size_t>(op);
-  const float epsilon = op == reduction_op::logarithms ? args_.epsilon : 0;
+  const float epsilon = op == reduction_op::sum_of_logs ? args_.epsilon : 0;
   const fold_args args{epsilon, accumulators.indices_or_counts, 0, exp_shifts, groups.batch_count, groups.batch_stride};
   const bool has_columns = are_unweighted_columns(groups);
   if (is_weighted_ && groups.stride[0] == 1 && groups.stride[2] == 1 && groups.count > 8)
@@ -332,7 +333,7 @@ void group_fold::call_fold_kernels(group_accumulators& accumulators, const strid
     if (has_columns)
       kernels_.columns[op_index][element_type_index_](accumulators.values, in, groups.count / groups.batch_count,
                                                       elements_in_row, element_stride(0), args);
-    else if (uses_graph_row_sums(op, groups))
+    else if (uses_sum_rows_kernel(op, groups))
       kernels_.sum_rows[element_type_index_](accumulators.values_as<float>(), in, elements_in_row, groups.count,
                                              groups.stride[0]);
     else
@@ -358,16 +359,16 @@ void group_fold::fold_weighted_columns(group_accumulators& accumulators, const s
   constexpr size_t max_products = 8 * max_groups;
   const auto kernel = get_column_kernel(op);
   for_each_inner_loop(plan_.reduced_nest, element_range, [&](const std::array<ptrdiff_t, 3>& offsets, size_t length) {
-    for (size_t done = 0, row_count; done < length; done += row_count) {
-      row_count = std::min(length - done, max_products / groups.count);
+    for (size_t first_row = 0, row_count; first_row < length; first_row += row_count) {
+      row_count = std::min(length - first_row, max_products / groups.count);
       float products[max_products], weights[max_groups];
       for (size_t k = 0; k < row_count; ++k) {
         float* const row = products + k * groups.count;
-        // Returns row `done + k` of the input or the weights, in fp32 or int32. Converts 16-bit elements, to
+        // Returns row `first_row + k` of the input or the weights, in fp32 or int32. Converts 16-bit elements, to
         // `converted`.
         const auto load_row = [&](size_t operand_index, const view& operand, float* converted) -> const float* {
           const ptrdiff_t offset = groups.offset[operand_index] + offsets[operand_index] +
-                                   static_cast<ptrdiff_t>(done + k) * element_stride(operand_index);
+                                   static_cast<ptrdiff_t>(first_row + k) * element_stride(operand_index);
           const std::byte* const data = element_ptr(operand.data, type_, offset);
           if (type_ == compute_type()) return reinterpret_cast<const float*>(data);
           convert_elements(groups.count, type_, data, compute_type(), converted);
@@ -394,13 +395,13 @@ void group_fold::for_each_short_row_chunk(const strided_groups& groups, size_t m
   const VELTDataType type = type_ == VELTDataTypeBoolean ? VELTDataType{VELTDataTypeUInt8} : type_;
   const size_t element_size = element_bytes(type);
   const std::byte* const in = element_ptr(args_.input, groups.offset[0]);
-  for (size_t done = 0, row_count; done < groups.count; done += row_count) {
-    row_count = std::min(element_size == sizeof(float) ? max_rows : short_rows_per_call, groups.count - done);
+  for (size_t first_row = 0, row_count; first_row < groups.count; first_row += row_count) {
+    row_count = std::min(element_size == sizeof(float) ? max_rows : short_rows_per_call, groups.count - first_row);
     float converted[max_short_row_elements * short_rows_per_call];
-    const std::byte* const chunk_data = in + done * group_size_ * element_size;
+    const std::byte* const chunk_data = in + first_row * group_size_ * element_size;
     if (element_size != sizeof(float))
       convert_elements(row_count * group_size_, type, chunk_data, compute_type(), converted);
-    process_rows(done,
+    process_rows(first_row,
                  short_row_args{element_size == sizeof(float) ? reinterpret_cast<const float*>(chunk_data) : converted,
                                 group_size_, row_count});
   }
@@ -410,7 +411,7 @@ bool group_fold::reduce_short_rows(float* results, const strided_groups& groups,
                                    short_row_args args) const {
   if (!has_short_rows(groups)) return false;
   const short_row_kernels& kernels = select_kernels_for_cpu(short_row_table);
-  const auto reduce = uses_graph_row_sums(op, groups) ? kernels.sum : kernels.reduce[static_cast<size_t>(op)];
+  const auto reduce = uses_sum_rows_kernel(op, groups) ? kernels.sum : kernels.reduce[static_cast<size_t>(op)];
   if (!reduce || !is_floating(type_)) return false;
   args.initial_value = static_cast<float>(initial_value(op));
   for_each_short_row_chunk(groups, groups.count, [&](size_t first_row, const short_row_args& row_args) {
@@ -428,7 +429,7 @@ void group_fold::fold_short_rows(group_accumulators& accumulators, const strided
     float columns[max_short_row_elements * short_rows_per_call];
     select_kernels_for_cpu(short_row_table).transpose(columns, row_args);
     kernel(accumulators.values + first_row * accumulator_size, columns, row_args.rows, group_size_, short_rows_per_call,
-           args.for_groups_from(first_row));
+           args.starting_at_group(first_row));
   });
 }
 
@@ -451,7 +452,8 @@ void group_fold::fold_tiles(group_accumulators& accumulators, const strided_grou
                                   tile_length);
             }
             kernel(accumulators.values + first_group * accumulator_size, elements,
-                   std::min<size_t>(8, groups.count - first_group), tile_length, 8, args.for_groups_from(first_group));
+                   std::min<size_t>(8, groups.count - first_group), tile_length, 8,
+                   args.starting_at_group(first_group));
           }
           args.first_index += tile_length;
           for (size_t i = 0; i < 3; ++i) element_offsets[i] += static_cast<ptrdiff_t>(tile_length) * element_stride(i);

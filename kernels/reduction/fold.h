@@ -64,7 +64,7 @@ class group_fold {
   bool can_use_row_kernels(reduction_op op) const;
   bool are_unweighted_columns(const strided_groups& groups) const;
   // Whether to sum each row of contiguous elements in the order of `row_sum` (kernels/simd/row_sum.h).
-  bool uses_graph_row_sums(reduction_op op, const strided_groups& groups) const;
+  bool uses_sum_rows_kernel(reduction_op op, const strided_groups& groups) const;
   void fold_single_group_in_parallel(group_accumulators& accumulators, const strided_groups& group, reduction_op op,
                                      const float* exp_shifts) const;
   void fold_element_range(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,

@@ -40,10 +40,10 @@ template <class E> [[gnu::noinline]] loaded_vector<E> load_partial(const typenam
   return E::load(partial_block(x, element_count).raw);
 }
 
-// Splits rows into blocks of eight columns, and calls fold_block(column, row_count, load) for each block, where load(k)
-// returns row k of the block. Blocks have four rows, so that memory is read nearly in order. With up to eight columns,
-// a single block has all rows. Rows are prefetched at least eight rows and 8 KB ahead, since the hardware prefetcher
-// doesn't detect large strides.
+// Splits rows into blocks of eight columns, and calls fold_block(column, row_count, load_row) for each block, where
+// load_row(k) returns row k of the block. Blocks have four rows, so that memory is read nearly in order. With up to
+// eight columns, a single block has all rows. Rows are prefetched at least eight rows and 8 KB ahead, since the
+// hardware prefetcher doesn't detect large strides.
 template <class E, class F>
 void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_t row_stride, F fold_block) {
   constexpr size_t elements_per_cache_line = 64 / sizeof(typename E::type);
@@ -83,11 +83,11 @@ void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_
 }
 
 // Splits rows into blocks of up to four rows and eight columns, and calls fold_block(column, first_row, row_count,
-// load) for each block, where load(k) returns row k of the block. Always loads eight elements, so at least seven
-// readable elements must follow the last column.
+// load_row) for each block, where load_row(k) returns row k of the block. Always loads eight elements, so at least
+// seven readable elements must follow the last column.
 template <class E, class F>
 void for_each_padded_column_block(const typename E::type* in, size_t columns, size_t rows, ptrdiff_t row_stride,
-                                  F fold) {
+                                  F fold_block) {
   constexpr size_t rows_per_chunk = 4, prefetch_elements = 0x2000 / sizeof(*in),
                    elements_per_cache_line = 64 / sizeof(*in);
   for (size_t row = 0; row < rows; row += rows_per_chunk, in += rows_per_chunk * row_stride) {
@@ -95,7 +95,8 @@ void for_each_padded_column_block(const typename E::type* in, size_t columns, si
     for (size_t c = 0; c < columns; c += 8) {
       for (size_t k = 0; k < chunk_rows && c % elements_per_cache_line == 0; ++k)
         __builtin_prefetch(in + c + static_cast<ptrdiff_t>(k) * row_stride + prefetch_elements);
-      fold(c, row, chunk_rows, [=](size_t k) { return E::load(in + c + static_cast<ptrdiff_t>(k) * row_stride); });
+      fold_block(c, row, chunk_rows,
+                 [=](size_t k) { return E::load(in + c + static_cast<ptrdiff_t>(k) * row_stride); });
     }
   }
 }
@@ -118,14 +119,15 @@ template <class Op, class E>
   };
   size_t item = 0;
   const auto fold_interleaved = [&](auto item_count) {
-    V partial[item_count];
-    std::fill_n(partial, item_count, initial_accumulators);
+    V partial_results[item_count];
+    std::fill_n(partial_results, item_count, initial_accumulators);
     for (size_t k = 0; k < rows; ++k)
       for (size_t j = 0; j < item_count; ++j) {
         const ptrdiff_t offset = static_cast<ptrdiff_t>(j) * args.batch_stride + static_cast<ptrdiff_t>(k) * row_stride;
-        partial[j] = Op::combine(partial[j], Op::transform(E::load(item_elements + offset), op_parameter(item + j, 0)));
+        partial_results[j] =
+            Op::combine(partial_results[j], Op::transform(E::load(item_elements + offset), op_parameter(item + j, 0)));
       }
-    for (size_t j = 0; j < item_count; ++j, accumulator += columns) store(accumulator, partial[j]);
+    for (size_t j = 0; j < item_count; ++j, accumulator += columns) store(accumulator, partial_results[j]);
     item += item_count, item_elements += static_cast<ptrdiff_t>(item_count) * args.batch_stride;
   };
   const size_t padded_items = args.padded_item_count();
@@ -134,17 +136,16 @@ template <class Op, class E>
   while (columns <= 8 && rows > 32 && padded_items - item >= 4) fold_interleaved(std::integral_constant<size_t, 4>{});
   while (columns <= 8 && item < padded_items) fold_interleaved(std::integral_constant<size_t, 1>{});
   for (; item < padded_items; ++item, item_elements += args.batch_stride, accumulator += columns)
-    for_each_padded_column_block<E>(item_elements, columns, rows, row_stride,
-                                    [&](size_t column, size_t first_row, size_t count, auto load) {
-                                      V partial = first_row == 0 ? initial_accumulators : V::load(accumulator + column);
-                                      for (size_t k = 0; k < count; ++k)
-                                        partial =
-                                            Op::combine(partial, Op::transform(load(k), op_parameter(item, column)));
-                                      store(accumulator + column, partial);
-                                    });
+    for_each_padded_column_block<E>(
+        item_elements, columns, rows, row_stride, [&](size_t column, size_t first_row, size_t count, auto load_row) {
+          V partial_result = first_row == 0 ? initial_accumulators : V::load(accumulator + column);
+          for (size_t k = 0; k < count; ++k)
+            partial_result = Op::combine(partial_result, Op::transform(load_row(k), op_parameter(item, column)));
+          store(accumulator + column, partial_result);
+        });
   for (; item < args.batch_count; ++item, item_elements += args.batch_stride, accumulator += columns) {
     store(accumulator, initial_accumulators);
-    fold_args item_args = args.for_groups_from(item * columns);
+    fold_args item_args = args.starting_at_group(item * columns);
     item_args.batch_count = 1;
     fold_columns<Op, E>(accumulator, item_elements, columns, rows, row_stride, item_args);
   }
@@ -156,11 +157,12 @@ void fold_columns(void* accumulators, const void* in, size_t columns, size_t row
   using V = accumulator_vector<Op, E>;
   auto* accumulator = static_cast<scalar<V>*>(accumulators);
   if (args.batch_count > 1) return fold_column_batch<Op, E>(accumulators, in, columns, rows, row_stride, args);
-  for_each_column_block<E>(in, columns, rows, row_stride, [=, &args](size_t column, auto count, auto load) {
+  for_each_column_block<E>(in, columns, rows, row_stride, [=, &args](size_t column, auto count, auto load_row) {
     const lanes op_parameter = args.exp_shifts ? lanes::load(args.exp_shifts + column) : lanes(args.epsilon);
-    V partial = V::load(accumulator + column);
-    for (size_t k = 0; k < count; ++k) partial = Op::combine(partial, Op::transform(load(k), op_parameter));
-    store(accumulator + column, partial);
+    V partial_result = V::load(accumulator + column);
+    for (size_t k = 0; k < count; ++k)
+      partial_result = Op::combine(partial_result, Op::transform(load_row(k), op_parameter));
+    store(accumulator + column, partial_result);
   });
 }
 
@@ -169,14 +171,14 @@ template <class Op, class E, class V = accumulator_vector<Op, E>>
 V fold_row_into_lanes(const typename E::type* x, size_t length, V initial, lanes op_parameter) {
   constexpr size_t vector_count = std::is_same_v<V, lanes> && !std::is_base_of_v<order_independent, Op> ? 1 : 4;
   const auto load = [=](size_t i) { return Op::transform(E::load(x + i), op_parameter); };
-  V partials[vector_count];
-  for (V& p : partials) p = initial;
+  V partial_results[vector_count];
+  for (V& p : partial_results) p = initial;
   size_t i = 0;
   for (; length - i >= 8 * vector_count; i += 8 * vector_count)
-    for (size_t k = 0; k < vector_count; ++k) partials[k] = Op::combine(partials[k], load(i + 8 * k));
-  for (size_t k = 1; k < vector_count; ++k) partials[0] = Op::combine(partials[0], partials[k]);
-  for (; i < length; i += 8) partials[0] = Op::combine(partials[0], load(i));
-  return partials[0];
+    for (size_t k = 0; k < vector_count; ++k) partial_results[k] = Op::combine(partial_results[k], load(i + 8 * k));
+  for (size_t k = 1; k < vector_count; ++k) partial_results[0] = Op::combine(partial_results[0], partial_results[k]);
+  for (; i < length; i += 8) partial_results[0] = Op::combine(partial_results[0], load(i));
+  return partial_results[0];
 }
 
 // Returns the product of all elements, computed one by one in double precision, which hardly ever overflows.
@@ -205,13 +207,13 @@ void fold_rows(void* accumulators, const void* in, size_t row_length, size_t row
        rows -= row_count, accumulator += row_count, elements += static_cast<ptrdiff_t>(row_count) * row_stride) {
     row_count = std::min<size_t>(8, rows);
     const auto row_ptr = [=](size_t r) { return elements + static_cast<ptrdiff_t>(r) * row_stride; };
-    V partials[8], tail_elements[8];
+    V partial_results[8], tail_elements[8];
     for (size_t r = 0; r < 8; ++r) {
       const lanes op_parameter = shifts && r < row_count ? shifts[r] : args.epsilon;
-      partials[r] = r < row_count
-                        ? fold_row_into_lanes<Op, E>(row_ptr(r), full_length,
-                                                     Op::initial_partial_result(V(accumulator[r])), op_parameter)
-                        : partials[0];
+      partial_results[r] = r < row_count
+                               ? fold_row_into_lanes<Op, E>(row_ptr(r), full_length,
+                                                            Op::initial_partial_result(V(accumulator[r])), op_parameter)
+                               : partial_results[0];
       if (tail_length)
         tail_elements[r] =
             r < row_count
@@ -219,10 +221,11 @@ void fold_rows(void* accumulators, const void* in, size_t row_length, size_t row
                 : tail_elements[0];
     }
     if (shifts) shifts += row_count;
-    transpose_lanes(partials);
-    for (size_t half = 4; half != 0; half /= 2)
-      for (size_t k = 0; k < half; ++k) partials[k] = Op::combine(partials[k], partials[k + half]);
-    V result = partials[0];
+    transpose_lanes(partial_results);
+    for (size_t half_count = 4; half_count != 0; half_count /= 2)
+      for (size_t k = 0; k < half_count; ++k)
+        partial_results[k] = Op::combine(partial_results[k], partial_results[k + half_count]);
+    V result = partial_results[0];
     if (tail_length) transpose_lanes(tail_elements);
     for (size_t k = 0; k < tail_length; ++k) result = Op::combine(result, tail_elements[k]);
     // A NaN may come from multiplying an infinite partial product by a partial product that underflowed to 0. The
@@ -242,15 +245,15 @@ void fold_rows(void* accumulators, const void* in, size_t row_length, size_t row
 
 // Finds the index of the maximum or minimum of each column, for up to `max_fold_columns` columns.
 template <class Op, class E>
-void find_best_in_columns(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
-                          const fold_args& args) {
+void find_extrema_in_columns(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
+                             const fold_args& args) {
   using V = loaded_vector<E>;
   auto* const best_values = static_cast<scalar<V>*>(accumulators);
   uint64_t first_index = args.first_index;
   scalar<V> indices[max_fold_columns + 8];
-  const auto update_best = [](V& best_value, V& best_index, size_t row, size_t count, auto load) {
+  const auto update_best = [](V& best_value, V& best_index, size_t row, size_t count, auto load_row) {
     for (size_t k = 0; k < count; ++k) {
-      const V x = load(k);
+      const V x = load_row(k);
       best_index = select(Op::is_better(x, best_value), V(static_cast<scalar<V>>(row + k)), best_index);
       best_value = Op::combine(best_value, x);
     }
@@ -263,17 +266,17 @@ void find_best_in_columns(void* accumulators, const void* in, size_t columns, si
     size_t i = 0;
     for (; i < padded_items; ++i, item_elements += args.batch_stride, accumulator += columns)
       for_each_padded_column_block<E>(item_elements, columns, rows, row_stride,
-                                      [&](size_t column, size_t row, size_t count, auto load) {
+                                      [&](size_t column, size_t row, size_t count, auto load_row) {
                                         V best_value = row == 0 ? initial_values : V::load(indices + column),
                                           best_index = row == 0 ? V(0) : V::load(accumulator + column);
-                                        update_best(best_value, best_index, row, count, load);
+                                        update_best(best_value, best_index, row, count, load_row);
                                         best_value.store(indices + column);
                                         best_index.store(accumulator + column);
                                       });
     for (; i < args.batch_count; ++i, item_elements += args.batch_stride, accumulator += columns) {
       initial_values.store(accumulator);
       std::fill_n(args.indices, columns, 0);
-      find_best_in_columns<Op, E>(accumulator, item_elements, columns, rows, row_stride, {0, args.indices, 0});
+      find_extrema_in_columns<Op, E>(accumulator, item_elements, columns, rows, row_stride, {0, args.indices, 0});
       std::transform(args.indices, args.indices + columns, accumulator,
                      [](uint64_t index) { return static_cast<scalar<V>>(index); });
     }
@@ -285,9 +288,9 @@ void find_best_in_columns(void* accumulators, const void* in, size_t columns, si
     const size_t chunk_rows = std::min(rows, max_fp32_index);
     std::fill_n(indices, columns + 8, scalar<V>(-1));
     size_t row = 0;
-    for_each_column_block<E>(in, columns, chunk_rows, row_stride, [&](size_t column, auto count, auto load) {
+    for_each_column_block<E>(in, columns, chunk_rows, row_stride, [&](size_t column, auto count, auto load_row) {
       V best_value = V::load(best_values + column), best_index = V::load(indices + column);
-      update_best(best_value, best_index, row, count, load);
+      update_best(best_value, best_index, row, count, load_row);
       best_value.store(best_values + column);
       best_index.store(indices + column);
       if (column + 8 >= columns) row += count;
@@ -322,8 +325,8 @@ template <class E> size_t find_first_equal(const typename E::type* row, size_t r
     for (size_t i = row_length / 8 * 8; i != 0;) update_first_matches(i -= 8);
     float lane_indices[8];
     first_matches.store(lane_indices);
-    for (size_t half = 4; half != 0; half /= 2)
-      for (size_t k = 0; k < half; ++k) lane_indices[k] = std::min(lane_indices[k], lane_indices[k + half]);
+    for (size_t half_count = 4; half_count != 0; half_count /= 2)
+      for (size_t k = 0; k < half_count; ++k) lane_indices[k] = std::min(lane_indices[k], lane_indices[k + half_count]);
     return static_cast<size_t>(lane_indices[0]);
   }
   size_t i = 0;
@@ -337,24 +340,25 @@ template <class E> size_t find_first_equal(const typename E::type* row, size_t r
 
 // Finds the maximum or minimum of each row, and then the index of the first element that equals it.
 template <class Op, class E>
-void find_best_in_rows(void* accumulators, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride,
-                       const fold_args& args) {
+void find_extrema_in_rows(void* accumulators, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride,
+                          const fold_args& args) {
   using V = loaded_vector<E>;
   auto* best_value = static_cast<scalar<V>*>(accumulators);
   const auto* elements = static_cast<const typename E::type*>(in);
   for (size_t row = 0; row < rows; ++row, ++best_value, elements += row_stride) {
     if (row_length < 8) {
-      find_best_in_columns<Op, E>(best_value, elements, 1, row_length, 1, {0, args.indices + row, args.first_index});
+      find_extrema_in_columns<Op, E>(best_value, elements, 1, row_length, 1, {0, args.indices + row, args.first_index});
       continue;
     }
     // The last block of eight elements may overlap the previous one.
-    const V partials = fold_row_into_lanes<Op, E>(elements, row_length / 8 * 8, V(*best_value), 0.0f);
+    const V partial_results = fold_row_into_lanes<Op, E>(elements, row_length / 8 * 8, V(*best_value), 0.0f);
     scalar<V> lane_results[8];
-    store(lane_results, Op::combine(partials, E::load(elements + row_length - 8)));
-    for (size_t half = 4; half != 0; half /= 2)
-      for (size_t k = 0; k < half; ++k)
-        lane_results[k] =
-            Op::is_scalar_better(lane_results[k + half], lane_results[k]) ? lane_results[k + half] : lane_results[k];
+    store(lane_results, Op::combine(partial_results, E::load(elements + row_length - 8)));
+    for (size_t half_count = 4; half_count != 0; half_count /= 2)
+      for (size_t k = 0; k < half_count; ++k)
+        lane_results[k] = Op::is_scalar_better(lane_results[k + half_count], lane_results[k])
+                              ? lane_results[k + half_count]
+                              : lane_results[k];
     if (!Op::is_scalar_better(lane_results[0], *best_value)) continue;
     *best_value = lane_results[0];
     args.indices[row] = args.first_index + find_first_equal<E>(elements, row_length, V(lane_results[0]));
@@ -403,8 +407,8 @@ template <class Op> constexpr void add_sum_kernels(reduction_fold_kernels& table
 }
 template <class Op, class... E> constexpr void add_index_kernels(reduction_fold_kernels& table, reduction_op op) {
   size_t type_index = 0;
-  ((table.columns[static_cast<size_t>(op)][type_index] = find_best_in_columns<Op, E>,
-    table.rows[static_cast<size_t>(op)][type_index++] = find_best_in_rows<Op, E>), ...);
+  ((table.columns[static_cast<size_t>(op)][type_index] = find_extrema_in_columns<Op, E>,
+    table.rows[static_cast<size_t>(op)][type_index++] = find_extrema_in_rows<Op, E>), ...);
 }
 
 constexpr reduction_fold_kernels make_table() {
@@ -416,11 +420,11 @@ constexpr reduction_fold_kernels make_table() {
                                transpose_eight_rows<integers<int32_t>>, transpose_eight_rows<boolean_bytes>,
                                transpose_eight_rows<f32>}};
   add_sum_kernels<sum>(table, reduction_op::sum);
-  add_sum_kernels<squares>(table, reduction_op::squares);
-  add_fold_kernels<squares_in_bf16, f32, f16, b16>(table, reduction_op::squares_in_bf16);
-  add_sum_kernels<logarithms>(table, reduction_op::logarithms);
-  add_sum_kernels<magnitudes>(table, reduction_op::magnitudes);
-  add_sum_kernels<exponentials>(table, reduction_op::exponentials);
+  add_sum_kernels<sum_of_squares>(table, reduction_op::sum_of_squares);
+  add_fold_kernels<sum_of_bf16_squares, f32, f16, b16>(table, reduction_op::sum_of_bf16_squares);
+  add_sum_kernels<sum_of_logs>(table, reduction_op::sum_of_logs);
+  add_sum_kernels<sum_of_magnitudes>(table, reduction_op::sum_of_magnitudes);
+  add_sum_kernels<sum_of_exps>(table, reduction_op::sum_of_exps);
   add_arithmetic_kernels<product>(table, reduction_op::product);
   add_arithmetic_kernels<maximum>(table, reduction_op::maximum);
   add_arithmetic_kernels<minimum>(table, reduction_op::minimum);

@@ -42,10 +42,10 @@ class gradient_runner {
     if (row_nest_.run_count() == 0) return;
     const work_split split =
         split_groups(row_nest_.run_count(), row_length_, sequential_item_count_, args_.threads == 1);
-    for_each_chunk(split, row_length_, args_.threads, [&](range rows, size_t column, size_t column_count) {
+    for_each_chunk(split, row_length_, args_.threads, [&](range runs, size_t column, size_t column_count) {
       // The gradients of the weights are summed over the batch, so each thread processes the batch items in order.
       for (size_t batch_item = 0; batch_item < sequential_item_count_; ++batch_item)
-        for_each_inner_loop(row_nest_, rows, [&](offsets offset, size_t row_count) {
+        for_each_inner_loop(row_nest_, runs, [&](offsets offset, size_t row_count) {
           for (size_t i = 0; i < args::operand_count; ++i)
             offset[i] += static_cast<ptrdiff_t>(column) * element_stride_[i];
           if (has_contiguous_rows()) return compute_contiguous_rows(batch_item, offset, column_count, row_count);
@@ -103,12 +103,12 @@ class gradient_runner {
   void compute_strided_row(size_t batch_item, const offsets& offset, size_t column_count) const {
     constexpr size_t chunk_size = 256;
     float packed[args::operand_count][chunk_size];
-    for (size_t done = 0, count; done < column_count; done += count) {
-      count = std::min(chunk_size, column_count - done);
+    for (size_t first_column = 0, count; first_column < column_count; first_column += count) {
+      count = std::min(chunk_size, column_count - first_column);
       std::array<reduction_gradient_args::operand, args::operand_count> operands;
       std::array<float*, args::operand_count> data;
       for (size_t i = 0; i < args::operand_count; ++i) {
-        data[i] = element_ptr(i, batch_item, offset[i] + static_cast<ptrdiff_t>(done) * element_stride_[i]);
+        data[i] = element_ptr(i, batch_item, offset[i] + static_cast<ptrdiff_t>(first_column) * element_stride_[i]);
         if (!data[i]) continue;
         operands[i].data = packed[i];
         for (size_t k = 0; k < count; ++k) packed[i][k] = data[i][static_cast<ptrdiff_t>(k) * element_stride_[i]];

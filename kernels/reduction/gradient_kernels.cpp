@@ -60,20 +60,22 @@ void compute_row_gradients(const reduction_gradient_args& args, const float* x, 
     if (dx && args.accumulates_dx)
       transform_blocks<f32>(
           dx, args.row_length, [=](lanes old_dx, auto... in) { return compute_x_gradient(in...) + old_dx; },
-          contiguous<f32>{dx}, dy, y, x, w);
+          contiguous_reader<f32>{dx}, dy, y, x, w);
     else if (dx) transform_blocks<f32>(dx, args.row_length, compute_x_gradient, dy, y, x, w);
   };
-  if constexpr (Derivative::extra_operand_count == 0) compute_dx(zeros{}, zeros{});
-  else if constexpr (Derivative::extra_operand_count == 1) compute_dx(contiguous<f32>{x}, zeros{});
-  else compute_dx(contiguous<f32>{x}, y);
+  if constexpr (Derivative::extra_operand_count == 0) compute_dx(zero_reader{}, zero_reader{});
+  else if constexpr (Derivative::extra_operand_count == 1) compute_dx(contiguous_reader<f32>{x}, zero_reader{});
+  else compute_dx(contiguous_reader<f32>{x}, y);
   if (!dw) return;
   const auto accumulate_dw = [=](lanes old_dw, lanes x, lanes dy, lanes y, lanes w) {
     return old_dw + x * compute_wx_gradient(dy, y, x, w);
   };
   if constexpr (Derivative::extra_operand_count == 2)
-    transform_blocks<f32>(dw, args.row_length, accumulate_dw, contiguous<f32>{dw}, contiguous<f32>{x}, dy, y, w);
+    transform_blocks<f32>(dw, args.row_length, accumulate_dw, contiguous_reader<f32>{dw}, contiguous_reader<f32>{x}, dy,
+                          y, w);
   else
-    transform_blocks<f32>(dw, args.row_length, accumulate_dw, contiguous<f32>{dw}, contiguous<f32>{x}, dy, zeros{}, w);
+    transform_blocks<f32>(dw, args.row_length, accumulate_dw, contiguous_reader<f32>{dw}, contiguous_reader<f32>{x}, dy,
+                          zero_reader{}, w);
 }
 
 // Fills a row with `value`. Stores sixteen elements at a time: the last store may overlap the previous one or, if the
@@ -112,15 +114,15 @@ template <class Derivative> void compute_gradients(const reduction_gradient_args
     };
     const auto compute_row = [&](const auto& y, const auto& dy) {
       if (args.w.data)
-        compute_row_gradients<Derivative>(args, row_ptr(args.x), y, dy, contiguous<f32>{row_ptr(args.w)},
+        compute_row_gradients<Derivative>(args, row_ptr(args.x), y, dy, contiguous_reader<f32>{row_ptr(args.w)},
                                           row_ptr(args.dx), row_ptr(args.dw));
       else
         compute_row_gradients<Derivative>(args, row_ptr(args.x), y, dy, unit_weights{}, row_ptr(args.dx),
                                           row_ptr(args.dw));
     };
     const float* const y = Derivative::extra_operand_count == 2 ? row_ptr(args.y) : row_ptr(args.dy);
-    if (args.has_result_per_element) compute_row(contiguous<f32>{y}, contiguous<f32>{row_ptr(args.dy)});
-    else compute_row(broadcast<f32>{y}, broadcast<f32>{row_ptr(args.dy)});
+    if (args.has_result_per_element) compute_row(contiguous_reader<f32>{y}, contiguous_reader<f32>{row_ptr(args.dy)});
+    else compute_row(broadcast_reader<f32>{y}, broadcast_reader<f32>{row_ptr(args.dy)});
   }
 }
 

@@ -10,8 +10,8 @@
 namespace velt {
 
 enum class reduction_op : uint8_t {
-  sum, squares, squares_in_bf16, logarithms, magnitudes, exponentials, product, maximum, minimum, any, all, argmax,
-  argmin
+  sum, sum_of_squares, sum_of_bf16_squares, sum_of_logs, sum_of_magnitudes, sum_of_exps, product, maximum, minimum,
+  any, all, argmax, argmin
 };
 inline constexpr size_t reduction_op_count = static_cast<size_t>(reduction_op::argmin) + 1;
 // The following functions rely on the order of the enumerators.
@@ -56,7 +56,7 @@ struct fold_args {
   }
 
   // Returns the arguments for a call that starts with accumulator `first_group`.
-  fold_args for_groups_from(size_t first_group) const {
+  fold_args starting_at_group(size_t first_group) const {
     fold_args result = *this;
     result.indices += first_group;
     if (exp_shifts) result.exp_shifts += first_group;

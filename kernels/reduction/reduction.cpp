@@ -20,8 +20,8 @@ class reducer {
   reducer(const reduction& args, const reduction_plan& plan)
       : args_(args), fold_(args, plan), function_(*find_reduction_function(args.function)), op_(function_.op),
         counts_nonzero_weights_(args.function == VELTReductionMeanNonZero && fold_.is_weighted()) {
-    if (op_ == reduction_op::squares && args.input.data_type == VELTDataTypeBFloat16 && !sums_adjacent_axes())
-      op_ = reduction_op::squares_in_bf16;
+    if (op_ == reduction_op::sum_of_squares && args.input.data_type == VELTDataTypeBFloat16 && !sums_adjacent_axes())
+      op_ = reduction_op::sum_of_bf16_squares;
   }
 
   void execute() const {
@@ -52,7 +52,7 @@ class reducer {
   void reduce_groups(group_accumulators& accumulators, const strided_groups& groups) const {
     if (reduce_short_rows(accumulators, groups)) return;
     const reduction_state type = fold_.get_accumulator_type(op_);
-    if (op_ == reduction_op::exponentials) {
+    if (op_ == reduction_op::sum_of_exps) {
       type == reduction_state::fp32 ? reduce_log_sum_exp<float>(accumulators, groups)
                                     : reduce_log_sum_exp<double>(accumulators, groups);
     } else {
@@ -139,7 +139,7 @@ class reducer {
     if (computes_maxima_first && (!is_float || are_sums_out_of_range(maxima.values_as<float>(), groups.count))) {
       std::fill_n(values, groups.count, T(0));
     } else {
-      fold_.fold_groups(accumulators, groups, reduction_op::exponentials);
+      fold_.fold_groups(accumulators, groups, reduction_op::sum_of_exps);
       if (std::all_of(values, values + groups.count, is_in_range))
         return apply_epilogue(values, accumulators, groups.count);
       if (!computes_maxima_first) fold_.fold_groups(maxima, groups, reduction_op::maximum);
@@ -148,7 +148,7 @@ class reducer {
     for (size_t i = 0; i < groups.count; ++i)
       exp_shifts[i] = is_in_range(values[i]) || !std::isfinite(get_maximum(i)) ? 0 : get_maximum(i);
     std::fill_n(exp_shifts + groups.count, 8, 0.0f);
-    fold_.fold_groups(accumulators, groups, reduction_op::exponentials, exp_shifts);
+    fold_.fold_groups(accumulators, groups, reduction_op::sum_of_exps, exp_shifts);
     apply_epilogue(values, accumulators, groups.count);
     for (size_t i = 0; i < groups.count; ++i) values[i] += exp_shifts[i];
   }

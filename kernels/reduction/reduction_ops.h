@@ -15,22 +15,22 @@ struct sum {
   template <class V> static V combine(V accumulator, V x) { return accumulator + x; }
   template <class V> static V initial_partial_result(V) { return V(0); }
 };
-struct squares : sum {
+struct sum_of_squares : sum {
   template <class V> static V transform(V x, lanes) { return x * x; }
   static double_lanes transform(int_lanes x, lanes) { return to_double(x * x); }
 };
-struct squares_in_bf16 : sum {
+struct sum_of_bf16_squares : sum {
   static lanes transform(lanes x, lanes) { return b16::round(x * x); }
 };
-struct magnitudes : sum {
+struct sum_of_magnitudes : sum {
   template <class V> static V transform(V x, lanes) { return abs(x); }
   static double_lanes transform(int_lanes x, lanes) { return and_not(double_lanes(-0.0), to_double(x)); }
 };
-struct logarithms : sum {
+struct sum_of_logs : sum {
   static lanes transform(lanes x, lanes epsilon) { return log(x + epsilon); }
   static double_lanes transform(int_lanes x, lanes epsilon) { return to_double(transform(to_lanes(x), epsilon)); }
 };
-struct exponentials : sum {
+struct sum_of_exps : sum {
   static lanes transform(lanes x, lanes exp_shift) {
     x = x - exp_shift;
     const lanes underflows = x < lanes(-104.0f);         // avoids subnormal results, which are slow on some processors
@@ -71,4 +71,4 @@ struct all : any {
   static int_lanes combine(int_lanes accumulator, int_lanes x) { return accumulator & x; }
 };
 
-}  // namespace velt::VELT_ISA::steps
+}  // namespace velt::VELT_ISA::reduction_ops

@@ -39,10 +39,10 @@ class running_sum_runner {
         if (has_short_rows)
           return kernels_.sum_short_rows(out_ + to_bytes(offset[1]), in_ + to_bytes(offset[0]), axis_length_,
                                          remaining_groups, args_.exclusive, args_.reverse);
-        for (size_t done = 0, group_count; done < remaining_groups; done += group_count) {
-          group_count = std::min(remaining_groups - done, has_adjacent_groups ? max_fold_columns : 8);
+        for (size_t first_group = 0, group_count; first_group < remaining_groups; first_group += group_count) {
+          group_count = std::min(remaining_groups - first_group, has_adjacent_groups ? max_fold_columns : 8);
           const auto first_group_offset = [&](size_t i) {
-            return offset[i] + static_cast<ptrdiff_t>(done) * group_stride(i);
+            return offset[i] + static_cast<ptrdiff_t>(first_group) * group_stride(i);
           };
           has_adjacent_groups ? prefix_sum_columns(first_group_offset(1), first_group_offset(0), group_count)
                               : prefix_sum_rows(first_group_offset(1), first_group_offset(0), group_count);
@@ -73,9 +73,10 @@ class running_sum_runner {
   void prefix_sum_rows(ptrdiff_t out_offset, ptrdiff_t in_offset, size_t row_count) const {
     alignas(64) std::byte sums[8 * sizeof(double)] = {};
     const bool is_strided = element_stride(0) != 1 || element_stride(1) != 1;
-    for (size_t done = 0, chunk_length; done < axis_length_; done += chunk_length) {
-      chunk_length = is_strided ? std::min(packed_row_length, axis_length_ - done) : axis_length_;
-      const auto first_element = static_cast<ptrdiff_t>(args_.reverse ? axis_length_ - done - chunk_length : done);
+    for (size_t summed_count = 0, chunk_length; summed_count < axis_length_; summed_count += chunk_length) {
+      chunk_length = is_strided ? std::min(packed_row_length, axis_length_ - summed_count) : axis_length_;
+      const auto first_element =
+          static_cast<ptrdiff_t>(args_.reverse ? axis_length_ - summed_count - chunk_length : summed_count);
       std::byte packed[8][packed_row_length * sizeof(float)];
       const void* in_rows[8];
       void* out_rows[8];

@@ -107,13 +107,13 @@ template <class E, class Sum>
 Sum prefix_sum_fp16_row(Sum sum, typename E::type* out, const typename E::type* in, size_t row_length, bool exclusive,
                         bool reverse) {
   const auto convert = [](lanes x) { return x; };
-  for (size_t done = 0, count; done < row_length; done += count) {
+  for (size_t summed_count = 0, count; summed_count < row_length; summed_count += count) {
     float fp32_row[512];
-    count = std::min(std::size(fp32_row), row_length - done);
-    const size_t first_element = reverse ? row_length - done - count : done;
-    transform_blocks<f32>(fp32_row, count, convert, contiguous<E>{in + first_element});
+    count = std::min(std::size(fp32_row), row_length - summed_count);
+    const size_t first_element = reverse ? row_length - summed_count - count : summed_count;
+    transform_blocks<f32>(fp32_row, count, convert, contiguous_reader<E>{in + first_element});
     sum = prefix_sum_row(sum, fp32_row, fp32_row, count, exclusive, reverse);
-    transform_blocks<E>(out + first_element, count, convert, contiguous<f32>{fp32_row});
+    transform_blocks<E>(out + first_element, count, convert, contiguous_reader<f32>{fp32_row});
   }
   return sum;
 }
@@ -134,9 +134,9 @@ void prefix_sum_eight_rows(void* sums, void* const* out, const void* const* in, 
     return;
   }
   auto running_sums = load_sums(static_cast<Sum*>(sums));
-  for (size_t done = 0; done < row_length; done += 8) {
-    const size_t count = std::min<size_t>(8, row_length - done),
-                 first_element = reverse ? row_length - done - count : done;
+  for (size_t summed_count = 0; summed_count < row_length; summed_count += 8) {
+    const size_t count = std::min<size_t>(8, row_length - summed_count),
+                 first_element = reverse ? row_length - summed_count - count : summed_count;
     V block[8];
     for (size_t k = 0; k < 8; ++k) {
       const T* row = static_cast<const T*>(in[k]) + first_element;
@@ -191,9 +191,9 @@ void prefix_sum_short_rows(void* out, const void* in, size_t row_length, size_t 
       count = std::min(short_rows_per_call, rows);
       Sum fp32_elements[short_rows_per_call * max_short_row_elements],
           prefix_sums[short_rows_per_call * max_short_row_elements];
-      transform_blocks<f32>(fp32_elements, count * row_length, convert, contiguous<E>{in_row});
+      transform_blocks<f32>(fp32_elements, count * row_length, convert, contiguous_reader<E>{in_row});
       kernels_by_length[row_length](prefix_sums, fp32_elements, count, exclusive, reverse);
-      transform_blocks<E>(out_row, count * row_length, convert, contiguous<f32>{prefix_sums});
+      transform_blocks<E>(out_row, count * row_length, convert, contiguous_reader<f32>{prefix_sums});
     }
   }
 }

@@ -31,7 +31,7 @@ template <class Op> void reduce_short_rows(float* results, const short_row_args&
   });
 }
 // Finds the index of the maximum or minimum of each row.
-template <class Op> void find_best_indices(float* indices, const short_row_args& args) {
+template <class Op> void find_extremum_indices(float* indices, const short_row_args& args) {
   with_static_length(args.row_length, [&](auto length) {
     constexpr size_t n = length;
     reduce_rows<n>(indices, args, [](sixteen_lanes best_values, const auto& x) {
@@ -64,13 +64,13 @@ constexpr short_row_kernels make_short_row_kernels() {
   short_row_kernels kernels{};
   const auto set_kernel = [&](reduction_op op, auto kernel) { kernels.reduce[static_cast<size_t>(op)] = kernel; };
   set_kernel(reduction_op::sum, reduce_short_rows<reduction_ops::sum>);
-  set_kernel(reduction_op::squares, reduce_short_rows<reduction_ops::squares>);
-  set_kernel(reduction_op::magnitudes, reduce_short_rows<reduction_ops::magnitudes>);
+  set_kernel(reduction_op::sum_of_squares, reduce_short_rows<reduction_ops::sum_of_squares>);
+  set_kernel(reduction_op::sum_of_magnitudes, reduce_short_rows<reduction_ops::sum_of_magnitudes>);
   set_kernel(reduction_op::product, reduce_short_rows<reduction_ops::product>);
   set_kernel(reduction_op::maximum, reduce_short_rows<reduction_ops::maximum>);
   set_kernel(reduction_op::minimum, reduce_short_rows<reduction_ops::minimum>);
-  set_kernel(reduction_op::argmax, find_best_indices<reduction_ops::maximum>);
-  set_kernel(reduction_op::argmin, find_best_indices<reduction_ops::minimum>);
+  set_kernel(reduction_op::argmax, find_extremum_indices<reduction_ops::maximum>);
+  set_kernel(reduction_op::argmin, find_extremum_indices<reduction_ops::minimum>);
   kernels.sum = sum_transposed_rows;
   kernels.transpose = transpose_short_rows;
   return kernels;

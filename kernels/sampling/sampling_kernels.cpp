@@ -190,13 +190,14 @@ void add_row_gradient(const row_gradient& args) {
 
 template <class E> void blend_rows(const float* upper, const float* lower, float weight, size_t row_length, void* out) {
   auto* const out_row = static_cast<typename E::type*>(out);
-  if (weight == 0) return transform_blocks<E>(out_row, row_length, [](lanes x) { return x; }, contiguous<f32>{upper});
+  if (weight == 0)
+    return transform_blocks<E>(out_row, row_length, [](lanes x) { return x; }, contiguous_reader<f32>{upper});
   const auto blend = [=]<class V>(V x, V y) { return V(1.0f - weight) * x + V(weight) * y; };
   const size_t blocks_end = row_length - row_length % 16;
   for (size_t i = 0; i < blocks_end; i += 16)
     store_blocks<E>(out_row + i, blend(twice<lanes>::load(upper + i), twice<lanes>::load(lower + i)));
-  transform_blocks<E>(out_row + blocks_end, row_length - blocks_end, blend, contiguous<f32>{upper + blocks_end},
-                      contiguous<f32>{lower + blocks_end});
+  transform_blocks<E>(out_row + blocks_end, row_length - blocks_end, blend, contiguous_reader<f32>{upper + blocks_end},
+                      contiguous_reader<f32>{lower + blocks_end});
 }
 
 // --- Pixels --------------------------------------------------------------------------------------------------------

@@ -17,7 +17,7 @@ inline lanes mask_from_lane(ptrdiff_t first) {
 // Reader for rows in which every load is inside.
 template <class E> struct unbounded_row {
   const typename E::type* data;
-  template <class V> V load(int64_t index) const { return load_blocks<V>(contiguous<E>{data + index}, 0); }
+  template <class V> V load(int64_t index) const { return load_blocks<V>(contiguous_reader<E>{data + index}, 0); }
 };
 
 // Reader for rows in which loads may begin before the first element or end after the last one. Memory outside of the
@@ -60,7 +60,7 @@ template <class E> struct bounded_row {
     T elements[n];
     std::fill_n(elements, n, from_float<T>(outside_value));
     std::copy(data + index + inside_begin, data + index + inside_end, elements + inside_begin);
-    return load_blocks<V>(contiguous<E>{elements}, 0);
+    return load_blocks<V>(contiguous_reader<E>{elements}, 0);
   }
 
  private:

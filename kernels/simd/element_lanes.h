@@ -140,11 +140,11 @@ struct f16 : sixteen_bits<f16, half> {
   }
   static word_lanes from_fp32(lanes x) {
     if (mask_bits(is_nan(x))) [[unlikely]] return from_fp32_with_nan(x);
-    return to_words(round_bits(x));
+    return to_words(round_to_fp16_bits(x));
   }
 
  private:
-  static int_lanes round_bits(lanes x) {
+  static int_lanes round_to_fp16_bits(lanes x) {
     // Values from 65520 on round to infinity. Larger values are clamped to 65536, which rounds to infinity, too.
     const lanes magnitude = min(and_not(lanes(-0.0f), x), lanes(65536.0f));
     const int_lanes magnitude_bits = bits_of(magnitude), sign = shift_right_logical(bits_of(x), 16) & int_lanes(0x8000);
@@ -157,7 +157,7 @@ struct f16 : sixteen_bits<f16, half> {
   [[gnu::noinline, gnu::cold]] static word_lanes from_fp32_with_nan(lanes x) {
     const int_lanes bits = bits_of(x), payload = shift_right_logical(bits, 13) & int_lanes(0x3ff);
     const int_lanes nan_bits = payload | int_lanes(0x7e00) | (shift_right_logical(bits, 16) & int_lanes(0x8000));
-    return to_words(select(bits_of(is_nan(x)), nan_bits, round_bits(x)));
+    return to_words(select(bits_of(is_nan(x)), nan_bits, round_to_fp16_bits(x)));
   }
 #endif
 };
@@ -168,42 +168,42 @@ struct b16 : sixteen_bits<b16, bf16> {
     return _mm512_castsi512_ps(_mm512_slli_epi32(_mm512_cvtepu16_epi32(x), 16));
   }
   static lane_pair round_pair(lane_pair x) {
-    __m512i rounded = round_pair_bits(x);
+    __m512i rounded = round_pair_to_bf16(x);
     if (_mm512_cmp_ps_mask(x.v, x.v, _CMP_UNORD_Q)) [[unlikely]]
       rounded = restore_nan(x, rounded);
     return _mm512_castsi512_ps(_mm512_and_si512(rounded, _mm512_set1_epi32(-0x10000)));
   }
   static void store_pair(bf16* p, lane_pair x) {
-    _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), _mm512_castsi512_si256(convert_pairs(x, x)));
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), _mm512_castsi512_si256(convert_to_bf16(x, x)));
   }
-  static void store_pair(bf16* p, twice<lane_pair> x) { _mm512_storeu_si512(p, convert_pairs(x.a, x.b)); }
+  static void store_pair(bf16* p, twice<lane_pair> x) { _mm512_storeu_si512(p, convert_to_bf16(x.a, x.b)); }
 #endif
   static lanes to_fp32(word_lanes x) { return from_bits(to_upper_halves(x)); }
   // Uses the same steps as to_bf16(float). NaNs are rare, and take a separate path.
   static word_lanes from_fp32(lanes x) {
     if (mask_bits(is_nan(x))) [[unlikely]] return from_fp32_with_nan(x);
-    return to_words(round_bits(x));
+    return to_words(round_to_bf16_bits(x));
   }
 
  private:
-  static int_lanes round_bits(lanes x) {
+  static int_lanes round_to_bf16_bits(lanes x) {
     const int_lanes bits = bits_of(x), lowest_kept_bit = shift_right_logical(bits, 16) & int_lanes(1);
     return shift_right_logical(bits + int_lanes(0x7fff) + lowest_kept_bit, 16);
   }
   [[gnu::noinline, gnu::cold]] static word_lanes from_fp32_with_nan(lanes x) {
     const int_lanes upper_half = shift_right_logical(bits_of(x), 16);
     const int_lanes nan_bit = ((upper_half & int_lanes(0x7f)) == int_lanes(0)) & int_lanes(1);
-    return to_words(select(bits_of(is_nan(x)), upper_half | nan_bit, round_bits(x)));
+    return to_words(select(bits_of(is_nan(x)), upper_half | nan_bit, round_to_bf16_bits(x)));
   }
 #ifdef __AVX512F__
   // Converts the sixteen lanes of a, and then those of b, to bf16.
-  static __m512i convert_pairs(lane_pair a, lane_pair b) {
+  static __m512i convert_to_bf16(lane_pair a, lane_pair b) {
     constexpr auto upper_indices = [] {
       std::array<uint16_t, 32> upper{};
       for (size_t i = 0; i < upper.size(); ++i) upper[i] = static_cast<uint16_t>(2 * i + 1);
       return upper;
     }();
-    __m512i rounded_a = round_pair_bits(a), rounded_b = round_pair_bits(b);
+    __m512i rounded_a = round_pair_to_bf16(a), rounded_b = round_pair_to_bf16(b);
     if (_mm512_cmp_ps_mask(a.v, b.v, _CMP_UNORD_Q)) [[unlikely]]
       rounded_a = restore_nan(a, rounded_a), rounded_b = restore_nan(b, rounded_b);
     return _mm512_permutex2var_epi16(rounded_a, _mm512_loadu_si512(upper_indices.data()), rounded_b);
@@ -211,7 +211,7 @@ struct b16 : sixteen_bits<b16, bf16> {
   // Rounds to nearest even: adds 0x7fff, plus 1 if the upper half is odd. The code subtracts the negative of this
   // addend instead, because a single ternary operation computes it: -0x8000 if the upper half is odd, and -0x7fff if it
   // is even.
-  static __m512i round_pair_bits(lane_pair x) {
+  static __m512i round_pair_to_bf16(lane_pair x) {
     constexpr int not_a_where_c_else_b = 0x4e;
     const __m512i bits = _mm512_castps_si512(x.v), upper_half = _mm512_srli_epi32(bits, 16);
     return _mm512_sub_epi32(bits, _mm512_ternarylogic_epi32(upper_half, _mm512_set1_epi32(-0x8000),
@@ -346,12 +346,12 @@ struct bool_mask {
   static void store(boolean* p, lanes mask) { store(p, bits_of(mask)); }
 };
 
-// policy<T> is the policy for elements of type T.
+// element_policy<T> is the policy for elements of type T.
 template <class T> struct policy_of { using type = integers<T>; };
 template <> struct policy_of<float> { using type = f32; };
 template <> struct policy_of<half> { using type = f16; };
 template <> struct policy_of<bf16> { using type = b16; };
 template <> struct policy_of<boolean> { using type = bool_mask; };
-template <class T> using policy = typename policy_of<T>::type;
+template <class T> using element_policy = typename policy_of<T>::type;
 
 }  // namespace velt::VELT_ISA

@@ -9,7 +9,7 @@ namespace velt::VELT_ISA {
 
 // Readers load the elements of an operand, so that f is independent of the operand's layout. load(i) returns the eight
 // elements from i on. load(i, n) returns the last n elements of the operand, from i on, where n is less than 8.
-template <class Element> struct contiguous {
+template <class Element> struct contiguous_reader {
   const typename Element::type* data;
   auto load(size_t i) const { return Element::load(data + i); }
   auto load(size_t i, size_t n) const { return Element::load(partial_block(data + i, n).raw); }
@@ -18,10 +18,10 @@ template <class Element> struct contiguous {
   }
 };
 
-template <class Element> struct broadcast {      // reader that returns the same element for all i; loads it only once,
-                                                 // before the first store
+// Reader that returns the same element for all i. Loads the element only once, before the first store.
+template <class Element> struct broadcast_reader {
   decltype(Element::load(nullptr)) value;
-  explicit broadcast(const typename Element::type* data) {
+  explicit broadcast_reader(const typename Element::type* data) {
     // Broadcasts from a register. Copying the element to memory and loading eight copies would stall, since store
     // forwarding fails.
     if constexpr (std::is_same_v<decltype(value), lanes> && !std::is_same_v<typename Element::type, boolean>) {
@@ -38,7 +38,7 @@ template <class Element> struct broadcast {      // reader that returns the same
   auto load(size_t, size_t) const { return value; }
 };
 
-struct zeros {                                   // reader for a missing operand, which counts as 0
+struct zero_reader {                             // reader for a missing operand, which counts as 0
   lanes load(size_t) const { return lanes(0.0f); }
   lanes load(size_t, size_t) const { return lanes(0.0f); }
 };
@@ -62,7 +62,7 @@ template <class V> constexpr size_t lane_count = sizeof(V) / sizeof(float);
 
 template <class V, class In> V load_blocks(const In& in, size_t i) {
   if constexpr (std::is_same_v<V, lanes>) return in.load(i);
-  else if constexpr (std::is_same_v<In, contiguous<f32>>) return V::load(in.data + i);
+  else if constexpr (std::is_same_v<In, contiguous_reader<f32>>) return V::load(in.data + i);
   else if constexpr (std::is_same_v<V, twice<lanes>> && requires { in.load_pair(i); }) return in.load_pair(i);
   else return {load_blocks<typename V::part>(in, i), load_blocks<typename V::part>(in, i + lane_count<V> / 2)};
 }
@@ -86,10 +86,12 @@ template <class In> struct padded_tail {
   const In& reader;
   padded_tail(const In& in, size_t, size_t) : reader(in) {}
 };
-template <class Element> struct padded_tail<contiguous<Element>> {
+template <class Element> struct padded_tail<contiguous_reader<Element>> {
   typename Element::type raw[lane_count<unrolled_lanes>] = {};
-  contiguous<Element> reader{raw};
-  padded_tail(const contiguous<Element>& in, size_t i, size_t n) { std::memcpy(raw, in.data + i, n * sizeof(raw[0])); }
+  contiguous_reader<Element> reader{raw};
+  padded_tail(const contiguous_reader<Element>& in, size_t i, size_t n) {
+    std::memcpy(raw, in.data + i, n * sizeof(raw[0]));
+  }
   padded_tail(const padded_tail&) = delete;
 };
 
@@ -140,10 +142,10 @@ void transform_unrolled_blocks(typename Out::type* out, size_t n, F f, const In&
 // that need few registers: arithmetic functors that are derived from `few_registers` use this loop.
 struct few_registers {};
 template <class Out, class F, class Element>
-void transform_twice_unrolled_blocks(typename Out::type* out, size_t n, F f, const contiguous<Element>& in) {
+void transform_twice_unrolled_blocks(typename Out::type* out, size_t n, F f, const contiguous_reader<Element>& in) {
   const size_t full_size = n - n % lane_count<twice_unrolled_lanes>;
   if (full_size) transform_full_blocks<twice_unrolled_lanes, Out>(out, full_size, f, in);
-  transform_unrolled_blocks<Out>(out + full_size, n - full_size, f, contiguous<Element>{in.data + full_size});
+  transform_unrolled_blocks<Out>(out + full_size, n - full_size, f, contiguous_reader<Element>{in.data + full_size});
 }
 
 }  // namespace velt::VELT_ISA

@@ -201,10 +201,10 @@ struct long_lanes {
 };
 
 inline int_lanes lower_32_bits(const long_lanes& a) {
-  const auto pair = [](__m128i x, __m128i y) {
+  const auto combine_lower_words = [](__m128i x, __m128i y) {
     return _mm_castps_si128(_mm_shuffle_ps(_mm_castsi128_ps(x), _mm_castsi128_ps(y), _MM_SHUFFLE(2, 0, 2, 0)));
   };
-  return {pair(a.v[0], a.v[1]), pair(a.v[2], a.v[3])};
+  return {combine_lower_words(a.v[0], a.v[1]), combine_lower_words(a.v[2], a.v[3])};
 }
 inline long_lanes zero_extend(int_lanes a) {
   return {{_mm_cvtepu32_epi64(a.lower()), _mm_cvtepu32_epi64(_mm_srli_si128(a.lower(), 8)),

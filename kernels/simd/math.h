@@ -85,32 +85,32 @@ template <class V> inline V exp_nonpositive(V x) {
 }
 
 // Returns exp_floor(x), for an x that the caller has clamped.
-template <class V> inline V exp_floor_core(V x) {
+template <class V> inline V exp_floor_clamped(V x) {
   // The addend raises negative subnormals to 0, which would otherwise be rounded down to -1. It doesn't change other
   // values.
   const V n = floor(x * V(log2_e) + V(0x1.715474p-126f));
-  const V exp_remainder =
+  const V exp_of_remainder =
       horner(subtract_ln2(x, n), 0.0017884895f, 0.0080785705f, 0.041731454f, 0.16666095f, 0.50000006f, 1.0f, 1.0f);
-  return exp_remainder * power_of_two(n);
+  return exp_of_remainder * power_of_two(n);
 }
 
 // Returns e^x. Results that would be subnormal are 0, and so is the result for NaN.
-template <class V> inline V exp_floor(V x) { return exp_floor_core(min(max(x, V(-87.336555f)), V(88.72284f))); }
+template <class V> inline V exp_floor(V x) { return exp_floor_clamped(min(max(x, V(-87.336555f)), V(88.72284f))); }
 
 // Returns e^x - 1 for x up to 65. Returns -1 for NaN.
 template <class V> inline V expm1(V x) {
   x = max(x, V(-103.27893f));
-  const V n = round_to_nearest(x * V(log2_e)), minus_one = (n != V(0.0f)) & V(-1.0f);
-  const V expm1_remainder = expm1_polynomial(subtract_ln2(x, n));
-  return (expm1_remainder - minus_one) * power_of_two(n, 33) * V(0x1p-33f) + minus_one;
+  const V n = round_to_nearest(x * V(log2_e)), minus_one_or_zero = (n != V(0.0f)) & V(-1.0f);
+  const V expm1_of_remainder = expm1_polynomial(subtract_ln2(x, n));
+  return (expm1_of_remainder - minus_one_or_zero) * power_of_two(n, 33) * V(0x1p-33f) + minus_one_or_zero;
 }
 
 // Returns e^x - 1 for x >= 0, including infinity. Returns -1 for NaN.
 template <class V> inline V expm1_positive(V x) {
   x = min(max(x, V(-80.0f)), V(88.72284f));
-  const V n = round_to_nearest(x * V(log2_e)), minus_one = (n != V(0.0f)) & V(-1.0f);
-  const V expm1_remainder = expm1_polynomial(subtract_ln2(x, n));
-  return (expm1_remainder - minus_one) * power_of_two(n, -1) * V(2.0f) + minus_one;
+  const V n = round_to_nearest(x * V(log2_e)), minus_one_or_zero = (n != V(0.0f)) & V(-1.0f);
+  const V expm1_of_remainder = expm1_polynomial(subtract_ln2(x, n));
+  return (expm1_of_remainder - minus_one_or_zero) * power_of_two(n, -1) * V(2.0f) + minus_one_or_zero;
 }
 
 // Returns 2^x, but 0 for NaN.
@@ -125,7 +125,7 @@ template <class V> inline V exp2(V x) {
 // Returns 1 / (1 + e^-x), but 0 for NaN.
 template <class V> inline V sigmoid(V x) {
   x = min(max(x, V(-104.0f)), V(18.0f));
-  // Computes e^-x like `exp`, with reversed signs: e^-x = 2^n * (1 + expm1_remainder).
+  // Computes e^-x like `exp`, with reversed signs: e^-x = 2^n * (1 + expm1_of_remainder).
   const V n = round_to_nearest(x * V(-log2_e)), remainder = (n * V(ln2_high) + x) + n * V(ln2_low);
   // Multiplies numerator and denominator by 2^(25 - n), so that neither overflows, and small results are rounded only
   // once.
@@ -133,15 +133,15 @@ template <class V> inline V sigmoid(V x) {
   V polynomial = V(0.0013981999f) - remainder * V(0.00019875691f);
   for (const float coefficient : {0.008333452f, 0.041665796f, 0.16666666f, 0.5f})
     polynomial = value_barrier(V(coefficient) - polynomial * remainder);
-  const V expm1_remainder = remainder * remainder * polynomial - remainder;
-  return numerator / ((expm1_remainder * scale + scale) + numerator);
+  const V expm1_of_remainder = remainder * remainder * polynomial - remainder;
+  return numerator / ((expm1_of_remainder * scale + scale) + numerator);
 }
 
 // --- Logarithms -----------------------------------------------------------------------------------------------------
 
 // Returns ln(x) for positive normal numbers. Callers must handle all other arguments. For example, the result is -88.03
 // for 0, and 88.72 for infinity.
-template <class V> inline V log_core(V x) {
+template <class V> inline V log_of_normal(V x) {
   const V significand = and_not(V(-infinity), x) | V(0.5f), is_small = significand < V(0.70710677f);
   const V binary_exponent = exponent(x) - (is_small & V(1.0f));
   const V f = significand + (is_small & significand) - V(1.0f), f2 = f * f;
@@ -154,7 +154,7 @@ template <class V> inline V log_core(V x) {
 // Returns ln(x). Subnormals are treated as 0, so the result for them is -infinity. For negative values and NaN, the
 // result is the NaN with the bits 0x7fc00033.
 template <class V> inline V log(V x) {
-  V result = select(x == V(infinity), x, log_core(x));
+  V result = select(x == V(infinity), x, log_of_normal(x));
   result = select(x >= V(0.0f), result, V(std::bit_cast<float>(0x7fc00033)));
   return select(abs(x) < V(std::numeric_limits<float>::min()), V(-infinity), result);
 }
@@ -298,9 +298,9 @@ template <bool to_nearest, class V> inline V tanh_with_rounding(V x) {
           exponent_value = twice_abs_x * V(log2_e);
   const V n = to_nearest ? round_to_nearest(exponent_value) : truncate(exponent_value),
           remainder = subtract_ln2(twice_abs_x, n);
-  const V minus_one = (n != V(0.0f)) & V(-1.0f), power = power_of_two(n, -1);
-  const V half_expm1 = (expm1_polynomial(remainder) - minus_one) * power;
-  const V expm1_twice_abs_x = (half_expm1 + half_expm1) + minus_one;
+  const V minus_one_or_zero = (n != V(0.0f)) & V(-1.0f), power = power_of_two(n, -1);
+  const V half_expm1 = (expm1_polynomial(remainder) - minus_one_or_zero) * power;
+  const V expm1_twice_abs_x = (half_expm1 + half_expm1) + minus_one_or_zero;
   return (expm1_twice_abs_x / (expm1_twice_abs_x + V(2.0f))) | sign_bit(x);
 }
 // Used by activation functions and forward arithmetic.
@@ -311,7 +311,7 @@ template <class V> inline V tanh_nearest(V x) { return tanh_with_rounding<true>(
 // Returns ln(u) for positive u up to infinity, or ln(u) + ln 2 = ln(2 u) in lanes where `adds_ln2` is set. For u of
 // 1500 or more, sqrt(u * u + 1) rounds to u, so asinh and acosh are ln(2 u).
 template <class V> inline V log_with_ln2(V u, V adds_ln2) {
-  const V result = select(u == V(infinity), u, log_core(u));
+  const V result = select(u == V(infinity), u, log_of_normal(u));
   return select(adds_ln2, result + V(0.6931472f), result);
 }
 
@@ -319,10 +319,10 @@ template <class V> inline V asinh(V x) {
   const V abs_x = abs(x), is_moderate = abs_x < V(1500.0f);
   const V abs_x_or_zero = and_not(abs_x < V(0x1p-12f), abs_x), abs_x_squared = abs_x_or_zero * abs_x_or_zero;
   const V polynomial = horner(abs_x_squared, 0.020122003f, -0.04269934f, 0.07484759f, -0.16666289f) * abs_x_squared;
-  const V small = (polynomial + V(1.0f)) * abs_x;
-  const V large = log_with_ln2(select(is_moderate, sqrt(abs_x_squared + V(1.0f)) + abs_x, abs_x),
-                               and_not(is_moderate, V(std::bit_cast<float>(~0u))));
-  return select(abs_x >= V(0.5f), large, small) | sign_bit(x);
+  const V small_x_result = (polynomial + V(1.0f)) * abs_x;
+  const V large_x_result = log_with_ln2(select(is_moderate, sqrt(abs_x_squared + V(1.0f)) + abs_x, abs_x),
+                                        and_not(is_moderate, V(std::bit_cast<float>(~0u))));
+  return select(abs_x >= V(0.5f), large_x_result, small_x_result) | sign_bit(x);
 }
 
 template <class V> inline V acosh(V x) {
@@ -338,10 +338,11 @@ template <class V> inline V atanh(V x) {
   V abs_x = abs(x);
   abs_x = abs_x | ((abs_x > V(1.0f)) & V(quiet_nan));
   const V abs_x_or_zero = and_not(abs_x < V(0x1p-12f), abs_x), abs_x_squared = abs_x_or_zero * abs_x_or_zero;
-  const V small = horner(abs_x_squared, 0.18174008f, 0.08243703f, 0.14669143f, 0.19978216f, 0.3333373f, 1.0f) * abs_x;
+  const V small_x_result =
+      horner(abs_x_squared, 0.18174008f, 0.08243703f, 0.14669143f, 0.19978216f, 0.3333373f, 1.0f) * abs_x;
   const V ratio = (V(1.0f) + abs_x) / (V(1.0f) - abs_x);
-  const V large = select(ratio == V(infinity), ratio, log_core(ratio) * V(0.5f));
-  return select(abs_x >= V(0.5f), large, small) | sign_bit(x);
+  const V large_x_result = select(ratio == V(infinity), ratio, log_of_normal(ratio) * V(0.5f));
+  return select(abs_x >= V(0.5f), large_x_result, small_x_result) | sign_bit(x);
 }
 
 // --- Error function -------------------------------------------------------------------------------------------------
@@ -363,7 +364,7 @@ template <class V> inline V erf(V x) { return V(1.0f) - erfc(x); }
 
 // Like `erf`, but erf_odd(-x) always has the same bits as -erf_odd(x).
 template <class V> inline V erf_odd(V x) {
-  return (V(1.0f) - erfc_positive(abs(x), exp_floor_core(max(-(x * x), V(-87.336555f))))) | sign_bit(x);
+  return (V(1.0f) - erfc_positive(abs(x), exp_floor_clamped(max(-(x * x), V(-87.336555f))))) | sign_bit(x);
 }
 
 // --- Powers ---------------------------------------------------------------------------------------------------------
@@ -414,7 +415,7 @@ template <class Polynomials> inline double_lanes log2_double(lanes x) {
 }
 
 // Returns |x|^y for finite y and finite x except 0.
-template <class Polynomials> inline lanes pow_core(lanes x, lanes y) {
+template <class Polynomials> inline lanes pow_of_magnitude(lanes x, lanes y) {
   const double_lanes log2_result = to_double(y) * log2_double<Polynomials>(x);
   const double_lanes clamped = min(max(log2_result, double_lanes(-150.0)), double_lanes(128.0));
   const double_lanes rounding_constant(0x1.8p52), rounded = clamped + rounding_constant,
@@ -424,7 +425,7 @@ template <class Polynomials> inline lanes pow_core(lanes x, lanes y) {
 }
 
 template <class Polynomials> inline lanes pow(lanes x, lanes y) {
-  lanes result = pow_core<Polynomials>(x, y);
+  lanes result = pow_of_magnitude<Polynomials>(x, y);
   const lanes zero(0.0f), one(1.0f), inf(infinity), magnitude = abs(x);
   const lanes is_ordinary = (x > zero) & (x < inf) & (abs(y) < inf);
   if (mask_bits(is_ordinary) == 0xff) return result;

@@ -32,7 +32,7 @@ template <class RowVector> [[gnu::always_inline]] inline void prefetch_vector(co
 
 // For each column n, adds load_row_vector() * load_column_value(n) to sums[n] in `depth` steps. `depth` must be at
 // least 1. Products and sums are rounded separately. `Operands` supplies the operands of a step:
-//   Rows load_row_vector() const;              returns a vector of adjacent rows
+//   RowVector load_row_vector() const;         returns a vector of adjacent rows
 //   float load_column_value(size_t n) const;   returns the value of column n
 //   void advance();                            proceeds to the next step
 template <class RowVector, size_t Columns, class Operands>

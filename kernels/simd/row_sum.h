@@ -41,12 +41,12 @@ float add_remaining_elements(twice<lanes> partial_sums, size_t i, size_t n, F ge
   return sum;
 }
 
-// Accumulators of `row_sum`. add(x) adds the next `blocks` vectors of sixteen elements. `finish` adds the remaining
-// elements from i on, and returns the sum.
+// Accumulators of `row_sum`. add(x) adds the next `blocks` vectors of sixteen elements. `sum_with_remaining` adds the
+// remaining elements from i on, and returns the sum.
 struct fp32_sum {
   static constexpr size_t blocks = 1;
   void add(const twice<lanes> (&x)[blocks]) { sums = sums + x[0]; }
-  template <class F, class... In> float finish(size_t i, size_t n, F get_terms, const In&... in) const {
+  template <class F, class... In> float sum_with_remaining(size_t i, size_t n, F get_terms, const In&... in) const {
     return add_remaining_elements(sums, i, n, get_terms, in...);
   }
   twice<lanes> sums{0.0f};
@@ -59,7 +59,7 @@ template <class Sum, class F, class... In> float sum_elements_from(size_t i, siz
     for (size_t k = 0; k < Sum::blocks; ++k) x[k] = get_terms(load_blocks<twice<lanes>>(in, i + 16 * k)...);
     sum.add(x);
   }
-  return sum.finish(i, n, get_terms, in...);
+  return sum.sum_with_remaining(i, n, get_terms, in...);
 }
 
 // Accumulates the sum of a long row in double precision. Adjacent vectors are first added in pairs in fp32, which is
@@ -70,7 +70,7 @@ struct double_sum {
     const twice<lanes> sum = (x[0] + x[1]) + (x[2] + x[3]);
     sums = sums + to_double(sum.lower() + sum.upper());
   }
-  template <class F, class... In> float finish(size_t i, size_t n, F get_terms, const In&... in) const {
+  template <class F, class... In> float sum_with_remaining(size_t i, size_t n, F get_terms, const In&... in) const {
     double lane_sums[8];
     store(lane_sums, sums);
     return static_cast<float>((((lane_sums[0] + lane_sums[4]) + (lane_sums[2] + lane_sums[6])) +
@@ -139,9 +139,9 @@ template <class F>
   size_t row = 0;
   if (row_length <= max_short_row_length && row_stride == static_cast<ptrdiff_t>(row_length))
     with_static_length(row_length, [&](auto length) {
-      for_each_sixteen_rows<length>(x, row = rows / 16 * 16, [=](size_t first, auto& columns, size_t) {
-        for (sixteen_lanes& column : columns) column = get_terms(column, sixteen_lanes::load(means + first));
-        add_elements_per_row(sixteen_lanes::load(sums + first), columns).store(sums + first);
+      for_each_sixteen_rows<length>(x, row = rows / 16 * 16, [=](size_t first_row, auto& columns, size_t) {
+        for (sixteen_lanes& column : columns) column = get_terms(column, sixteen_lanes::load(means + first_row));
+        add_elements_per_row(sixteen_lanes::load(sums + first_row), columns).store(sums + first_row);
       });
     });
   for (; row_length >= 4 && rows - row >= 8; row += 8)
@@ -162,7 +162,7 @@ void add_row_sums(float* sums, const typename E::type* x, size_t row_length, siz
   for (; row < rows; ++row)
     sums[row] += row_sum(
         row_length, [=, mean = means[row]]<class V>(V elements) { return get_terms(elements, V(mean)); },
-        contiguous<E>{x + static_cast<ptrdiff_t>(row) * row_stride});
+        contiguous_reader<E>{x + static_cast<ptrdiff_t>(row) * row_stride});
 }
 
 }  // namespace velt::VELT_ISA

@@ -1,7 +1,7 @@
 // Functions for contiguous rows of a few elements, such as the coordinates of points. Sixteen rows are transposed at a
 // time, so that each row is a lane:
 //
-//   for_each_sixteen_rows<3>(points, count, [&](size_t first, sixteen_lanes (&xyz)[3], size_t n) { ... });
+//   for_each_sixteen_rows<3>(points, count, [&](size_t first_row, sixteen_lanes (&xyz)[3], size_t row_count) { ... });
 #pragma once
 
 #include "kernels/simd/twice.h"
@@ -44,14 +44,15 @@ void permute_registers(sixteen_lanes (&out)[n], const sixteen_lanes (&in)[n], co
   }
 }
 
-// Transposes sixteen rows, so that columns[k] contains element k of each row. `store_rows` is the inverse function.
+// Transposes sixteen rows, so that columns[k] contains element k of each row. `store_columns_as_rows` is the inverse
+// function.
 template <size_t n> void transpose_rows(sixteen_lanes (&columns)[n], const float* x) {
   static constexpr transposition_indices<n> indices(false);
   sixteen_lanes in[n];
   for (size_t r = 0; r < n; ++r) in[r] = sixteen_lanes::load(x + 16 * r);
   permute_registers(columns, in, indices);
 }
-template <size_t n> void store_rows(float* out, const sixteen_lanes (&columns)[n]) {
+template <size_t n> void store_columns_as_rows(float* out, const sixteen_lanes (&columns)[n]) {
   static constexpr transposition_indices<n> indices(true);
   sixteen_lanes rows[n];
   permute_registers(rows, columns, indices);
@@ -66,7 +67,7 @@ template <size_t n> void transpose_rows(sixteen_lanes (&columns)[n], const float
     for (size_t k = 0; k < n; ++k) transposed[k][i] = x[i * n + k];
   for (size_t k = 0; k < n; ++k) columns[k] = sixteen_lanes::load(transposed[k]);
 }
-template <size_t n> void store_rows(float* __restrict out, const sixteen_lanes (&columns)[n]) {
+template <size_t n> void store_columns_as_rows(float* __restrict out, const sixteen_lanes (&columns)[n]) {
   float transposed[n][16];
   for (size_t k = 0; k < n; ++k) columns[k].store(transposed[k]);
   for (size_t i = 0; i < 16; ++i)
@@ -76,10 +77,10 @@ template <size_t n> void store_rows(float* __restrict out, const sixteen_lanes (
 #endif
 
 // Stores only the first `count` of sixteen rows.
-template <size_t n> void store_rows(float* out, const sixteen_lanes (&columns)[n], size_t count) {
-  if (count == 16) return store_rows(out, columns);
+template <size_t n> void store_columns_as_rows(float* out, const sixteen_lanes (&columns)[n], size_t count) {
+  if (count == 16) return store_columns_as_rows(out, columns);
   float rows[16 * n];
-  store_rows(rows, columns);
+  store_columns_as_rows(rows, columns);
   std::copy_n(rows, count * n, out);
 }
 
@@ -112,8 +113,8 @@ template <size_t n> sixteen_lanes add_elements_per_row(sixteen_lanes sums, const
 // Calls function(length), where `length` is a std::integral_constant. Does nothing unless the length is from 1 to
 // `max_short_row_length`.
 template <class F> void with_static_length(size_t length, F&& function) {
-  const auto call_with_static_length = [&]<size_t... less>(std::index_sequence<less...>) {
-    ((length == less + 1 ? function(std::integral_constant<size_t, less + 1>{}) : void()), ...);
+  const auto call_with_static_length = [&]<size_t... length_minus_one>(std::index_sequence<length_minus_one...>) {
+    ((length == length_minus_one + 1 ? function(std::integral_constant<size_t, length_minus_one + 1>{}) : void()), ...);
   };
   call_with_static_length(std::make_index_sequence<max_short_row_length>{});
 }

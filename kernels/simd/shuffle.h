@@ -35,9 +35,9 @@ inline void transpose(lanes (&rows)[8]) {
     pairs[k + 1] = _mm256_unpackhi_ps(rows[k].v, rows[k + 1].v);
   }
   for (int k = 0; k < 8; k += 4)
-    for (int half = 0; half < 2; ++half) {
-      quads[k + 2 * half] = _mm256_shuffle_ps(pairs[k + half], pairs[k + half + 2], 0x44);
-      quads[k + 2 * half + 1] = _mm256_shuffle_ps(pairs[k + half], pairs[k + half + 2], 0xee);
+    for (int half_index = 0; half_index < 2; ++half_index) {
+      quads[k + 2 * half_index] = _mm256_shuffle_ps(pairs[k + half_index], pairs[k + half_index + 2], 0x44);
+      quads[k + 2 * half_index + 1] = _mm256_shuffle_ps(pairs[k + half_index], pairs[k + half_index + 2], 0xee);
     }
   for (int k = 0; k < 4; ++k) {
     rows[k] = _mm256_permute2f128_ps(quads[k], quads[k + 4], 0x20);

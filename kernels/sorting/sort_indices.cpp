@@ -32,9 +32,9 @@ struct index_row {
 // uses the same core.
 template <unsigned Bits, unsigned Passes>
 [[gnu::aligned(64)]] bool radix_sort(size_t n, entry* entries, entry* buffer, const index_row& out) {
-  constexpr size_t digit_values = size_t{1} << Bits;
-  std::array<std::array<uint32_t, digit_values>, Passes> offsets{};
-  const auto digit_of = [](entry e, unsigned pass) { return e >> (32 + pass * Bits) & (digit_values - 1); };
+  constexpr size_t bucket_count = size_t{1} << Bits;
+  std::array<std::array<uint32_t, bucket_count>, Passes> offsets{};
+  const auto digit_of = [](entry e, unsigned pass) { return e >> (32 + pass * Bits) & (bucket_count - 1); };
   for (size_t i = 0; i < n; ++i)
     for (unsigned pass = 0; pass < Passes; ++pass) ++offsets[pass][digit_of(entries[i], pass)];
   for (unsigned pass = 0; pass < Passes; ++pass) {

@@ -19,9 +19,10 @@ namespace {
 
 // Returns whether any of n floating-point elements is a NaN. Without the sign, the bits of a NaN are a larger number
 // than those of infinity.
-template <class Word> bool contains_nan_bits(const void* first, ptrdiff_t stride, size_t n, Word infinity_bits) {
+template <class Word>
+bool contains_nan_bits(const void* first_element, ptrdiff_t stride, size_t n, Word infinity_bits) {
   const auto scan = [&](auto known_stride) {
-    const Word* element = static_cast<const Word*>(first);
+    const Word* element = static_cast<const Word*>(first_element);
     // This is an int, because the compiler can't vectorize the loop with a bool.
     int is_found = 0;
     for (size_t i = 0; i < n; ++i, element += known_stride)
@@ -30,10 +31,10 @@ template <class Word> bool contains_nan_bits(const void* first, ptrdiff_t stride
   };
   return stride == 1 ? scan(std::integral_constant<ptrdiff_t, 1>()) : scan(stride);
 }
-bool column_contains_nan(VELTDataType type, const void* first, ptrdiff_t stride, size_t n) {
-  return type == VELTDataTypeFloat32    ? contains_nan_bits<uint32_t>(first, stride, n, 0x7f800000)
-         : type == VELTDataTypeFloat16  ? contains_nan_bits<uint16_t>(first, stride, n, 0x7c00)
-         : type == VELTDataTypeBFloat16 ? contains_nan_bits<uint16_t>(first, stride, n, 0x7f80)
+bool column_contains_nan(VELTDataType type, const void* first_element, ptrdiff_t stride, size_t n) {
+  return type == VELTDataTypeFloat32    ? contains_nan_bits<uint32_t>(first_element, stride, n, 0x7f800000)
+         : type == VELTDataTypeFloat16  ? contains_nan_bits<uint16_t>(first_element, stride, n, 0x7c00)
+         : type == VELTDataTypeBFloat16 ? contains_nan_bits<uint16_t>(first_element, stride, n, 0x7f80)
                                         : false;
 }
 
@@ -48,19 +49,19 @@ top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t k
     buffer_.reset(new (std::nothrow) std::byte[*bytes]);
 }
 
-void top_k_search::search_column(const void* first, ptrdiff_t stride) {
+void top_k_search::search_column(const void* first_element, ptrdiff_t stride) {
   uint32_t* const positions = reinterpret_cast<uint32_t*>(buffer_.get());
   // Sorts the whole column. The result has n positions, which fit into the buffer: it has 160 bytes for each of k
   // results, and k is at least n / 32. Columns with a NaN aren't sorted, because a sort would always put the NaN last.
-  if (is_sort_faster() && !column_contains_nan(type_, first, stride, n_) &&
-      sort_indices(type_, n_, first, stride, reinterpret_cast<int32_t*>(positions), 1, ascending_))
+  if (is_sort_faster() && !column_contains_nan(type_, first_element, stride, n_) &&
+      sort_indices(type_, n_, first_element, stride, reinterpret_cast<int32_t*>(positions), 1, ascending_))
     return;
-  kernels_->search_column({first, stride, n_, k_, positions, positions + 8 * (k_ + 1)});
+  kernels_->search_column({first_element, stride, n_, k_, positions, positions + 8 * (k_ + 1)});
 }
 
-void top_k_search::search_eight_columns(const void* first, ptrdiff_t stride) {
+void top_k_search::search_eight_columns(const void* first_element, ptrdiff_t stride) {
   uint32_t* const positions = reinterpret_cast<uint32_t*>(buffer_.get());
-  kernels_->search_eight_columns({first, stride, n_, k_, positions, positions + 8 * (k_ + 1)});
+  kernels_->search_eight_columns({first_element, stride, n_, k_, positions, positions + 8 * (k_ + 1)});
 }
 
 const uint32_t* top_k_search::positions() const { return reinterpret_cast<const uint32_t*>(buffer_.get()); }
@@ -68,12 +69,12 @@ const uint32_t* top_k_search::positions() const { return reinterpret_cast<const 
 namespace {
 
 // Columns of a tensor that all have the same distance from the next one.
-struct column_set {
+struct strided_columns {
   std::byte* data;
   ptrdiff_t column_stride, element_stride;  // strides in elements: from one column to the next, and within a column
   size_t element_size;       // size of an element in bytes
 
-  column_set(const view& v, ptrdiff_t offset, ptrdiff_t column_stride, size_t axis)
+  strided_columns(const view& v, ptrdiff_t offset, ptrdiff_t column_stride, size_t axis)
       : data(static_cast<std::byte*>(v.data)), column_stride(column_stride), element_stride(v.stride[axis]),
         element_size(element_bytes(v.data_type)) {
     if (data) data += offset * static_cast<ptrdiff_t>(element_size);
@@ -119,7 +120,7 @@ static bool search_columns(const view& input, const view& values, const view& in
   // order, in which equal elements could be exchanged.
   const size_t column_length = input.size[axis];
   alignas(64) std::byte transposed[8 * max_transposed_length * sizeof(float)];
-  const auto try_search_eight = [&](const column_set& in, size_t column) {
+  const auto try_search_eight = [&](const strided_columns& in, size_t column) {
     if (search.is_sort_faster() && column_length > max_transposed_length) return false;
     if (have_no_gaps && column_strides[0] == 1 && column_strides[1] == 1 && column_strides[2] == 1)
       return search.search_eight_columns(in.element_ptr(column, 0), in.element_stride), true;
@@ -132,7 +133,7 @@ static bool search_columns(const view& input, const view& values, const view& in
     return search.search_eight_columns(transposed, 8), true;
   };
   for_each_inner_loop(column_nest, column_range, [&](const auto& offset, size_t adjacent_count) {
-    const column_set in(input, offset[2], column_strides[2], axis),
+    const strided_columns in(input, offset[2], column_strides[2], axis),
         out_values(values, offset[0], column_strides[0], axis),
         out_indices(indices, offset[1], column_strides[1], axis);
     for (size_t column = 0, searched_count; column < adjacent_count; column += searched_count) {

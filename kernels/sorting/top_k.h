@@ -36,10 +36,10 @@ class top_k_search {
   explicit operator bool() const { return buffer_ != nullptr; }
 
   // Searches one column. The result is available in `positions()` until the next search.
-  void search_column(const void* first, ptrdiff_t stride);
+  void search_column(const void* first_element, ptrdiff_t stride);
   // Searches eight adjacent columns. Result i of column c is positions()[8 * i + c]. In ascending order, equal elements
   // may change their order, depending on the other columns.
-  void search_eight_columns(const void* first, ptrdiff_t stride);
+  void search_eight_columns(const void* first_element, ptrdiff_t stride);
   const uint32_t* positions() const;
   // Returns whether k is so large that sorting the whole column is faster than searching it.
   bool is_sort_faster() const { return can_sort_ && k_ >= n_ / 32 + 32; }

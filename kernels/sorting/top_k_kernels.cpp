@@ -49,8 +49,8 @@ template <bool ascending, class T, class V> bool all_rank_behind_threshold(const
   }
 }
 
-// Calls visit(r, x) for each element x that doesn't rank behind threshold(). r is its position, and begins at `begin`.
-// If `visit` returns false, the loop ends, and the function returns false.
+// Calls visit(position, x) for each element x from `begin` on that doesn't rank behind threshold(). If `visit` returns
+// false, the loop ends, and the function returns false.
 template <bool ascending, class T, class Threshold, class Visit>
 bool for_each_candidate(const top_k_column& args, size_t begin, Threshold&& threshold, Visit&& visit) {
   const T* const column = static_cast<const T*>(args.first_element);
@@ -70,12 +70,12 @@ bool for_each_candidate(const top_k_column& args, size_t begin, Threshold&& thre
 
 // Keeps the k best elements in a sorted list, and inserts each better element.
 template <class T, bool ascending> void select_by_insertion(const top_k_column& args) {
-  using value = decltype(to_comparable(T{}));
-  struct entry { value x; uint32_t position; };
+  using comparable = decltype(to_comparable(T{}));
+  struct entry { comparable x; uint32_t position; };
   entry* const entries = static_cast<entry*>(args.scratch);
-  const auto insert = [&](size_t i, size_t position, value x) {
-    for (; i > 0 && !ranks_behind<ascending>(x, entries[i - 1].x); --i) entries[i] = entries[i - 1];
-    entries[i] = {x, static_cast<uint32_t>(position)};
+  const auto insert = [&](size_t end, size_t position, comparable x) {
+    for (; end > 0 && !ranks_behind<ascending>(x, entries[end - 1].x); --end) entries[end] = entries[end - 1];
+    entries[end] = {x, static_cast<uint32_t>(position)};
     return true;
   };
   for (size_t position = 0; position < args.k; ++position)
@@ -83,7 +83,7 @@ template <class T, bool ascending> void select_by_insertion(const top_k_column& 
            to_comparable(static_cast<const T*>(args.first_element)[static_cast<ptrdiff_t>(position) * args.stride]));
   for_each_candidate<ascending, T>(
       args, args.k, [&] { return entries[args.k - 1].x; },
-      [&](size_t position, value x) { return insert(args.k, position, x); });
+      [&](size_t position, comparable x) { return insert(args.k, position, x); });
   for (size_t i = 0; i < args.k; ++i) args.positions[i] = entries[i].position;
 }
 
@@ -97,7 +97,7 @@ template <class T, bool ascending> class candidate_buffer {
 
   // Returns the worst of the k best elements. Only valid after the buffer was full once.
   auto threshold() const { return threshold_; }
-  // Adds element r. Returns false if it is a NaN, whose rank would depend on the elements before it.
+  // Adds the element at `position`. Returns false if it is a NaN, whose rank would depend on the elements before it.
   bool add_candidate(size_t position) {
     const T x = load_element(position);
     if constexpr (!std::integral<T>)
@@ -153,24 +153,25 @@ template <class T, class V> unsigned find_candidate_columns(const T* row, const 
 // Finds the k largest elements of eight adjacent columns, with a buffer of candidates for each column. Returns false if
 // a column contains a NaN.
 template <class T> bool select_eight_by_partition(const top_k_column& args) {
-  using buffer = candidate_buffer<T, false>;
-  buffer buffers[8] = {buffer(args, 0), buffer(args, 1), buffer(args, 2), buffer(args, 3),
-                       buffer(args, 4), buffer(args, 5), buffer(args, 6), buffer(args, 7)};
+  using column_buffer = candidate_buffer<T, false>;
+  column_buffer column_buffers[8] = {column_buffer(args, 0), column_buffer(args, 1), column_buffer(args, 2),
+                                     column_buffer(args, 3), column_buffer(args, 4), column_buffer(args, 5),
+                                     column_buffer(args, 6), column_buffer(args, 7)};
   decltype(to_comparable(T{})) thresholds[8];
-  const auto add_to_column = [&](size_t c, size_t r) {
-    const bool is_number = buffers[c].add_candidate(r);
-    thresholds[c] = buffers[c].threshold();
+  const auto add_to_column = [&](size_t column, size_t position) {
+    const bool is_number = column_buffers[column].add_candidate(position);
+    thresholds[column] = column_buffers[column].threshold();
     return is_number;
   };
   const size_t initial_count = std::min(args.n, 2 * args.k);
-  for (size_t r = 0; r < initial_count; ++r)
-    for (size_t c = 0; c < 8; ++c)
-      if (!add_to_column(c, r)) return false;
+  for (size_t position = 0; position < initial_count; ++position)
+    for (size_t column = 0; column < 8; ++column)
+      if (!add_to_column(column, position)) return false;
   const T* row = static_cast<const T*>(args.first_element) + static_cast<ptrdiff_t>(initial_count) * args.stride;
-  for (size_t r = initial_count; r < args.n; ++r, row += args.stride)
+  for (size_t position = initial_count; position < args.n; ++position, row += args.stride)
     for (unsigned candidates = find_candidate_columns(row, thresholds); candidates != 0; candidates &= candidates - 1)
-      if (!add_to_column(static_cast<size_t>(std::countr_zero(candidates)), r)) return false;
-  for (size_t c = 0; c < 8; ++c) buffers[c].write_best_positions(args.positions + c, 8);
+      if (!add_to_column(static_cast<size_t>(std::countr_zero(candidates)), position)) return false;
+  for (size_t column = 0; column < 8; ++column) column_buffers[column].write_best_positions(args.positions + column, 8);
   return true;
 }
 
@@ -182,7 +183,7 @@ template <class T, bool ascending> void search_column(const top_k_column& args) 
 int_lanes to_int_mask(lanes mask) { return bits_of(mask); }
 int_lanes to_int_mask(int_lanes mask) { return mask; }
 
-template <class T> auto load_row(const T* row) {
+template <class T> auto load_eight_elements(const T* row) {
   if constexpr (std::integral<T>) {
     int32_t values[8];
     std::copy_n(row, 8, values);
@@ -197,7 +198,7 @@ template <class T> auto load_row(const T* row) {
 template <class T, bool ascending> void search_eight_columns(const top_k_column& args) {
   if constexpr (!ascending)
     if (args.k >= max_insertion_results && select_eight_by_partition<T>(args)) return;
-  using row_lanes = decltype(load_row<T>(nullptr));
+  using row_lanes = decltype(load_eight_elements<T>(nullptr));
   using value = std::conditional_t<std::integral<T>, int32_t, float>;
   struct value_row { value x[8]; };
   struct position_row { int32_t x[8]; };
@@ -206,7 +207,7 @@ template <class T, bool ascending> void search_eight_columns(const top_k_column&
   const T* in_row = static_cast<const T*>(args.first_element);
   for (size_t r = 0; r < args.n; ++r, in_row += args.stride) {
     size_t i = std::min(r, args.k);
-    row_lanes x = load_row(in_row);
+    row_lanes x = load_eight_elements(in_row);
     int_lanes position(static_cast<int32_t>(r));
     for (; i > 0; --i) {
       const row_lanes previous = row_lanes::load(values[i - 1].x);

@@ -128,7 +128,7 @@ class bit_writer {
 // Reads integers that `bit_writer` has packed. Integers have up to 32 bits. Returns 0 after the end of the data.
 class bit_reader {
  public:
-  explicit bit_reader(std::span<const std::byte> words, uint64_t first_bit = 0) : words_(words), position_(first_bit) {}
+  explicit bit_reader(std::span<const std::byte> bytes, uint64_t first_bit = 0) : bytes_(bytes), position_(first_bit) {}
   uint64_t position() const { return position_; }
 
   uint32_t read_bits(unsigned width) {
@@ -157,14 +157,14 @@ class bit_reader {
  private:
   // Returns the bits from the current position on. At least 57 of them are valid.
   uint64_t peek_bits() const {
-    const size_t first_byte = position_ / 8, remaining = first_byte < words_.size() ? words_.size() - first_byte : 0;
+    const size_t first_byte = position_ / 8, remaining = first_byte < bytes_.size() ? bytes_.size() - first_byte : 0;
     uint64_t bits = 0;
-    if (remaining >= sizeof bits) std::memcpy(&bits, words_.data() + first_byte, sizeof bits);
-    else if (remaining > 0) std::memcpy(&bits, words_.data() + first_byte, remaining);
+    if (remaining >= sizeof bits) std::memcpy(&bits, bytes_.data() + first_byte, sizeof bits);
+    else if (remaining > 0) std::memcpy(&bits, bytes_.data() + first_byte, remaining);
     return bits >> position_ % 8;
   }
 
-  std::span<const std::byte> words_;
+  std::span<const std::byte> bytes_;
   uint64_t position_;
 };
 

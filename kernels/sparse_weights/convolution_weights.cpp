@@ -104,28 +104,28 @@ struct weight_list_writer {
 // buffer is invalid.
 template <class Decode>
 bool read_lists(const buffer_reader& buffer, const sparse_convolution_traits& layer, VELTDataType type,
-                uint64_t codes_offset, weight_lists& lists, Decode decode_position) {
+                uint64_t codes_offset, weight_lists& decoded_weights, Decode decode_position) {
   const std::byte* const list_sizes =
       buffer.section_ptr(buffer.read_uint64(list_sizes_offset), (layer.output_channels + 1) * sizeof(uint16_t));
   if (!list_sizes) return false;
   size_t weight_count = 0;
   for (size_t output_channel = 0; output_channel < layer.output_channels; ++output_channel)
-    lists.output_ends.push_back(weight_count += load_unaligned<uint16_t>(list_sizes, output_channel + 1));
+    decoded_weights.output_ends.push_back(weight_count += load_unaligned<uint16_t>(list_sizes, output_channel + 1));
   const std::byte *const codes = buffer.section_ptr(codes_offset, weight_count * sizeof(uint16_t)),
                   *const values =
                       buffer.section_ptr(buffer.read_uint64(values_offset), weight_count * element_bytes(type));
   if (!codes || !values) return false;
-  lists.weights.reserve(weight_count);
+  decoded_weights.entries.reserve(weight_count);
   for (size_t i = 0, output_channel = 0; i < weight_count; ++i) {
     bool is_first_of_list = i == 0;
-    for (; i == lists.output_ends[output_channel]; ++output_channel) is_first_of_list = true;
+    for (; i == decoded_weights.output_ends[output_channel]; ++output_channel) is_first_of_list = true;
     sparse_weight weight{};
     if (!decode_position(load_unaligned<uint16_t>(codes, i), is_first_of_list, weight) ||
         weight.input_channel >= layer.input_channels || weight.row >= layer.rows.window_size ||
         weight.column >= layer.columns.window_size)
       return false;
     weight.value = load_weight(values, i, element_bytes(type));
-    lists.weights.push_back(weight);
+    decoded_weights.entries.push_back(weight);
   }
   return true;
 }
@@ -144,7 +144,7 @@ bool encode_deltas(const convolution_encoding& encoding, const sparse_convolutio
   size_t weight_index = 0;
   for (const size_t end : weights.output_ends) {
     for (uint64_t previous = 0, position; weight_index < end; ++weight_index, previous = position) {
-      const sparse_weight& weight = weights.weights[weight_index];
+      const sparse_weight& weight = weights.entries[weight_index];
       position = (weight.input_channel * layer.padded_height + weight.row * row_dilation) * layer.padded_width +
                  weight.column * column_dilation;
       if (position < previous || position - previous > std::numeric_limits<uint16_t>::max()) return false;
@@ -156,13 +156,13 @@ bool encode_deltas(const convolution_encoding& encoding, const sparse_convolutio
 }
 
 bool decode_deltas(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
-                   const buffer_reader& buffer, weight_lists& lists) {
+                   const buffer_reader& buffer, weight_lists& decoded_weights) {
   const uint64_t width = layer.padded_width, plane_size = layer.padded_height * width;
   const auto row_dilation = static_cast<uint64_t>(layer.rows.dilation),
              column_dilation = static_cast<uint64_t>(layer.columns.dilation);
   if (plane_size == 0 || plane_size > std::numeric_limits<uint32_t>::max()) return false;
   uint64_t input_channel = 0, position = 0;          // `position` is an offset in the plane of `input_channel`
-  return read_lists(buffer, layer, encoding.value_type(layer), buffer.read_uint64(deltas_offset), lists,
+  return read_lists(buffer, layer, encoding.value_type(layer), buffer.read_uint64(deltas_offset), decoded_weights,
                     [&](uint16_t delta, bool is_first_of_list, sparse_weight& weight) {
                       if (is_first_of_list) input_channel = position = 0;
                       position += delta;
@@ -183,14 +183,14 @@ bool decode_deltas(const convolution_encoding& encoding, const sparse_convolutio
 bool encode_coordinates(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
                         const weight_lists& weights, const convolution_encode_request& request) {
   const size_t entry_bytes = 2 * element_bytes(encoding.value_type(layer)) + 4;
-  if (!check_workspace(request, weights.weights.size() * entry_bytes + 2 * weights.output_ends.size() + 2))
+  if (!check_workspace(request, weights.entries.size() * entry_bytes + 2 * weights.output_ends.size() + 2))
     return false;
   constexpr uint32_t max_input_delta = 255;
   weight_list_writer list_writer;
   size_t weight_index = 0;
   for (const size_t end : weights.output_ends) {
     for (uint32_t previous_input = 0; weight_index < end; ++weight_index) {
-      const sparse_weight& weight = weights.weights[weight_index];
+      const sparse_weight& weight = weights.entries[weight_index];
       for (; weight.input_channel - previous_input > max_input_delta; previous_input += max_input_delta)
         list_writer.add_weight(max_input_delta << 8, 0);
       list_writer.add_weight((weight.input_channel - previous_input) << 8 | weight.row << 4 | weight.column,
@@ -203,12 +203,12 @@ bool encode_coordinates(const convolution_encoding& encoding, const sparse_convo
 }
 
 bool decode_coordinates(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
-                        const buffer_reader& buffer, weight_lists& lists) {
+                        const buffer_reader& buffer, weight_lists& decoded_weights) {
   const VELTDataType type = encoding.value_type(layer);
   const uint64_t values = buffer.read_uint64(values_offset),
                  codes = values + uint64_t{buffer.read_uint32(count_offset)} * element_bytes(type);
   uint32_t input_channel = 0;
-  return codes >= values && read_lists(buffer, layer, type, codes, lists,
+  return codes >= values && read_lists(buffer, layer, type, codes, decoded_weights,
                                        [&](uint32_t code, bool is_first_of_list, sparse_weight& weight) {
                                          input_channel = (is_first_of_list ? 0 : input_channel) + (code >> 8);
                                          weight = {input_channel, code >> 4 & 15, code & 15, 0};

@@ -24,10 +24,10 @@ struct sparse_convolution_traits {
 };
 
 struct weight_lists {
-  std::vector<sparse_weight> weights;
+  std::vector<sparse_weight> entries;
   std::vector<size_t> output_ends;                   // output_ends[i]: index after the last weight of output channel i
 
-  sparse_weight_list view() const { return {weights.data(), output_ends.data()}; }
+  sparse_weight_list view() const { return {entries.data(), output_ends.data()}; }
 };
 
 // Arguments of the encoders besides the weights. Pointers may be null.

@@ -101,7 +101,7 @@ template <int Shift> input_selection select_inputs(__m128i codes) {
 template <int Shift, class Weight> struct byte_selectors {
   using weight = Weight;
   static constexpr size_t window = 32 >> Shift, min_lanes = 16 / sizeof(typename Weight::type);
-  template <class V> static input_selection load(const std::byte* codes, size_t lane) {
+  template <class V> static input_selection load_selection(const std::byte* codes, size_t lane) {
     const auto* const data = reinterpret_cast<const __m128i*>(codes + lane);
     if constexpr (std::is_same_v<V, lanes_16>) return select_inputs<Shift>(_mm_loadu_si128(data));
     else if constexpr (min_lanes == 8) return select_inputs<Shift>(_mm_loadl_epi64(data));
@@ -111,7 +111,7 @@ template <int Shift, class Weight> struct byte_selectors {
 template <int Shift> struct nibble_selectors {
   using weight = f16;
   static constexpr size_t window = 16 >> Shift, min_lanes = Shift == 0 ? 16 : 32;
-  template <class> static input_selection load(const std::byte* codes, size_t lane) {
+  template <class> static input_selection load_selection(const std::byte* codes, size_t lane) {
     const __m128i bytes = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes + nibble_byte(lane)));
     const __m128i nibbles = _mm_unpacklo_epi64(bytes, _mm_srli_epi16(bytes, 4));
     return select_inputs<Shift>(_mm_and_si128(nibbles, _mm_set1_epi8(15)));
@@ -124,35 +124,35 @@ template <class E, class V> V load_weights(const std::byte* weights, size_t lane
   const auto* const data = reinterpret_cast<const typename E::type*>(weights) + lane;
   if constexpr (std::is_same_v<E, f32> && std::is_same_v<V, lanes>)
     return combine_halves(_mm_loadu_ps(data), _mm_setzero_ps());
-  else return load_blocks<V>(contiguous<E>{data}, 0);
+  else return load_blocks<V>(contiguous_reader<E>{data}, 0);
 }
 
 // Computes `VectorCount` vectors of sums, from `lane` on, for `Rows` input rows. Sums are rounded to type E after each
 // step.
 template <class Codes, class E, size_t Rows, class V, size_t VectorCount>
-void sum_lane_range(const interleaved_weights& interleaved, size_t lane, const float* x, size_t x_row_stride,
-                    float* sums, size_t sums_row_stride) {
+void multiply_lane_range(const interleaved_weights& weight_matrix, size_t lane, const float* x, size_t x_row_stride,
+                         float* sums, size_t sums_row_stride) {
   V sums_of_row[Rows][VectorCount];
   for (auto& row : sums_of_row)
     for (V& sum : row) sum = V(0.0f);
-  const std::byte *codes = interleaved.codes, *weights = interleaved.weights;
+  const std::byte *codes = weight_matrix.codes, *weights = weight_matrix.weights;
   // Codes and weights are prefetched, because the hardware prefetcher doesn't keep up with two streams.
-  const size_t prefetch_steps = 8192 / interleaved.weight_stride;
-  for (const uint32_t* window_start = interleaved.window_starts;
-       window_start < interleaved.window_starts + interleaved.step_count; ++window_start) {
-    __builtin_prefetch(codes + prefetch_steps * interleaved.code_stride + lane);
+  const size_t prefetch_steps = 8192 / weight_matrix.weight_stride;
+  for (const uint32_t* window_start = weight_matrix.window_starts;
+       window_start < weight_matrix.window_starts + weight_matrix.step_count; ++window_start) {
+    __builtin_prefetch(codes + prefetch_steps * weight_matrix.code_stride + lane);
     for (size_t vector = 0; vector < VectorCount; ++vector) {
-      __builtin_prefetch(weights + prefetch_steps * interleaved.weight_stride +
+      __builtin_prefetch(weights + prefetch_steps * weight_matrix.weight_stride +
                          (lane + 16 * vector) * sizeof(typename Codes::weight::type));
-      const input_selection selection = Codes::template load<V>(codes, lane + 16 * vector);
+      const input_selection selection = Codes::template load_selection<V>(codes, lane + 16 * vector);
       const V lane_weights = load_weights<typename Codes::weight, V>(weights, lane + 16 * vector);
       for (size_t r = 0; r < Rows; ++r)
         sums_of_row[r][vector] =
             rounded<E>(sums_of_row[r][vector] + lane_weights * selection.template select<Codes::window, V>(
                                                                    x + r * x_row_stride + *window_start));
     }
-    codes += interleaved.code_stride;
-    weights += interleaved.weight_stride;
+    codes += weight_matrix.code_stride;
+    weights += weight_matrix.weight_stride;
   }
   for (size_t r = 0; r < Rows; ++r)
     for (size_t vector = 0; vector < VectorCount; ++vector)
@@ -161,34 +161,35 @@ void sum_lane_range(const interleaved_weights& interleaved, size_t lane, const f
 
 // Computes the sums of all lanes for `Rows` input rows. Processes as many lanes at a time as fit into the registers.
 template <class Codes, class E, size_t Rows>
-void sum_rows(const interleaved_weights& interleaved, const float* x, size_t x_row_stride, float* sums,
-              size_t sums_row_stride) {
+void multiply_rows(const interleaved_weights& weight_matrix, const float* x, size_t x_row_stride, float* sums,
+                   size_t sums_row_stride) {
   using smallest_vector = std::conditional_t<Codes::min_lanes < 16, lanes, lanes_16>;
   if constexpr (Codes::min_lanes < 32)
-    if (interleaved.lane_count < 32)
-      return sum_lane_range<Codes, E, Rows, smallest_vector, 1>(interleaved, 0, x, x_row_stride, sums, sums_row_stride);
+    if (weight_matrix.lane_count < 32)
+      return multiply_lane_range<Codes, E, Rows, smallest_vector, 1>(weight_matrix, 0, x, x_row_stride, sums,
+                                                                     sums_row_stride);
   size_t lane = 0;
   if constexpr (Rows <= 2)
-    for (; lane + 64 <= interleaved.lane_count; lane += 64)
-      sum_lane_range<Codes, E, Rows, lanes_16, 4>(interleaved, lane, x, x_row_stride, sums, sums_row_stride);
-  for (; lane < interleaved.lane_count; lane += 32)
-    sum_lane_range<Codes, E, Rows, lanes_16, 2>(interleaved, lane, x, x_row_stride, sums, sums_row_stride);
+    for (; lane + 64 <= weight_matrix.lane_count; lane += 64)
+      multiply_lane_range<Codes, E, Rows, lanes_16, 4>(weight_matrix, lane, x, x_row_stride, sums, sums_row_stride);
+  for (; lane < weight_matrix.lane_count; lane += 32)
+    multiply_lane_range<Codes, E, Rows, lanes_16, 2>(weight_matrix, lane, x, x_row_stride, sums, sums_row_stride);
 }
 
 template <class Codes, class E>
-void multiply_few_rows(const interleaved_weights& interleaved, const float* x, size_t x_row_stride, size_t rows,
+void multiply_few_rows(const interleaved_weights& weight_matrix, const float* x, size_t x_row_stride, size_t rows,
                        float* sums, size_t sums_row_stride) {
-  const auto sum_row_groups = [&]<size_t Rows>(std::integral_constant<size_t, Rows>) {
+  const auto multiply_row_groups = [&]<size_t Rows>(std::integral_constant<size_t, Rows>) {
     for (; rows >= Rows; rows -= Rows, x += Rows * x_row_stride, sums += Rows * sums_row_stride)
-      sum_rows<Codes, E, Rows>(interleaved, x, x_row_stride, sums, sums_row_stride);
+      multiply_rows<Codes, E, Rows>(weight_matrix, x, x_row_stride, sums, sums_row_stride);
   };
 #ifdef __AVX512F__
-  sum_row_groups(std::integral_constant<size_t, 8>{});
+  multiply_row_groups(std::integral_constant<size_t, 8>{});
 #endif
-  sum_row_groups(std::integral_constant<size_t, 4>{});
-  sum_row_groups(std::integral_constant<size_t, 3>{});
-  sum_row_groups(std::integral_constant<size_t, 2>{});
-  sum_row_groups(std::integral_constant<size_t, 1>{});
+  multiply_row_groups(std::integral_constant<size_t, 4>{});
+  multiply_row_groups(std::integral_constant<size_t, 3>{});
+  multiply_row_groups(std::integral_constant<size_t, 2>{});
+  multiply_row_groups(std::integral_constant<size_t, 1>{});
 }
 
 // --- Interleaved weights, for many rows -------------------------------------------------------------
@@ -196,15 +197,15 @@ void multiply_few_rows(const interleaved_weights& interleaved, const float* x, s
 // Calls process_product(i, weight, input) for each lane of each step that uses an input. i is step * lane_count + lane,
 // and `input` is an index in the window of the step.
 template <int Shift, class Weight, class F>
-void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& interleaved, F process_product) {
+void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& weight_matrix, F process_product) {
   // The codes of all steps are contiguous, so 64 codes are tested at a time. Most of them may be unused.
-  const auto* const weights = reinterpret_cast<const typename Weight::type*>(interleaved.weights);
-  const size_t entries = interleaved.step_count * interleaved.lane_count;
-  for (size_t first_entry = 0; first_entry < entries; first_entry += 64) {
+  const auto* const weights = reinterpret_cast<const typename Weight::type*>(weight_matrix.weights);
+  const size_t code_count = weight_matrix.step_count * weight_matrix.lane_count;
+  for (size_t first_code = 0; first_code < code_count; first_code += 64) {
     std::byte padded_codes[64];
-    const std::byte* codes = interleaved.codes + first_entry;
-    if (entries - first_entry < 64) {
-      for (size_t i = 0; i < 64; ++i) padded_codes[i] = i < entries - first_entry ? codes[i] : std::byte{32};
+    const std::byte* codes = weight_matrix.codes + first_code;
+    if (code_count - first_code < 64) {
+      for (size_t i = 0; i < 64; ++i) padded_codes[i] = i < code_count - first_code ? codes[i] : std::byte{32};
       codes = padded_codes;
     }
     uint64_t unused_mask = 0;
@@ -215,21 +216,21 @@ void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& 
     }
     for (uint64_t used_mask = ~unused_mask; used_mask != 0; used_mask &= used_mask - 1) {
       const auto i = static_cast<size_t>(__builtin_ctzll(used_mask));
-      process_product(first_entry + i, to_float(weights[first_entry + i]), static_cast<size_t>(codes[i]) >> Shift);
+      process_product(first_code + i, to_float(weights[first_code + i]), static_cast<size_t>(codes[i]) >> Shift);
     }
   }
 }
 template <int Shift, class F>
-void for_each_product(nibble_selectors<Shift>, const interleaved_weights& interleaved, F process_product) {
-  const std::byte *codes = interleaved.codes, *weights = interleaved.weights;
+void for_each_product(nibble_selectors<Shift>, const interleaved_weights& weight_matrix, F process_product) {
+  const std::byte *codes = weight_matrix.codes, *weights = weight_matrix.weights;
   const auto for_each_lane = [&]<size_t Lanes>(std::integral_constant<size_t, Lanes>) {
-    for (size_t i = 0; i < interleaved.step_count;
-         ++i, codes += interleaved.code_stride, weights += interleaved.weight_stride)
+    for (size_t i = 0; i < weight_matrix.step_count;
+         ++i, codes += weight_matrix.code_stride, weights += weight_matrix.weight_stride)
       for (size_t lane = 0; lane < Lanes; ++lane)
         process_product(i * Lanes + lane, to_float(reinterpret_cast<const half*>(weights)[lane]),
                         (static_cast<size_t>(codes[nibble_byte(lane)]) >> nibble_shift(lane) & 15) >> Shift);
   };
-  if (interleaved.lane_count == 32) for_each_lane(std::integral_constant<size_t, 32>{});
+  if (weight_matrix.lane_count == 32) for_each_lane(std::integral_constant<size_t, 32>{});
   else for_each_lane(std::integral_constant<size_t, 16>{});
 }
 
@@ -240,11 +241,11 @@ template <class Vector> [[gnu::flatten]] void accumulate_fp16(float* sum, float 
 }
 
 template <class Codes, class E, class Vector>
-void accumulate_rows(const interleaved_weights& interleaved, const float* x, size_t rows, float* sums) {
-  const int lane_count_log2 = __builtin_ctzll(interleaved.lane_count);
-  const size_t lane_mask = interleaved.lane_count - 1;
-  const uint32_t* const window_starts = interleaved.window_starts;
-  for_each_product(Codes{}, interleaved, [=](size_t i, float weight, size_t input) {
+void accumulate_rows(const interleaved_weights& weight_matrix, const float* x, size_t rows, float* sums) {
+  const int lane_count_log2 = __builtin_ctzll(weight_matrix.lane_count);
+  const size_t lane_mask = weight_matrix.lane_count - 1;
+  const uint32_t* const window_starts = weight_matrix.window_starts;
+  for_each_product(Codes{}, weight_matrix, [=](size_t i, float weight, size_t input) {
     const float* const inputs = x + (window_starts[i >> lane_count_log2] + input) * rows;
     float* const sum = sums + (i & lane_mask) * rows;
     if constexpr (std::is_same_v<E, f16>) accumulate_fp16<Vector>(sum, weight, inputs);
@@ -253,24 +254,24 @@ void accumulate_rows(const interleaved_weights& interleaved, const float* x, siz
 }
 
 template <class Codes, class E>
-void multiply_many_rows(const interleaved_weights& interleaved, const float* x, size_t rows, float* sums) {
+void multiply_many_rows(const interleaved_weights& weight_matrix, const float* x, size_t rows, float* sums) {
   using lanes_32 = twice<twice<lanes>>;
-  if (rows == 64) return accumulate_rows<Codes, E, twice<lanes_32>>(interleaved, x, 64, sums);
-  if (rows == 32) return accumulate_rows<Codes, E, lanes_32>(interleaved, x, 32, sums);
-  if (rows == 16) return accumulate_rows<Codes, E, twice<lanes>>(interleaved, x, 16, sums);
-  accumulate_rows<Codes, E, lanes>(interleaved, x, 8, sums);
+  if (rows == 64) return accumulate_rows<Codes, E, twice<lanes_32>>(weight_matrix, x, 64, sums);
+  if (rows == 32) return accumulate_rows<Codes, E, lanes_32>(weight_matrix, x, 32, sums);
+  if (rows == 16) return accumulate_rows<Codes, E, twice<lanes>>(weight_matrix, x, 16, sums);
+  accumulate_rows<Codes, E, lanes>(weight_matrix, x, 8, sums);
 }
 
 // --- Blocks of 4 x 4 weights ------------------------------------------------------------------------
 
 template <class E>
-void sum_4x4_blocks(const interleaved_weights& interleaved, const float* x, size_t x_row_stride, size_t rows,
-                    float* sums, size_t sums_row_stride) {
+void multiply_4x4_blocks(const interleaved_weights& weight_matrix, const float* x, size_t x_row_stride, size_t rows,
+                         float* sums, size_t sums_row_stride) {
   for (size_t row = 0; row < rows; ++row, x += x_row_stride, sums += sums_row_stride) {
     lanes column_sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
-    const auto* weights = reinterpret_cast<const half*>(interleaved.weights);
-    for (const uint32_t* window_start = interleaved.window_starts;
-         window_start < interleaved.window_starts + 2 * interleaved.step_count; window_start += 2)
+    const auto* weights = reinterpret_cast<const half*>(weight_matrix.weights);
+    for (const uint32_t* window_start = weight_matrix.window_starts;
+         window_start < weight_matrix.window_starts + 2 * weight_matrix.step_count; window_start += 2)
       for (size_t column = 0; column < 4; ++column, weights += 8)
         column_sums[column] = rounded<E>(column_sums[column] +
                                          f16::load(weights) * combine_halves(_mm_set1_ps(x[window_start[0] + column]),
@@ -310,7 +311,7 @@ constinit const sparse_kernels sparse_table = {
     .multiply_many_rows_fp16 = {multiply_many_rows<fp32_selectors, f16>, multiply_many_rows<fp16_selectors, f16>,
                                 multiply_many_rows<nibble_selectors<1>, f16>,
                                 multiply_many_rows<nibble_selectors<0>, f16>},
-    .sum_4x4_blocks = sum_4x4_blocks<f32>,
-    .sum_4x4_blocks_fp16 = sum_4x4_blocks<f16>};
+    .multiply_4x4_blocks = multiply_4x4_blocks<f32>,
+    .multiply_4x4_blocks_fp16 = multiply_4x4_blocks<f16>};
 
 }  // namespace velt::VELT_ISA

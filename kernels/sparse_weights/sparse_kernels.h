@@ -57,21 +57,21 @@ struct sparse_kernels {
   //
   // For up to `max_few_rows` rows, this function is faster than `multiply_many_rows`.
   size_t max_few_rows;
-  using few_rows_function = void(const interleaved_weights& interleaved, const float* x, size_t x_row_stride,
+  using few_rows_function = void(const interleaved_weights& weight_matrix, const float* x, size_t x_row_stride,
                                  size_t rows, float* sums, size_t sums_row_stride);
   few_rows_function* multiply_few_rows[interleaved_weights::format_count];
   few_rows_function* multiply_few_rows_fp16[interleaved_weights::format_count];
 
   // `multiply_many_rows` multiplies 8, 16, 32 or 64 interleaved input rows by the weights. Input i of row r is x[i *
   // rows + r]. Products of row r and lane l are added to sums[l * rows + r]. lane_count must be a power of two.
-  using many_rows_function = void(const interleaved_weights& interleaved, const float* x, size_t rows, float* sums);
+  using many_rows_function = void(const interleaved_weights& weight_matrix, const float* x, size_t rows, float* sums);
   many_rows_function* multiply_many_rows[interleaved_weights::format_count];
   many_rows_function* multiply_many_rows_fp16[interleaved_weights::format_count];
 
   // Multiply input rows by blocks of 4 x 4 weights. Each step has one block for lanes 0 to 3 and one for lanes 4 to 7,
   // and each block has its own window start. The products of the four inputs of a block are accumulated in separate
   // sums, which are added as (0 + 2) + (1 + 3).
-  few_rows_function *sum_4x4_blocks, *sum_4x4_blocks_fp16;
+  few_rows_function *multiply_4x4_blocks, *multiply_4x4_blocks_fp16;
 };
 
 VELT_BUILDS(sparse_kernels, sparse_table);

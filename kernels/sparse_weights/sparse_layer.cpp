@@ -123,7 +123,7 @@ class panel_worker {
   bool compute_panel(const panel_position& position) {
     panel_.outputs = position.outputs;
     if (!layer_.reader.read_panel(position, panel_, inputs_.panel_rows)) return false;
-    if (!inputs_.row_major.empty() && panel_.supports_few_rows()) multiply_interleaved_weights();
+    if (!inputs_.row_major.empty() && panel_.has_few_rows_kernel()) multiply_interleaved_weights();
     else multiply_input_panels();
     return true;
   }
@@ -135,13 +135,14 @@ class panel_worker {
     const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
     const auto& kernels_by_format = layer_.uses_fp16 ? kernels.multiply_few_rows_fp16 : kernels.multiply_few_rows;
     const auto kernel = panel_.format == weight_panel::as_blocks
-                            ? (layer_.uses_fp16 ? kernels.sum_4x4_blocks_fp16 : kernels.sum_4x4_blocks)
-                            : kernels_by_format[panel_.interleaved.codes_format];
-    const size_t lane_count = std::max<size_t>(panel_.interleaved.lane_count, 8);
+                            ? (layer_.uses_fp16 ? kernels.multiply_4x4_blocks_fp16 : kernels.multiply_4x4_blocks)
+                            : kernels_by_format[panel_.interleaved_matrix.codes_format];
+    const size_t lane_count = std::max<size_t>(panel_.interleaved_matrix.lane_count, 8);
     float* const sums = sums_.allocate(inputs_.count() * lane_count);
-    kernel(panel_.interleaved, inputs_.row_major.data(), inputs_.row_stride, inputs_.count(), sums, lane_count);
+    kernel(panel_.interleaved_matrix, inputs_.row_major.data(), inputs_.row_stride, inputs_.count(), sums, lane_count);
     for (size_t r = 0; r < inputs_.count(); ++r) {
-      if (panel_.lists_per_output > 1 && panel_.is_interleaved()) add_upper_half(sums + r * lane_count, lane_count / 2);
+      if (panel_.partial_sums_per_output > 1 && panel_.is_interleaved())
+        add_upper_half(sums + r * lane_count, lane_count / 2);
       store_results(r, sums + r * lane_count);
     }
   }
@@ -150,8 +151,9 @@ class panel_worker {
   void multiply_input_panels() {
     const size_t panel_rows = inputs_.panel_rows, outputs = output_count();
     if (panel_.format == weight_panel::as_blocks) convert_blocks_to_taps(panel_, panel_rows);
-    const size_t lists_per_sum = panel_.is_interleaved() ? 1 : panel_.lists_per_output,
-                 sum_count = panel_.is_interleaved() ? panel_.interleaved.lane_count : outputs * lists_per_sum;
+    const size_t adjacent_sums_per_output = panel_.is_interleaved() ? 1 : panel_.partial_sums_per_output,
+                 sum_count = panel_.is_interleaved() ? panel_.interleaved_matrix.lane_count
+                                                     : outputs * adjacent_sums_per_output;
     float* const sums = sums_.allocate(sum_count * panel_rows);
     transposed_sums_.resize(outputs * panel_rows);
     for (size_t row = 0; row < inputs_.count(); row += panel_rows) {
@@ -162,9 +164,10 @@ class panel_worker {
         for (size_t output = 0; output < outputs; ++output)
           std::fill_n(sums + output * panel_rows, panel_rows, layer_.bias[panel_.outputs.begin + output]);
       accumulate_products(inputs_.input_panel(row), sum_count, sums);
-      if (lists_per_sum > 1) add_lists_of_outputs(sums);
-      else if (panel_.lists_per_output > 1) add_upper_half(sums, sum_count * panel_rows / 2);
-      transpose_2d(sizeof(float), rows, outputs, sums, lists_per_sum * panel_rows, transposed_sums_.data(), outputs);
+      if (adjacent_sums_per_output > 1) merge_sums_per_output(sums);
+      else if (panel_.partial_sums_per_output > 1) add_upper_half(sums, sum_count * panel_rows / 2);
+      transpose_2d(sizeof(float), rows, outputs, sums, adjacent_sums_per_output * panel_rows, transposed_sums_.data(),
+                   outputs);
       for (size_t r = 0; r < rows; ++r) store_results(row + r, &transposed_sums_[r * outputs]);
     }
   }
@@ -174,8 +177,8 @@ class panel_worker {
     const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
     if (panel_.is_interleaved())
       return (layer_.uses_fp16 ? kernels.multiply_many_rows_fp16
-                               : kernels.multiply_many_rows)[panel_.interleaved.codes_format](panel_.interleaved, x,
-                                                                                              panel_rows, sums);
+                               : kernels.multiply_many_rows)[panel_.interleaved_matrix.codes_format](
+          panel_.interleaved_matrix, x, panel_rows, sums);
     sparse_kernels::sum_taps_function* const kernel = layer_.select_tap_kernel();
     for (size_t list = 0; list < sum_count; ++list) {
       const std::span<const tap> taps = panel_.taps[list];
@@ -188,10 +191,10 @@ class panel_worker {
     if (layer_.uses_fp16) round_to_fp16(sums, half_size);
   }
   // Adds the sums of the two or four lists of each output. Four sums are added as (0 + 2) + (1 + 3).
-  void add_lists_of_outputs(float* sums) const {
+  void merge_sums_per_output(float* sums) const {
     const size_t panel_rows = inputs_.panel_rows;
-    for (size_t output = 0; output < output_count(); ++output, sums += panel_.lists_per_output * panel_rows)
-      for (size_t half_size = panel_.lists_per_output * panel_rows / 2; half_size >= panel_rows; half_size /= 2)
+    for (size_t output = 0; output < output_count(); ++output, sums += panel_.partial_sums_per_output * panel_rows)
+      for (size_t half_size = panel_.partial_sums_per_output * panel_rows / 2; half_size >= panel_rows; half_size /= 2)
         add_upper_half(sums, half_size);
   }
 
@@ -219,7 +222,7 @@ bool compute_rows(const layer_call& layer, range rows, size_t threads) {
   const size_t output_count = layer.y.size[0], count = rows.end - rows.begin;
   const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
   const bool has_few_rows = count <= kernels.max_few_rows;
-  const input_rows inputs(layer, rows, has_few_rows, !has_few_rows || !layer.reader.supports_few_rows, threads);
+  const input_rows inputs(layer, rows, has_few_rows, !has_few_rows || !layer.reader.has_few_rows_kernel, threads);
 
   std::vector<panel_position> positions;
   for (panel_position position; position.outputs.end < output_count; positions.push_back(position))

@@ -10,7 +10,7 @@ namespace {
 
 // Returns log(1 + e) for e from 0 to 1. A small e would be lost in the sum 1 + e, so its series is used.
 lanes log_one_plus(lanes e) {
-  return select(e < lanes(0x1p-10f), e - lanes(0.5f) * e * e, log_core(e + lanes(1.0f)));
+  return select(e < lanes(0x1p-10f), e - lanes(0.5f) * e * e, log_of_normal(e + lanes(1.0f)));
 }
 
 struct sigmoid_cross_entropy {
@@ -95,12 +95,12 @@ struct absolute_error {
 // Loads the eight elements that begin at index i, or n elements if n is less than 8. The second function loads a vector
 // of type V, which may have more lanes.
 template <class E> lanes load_elements(const void* data, size_t i, size_t n) {
-  const contiguous<E> elements{static_cast<const typename E::type*>(data)};
+  const contiguous_reader<E> elements{static_cast<const typename E::type*>(data)};
   return n >= 8 ? elements.load(i) : elements.load(i, n);
 }
 template <class E, class V> V load_elements(const void* data, size_t i, size_t n) {
   if constexpr (std::is_same_v<V, lanes>) return load_elements<E>(data, i, n);
-  else return load_blocks<V>(contiguous<E>{static_cast<const typename E::type*>(data)}, i);
+  else return load_blocks<V>(contiguous_reader<E>{static_cast<const typename E::type*>(data)}, i);
 }
 template <class E> void store_elements(void* data, size_t i, size_t n, lanes x) {
   auto* const out = static_cast<typename E::type*>(data) + i;
@@ -123,7 +123,7 @@ template <class V> V repeat_lanes(lanes x) {
 template <class E> class scalar_or_array {
  public:
   scalar_or_array(const void* data, bool is_scalar) : data_(data), is_scalar_(is_scalar || !data) {
-    scalar_ = data && is_scalar ? broadcast<E>(static_cast<const typename E::type*>(data)).value : lanes(1.0f);
+    scalar_ = data && is_scalar ? broadcast_reader<E>(static_cast<const typename E::type*>(data)).value : lanes(1.0f);
   }
   lanes load(size_t i, size_t n) const { return is_scalar_ ? scalar_ : load_elements<E>(data_, i, n); }
   template <class V> V load(size_t i, size_t n) const {

@@ -164,7 +164,7 @@ void rmsprop_step(const optimizer_rmsprop_fields& fields, size_t n, const float*
 [[gnu::flatten]] void sum_squares(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t row_stride) {
   const auto square = [](auto v) { return v * v; };
   if (n == 0 || n > max_short_row_length || row_stride != static_cast<ptrdiff_t>(n)) {
-    for (size_t r = 0; r < rows; ++r, x += row_stride) sums[r] = row_sum(n, square, contiguous<f32>{x});
+    for (size_t r = 0; r < rows; ++r, x += row_stride) sums[r] = row_sum(n, square, contiguous_reader<f32>{x});
     return;
   }
   with_static_length(n, [&](auto length) {
@@ -211,26 +211,27 @@ void clamp(float* out, const float* x, size_t n, float low, float high) {
   const lanes min_value(low), max_value(high);
   transform_blocks<f32>(
       out, n, [&](lanes v) { return select(max_value < v, max_value, select(min_value > v, min_value, v)); },
-      contiguous<f32>{x});
+      contiguous_reader<f32>{x});
 }
 
 void scale(float* out, const float* x, size_t n, float factor) {
-  transform_blocks<f32>(out, n, [&](lanes v) { return v * lanes(factor); }, contiguous<f32>{x});
+  transform_blocks<f32>(out, n, [&](lanes v) { return v * lanes(factor); }, contiguous_reader<f32>{x});
 }
 
 void add_scaled(float* out, const float* x, size_t n, float factor) {
-  transform_blocks<f32>(out, n, [&](lanes v, lanes sum) { return sum + v * lanes(factor); }, contiguous<f32>{x},
-                        contiguous<f32>{out});
+  transform_blocks<f32>(out, n, [&](lanes v, lanes sum) { return sum + v * lanes(factor); }, contiguous_reader<f32>{x},
+                        contiguous_reader<f32>{out});
 }
 
 void scale_elementwise(float* out, const float* x, size_t n, const float* factors) {
-  transform_blocks<f32>(out, n, [](lanes v, lanes factor) { return v * factor; }, contiguous<f32>{x},
-                        contiguous<f32>{factors});
+  transform_blocks<f32>(out, n, [](lanes v, lanes factor) { return v * factor; }, contiguous_reader<f32>{x},
+                        contiguous_reader<f32>{factors});
 }
 
 void add_scaled_elementwise(float* out, const float* x, size_t n, const float* factors) {
-  transform_blocks<f32>(out, n, [](lanes v, lanes factor, lanes sum) { return sum + v * factor; }, contiguous<f32>{x},
-                  contiguous<f32>{factors}, contiguous<f32>{out});
+  transform_blocks<f32>(
+      out, n, [](lanes v, lanes factor, lanes sum) { return sum + v * factor; }, contiguous_reader<f32>{x},
+      contiguous_reader<f32>{factors}, contiguous_reader<f32>{out});
 }
 
 }  // namespace

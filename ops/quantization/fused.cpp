@@ -62,7 +62,7 @@ bool is_8_bit_integer(VELTDataType type) { return type == VELTDataTypeInt8 || ty
 // value for all weights, or contiguous values for each row. Returns false for other layouts.
 bool read_row_scales(const dequantizer& quantized, const view& scale_view, range rows, size_t blocks_per_row,
                      float* fp32_scales) {
-  const auto strides = strides_over_blocks(scale_view, quantized.out, quantized.blocks);
+  const auto strides = strides_over_blocks(scale_view, quantized.out, quantized.block_shape);
   const element_conversion to_fp32(scale_view.data_type, VELTDataTypeFloat32);
   const size_t scale_count = (rows.end - rows.begin) * blocks_per_row;
   if (!strides || !to_fp32) return false;
@@ -72,7 +72,7 @@ bool read_row_scales(const dequantizer& quantized, const view& scale_view, range
     return true;
   }
   const auto [row_stride, block_stride] = std::pair((*strides)[0], (*strides)[1]);
-  if (quantized.blocks[0] != 1 || row_stride != static_cast<ptrdiff_t>(blocks_per_row) ||
+  if (quantized.block_shape[0] != 1 || row_stride != static_cast<ptrdiff_t>(blocks_per_row) ||
       (blocks_per_row > 1 && block_stride != 1))
     return false;
   to_fp32.convert(scale_count, element_ptr(scale_view, static_cast<ptrdiff_t>(rows.begin) * row_stride), fp32_scales);
@@ -88,8 +88,9 @@ std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weig
   const dequantizer& quantized = *weights.byte_dequantizer;
   const VELTDataType type = quantized.out.data_type;
   const size_t row_length = quantized.out.size[1],
-               block_length =
-                   quantized.blocks[1] == 0 ? row_length : std::min<size_t>(quantized.blocks[1], row_length),
+               block_length = quantized.block_shape[1] == 0
+                                  ? row_length
+                                  : std::min<size_t>(quantized.block_shape[1], row_length),
                row_count = rows.end - rows.begin;
   const bool has_integer_zero_points =
       !quantized.zero_point.data || is_8_bit_integer(quantized.zero_point.data_type);
@@ -317,7 +318,7 @@ size_t run_fused_dequantization(const OpCall& call, std::span<const IR::Serializ
   if (!quantized.out.data || element_count(quantized.out) == 0 || !is_packed(quantized.out) ||
       !are_disjoint(consumer_output, {quantized.codes, quantized.scale, quantized.zero_point, quantized.table}))
     return 0;
-  const size_t rows_per_block = quantized.blocks[0];
+  const size_t rows_per_block = quantized.block_shape[0];
   return run_fused_consumer({quantized.out,
                              rows_per_block < quantized.out.size[0] ? std::max(rows_per_block, size_t{1}) : 1,
                              [&](auto... rows) { return dequantize_rows(quantized, rows...); },

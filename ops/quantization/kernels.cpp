@@ -67,7 +67,7 @@ template <class Params> dequantizer make_dequantizer(const OpCall& call) {
                    .scale = optional_input_view(call, 1),
                    .zero_point = optional_input_view(call, 2),
                    .table = {},
-                   .blocks = read_block_sizes(op_params<Params>(call)),
+                   .block_shape = read_block_sizes(op_params<Params>(call)),
                    .adds_zero_point = rule.zero_point_use == dequantization_rule::add};
   if (rule.zero_point_use == dequantization_rule::look_up)
     args.table = optional_input_view(call, call.input_count() - 1), args.zero_point = {};
@@ -113,7 +113,7 @@ int execute_quantize(const OpCall& call) {
   if (has_input_without_data(call, 3)) return -1;
   return quantize({.codes = make_tensor_view(call.context, call.output()), .in = optional_input_view(call, 0),
                    .scale = optional_input_view(call, 1), .zero_point = optional_input_view(call, 2),
-                   .blocks = read_block_sizes(op_params<kbit_quantize_params>(call))},
+                   .block_shape = read_block_sizes(op_params<kbit_quantize_params>(call))},
                   is_single_threaded<kbit_quantize_params>(call));
 }
 
@@ -150,7 +150,7 @@ template <bool has_table> constexpr KernelRow quantize_blocks_kernel(KernelName 
 dequantizer make_affine_dequantizer(const OpCall& call, uint64_t axis) {
   return {.out = make_tensor_view(call.context, call.output()), .codes = optional_input_view(call, 0),
           .scale = optional_input_view(call, 2), .zero_point = optional_input_view(call, 1), .table = {},
-          .blocks = per_channel_blocks(axis)};
+          .block_shape = per_channel_blocks(axis)};
 }
 
 template <class Params> int execute_affine_dequantize(const OpCall& call) {
@@ -200,7 +200,7 @@ int execute_affine_dequantize_conv(const OpCall& call) {
   // weights_per_channel, channels_in_group]. Each channel has its own scale and zero point.
   const auto dequantize_groups = [&](size_t first_group, size_t group_count, size_t channels_in_group) {
     dequantizer group_args = args;
-    group_args.blocks = {1, 0, 1};
+    group_args.block_shape = {1, 0, 1};
     for (view* weights : {&group_args.out, &group_args.codes}) {
       weights->rank = 3;
       weights->size[0] = group_count, weights->size[1] = weights_per_channel, weights->size[2] = channels_in_group;

@@ -25,7 +25,7 @@ bool generate_dequantized(const ConstantDescriptor& output, std::span<const Cons
   const view codes = view_of(inputs[0]);
   return dequantize({.out = view_of(output), .codes = parameters.has_packed_nibbles ? view_as_nibbles(codes) : codes,
                      .scale = view_of(inputs[1]), .zero_point = inputs.size() > 2 ? view_of(inputs[2]) : view{},
-                     .table = {}, .blocks = parameters.blocks}) == 0;
+                     .table = {}, .block_shape = parameters.blocks}) == 0;
 }
 
 quantize::quantize(const std::string& name)

@@ -46,10 +46,10 @@ bool append_nonzero_weights(const VELTNDArrayDescriptor& weights, weight_lists& 
         if (strided_weights.stride[0] == 1) to_fp32.convert(width, row_data, fp32_row.data());
         else to_fp32.convert_transposed(1, width, row_data, strided_weights.stride[0], fp32_row.data(), width);
         for (uint32_t x = 0; x < width; ++x)
-          if (!(fp32_row[x] == 0)) nonzero_weights.weights.push_back({i, y, x, fp32_row[x]});
+          if (!(fp32_row[x] == 0)) nonzero_weights.entries.push_back({i, y, x, fp32_row[x]});
       }
-    if (nonzero_weights.weights.size() > max_nonzero_count) return false;
-    nonzero_weights.output_ends.push_back(nonzero_weights.weights.size());
+    if (nonzero_weights.entries.size() > max_nonzero_count) return false;
+    nonzero_weights.output_ends.push_back(nonzero_weights.entries.size());
   }
   return true;
 }
@@ -64,7 +64,7 @@ int encode_nonzero_weights(const conv_layer_parameters& layer, const VELTNDArray
                            const convolution_encode_request& request) {
   weight_lists nonzero_weights;
   if (!append_nonzero_weights(dense, nonzero_weights)) return request.is_trial ? -1 : report_failure(too_dense_message);
-  request.out->stride[1] = nonzero_weights.weights.size();
+  request.out->stride[1] = nonzero_weights.entries.size();
   sparse_convolution_traits traits = sparse_convolution_traits_of(layer);
   // The size of the weights in bytes if they are contiguous.
   traits.dense_bytes = *count_weights(layer.w_desc) * element_bytes(layer.w_desc.data_type);

@@ -19,17 +19,17 @@ constexpr uint32_t encoding_id = 0x84B56FC1;
 class block_iterator {
  public:
   block_iterator(const uint16_t* rows, size_t input_count, bool has_outputs)
-      : rows_(rows), input_count_(input_count), has_outputs_(has_outputs) {
-    if (has_outputs) find_block(0);
+      : weight_rows_(rows), input_count_(input_count), has_outputs_(has_outputs) {
+    if (has_outputs) find_next_block(0);
   }
 
-  bool has_next_block() const { return has_outputs_ && next_block_ < input_count_; }
-  bool is_at_block() const { return position_ == next_block_; }
+  bool has_next_block() const { return has_outputs_ && next_block_start_ < input_count_; }
+  bool is_at_block() const { return position_ == next_block_start_; }
 
   // Moves towards the next block by at most `max_delta` inputs, and returns the number of inputs. After the last block,
   // skips the positions at which a block would extend past the last input.
   uint32_t move_towards_next_block() {
-    size_t delta = std::min(next_block_ - position_, max_delta);
+    size_t delta = std::min(next_block_start_ - position_, max_delta);
     if (const size_t next_position = position_ + delta;
         has_outputs_ && !has_next_block() && next_position + block_size >= input_count_ && next_position < input_count_)
       delta = input_count_ - block_size - position_;
@@ -42,41 +42,41 @@ class block_iterator {
   void store_block(uint16_t* step_weights) {
     for (size_t column = 0; column < block_size; ++column)
       for (size_t row = 0; row < block_size; ++row)
-        if (next_block_ + column >= stored_columns_)
-          step_weights[column * lane_count + row] = rows_[row * input_count_ + next_block_ + column];
-    find_block(next_block_ + block_size);
+        if (next_block_start_ + column >= first_unstored_column_)
+          step_weights[column * lane_count + row] = weight_rows_[row * input_count_ + next_block_start_ + column];
+    find_next_block(next_block_start_ + block_size);
   }
 
  private:
-  void find_block(size_t first_column) {
-    stored_columns_ = first_column;
-    while (first_column < input_count_ && !has_weight(first_column)) ++first_column;
-    next_block_ = first_column < input_count_ ? std::min(first_column, input_count_ - block_size) : input_count_;
+  void find_next_block(size_t first_column) {
+    first_unstored_column_ = first_column;
+    while (first_column < input_count_ && !has_nonzero_weight(first_column)) ++first_column;
+    next_block_start_ = first_column < input_count_ ? std::min(first_column, input_count_ - block_size) : input_count_;
   }
-  bool has_weight(size_t column) const {
+  bool has_nonzero_weight(size_t column) const {
     for (size_t row = 0; row < block_size; ++row)
-      if (is_nonzero(rows_[row * input_count_ + column])) return true;
+      if (is_nonzero(weight_rows_[row * input_count_ + column])) return true;
     return false;
   }
 
-  const uint16_t* rows_;
+  const uint16_t* weight_rows_;
   size_t input_count_;
   bool has_outputs_;
-  size_t position_ = 0, next_block_ = 0;
-  size_t stored_columns_ = 0;                        // columns before this one are in the blocks that were already
+  size_t position_ = 0, next_block_start_ = 0;
+  size_t first_unstored_column_ = 0;                 // columns before this one are in the blocks that were already
                                                      // stored
 };
 
 class encoder {
  public:
-  explicit encoder(const dense_weights& weights) : dense_(weights) {}
+  explicit encoder(const dense_weights& weights) : dense_weights_(weights) {}
 
   void add_panel(range outputs) {
-    std::vector<uint16_t> rows(lane_count * dense_.input_count);
-    dense_.copy_weights(outputs, rows.data());
-    block_iterator iterators[] = {
-        {rows.data(), dense_.input_count, true},
-        {rows.data() + block_size * dense_.input_count, dense_.input_count, outputs.end - outputs.begin == lane_count}};
+    std::vector<uint16_t> rows(lane_count * dense_weights_.input_count);
+    dense_weights_.copy_weights(outputs, rows.data());
+    block_iterator iterators[] = {{rows.data(), dense_weights_.input_count, true},
+                                  {rows.data() + block_size * dense_weights_.input_count, dense_weights_.input_count,
+                                   outputs.end - outputs.begin == lane_count}};
     std::vector<uint32_t> deltas;
     const auto advance_iterators = [&] {
       for (block_iterator& iterator : iterators) deltas.push_back(iterator.move_towards_next_block());
@@ -107,8 +107,8 @@ class encoder {
     const uint64_t offsets[] = {buffer.add_section(delta_widths_), buffer.add_section(deltas_.finish()),
                                 buffer.add_section(weights_, 16)};
     buffer.set_field(8, offsets);
-    if (!write_encoded_weights(buffer, encoding_id, dense_, request)) return false;
-    log_encoding_statistics("fp16 batch single 4x4", weight_count_, 4 * step_count_, dense_, request);
+    if (!write_encoded_weights(buffer, encoding_id, dense_weights_, request)) return false;
+    log_encoding_statistics("fp16 batch single 4x4", weight_count_, 4 * step_count_, dense_weights_, request);
     return true;
   }
 
@@ -118,7 +118,7 @@ class encoder {
     return &weights_.back() + 1 - step_bytes / sizeof(uint16_t);
   }
 
-  const dense_weights& dense_;
+  const dense_weights& dense_weights_;
   std::vector<uint8_t> delta_widths_;
   bit_writer deltas_;
   std::vector<uint16_t> weights_;
@@ -153,7 +153,7 @@ class reader : public weights_reader {
         delta_widths_(buffer.section_ptr(buffer.read_uint64(8), (output_count + lane_count - 1) / lane_count)),
         deltas_(buffer.section_between(buffer.read_uint64(16), buffer.read_uint64(24))),
         weights_(buffer.section_from(buffer.read_uint64(24))) {
-    supports_few_rows = true;
+    has_few_rows_kernel = true;
     is_valid = delta_widths_ && supports_size(input_count, output_count);
   }
 
@@ -177,11 +177,11 @@ class reader : public weights_reader {
       *next_start++ = static_cast<uint32_t>(upper_input);
     });
     panel.format = weight_panel::as_blocks;
-    panel.interleaved = {.lane_count = lane_count,
-                         .step_count = position.end[step_index] - position.begin[step_index],
-                         .window_starts = panel.window_starts.data(),
-                         .weights = weights_.data() + position.begin[step_index] * step_bytes,
-                         .weight_stride = step_bytes};
+    panel.interleaved_matrix = {.lane_count = lane_count,
+                                .step_count = position.end[step_index] - position.begin[step_index],
+                                .window_starts = panel.window_starts.data(),
+                                .weights = weights_.data() + position.begin[step_index] * step_bytes,
+                                .weight_stride = step_bytes};
     return true;
   }
 

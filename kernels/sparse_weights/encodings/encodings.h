@@ -82,15 +82,15 @@ struct panel_position {
 struct weight_panel {
   range outputs;
   enum { as_taps, as_lanes, as_blocks } format = as_taps;
-  interleaved_weights interleaved;                   // for as_lanes and as_blocks; may have more lanes than outputs
-  std::vector<uint32_t> window_starts;               // storage for interleaved.window_starts
+  interleaved_weights interleaved_matrix;            // for as_lanes and as_blocks; may have more lanes than outputs
+  std::vector<uint32_t> window_starts;               // storage for interleaved_matrix.window_starts
   tap_lists taps;
-  size_t lists_per_output = 1;                       // each output is the sum of 1, 2 or 4 lists; in interleaved
-                                                     // weights, the lanes of the second lists follow those of the first
+  size_t partial_sums_per_output = 1;                // 1, 2 or 4; in interleaved weights, the lanes of the second
+                                                     // partial sums follow those of the first
 
   bool is_interleaved() const { return format == as_lanes; }
   // Whether there is a kernel for a few input rows, which is faster than the kernel for taps.
-  bool supports_few_rows() const { return format != as_taps; }
+  bool has_few_rows_kernel() const { return format != as_taps; }
 };
 // Converts the blocks of a panel to taps. Multiplies the index of each input by `offset_scale`.
 void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale);
@@ -106,7 +106,7 @@ class weights_reader {
   // Decodes the weights of a panel. The offset of a tap is the index of its input, multiplied by `offset_scale`.
   // Returns false if the buffer is invalid.
   virtual bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const = 0;
-  bool supports_few_rows = false;                    // whether all panels have a kernel for few rows, see weight_panel
+  bool has_few_rows_kernel = false;                  // whether all panels have a kernel for few rows, see weight_panel
   bool is_valid = true;                              // false if the buffer can't contain weights for this number of
                                                      // inputs and outputs
 };

@@ -90,7 +90,7 @@ struct form_choice {
 
 // Chooses the forms in which the fp32 slices of a group are stored. If only a few slices would have a form, they are
 // stored in another form instead.
-form_choice choose_forms(const std::vector<size_t>& counts, bool has_singles) {
+form_choice choose_forms(const std::vector<size_t>& counts, bool allows_single_weights) {
   constexpr size_t max_few_slices = 31;
   size_t single_slices = 0, shared_slices = 0, dense_slices = 0;
   for (const size_t weight_count : counts) {
@@ -98,7 +98,7 @@ form_choice choose_forms(const std::vector<size_t>& counts, bool has_singles) {
     shared_slices += weight_count >= 3 && weight_count < fp32_slices.min_dense_weights;
     dense_slices += weight_count >= fp32_slices.min_dense_weights;
   }
-  if (!has_singles)
+  if (!allows_single_weights)
     return {slice_form::shared, slice_form::shared, dense_slices > 0 ? slice_form::dense : slice_form::shared};
   slice_form shared_replacement = slice_form::dense;
   const auto is_small_count = [](size_t weight_count) { return weight_count >= 1 && weight_count <= max_few_slices; };
@@ -136,17 +136,18 @@ template <class T, const slice_format& format> class encoder {
   static constexpr size_t inputs_per_slot = format.inputs_per_slot(), weights_per_slot = format.slot_size / sizeof(T);
 
  public:
-  encoder(const dense_weights& weights, bool has_singles)
-      : dense_(weights), slice_weight_counts_(weights.input_count), has_singles_(has_singles) {}
+  encoder(const dense_weights& weights, bool allows_single_weights)
+      : dense_weights_(weights), slice_weight_counts_(weights.input_count),
+        allows_single_weights_(allows_single_weights) {}
 
   // Encodes a group of outputs. Returns false if successive inputs are too far apart.
   bool add_group(range outputs) {
     read_weights(outputs);
     const form_choice forms =
-        inputs_per_slot == 2 ? choose_forms(slice_weight_counts_, has_singles_) : velt::form_choice{};
+        inputs_per_slot == 2 ? choose_forms(slice_weight_counts_, allows_single_weights_) : velt::form_choice{};
     const auto select_inputs = [&](slice_form form) {
       inputs_.clear();
-      for (size_t input = 0; input < dense_.input_count; ++input)
+      for (size_t input = 0; input < dense_weights_.input_count; ++input)
         if (slice_weight_counts_[input] > 0 &&
             forms.select_form(slice_weight_counts_[input], format.min_dense_weights) == form)
           inputs_.push_back(input);
@@ -166,14 +167,16 @@ template <class T, const slice_format& format> class encoder {
     if (field_bits_ % 32 != 0) fields.push_back(fields.back());
     for (size_t i = 0; i < 2; ++i) slots_[i].resize(slot_areas_[i].slot_count * weights_per_slot);
     buffer_writer buffer(128);
-    const uint64_t maps_offset = buffer.add_section(maps_), first_slots_offset = buffer.add_section(slots_[0]),
+    const uint64_t maps_offset = buffer.add_section(shared_slot_maps_),
+                   first_slots_offset = buffer.add_section(slots_[0]),
                    second_slots_offset = buffer.add_section(slots_[1], 128),
                    headers_offset = buffer.add_section(headers_, 16384), fields_offset = buffer.add_section(fields),
-                   lanes_offset = buffer.add_section(lanes_, 8);
+                   lanes_offset = buffer.add_section(single_weight_lanes_, 8);
     const uint64_t offsets[] = {headers_offset, fields_offset,      lanes_offset,
                                 maps_offset,    first_slots_offset, second_slots_offset};
     buffer.set_field(8, offsets);
-    if (!write_encoded_weights(buffer, id, dense_, request, dense_.input_count * dense_.output_count * sizeof(T)))
+    if (!write_encoded_weights(buffer, id, dense_weights_, request,
+                               dense_weights_.input_count * dense_weights_.output_count * sizeof(T)))
       return false;
     size_t single_count = 0, shared_count = 0, dense_count = 0;
     for (const slice_group_header& header : headers_)
@@ -183,20 +186,21 @@ template <class T, const slice_format& format> class encoder {
         text<256>("VELT Fully Connected Sparse Info: %s batch multi %zu * %zu * %zu, num nonzero %zu, "
                   "number of vxa vecfp %zu, number of vxa matfp+lut %zu, number of vxa matfp %zu, sparsify "
                   "size in bytes: %zu",
-                  is_fp32 ? "fp32" : "fp16", request.batch_size, dense_.input_count, dense_.output_count, weight_count_,
-                  single_count, shared_count, is_fp32 ? 0 : dense_count, request.out.stride[0])
+                  is_fp32 ? "fp32" : "fp16", request.batch_size, dense_weights_.input_count,
+                  dense_weights_.output_count, weight_count_, single_count, shared_count, is_fp32 ? 0 : dense_count,
+                  request.out.stride[0])
             .c_str());
     return true;
   }
 
  private:
-  T weight(size_t output, size_t input) const { return weights_[output * dense_.input_count + input]; }
+  T weight(size_t output, size_t input) const { return weights_[output * dense_weights_.input_count + input]; }
 
   void read_weights(range outputs) {
     output_count_ = outputs.end - outputs.begin;
-    weights_.assign(format.outputs_per_group * dense_.input_count, T{});
-    dense_.copy_weights(outputs, weights_.data());
-    for (size_t input = 0; input < dense_.input_count; ++input) {
+    weights_.assign(format.outputs_per_group * dense_weights_.input_count, T{});
+    dense_weights_.copy_weights(outputs, weights_.data());
+    for (size_t input = 0; input < dense_weights_.input_count; ++input) {
       slice_weight_counts_[input] = 0;
       for (size_t output = 0; output < output_count_; ++output)
         slice_weight_counts_[input] += is_nonzero(weight(output, input));
@@ -240,7 +244,7 @@ template <class T, const slice_format& format> class encoder {
       for (size_t output = 0; output < format.outputs_per_group; ++output) values.push_back(weight(output, input));
     }
     header.dense_count = static_cast<uint32_t>(inputs_.size());
-    return (header.dense_bits = append_slices(values, input_deltas)) > 0;
+    return (header.dense_field_width = append_slices(values, input_deltas)) > 0;
   }
 
   bool add_single_weights(slice_group_header& header) {
@@ -250,18 +254,18 @@ template <class T, const slice_format& format> class encoder {
     for (size_t last = 0; const size_t input : inputs_)
       for (size_t output = 0; output < output_count_; ++output) {
         if (!is_nonzero(weight(output, input))) continue;
-        if (values.size() % lanes_per_word == 0) lanes_.push_back(0);
-        lanes_.back() |= uint64_t{output} << values.size() % lanes_per_word * format.lane_index_bits;
+        if (values.size() % lanes_per_word == 0) single_weight_lanes_.push_back(0);
+        single_weight_lanes_.back() |= uint64_t{output} << values.size() % lanes_per_word * format.lane_index_bits;
         input_deltas.push_back(static_cast<uint32_t>(input - std::exchange(last, input)));
         values.push_back(weight(output, input));
       }
     header.single_count = static_cast<uint32_t>(values.size());
-    header.single_bits = append_slices(values, input_deltas);
+    header.single_field_width = append_slices(values, input_deltas);
     // Shared slices can use the free part of the last slot.
     if (const size_t last_slot_size = (values.size() - 1) % weights_per_slot + 1;
         inputs_per_slot == 2 && last_slot_size < shared_slot_size)
       slot_areas_[0].used_sizes[1] = {static_cast<uint8_t>(last_slot_size)};
-    return header.single_bits > 0;
+    return header.single_field_width > 0;
   }
 
   // Encodes shared slices. The entries of a group use the two slot areas alternately.
@@ -272,14 +276,15 @@ template <class T, const slice_format& format> class encoder {
     void add_shared_slices(slice_group_header& header) {
       const std::vector<size_t>& inputs = encoder_.inputs_;
       for (size_t i = 0; i < inputs.size();) i += add_inputs(inputs[i], i + 1 < inputs.size() ? inputs[i + 1] : none);
-      for (const entry& item : entries_) {
-        for (const size_t delta : item.input_deltas) encoder_.write_field(static_cast<uint32_t>(delta), field_width_);
-        encoder_.write_field(static_cast<uint32_t>(item.slot_distance), field_width_);
+      for (const entry& shared_entry : entries_) {
+        for (const size_t delta : shared_entry.input_deltas)
+          encoder_.write_field(static_cast<uint32_t>(delta), field_width_);
+        encoder_.write_field(static_cast<uint32_t>(shared_entry.slot_distance), field_width_);
       }
       header.shared_count = static_cast<uint32_t>(entries_.size());
-      header.shared_bits = static_cast<uint8_t>(field_width_);
+      header.shared_field_width = static_cast<uint8_t>(field_width_);
       // The maps of each group are padded to a multiple of 128 bytes.
-      encoder_.maps_.resize(align_up<size_t>(encoder_.maps_.size(), 16), none);
+      encoder_.shared_slot_maps_.resize(align_up<size_t>(encoder_.shared_slot_maps_.size(), 16), none);
     }
 
    private:
@@ -297,7 +302,7 @@ template <class T, const slice_format& format> class encoder {
         while (first_input > previous_inputs_[0] + max_shared_delta &&
                first_input > previous_inputs_[1] + max_shared_delta) {
           entries_.push_back({{max_shared_delta, max_shared_delta}, 0});
-          encoder_.maps_.insert(encoder_.maps_.end(), 2, none);
+          encoder_.shared_slot_maps_.insert(encoder_.shared_slot_maps_.end(), 2, none);
           for (size_t& previous_input : previous_inputs_) previous_input += max_shared_delta;
           field_width_ = 8;
         }
@@ -306,14 +311,14 @@ template <class T, const slice_format& format> class encoder {
           add_entry({none, first_input}, {max_shared_delta, first_input - previous_inputs_[1]});
           return 1;
         }
-        const bool has_both = second_input != none && second_input <= previous_inputs_[1] + max_shared_delta;
+        const bool has_both_inputs = second_input != none && second_input <= previous_inputs_[1] + max_shared_delta;
         const bool skips_inputs =
-            second_input != none || previous_inputs_[1] + max_shared_delta < encoder_.dense_.input_count;
-        add_entry({first_input, has_both ? second_input : none},
-                  {first_input - previous_inputs_[0], has_both       ? second_input - previous_inputs_[1]
+            second_input != none || previous_inputs_[1] + max_shared_delta < encoder_.dense_weights_.input_count;
+        add_entry({first_input, has_both_inputs ? second_input : none},
+                  {first_input - previous_inputs_[0], has_both_inputs       ? second_input - previous_inputs_[1]
                                                       : skips_inputs ? max_shared_delta
-                                                                     : 0});
-        return has_both ? 2 : 1;
+                                                                      : 0});
+        return has_both_inputs ? 2 : 1;
       }
     }
 
@@ -349,7 +354,7 @@ template <class T, const slice_format& format> class encoder {
         maps[output / 16] ^= uint64_t{used_size ^ 15u} << output % 16 * 4;
         encoder_.store_values(area_index, slot_begin + used_size++, {&weight, 1});
       }
-      encoder_.maps_.insert(encoder_.maps_.end(), maps.begin(), maps.end());
+      encoder_.shared_slot_maps_.insert(encoder_.shared_slot_maps_.end(), maps.begin(), maps.end());
     }
 
     encoder& encoder_;
@@ -358,20 +363,20 @@ template <class T, const slice_format& format> class encoder {
     unsigned field_width_ = 1;
   };
 
-  const dense_weights& dense_;
+  const dense_weights& dense_weights_;
   std::vector<size_t> slice_weight_counts_;          // number of nonzero weights in each slice of the current group
   std::vector<T> weights_;
   size_t output_count_ = 0, weight_count_ = 0;       // outputs in the current group, and nonzero weights in all groups
   std::vector<size_t> inputs_;                       // inputs whose slices have the form that is being encoded
-  const bool has_singles_;
+  const bool allows_single_weights_;
   slot_area<inputs_per_slot> slot_areas_[2];
 
   // The following members contain the sections of the buffer.
   std::vector<slice_group_header> headers_;
   bit_writer fields_;
   uint64_t field_bits_ = 0;                          // size of `fields_` in bits
-  std::vector<uint64_t> lanes_;                      // output of each single weight; each group begins with a new word
-  std::vector<uint64_t> maps_;                       // maps of shared slots: two 64-bit words for each entry
+  std::vector<uint64_t> single_weight_lanes_;        // output of each single weight; each group begins with a new word
+  std::vector<uint64_t> shared_slot_maps_;           // maps of shared slots: two 64-bit words for each entry
   std::vector<T> slots_[2];                          // weights of the two slot areas
 };
 
@@ -391,18 +396,18 @@ bool supports_weights(const slice_format& format, const dense_weights& weights, 
   return true;
 }
 
-template <uint32_t id, class T, const slice_format& format, bool has_singles>
+template <uint32_t id, class T, const slice_format& format, bool allows_single_weights>
 bool encode(const dense_weights& weights, const encode_request& request) {
   if (!supports_weights(format, weights, request)) return false;
-  encoder<T, format> encoder(weights, has_singles);
+  encoder<T, format> encoder(weights, allows_single_weights);
   for (size_t first_output = 0; first_output < weights.output_count; first_output += format.outputs_per_group)
     if (!encoder.add_group({first_output, std::min(first_output + format.outputs_per_group, weights.output_count)}))
       return report_failure_if_verbose<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
   return encoder.write_buffer(id, request);
 }
-template <uint32_t id, class T, const slice_format& format, bool has_singles>
+template <uint32_t id, class T, const slice_format& format, bool allows_single_weights>
 constexpr sparse_encoding make_encoding(accumulation_mode accumulation) {
-  return {id, accumulation, 2, encode<id, T, format, has_singles>, read_slices<format>};
+  return {id, accumulation, 2, encode<id, T, format, allows_single_weights>, read_slices<format>};
 }
 
 }  // namespace

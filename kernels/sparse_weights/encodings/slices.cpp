@@ -17,8 +17,9 @@ class reader : public weights_reader {
       : format_(format), input_count_(input_count), output_count_(output_count),
         headers_(buffer.section_ptr(buffer.read_uint64(8), (output_count + format.outputs_per_group - 1) /
                                                                format.outputs_per_group * sizeof(slice_group_header))),
-        fields_(buffer.section_from(buffer.read_uint64(16))), lanes_(buffer.section_from(buffer.read_uint64(24))),
-        maps_(buffer.section_between(buffer.read_uint64(32), buffer.read_uint64(40))),
+        fields_(buffer.section_from(buffer.read_uint64(16))),
+        single_weight_lanes_(buffer.section_from(buffer.read_uint64(24))),
+        shared_slot_maps_(buffer.section_between(buffer.read_uint64(32), buffer.read_uint64(40))),
         slot_areas_{buffer.section_between(buffer.read_uint64(40), buffer.read_uint64(48)),
                     buffer.section_between(buffer.read_uint64(48), buffer.read_uint64(8))} {
     is_valid = headers_;
@@ -45,7 +46,7 @@ class reader : public weights_reader {
     if (!for_each_slice(cursor, skip, count_single_weight, skip)) return false;
 
     panel.format = weight_panel::as_taps;
-    panel.lists_per_output = 1;
+    panel.partial_sums_per_output = 1;
     panel.taps.reset(max_taps, offset_scale);
     const auto add_dense_slice = [&](size_t input, const std::byte* values) {
       for (size_t lane = 0; lane < output_count; ++lane) panel.taps.add_tap(lane, input, load_value(values, lane));
@@ -87,56 +88,59 @@ class reader : public weights_reader {
   }
   // Returns a pointer to the weights of dense slices or single weights, which are contiguous. Reads the distance of
   // their first slot, and makes their last slot the current one. Returns null if the buffer is invalid.
-  const std::byte* read_slots(panel_position& position, bit_reader& fields, uint64_t count, unsigned width,
-                              uint64_t slice_size) const {
+  const std::byte* locate_weights(panel_position& position, bit_reader& field_reader, uint64_t count, unsigned width,
+                                  uint64_t slice_size) const {
     if (!can_read_fields(position, count + 1, width)) return nullptr;
     uint64_t& slot = position.end[current_slot];
-    slot += fields.read_bits(width);
+    slot += field_reader.read_bits(width);
     const std::byte* const values = slot_data(0, slot, count, slice_size);
     slot += (count * slice_size + format_.slot_size - 1) / format_.slot_size - 1;
     return values;
   }
 
   template <class F>
-  bool for_each_dense_slice(const slice_group_header& header, panel_position& position, bit_reader& fields,
+  bool for_each_dense_slice(const slice_group_header& header, panel_position& position, bit_reader& field_reader,
                             F process_slice) const {
     const std::byte* const values =
-        read_slots(position, fields, header.dense_count, header.dense_bits, dense_slice_size);
+        locate_weights(position, field_reader, header.dense_count, header.dense_field_width, dense_slice_size);
     size_t input = 0;
     for (uint32_t i = 0; values && i < header.dense_count; ++i)
-      if (!process_slice(input += fields.read_bits(header.dense_bits), values + i * dense_slice_size)) return false;
+      if (!process_slice(input += field_reader.read_bits(header.dense_field_width), values + i * dense_slice_size))
+        return false;
     return values;
   }
   template <class F>
-  bool for_each_single_weight(const slice_group_header& header, panel_position& position, bit_reader& fields,
+  bool for_each_single_weight(const slice_group_header& header, panel_position& position, bit_reader& field_reader,
                               F process_slice) const {
     const std::byte* const values =
-        read_slots(position, fields, header.single_count, header.single_bits, format_.weight_size);
+        locate_weights(position, field_reader, header.single_count, header.single_field_width, format_.weight_size);
     const uint64_t lanes_per_word = 64 / format_.lane_index_bits,
                    word_count = (header.single_count + lanes_per_word - 1) / lanes_per_word;
-    const std::byte* const lanes = checked_ptr(lanes_, position.end[lane_word] * 8, word_count * 8);
+    const std::byte* const lanes = checked_ptr(single_weight_lanes_, position.end[lane_word] * 8, word_count * 8);
     if (!values || !lanes) return false;
     position.end[lane_word] += word_count;
     size_t input = 0;
     for (uint32_t i = 0; i < header.single_count; ++i) {
       const auto byte = static_cast<size_t>(lanes[i * format_.lane_index_bits / 8]);
       const size_t lane = byte >> i * format_.lane_index_bits % 8 & (format_.outputs_per_group - 1);
-      if (!process_slice(input += fields.read_bits(header.single_bits), lane, values + i * format_.weight_size))
+      if (!process_slice(input += field_reader.read_bits(header.single_field_width), lane,
+                         values + i * format_.weight_size))
         return false;
     }
     return true;
   }
   template <class F>
-  bool for_each_shared_slice(const slice_group_header& header, panel_position& position, bit_reader& fields,
+  bool for_each_shared_slice(const slice_group_header& header, panel_position& position, bit_reader& field_reader,
                              F process_slice) const {
-    const unsigned width = header.shared_bits;
-    const std::byte* maps = checked_ptr(maps_, position.end[map_offset], header.shared_count * uint64_t{16});
+    const unsigned width = header.shared_field_width;
+    const std::byte* maps =
+        checked_ptr(shared_slot_maps_, position.end[map_offset], header.shared_count * uint64_t{16});
     if (!maps || !can_read_fields(position, header.shared_count * (format_.inputs_per_slot() + 1), width)) return false;
     size_t slice_inputs[2] = {};
     for (uint32_t i = 0; i < header.shared_count; ++i, maps += 16) {
-      for (size_t k = 0; k < format_.inputs_per_slot(); ++k) slice_inputs[k] += fields.read_bits(width);
+      for (size_t k = 0; k < format_.inputs_per_slot(); ++k) slice_inputs[k] += field_reader.read_bits(width);
       const auto slot_distance =
-          static_cast<int64_t>(uint64_t{fields.read_bits(width)} << (64 - width)) >> (64 - width);
+          static_cast<int64_t>(uint64_t{field_reader.read_bits(width)} << (64 - width)) >> (64 - width);
       uint64_t& slot = position.end[current_slot + i % 2];
       const std::byte* const values =
           slot_data(i % 2, slot -= static_cast<uint64_t>(slot_distance), 1, format_.slot_size);
@@ -162,19 +166,19 @@ class reader : public weights_reader {
   bool for_each_slice(panel_position& position, Dense process_dense_slice, Single process_single_weight,
                       Shared process_shared_slice) const {
     const slice_group_header header = header_of(position);
-    bit_reader fields(fields_, position.end[field_bit]);
-    if ((header.dense_count > 0 && !for_each_dense_slice(header, position, fields, process_dense_slice)) ||
-        (header.single_count > 0 && !for_each_single_weight(header, position, fields, process_single_weight)) ||
-        (header.shared_count > 0 && !for_each_shared_slice(header, position, fields, process_shared_slice)))
+    bit_reader field_reader(fields_, position.end[field_bit]);
+    if ((header.dense_count > 0 && !for_each_dense_slice(header, position, field_reader, process_dense_slice)) ||
+        (header.single_count > 0 && !for_each_single_weight(header, position, field_reader, process_single_weight)) ||
+        (header.shared_count > 0 && !for_each_shared_slice(header, position, field_reader, process_shared_slice)))
       return false;
-    position.end[field_bit] = fields.position();
+    position.end[field_bit] = field_reader.position();
     return true;
   }
 
   const slice_format& format_;
   const size_t input_count_, output_count_;
   const std::byte* headers_;
-  std::span<const std::byte> fields_, lanes_, maps_, slot_areas_[2];
+  std::span<const std::byte> fields_, single_weight_lanes_, shared_slot_maps_, slot_areas_[2];
 };
 
 }  // namespace

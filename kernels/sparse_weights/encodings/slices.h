@@ -31,7 +31,7 @@ inline constexpr slice_format fp32_slices = {16, 4, 128, 4, 14, (1 << 24) - 1, {
 // fields of each form.
 struct slice_group_header {
   uint32_t single_count = 0, shared_count = 0, dense_count = 0;
-  uint8_t single_bits = 0, shared_bits = 0, dense_bits = 0, reserved = 0;
+  uint8_t single_field_width = 0, shared_field_width = 0, dense_field_width = 0, reserved = 0;
 };
 static_assert(sizeof(slice_group_header) == 16);
 

@@ -92,11 +92,11 @@ std::optional<section_offsets> plan_sections(const slot_format& format, size_t i
   }
   // For each group, the codes of 8 outputs take 8 bytes. The total is rounded up to 16 bytes. With dense columns, the
   // section may have 16 bytes more than necessary.
-  const uint64_t blocks = lane_count / 8;
+  const uint64_t block_count = lane_count / 8;
   const uint64_t code_section_size =
       format.order != lane_order::blocks_of_32_and_8
           ? *codes_size
-          : 16 * ((groups.group_count() * blocks + 1) / 2 - (groups.dense_column_count > 0 ? blocks / 2 : 0));
+          : 16 * ((groups.group_count() * block_count + 1) / 2 - (groups.dense_column_count > 0 ? block_count / 2 : 0));
   return section_offsets{format.header_size, format.header_size + code_section_size,
                          format.header_size + code_section_size + *weights_size};
 }
@@ -104,25 +104,25 @@ std::optional<section_offsets> plan_sections(const slot_format& format, size_t i
 class encoder {
  public:
   encoder(const slot_format& format, const dense_weights& dense)
-      : format_(format), dense_(dense), groups_(format, dense.input_count) {}
+      : format_(format), dense_weights_(dense), groups_(format, dense.input_count) {}
 
   // Encodes all outputs. Returns false if a group has more nonzero weights than slots.
   bool add_all_blocks(size_t batch_size) {
-    for (size_t first_output = 0, block_width = max_tile_width(batch_size); first_output < dense_.output_count;
+    for (size_t first_output = 0, block_width = max_tile_width(batch_size); first_output < dense_weights_.output_count;
          first_output += block_width) {
-      block_width = next_block_width(format_, first_output, dense_.output_count, block_width);
-      if (!add_block({first_output, std::min(first_output + block_width, dense_.output_count)}, block_width))
+      block_width = next_block_width(format_, first_output, dense_weights_.output_count, block_width);
+      if (!add_block({first_output, std::min(first_output + block_width, dense_weights_.output_count)}, block_width))
         return false;
     }
     return true;
   }
 
   bool write_buffer(const encode_request& request) {
-    if (nonzero_count_ <= dense_.output_count * groups_.group_count())
+    if (nonzero_count_ <= dense_weights_.output_count * groups_.group_count())
       return report_failure_if_verbose<false>(
           "VELT Fully Connected Sparsify: tried structured %s but number of non zeros is vey low %zu", format_.name,
           nonzero_count_);
-    const auto offsets = plan_sections(format_, dense_.input_count, dense_.output_count);
+    const auto offsets = plan_sections(format_, dense_weights_.input_count, dense_weights_.output_count);
     if (!offsets) return false;
     buffer_writer buffer(format_.header_size);
     if (format_.has_tiles()) {
@@ -138,15 +138,17 @@ class encoder {
       buffer.set_field(8, static_cast<uint32_t>(offsets->codes));
       buffer.set_field(12, static_cast<uint32_t>(offsets->weights));
     }
-    if (!write_encoded_weights(buffer, format_.id, dense_, request)) return false;
+    if (!write_encoded_weights(buffer, format_.id, dense_weights_, request)) return false;
     if (format_.order == lane_order::blocks_of_32_and_8)
-      log_encoding_statistics("fp16 batch single", nonzero_count_, operation_count_, dense_, request);
+      log_encoding_statistics("fp16 batch single", nonzero_count_, operation_count_, dense_weights_, request);
     else
       log_verbose_message(
           text<256>("VELT Fully Connected Sparse Info: fp16 batch single%s %zu * %zu, num non-zero %zu, "
                     "number of %s fma %zu, sparsify size in bytes %zu%s",
-                    format_.log_name, dense_.input_count, dense_.output_count, nonzero_count_, format_.unit_name,
-                    operation_count_, static_cast<size_t>(buffer.size()), format_.has_tiles() ? "\n" : "")
+                    format_.log_name, dense_weights_.input_count, dense_weights_.output_count,
+                    nonzero_count_, format_.unit_name,
+                    operation_count_,
+                    static_cast<size_t>(buffer.size()), format_.has_tiles() ? "\n" : "")
               .c_str());
     return true;
   }
@@ -154,20 +156,21 @@ class encoder {
  private:
   bool add_block(range outputs, size_t block_width) {
     const size_t output_count = outputs.end - outputs.begin;
-    rows_.resize(output_count * dense_.input_count);
-    dense_.copy_weights(outputs, rows_.data());
+    weight_rows_.resize(output_count * dense_weights_.input_count);
+    dense_weights_.copy_weights(outputs, weight_rows_.data());
     for (size_t group = 0; group < groups_.slot_group_count; ++group) {
       const size_t codes_size = codes_.size(), weights_size = weights_.size();
       codes_.resize(codes_size + block_width * format_.slots_per_group / 2);
       weights_.resize(weights_size + block_width * format_.slots_per_group);
       for (size_t lane = 0; lane < output_count; ++lane)
-        if (!add_group(&rows_[lane * dense_.input_count], group, block_width, lane, &codes_[codes_size],
+        if (!add_group(&weight_rows_[lane * dense_weights_.input_count], group, block_width, lane, &codes_[codes_size],
                        &weights_[weights_size]))
           return false;
     }
-    for (size_t column = dense_.input_count - groups_.dense_column_count; column < dense_.input_count; ++column) {
+    for (size_t column = dense_weights_.input_count - groups_.dense_column_count; column < dense_weights_.input_count;
+         ++column) {
       for (size_t lane = 0; lane < output_count; ++lane) {
-        weights_.push_back(rows_[lane * dense_.input_count + column]);
+        weights_.push_back(weight_rows_[lane * dense_weights_.input_count + column]);
         nonzero_count_ += is_nonzero(weights_.back());
       }
       weights_.resize(weights_.size() + block_width - output_count);
@@ -179,7 +182,7 @@ class encoder {
 
   bool add_group(const uint16_t* row, size_t group, size_t block_width, size_t lane, uint8_t* codes,
                  uint16_t* weights) {
-    const size_t first_input = groups_.first_input(format_, dense_.input_count, group),
+    const size_t first_input = groups_.first_input(format_, dense_weights_.input_count, group),
                  first_new_index = group * format_.group_size - first_input, code_scale = 16 / format_.group_size;
     size_t slot = 0;
     for (size_t i = first_new_index; i < format_.group_size; ++i) {
@@ -199,9 +202,9 @@ class encoder {
   }
 
   const slot_format& format_;
-  const dense_weights& dense_;
+  const dense_weights& dense_weights_;
   const group_layout groups_;
-  std::vector<uint16_t> rows_;
+  std::vector<uint16_t> weight_rows_;
   std::vector<uint8_t> codes_;
   std::vector<uint16_t> weights_;
   size_t nonzero_count_ = 0, operation_count_ = 0;
@@ -218,7 +221,7 @@ class reader : public weights_reader {
       group_starts_.push_back(static_cast<uint32_t>(groups_.first_input(format, input_count, group)));
       slot_starts_.insert(slot_starts_.end(), format.slots_per_group, group_starts_.back());
     }
-    supports_few_rows = !format.has_tiles() && groups_.dense_column_count == 0;
+    has_few_rows_kernel = !format.has_tiles() && groups_.dense_column_count == 0;
   }
 
   // A block with more than 32 outputs is split into several panels.
@@ -240,25 +243,25 @@ class reader : public weights_reader {
     const std::byte* const weights =
         weights_ +
         block_begin * sizeof(half) * (format_.slots_per_group * groups_.slot_group_count + groups_.dense_column_count);
-    if (!supports_few_rows) {
+    if (!has_few_rows_kernel) {
       write_taps({position.outputs.begin - block_begin, position.outputs.end - block_begin}, lane_count, codes, weights,
                  panel, offset_scale);
       return true;
     }
     // In blocks of 8 outputs, a single step processes both slots of a group.
-    const size_t lists_per_output = lane_count < 32 ? format_.slots_per_group : 1;
+    const size_t partial_sums_per_output = lane_count < 32 ? format_.slots_per_group : 1;
     const std::vector<uint32_t>& window_starts = lane_count < 32 ? group_starts_ : slot_starts_;
     panel.format = weight_panel::as_lanes;
-    panel.lists_per_output = lists_per_output;
-    panel.interleaved = {.codes_format = format_.group_size == 8 ? interleaved_weights::fp16_nibbles_8
-                                                                 : interleaved_weights::fp16_nibbles_16,
-                         .lane_count = lane_count * lists_per_output,
-                         .step_count = window_starts.size(),
-                         .window_starts = window_starts.data(),
-                         .codes = codes,
-                         .weights = weights,
-                         .code_stride = lane_count * lists_per_output / 2,
-                         .weight_stride = lane_count * lists_per_output * sizeof(half)};
+    panel.partial_sums_per_output = partial_sums_per_output;
+    panel.interleaved_matrix = {.codes_format = format_.group_size == 8 ? interleaved_weights::fp16_nibbles_8
+                                                                        : interleaved_weights::fp16_nibbles_16,
+                                .lane_count = lane_count * partial_sums_per_output,
+                                .step_count = window_starts.size(),
+                                .window_starts = window_starts.data(),
+                                .codes = codes,
+                                .weights = weights,
+                                .code_stride = lane_count * partial_sums_per_output / 2,
+                                .weight_stride = lane_count * partial_sums_per_output * sizeof(half)};
     return true;
   }
 
@@ -270,12 +273,13 @@ class reader : public weights_reader {
   void write_taps(range lane_range, size_t block_width, const std::byte* codes, const std::byte* weights,
                   weight_panel& panel, size_t offset_scale) const {
     panel.format = weight_panel::as_taps;
-    panel.lists_per_output = block_width == 8 ? 2 : 1;
-    panel.taps.reset((lane_range.end - lane_range.begin) * panel.lists_per_output,
+    panel.partial_sums_per_output = block_width == 8 ? 2 : 1;
+    panel.taps.reset((lane_range.end - lane_range.begin) * panel.partial_sums_per_output,
                      slot_starts_.size() + groups_.dense_column_count, offset_scale);
     const auto add_tap = [&](size_t lane, size_t slot, size_t input) {
-      panel.taps.add_tap((lane - lane_range.begin) * panel.lists_per_output + slot % panel.lists_per_output, input,
-                         load_weight(weights, slot * block_width + lane));
+      panel.taps.add_tap(
+          (lane - lane_range.begin) * panel.partial_sums_per_output + slot % panel.partial_sums_per_output, input,
+          load_weight(weights, slot * block_width + lane));
     };
     for (size_t group = 0; group < groups_.slot_group_count; ++group) {
       for (size_t slot = 0; slot < format_.slots_per_group; ++slot)

@@ -21,11 +21,12 @@ constexpr size_t next_span_width(size_t first_output, size_t output_count, size_
 
 class encoder {
  public:
-  encoder(const dense_weights& weights, uint64_t workspace) : dense_(weights), max_steps_(workspace / 81 / 2 * 2) {}
+  encoder(const dense_weights& weights, uint64_t workspace)
+      : dense_weights_(weights), max_steps_(workspace / 81 / 2 * 2) {}
 
   bool add_all_spans() {
-    for (size_t first_output = 0, width = 0; first_output < dense_.output_count; first_output += width) {
-      width = next_span_width(first_output, dense_.output_count, width);
+    for (size_t first_output = 0, width = 0; first_output < dense_weights_.output_count; first_output += width) {
+      width = next_span_width(first_output, dense_weights_.output_count, width);
       if (!add_span({first_output, first_output + width}))
         return report_failure_if_verbose<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
     }
@@ -35,9 +36,9 @@ class encoder {
   bool write_buffer(const encode_request& request) {
     buffer_writer buffer(header_size);
     const uint64_t offsets[] = {buffer.add_section(weights_), buffer.add_section(codes_, row_alignment),
-                                buffer.add_section(advances_, advance_alignment)};
+                                buffer.add_section(group_advances_, advance_alignment)};
     buffer.set_field(8, offsets);
-    if (!write_encoded_weights(buffer, encoding_id, dense_, request, dense_.byte_size)) return false;
+    if (!write_encoded_weights(buffer, encoding_id, dense_weights_, request, dense_weights_.byte_size)) return false;
     size_t nonzero_count = 0, empty_rows = 0;
     for (size_t i = 0; i < weights_.size(); i += 32) {
       size_t row_nonzeros = 0;
@@ -48,7 +49,8 @@ class encoder {
     log_verbose_message(
         text<256>("VELT Fully Connected Sparse Info: fp16 batch single %zu * %zu * %zu, num nonzero %zu, "
                   "number of vxa vecfp %zu, number of nop vecfp %zu, sparsify size in bytes: %zu",
-                  request.batch_size, dense_.input_count, dense_.output_count, nonzero_count, weights_.size() / 32,
+                  request.batch_size, dense_weights_.input_count, dense_weights_.output_count,
+                  nonzero_count, weights_.size() / 32,
                   empty_rows, static_cast<size_t>(buffer.size()))
             .c_str());
     return true;
@@ -65,19 +67,20 @@ class encoder {
   // once.
   bool add_span(range outputs) {
     const size_t width = outputs.end - outputs.begin;
-    rows_.resize(width * dense_.input_count);
-    dense_.copy_weights(outputs, rows_.data());
+    weight_rows_.resize(width * dense_weights_.input_count);
+    dense_weights_.copy_weights(outputs, weight_rows_.data());
     stream streams[2] = {{0, std::vector<uint8_t>(width)}, {group_size, std::vector<uint8_t>(width)}};
     next_free_group_ = 2 * group_size;
-    advances_.insert(advances_.end(), {0, 1});
-    for (size_t advance_index = advances_.size() - 2;
-         streams[0].group_start < dense_.input_count || streams[1].group_start < dense_.input_count;)
+    group_advances_.insert(group_advances_.end(), {0, 1});
+    for (size_t advance_index = group_advances_.size() - 2;
+         streams[0].group_start < dense_weights_.input_count || streams[1].group_start < dense_weights_.input_count;)
       for (size_t stream_index = 0; stream_index < 2; ++stream_index) {
-        if (streams[stream_index].group_start >= dense_.input_count) continue;
-        const bool has_entry = advance_index < advances_.size();
-        if (!has_entry) advances_.push_back(0);
+        if (streams[stream_index].group_start >= dense_weights_.input_count) continue;
+        const bool has_entry = advance_index < group_advances_.size();
+        if (!has_entry) group_advances_.push_back(0);
         const size_t old_size = weights_.size();
-        if (!add_row(streams[stream_index], advances_[advance_index++], has_entry && stream_index == 1)) return false;
+        if (!add_row(streams[stream_index], group_advances_[advance_index++], has_entry && stream_index == 1))
+          return false;
         const bool is_full =
             weights_.size() * 2 >= 64 * max_steps_ || codes_.size() >= 16 * max_steps_ || advance_index >= max_steps_;
         if (weights_.size() > old_size && is_full) return false;
@@ -94,7 +97,7 @@ class encoder {
                  weights_size = weights_.size(), codes_size = codes_.size();
     weights_.resize(weights_size + width);
     codes_.resize(codes_size + width / 2);
-    while (current_stream.group_start < dense_.input_count &&
+    while (current_stream.group_start < dense_weights_.input_count &&
            !store_next_weights(current_stream, &weights_[weights_size], &codes_[codes_size]) &&
            advance != max_advance) {
       const size_t group_distance = (next_free_group_ - old_start) / group_size + from_first_input;
@@ -104,7 +107,7 @@ class encoder {
       next_free_group_ += group_size;
       std::ranges::fill(current_stream.next_inputs, 0);
     }
-    if (current_stream.group_start < dense_.input_count) return true;
+    if (current_stream.group_start < dense_weights_.input_count) return true;
     weights_.resize(weights_size);                   // All groups are finished, so the new row is removed again.
     codes_.resize(codes_size);
     return true;
@@ -112,13 +115,13 @@ class encoder {
 
   bool store_next_weights(stream& current_stream, uint16_t* weights, uint8_t* codes) const {
     bool has_weights = false;
-    const size_t count = std::min(group_size, dense_.input_count - current_stream.group_start);
+    const size_t group_length = std::min(group_size, dense_weights_.input_count - current_stream.group_start);
     for (size_t output = 0; output < current_stream.next_inputs.size(); ++output) {
-      const uint16_t* const row = &rows_[output * dense_.input_count + current_stream.group_start];
+      const uint16_t* const row = &weight_rows_[output * dense_weights_.input_count + current_stream.group_start];
       size_t input = current_stream.next_inputs[output];
-      while (input < count && !is_nonzero(row[input])) ++input;
-      current_stream.next_inputs[output] = static_cast<uint8_t>(input < count ? input + 1 : group_size);
-      if (input >= count) continue;
+      while (input < group_length && !is_nonzero(row[input])) ++input;
+      current_stream.next_inputs[output] = static_cast<uint8_t>(input < group_length ? input + 1 : group_size);
+      if (input >= group_length) continue;
       has_weights = true;
       weights[output] = row[input];
       codes[output / 2] |= static_cast<uint8_t>(input << output % 2 * 4);
@@ -126,10 +129,10 @@ class encoder {
     return has_weights;
   }
 
-  const dense_weights& dense_;
+  const dense_weights& dense_weights_;
   const uint64_t max_steps_;
-  std::vector<uint16_t> rows_, weights_;
-  std::vector<uint8_t> codes_, advances_;
+  std::vector<uint16_t> weight_rows_, weights_;
+  std::vector<uint8_t> codes_, group_advances_;
   size_t next_free_group_ = 0;                       // first group that neither stream has processed
 };
 
@@ -149,7 +152,7 @@ class reader : public weights_reader {
       : input_count_(input_count), output_count_(output_count),
         weights_(buffer.section_between(buffer.read_uint64(8), buffer.read_uint64(16))),
         codes_(buffer.section_between(buffer.read_uint64(16), buffer.read_uint64(24))),
-        advances_(buffer.section_from(buffer.read_uint64(24))) {
+        group_advances_(buffer.section_from(buffer.read_uint64(24))) {
     is_valid = output_count % 32 == 0;
   }
 
@@ -175,7 +178,7 @@ class reader : public weights_reader {
     size_t row_count = 0;
     for_each_row(cursor, [&](size_t) { ++row_count; });
     panel.format = weight_panel::as_taps;
-    panel.lists_per_output = 1;
+    panel.partial_sums_per_output = 1;
     panel.taps.reset(32, row_count, offset_scale);
     const size_t lane = position.outputs.begin - position.begin[span_begin], row_width = position.begin[span_width];
     const std::byte *row_weights = weights_.data() + position.begin[weight_offset] + lane * sizeof(half),
@@ -201,8 +204,8 @@ class reader : public weights_reader {
   template <class F> bool for_each_row(std::array<uint64_t, 5>& cursor, F process_row) const {
     size_t group_starts[2];
     const auto read_advance = [&](size_t& group_start) {
-      if (cursor[advance_index] >= advances_.size()) return false;
-      group_start += static_cast<size_t>(advances_[cursor[advance_index]++]) * group_size;
+      if (cursor[advance_index] >= group_advances_.size()) return false;
+      group_start += static_cast<size_t>(group_advances_[cursor[advance_index]++]) * group_size;
       return true;
     };
     for (size_t& group_start : group_starts)
@@ -220,7 +223,7 @@ class reader : public weights_reader {
   }
 
   const size_t input_count_, output_count_;
-  std::span<const std::byte> weights_, codes_, advances_;
+  std::span<const std::byte> weights_, codes_, group_advances_;
 };
 
 }  // namespace

@@ -20,10 +20,10 @@ void tap_lists::reset(std::span<const size_t> max_taps, size_t offset_scale) {
 }
 
 void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale) {
-  const interleaved_weights& blocks = panel.interleaved;
+  const interleaved_weights& blocks = panel.interleaved_matrix;
   const size_t output_count = panel.outputs.end - panel.outputs.begin;
-  panel.lists_per_output = 4;                        // one list for each column of a block
-  panel.taps.reset(output_count * panel.lists_per_output, blocks.step_count, offset_scale);
+  panel.partial_sums_per_output = 4;                 // one list for each column of a block
+  panel.taps.reset(output_count * panel.partial_sums_per_output, blocks.step_count, offset_scale);
   const std::byte* weights = blocks.weights;
   for (size_t i = 0; i < blocks.step_count; ++i)
     for (size_t column = 0; column < 4; ++column, weights += 8 * sizeof(half))

@@ -78,11 +78,11 @@ std::optional<uint64_t> max_entry_count(const dense_weights& weights, const enco
 
 template <class T> class encoder {
  public:
-  encoder(const dense_weights& weights, uint64_t max_entries) : dense_(weights), max_entries_(max_entries) {}
+  encoder(const dense_weights& weights, uint64_t max_entries) : dense_weights_(weights), max_entries_(max_entries) {}
 
   bool add_all_panels() {
-    for (range panel{}; panel.end < dense_.output_count;) {
-      panel = next_panel<T>(panel.end, dense_.output_count);
+    for (range panel{}; panel.end < dense_weights_.output_count;) {
+      panel = next_panel<T>(panel.end, dense_weights_.output_count);
       if (!add_panel(panel))
         return report_failure_if_verbose<false>(
             "VELT Fully Connected Sparsify: not enough memory in scratch memory to encode sparsity");
@@ -96,17 +96,18 @@ template <class T> class encoder {
     const uint64_t offsets[] = {buffer.add_section(widths_), buffer.add_section(deltas_.finish()),
                                 buffer.add_section(codes_, 16), buffer.add_section(weights_, 16)};
     buffer.set_field(8, offsets);
-    if (!write_encoded_weights(buffer, id, dense_, request)) return false;
+    if (!write_encoded_weights(buffer, id, dense_weights_, request)) return false;
     const auto count = std::ranges::count_if(weights_, [](T weight) { return is_nonzero(weight); });
-    log_encoding_statistics(window_traits<T>::name, static_cast<size_t>(count), 16 * window_count_, dense_, request);
+    log_encoding_statistics(window_traits<T>::name, static_cast<size_t>(count), 16 * window_count_, dense_weights_,
+                            request);
     return true;
   }
 
  private:
-  const T* weights_of(size_t output) const { return rows_.data() + output * dense_.input_count; }
+  const T* weight_row(size_t output) const { return weight_rows_.data() + output * dense_weights_.input_count; }
   size_t find_next_weight(size_t output, size_t input) const {
-    const T* const weights = weights_of(output);
-    while (input < dense_.input_count && !is_nonzero(weights[input])) ++input;
+    const T* const weights = weight_row(output);
+    while (input < dense_weights_.input_count && !is_nonzero(weights[input])) ++input;
     return input;
   }
 
@@ -114,44 +115,45 @@ template <class T> class encoder {
   // window would extend past the last input, it begins earlier.
   size_t find_next_window(size_t output_count) const {
     const size_t first_input = *std::min_element(next_inputs_, next_inputs_ + output_count);
-    return first_input < dense_.input_count && dense_.input_count >= window_traits<T>::window_size
-               ? std::min(first_input, dense_.input_count - window_traits<T>::window_size)
+    return first_input < dense_weights_.input_count && dense_weights_.input_count >= window_traits<T>::window_size
+               ? std::min(first_input, dense_weights_.input_count - window_traits<T>::window_size)
                : first_input;
   }
 
   bool add_panel(range panel) {
     const size_t output_count = panel.end - panel.begin, lane_count = lanes_in_panel<T>(panel);
-    rows_.resize(output_count * dense_.input_count);
-    dense_.copy_weights(panel, rows_.data());
+    weight_rows_.resize(output_count * dense_weights_.input_count);
+    dense_weights_.copy_weights(panel, weight_rows_.data());
     for (size_t output = 0; output < output_count; ++output) next_inputs_[output] = find_next_weight(output, 0);
 
     panel_deltas_.clear();
     size_t previous_start = 0;
-    for (size_t window_start; (window_start = find_next_window(output_count)) < dense_.input_count;
+    for (size_t window_start; (window_start = find_next_window(output_count)) < dense_weights_.input_count;
          previous_start = window_start) {
       if (codes_.size() + lane_count > max_entries_) return false;
       panel_deltas_.push_back(static_cast<uint32_t>(window_start - previous_start));
       for (size_t output = 0; output < output_count; ++output) {
         const size_t input = next_inputs_[output];
-        const bool is_in_window = input < std::min(window_start + window_traits<T>::window_size, dense_.input_count);
+        const bool is_in_window =
+            input < std::min(window_start + window_traits<T>::window_size, dense_weights_.input_count);
         codes_.push_back(is_in_window ? static_cast<uint8_t>((input - window_start) * sizeof(T)) : unused_code);
-        weights_.push_back(is_in_window ? weights_of(output)[input] : T{});
+        weights_.push_back(is_in_window ? weight_row(output)[input] : T{});
         if (is_in_window) next_inputs_[output] = find_next_weight(output, input + 1);
       }
       codes_.resize(codes_.size() + lane_count - output_count);
       weights_.resize(codes_.size());
       ++window_count_;
     }
-    panel_deltas_.push_back(static_cast<uint32_t>(dense_.input_count - previous_start));
+    panel_deltas_.push_back(static_cast<uint32_t>(dense_weights_.input_count - previous_start));
     const auto width = static_cast<unsigned>(std::bit_width(*std::ranges::max_element(panel_deltas_)));
     widths_.push_back(static_cast<uint8_t>(width));
     for (const uint32_t delta : panel_deltas_) deltas_.write_bits(delta, width);
     return true;
   }
 
-  const dense_weights& dense_;
+  const dense_weights& dense_weights_;
   const uint64_t max_entries_;
-  std::vector<T> rows_;                              // dense weights of the current panel
+  std::vector<T> weight_rows_;                       // dense weights of the current panel
   size_t next_inputs_[window_traits<T>::max_lanes];
   std::vector<uint32_t> panel_deltas_;
 
@@ -179,7 +181,7 @@ template <class T> class reader : public weights_reader {
         codes_(buffer.section_between(buffer.read_uint64(24), buffer.read_uint64(32))),
         weights_(buffer.section_from(buffer.read_uint64(32))),
         entry_count_(std::min(codes_.size(), weights_.size() / sizeof(T))) {
-    supports_few_rows = true;
+    has_few_rows_kernel = true;
     is_valid = widths_ || output_count == 0;
   }
 
@@ -206,17 +208,17 @@ template <class T> class reader : public weights_reader {
     const unsigned width = delta_width(position.outputs);
     bit_reader deltas(deltas_, position.begin[delta_bit]);
     panel.format = weight_panel::as_lanes;
-    panel.lists_per_output = 1;
+    panel.partial_sums_per_output = 1;
     if (panel.window_starts.size() < window_count) panel.window_starts.resize(window_count);
     deltas.read_prefix_sums({panel.window_starts.data(), window_count}, width);
-    panel.interleaved = {.codes_format = window_traits<T>::format,
-                         .lane_count = lane_count,
-                         .step_count = window_count,
-                         .window_starts = panel.window_starts.data(),
-                         .codes = codes_.data() + position.begin[first_entry],
-                         .weights = weights_.data() + position.begin[first_entry] * sizeof(T),
-                         .code_stride = lane_count,
-                         .weight_stride = lane_count * sizeof(T)};
+    panel.interleaved_matrix = {.codes_format = window_traits<T>::format,
+                                .lane_count = lane_count,
+                                .step_count = window_count,
+                                .window_starts = panel.window_starts.data(),
+                                .codes = codes_.data() + position.begin[first_entry],
+                                .weights = weights_.data() + position.begin[first_entry] * sizeof(T),
+                                .code_stride = lane_count,
+                                .weight_stride = lane_count * sizeof(T)};
     return true;
   }
 

@@ -52,7 +52,7 @@ bool reads_bias_in_place(const filter_parameters* parameters) {
 // caller has set `VELTFlagsUseClientPtr`, and so keeps it in memory.
 sparse_convolution_filter* allocate_filter(const conv_layer_parameters& layer, const filter_parameters* parameters,
                                            const decoded_convolution& decoded) {
-  const std::span weights(decoded.weights.weights);
+  const std::span weights(decoded.weights.entries);
   const std::span output_ends(decoded.weights.output_ends);
   const size_t bias_length = (layer.o_desc.size[2] - 1) * layer.bias.stride[0] + 1,
                bias_bytes = layer.bias.data && !reads_bias_in_place(parameters)

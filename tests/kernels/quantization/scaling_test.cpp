@@ -124,7 +124,7 @@ TEST(Dequantize, RefusesWhatDoesNotFit) {
     modify(modified);
     return dequantize(modified) == -1;
   };
-  EXPECT_TRUE(is_rejected([&](dequantizer& w) { w.blocks = finer; }));
+  EXPECT_TRUE(is_rejected([&](dequantizer& w) { w.block_shape = finer; }));
   EXPECT_TRUE(is_rejected([&](dequantizer& w) { w.out = other_shape.shape; }));
   EXPECT_TRUE(is_rejected([&](dequantizer& w) { w.out = integers.shape; }));
   EXPECT_TRUE(is_rejected([&](dequantizer& w) { w.scale = integers.shape; }));

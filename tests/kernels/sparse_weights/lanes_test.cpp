@@ -22,7 +22,7 @@ TEST(SparseLanes, SumInOneWay) {
     panel_position position;
     weight_panel part;
     ASSERT_TRUE(reader && reader->find_next_panel(position) && reader->read_panel(position, part, 1));
-    const size_t row_stride = weights.inputs + max_window_size, lanes = part.interleaved.lane_count;
+    const size_t row_stride = weights.inputs + max_window_size, lanes = part.interleaved_matrix.lane_count;
     std::vector<float> row_major(row_stride * rows), interleaved(row_stride * rows);
     for (size_t r = 0; r < rows; ++r)
       for (size_t i = 0; i < weights.inputs; ++i)
@@ -37,15 +37,16 @@ TEST(SparseLanes, SumInOneWay) {
       };
       for (const sparse_kernels* kernels : get_runnable_tables(sparse_table)) {
         const bool is_block_part = part.format == weight_panel::as_blocks;
-        const auto sum = is_block_part ? (fp16_sums ? kernels->sum_4x4_blocks_fp16 : kernels->sum_4x4_blocks)
+        const auto sum = is_block_part ? (fp16_sums ? kernels->multiply_4x4_blocks_fp16 : kernels->multiply_4x4_blocks)
                                        : (fp16_sums ? kernels->multiply_few_rows_fp16
-                                                    : kernels->multiply_few_rows)[part.interleaved.codes_format];
+                                                    : kernels->multiply_few_rows)[part.interleaved_matrix.codes_format];
         std::vector<float> sums(rows * lanes), interleaved_sums(rows * lanes), transposed_sums(rows * lanes);
-        sum(part.interleaved, row_major.data(), row_stride, rows, sums.data(), lanes);
+        sum(part.interleaved_matrix, row_major.data(), row_stride, rows, sums.data(), lanes);
         compare(sums);
         if (is_block_part) continue;
-        (fp16_sums ? kernels->multiply_many_rows_fp16 : kernels->multiply_many_rows)[part.interleaved.codes_format](
-            part.interleaved, interleaved.data(), rows, interleaved_sums.data());
+        (fp16_sums ? kernels->multiply_many_rows_fp16
+                   : kernels->multiply_many_rows)[part.interleaved_matrix.codes_format](
+            part.interleaved_matrix, interleaved.data(), rows, interleaved_sums.data());
         for (size_t i = 0; i < interleaved_sums.size(); ++i)
           transposed_sums[i % rows * lanes + i / rows] = interleaved_sums[i];
         compare(transposed_sums);

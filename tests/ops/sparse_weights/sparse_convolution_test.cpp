@@ -80,11 +80,11 @@ struct Layer {
   // Returns the encoded weights, or an empty buffer if the encoder fails.
   std::vector<std::byte> encode(uint32_t kind) const {
     weight_lists lists;
-    for (uint32_t o = 0, i = 0; o < s.outputs; ++o, lists.output_ends.push_back(lists.weights.size()))
+    for (uint32_t o = 0, i = 0; o < s.outputs; ++o, lists.output_ends.push_back(lists.entries.size()))
       for (uint32_t c = 0; c < s.inputs; ++c)
         for (uint32_t row = 0; row < s.window; ++row)
           for (uint32_t column = 0; column < s.window; ++column, ++i)
-            if (w[i] != 0) lists.weights.push_back({c, row, column, w[i]});
+            if (w[i] != 0) lists.entries.push_back({c, row, column, w[i]});
     std::vector<std::byte> encoded(w.data.size() + 100000);
     VELTNDArrayDescriptor out{};
     out.data = encoded.data();
