@@ -70,7 +70,7 @@ inline double dnnl_seconds(const GraphView& graph, std::span<const IR::Serialize
   };
   const dnnl_sizes in_sizes = operand_sizes(ops[0], 1), out_sizes = operand_sizes(op, 0);
   if (in_sizes.size() != 4) return 0;
-  const window_axis axes[] = {row_axis_of(layer), column_axis_of(layer)};
+  const window_axis axes[] = {make_y_axis(layer), make_x_axis(layer)};
   const auto for_both_axes = [&](auto&& f) { return dnnl_sizes{f(axes[0]), f(axes[1])}; };
   const auto groups = static_cast<int64_t>(std::max<size_t>(1, layer.groups));
   dnnl_sizes weight_sizes{out_sizes[1] / groups, in_sizes[1] / groups, axes[0].window_size, axes[1].window_size};

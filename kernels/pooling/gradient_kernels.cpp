@@ -22,75 +22,75 @@ template <class V, class Row> V load_strided(const Row& row, int64_t position, i
 // Stores the maximum of one window, and the offset of the first element in the window that is equal to it.
 template <class In>
 void find_window_argmax(const pool_argmax& args, const window_axis::taps& row_taps, int64_t window_index) {
-  const window_axis::taps column_taps = taps_in_input(args.columns, window_index);
+  const window_axis::taps column_taps = taps_in_input(args.x_axis, window_index);
   float maximum = -infinity;
   int64_t maximum_offset = -1;
   for (int64_t i = 0; i < row_taps.tap_count; ++i) {
     const auto* const row = static_cast<const typename In::type*>(args.in) +
-                            (row_taps.first_input_position + i * args.rows.dilation) * args.in_row_stride +
+                            (row_taps.first_input_position + i * args.y_axis.dilation) * args.in_row_stride +
                             column_taps.first_input_position * args.in_column_stride;
     for (int64_t k = 0; k < column_taps.tap_count; ++k)
-      if (const float x = to_float(row[k * args.columns.dilation * args.in_column_stride]); x > maximum)
+      if (const float x = to_float(row[k * args.x_axis.dilation * args.in_column_stride]); x > maximum)
         maximum = x,
-        maximum_offset = (row_taps.first_input_position + i * args.rows.dilation) * args.row_stride +
-                         (column_taps.first_input_position + k * args.columns.dilation) * args.column_stride;
+        maximum_offset = (row_taps.first_input_position + i * args.y_axis.dilation) * args.row_stride +
+                         (column_taps.first_input_position + k * args.x_axis.dilation) * args.column_stride;
   }
-  args.maxima[window_index] = maximum, args.offsets[window_index] = maximum_offset;
+  args.maxima[window_index] = maximum, args.max_offsets[window_index] = maximum_offset;
 }
 
 template <class In> void find_argmax(const pool_argmax& args) {
   using T = typename In::type;
-  const window_axis columns = args.columns;              // a copy: stores could alias args.columns
-  const window_axis::taps row_taps = taps_in_input(args.rows, args.output_row);
+  const window_axis x_axis = args.x_axis;                // a copy: stores could alias args.x_axis
+  const window_axis::taps row_taps = taps_in_input(args.y_axis, args.output_row);
   // Offsets are computed in fp32 vectors, which represent integers exactly up to 2^24.
-  const int64_t row_offset_step = args.rows.dilation * args.row_stride;
-  const auto column_offset_step = static_cast<float>(columns.dilation * args.column_stride);
+  const int64_t row_offset_step = args.y_axis.dilation * args.row_stride;
+  const auto column_offset_step = static_cast<float>(x_axis.dilation * args.column_stride);
   const bool has_exact_offsets = static_cast<double>(row_taps.tap_count) * static_cast<double>(row_offset_step) +
-                                     static_cast<double>(columns.window_size) * column_offset_step <= 1 << 24;
-  const bool can_load_blocks = has_exact_offsets && args.in_column_stride == 1 && columns.step <= 2;
-  for (int64_t first_output = 0; first_output < columns.out_size; first_output += lane_count<float_vector>) {
-    const int64_t output_count = std::min<int64_t>(lane_count<float_vector>, columns.out_size - first_output),
-                  first_input_column = first_output * columns.step - columns.padding_before;
+                                     static_cast<double>(x_axis.window_size) * column_offset_step <= 1 << 24;
+  const bool can_load_blocks = has_exact_offsets && args.in_column_stride == 1 && x_axis.step <= 2;
+  for (int64_t first_output = 0; first_output < x_axis.out_size; first_output += lane_count<float_vector>) {
+    const int64_t output_count = std::min<int64_t>(lane_count<float_vector>, x_axis.out_size - first_output),
+                  first_input_column = first_output * x_axis.step - x_axis.padding_before;
     const bool are_windows_inside =
         first_input_column >= 0 &&
-        first_input_column + window_span(columns) - 1 + columns.step * int64_t{lane_count<float_vector>} <=
-            columns.in_size;
+        first_input_column + window_span(x_axis) - 1 + x_axis.step * int64_t{lane_count<float_vector>} <=
+            x_axis.in_size;
     // Processes windows one by one if vectors would be slower:
     // - With fewer than 4 windows, most lanes would be idle.
     // - In large windows, few elements are a new maximum, so a well-predicted branch is faster than a vector maximum.
-    if (!can_load_blocks && (!has_exact_offsets || output_count < 4 || columns.window_size * row_taps.tap_count > 32)) {
+    if (!can_load_blocks && (!has_exact_offsets || output_count < 4 || x_axis.window_size * row_taps.tap_count > 32)) {
       for (int64_t i = 0; i < output_count; ++i) find_window_argmax<In>(args, row_taps, first_output + i);
       continue;
     }
     float_vector maxima(-infinity), offsets(-1.0f);
-    const auto search_taps = [&](const auto& load) {
+    const auto update_maxima = [&](const auto& load_tap) {
       for (int64_t i = 0; i < row_taps.tap_count; ++i) {
         const T* const row = static_cast<const T*>(args.in) +
-                             (row_taps.first_input_position + i * args.rows.dilation) * args.in_row_stride;
+                             (row_taps.first_input_position + i * args.y_axis.dilation) * args.in_row_stride;
         auto tap_offset = static_cast<float>(i * row_offset_step);
-        for (int64_t k = 0; k < columns.window_size; ++k, tap_offset += column_offset_step) {
-          const float_vector x = load(row, first_input_column + k * columns.dilation), is_larger = x > maxima;
+        for (int64_t k = 0; k < x_axis.window_size; ++k, tap_offset += column_offset_step) {
+          const float_vector x = load_tap(row, first_input_column + k * x_axis.dilation), is_larger = x > maxima;
           maxima = max(x, maxima);
           offsets = select(is_larger, float_vector(tap_offset), offsets);
         }
       }
     };
     if (can_load_blocks && are_windows_inside) {
-      search_taps([&](const T* elements, int64_t position) {
-        return load_strided<float_vector>(unbounded_row<In>{elements}, position, columns.step);
+      update_maxima([&](const T* elements, int64_t position) {
+        return load_strided<float_vector>(unbounded_row<In>{elements}, position, x_axis.step);
       });
     } else if (can_load_blocks) {
-      bounded_row<In> row{nullptr, -first_input_column, columns.in_size - first_input_column, -infinity};
-      search_taps([&](const T* elements, int64_t position) {
+      bounded_row<In> row{nullptr, -first_input_column, x_axis.in_size - first_input_column, -infinity};
+      update_maxima([&](const T* elements, int64_t position) {
         row.data = elements + first_input_column;
-        return load_strided<float_vector>(row, position - first_input_column, columns.step);
+        return load_strided<float_vector>(row, position - first_input_column, x_axis.step);
       });
     } else {
-      search_taps([&](const T* elements, int64_t position) {
+      update_maxima([&](const T* elements, int64_t position) {
         float x[lane_count<float_vector>];
         std::fill_n(x, lane_count<float_vector>, -infinity);
-        for (int64_t i = 0; i < output_count; ++i, position += columns.step)
-          if (position >= 0 && position < columns.in_size) x[i] = to_float(elements[position * args.in_column_stride]);
+        for (int64_t i = 0; i < output_count; ++i, position += x_axis.step)
+          if (position >= 0 && position < x_axis.in_size) x[i] = to_float(elements[position * args.in_column_stride]);
         return float_vector::load(x);
       });
     }
@@ -99,9 +99,9 @@ template <class In> void find_argmax(const pool_argmax& args) {
     offsets.store(relative_offsets);
     const int64_t first_offset =
                       row_taps.first_input_position * args.row_stride + first_input_column * args.column_stride,
-                  output_offset_step = columns.step * args.column_stride;
+                  output_offset_step = x_axis.step * args.column_stride;
     for (int64_t i = 0; i < output_count; ++i)
-      args.offsets[first_output + i] =
+      args.max_offsets[first_output + i] =
           relative_offsets[i] < 0 ? -1
                                   : first_offset + i * output_offset_step + static_cast<int64_t>(relative_offsets[i]);
   }
@@ -145,17 +145,17 @@ float_vector load_window_values(const float* window_values, const block_windows&
 }
 
 void broadcast_window_values(const pool_window_broadcast& args) {
-  const int64_t width = args.columns.in_size, height = args.rows.in_size, row_stride = args.row_stride;
+  const int64_t width = args.x_axis.in_size, height = args.y_axis.in_size, row_stride = args.row_stride;
   const bool accumulates = args.accumulates;
   const float_vector factor(args.factor);
   int64_t next_row = 0;
   const auto fill_rows_until = [&](int64_t end_row, const float* window_values) {
     if (next_row >= end_row) return;
-    const auto fill_block = [=, row_count = end_row - next_row, windows = args.blocks,
+    const auto fill_block = [=, row_count = end_row - next_row, windows_by_block = args.windows_by_block,
                              plane = args.out_plane + next_row * row_stride](int64_t column, auto column_count) {
-      const float_vector values = window_values
-                                      ? load_window_values(window_values, windows[column / floats_per_vector]) * factor
-                                      : float_vector(0.0f);
+      const float_vector values =
+          window_values ? load_window_values(window_values, windows_by_block[column / floats_per_vector]) * factor
+                        : float_vector(0.0f);
       float* out = plane + column;
       for (int64_t y = 0; y < row_count; ++y, out += row_stride) {
         __builtin_prefetch(out + 2048, 1);               // prefetches memory for the next planes
@@ -170,11 +170,11 @@ void broadcast_window_values(const pool_window_broadcast& args) {
     if (column < width) fill_block(column, width - column);
     next_row = end_row;
   };
-  for (int64_t output_row = 0; output_row < args.rows.out_size; ++output_row) {
-    const int64_t begin = output_row * args.rows.step - args.rows.padding_before;
+  for (int64_t output_row = 0; output_row < args.y_axis.out_size; ++output_row) {
+    const int64_t begin = output_row * args.y_axis.step - args.y_axis.padding_before;
     fill_rows_until(std::min(begin, height), nullptr);
-    fill_rows_until(std::min(begin + args.rows.window_size, height),
-                    args.window_values + output_row * args.columns.out_size);
+    fill_rows_until(std::min(begin + args.y_axis.window_size, height),
+                    args.window_values + output_row * args.x_axis.out_size);
   }
   fill_rows_until(height, nullptr);
 }

@@ -1,7 +1,7 @@
 // Pooling: maxima, sums, averages and L2 norms of the windows that slide over an image or volume.
 //
 //   const window_axis axis{.in_size = 6, .out_size = 3, .window_size = 3, .step = 2, .padding_before = 1};
-//   const pooling_plan plan({.rows = axis, .columns = axis}, VELTDataTypeFloat32, VELTDataTypeFloat32,
+//   const pooling_plan plan({.y_axis = axis, .x_axis = axis}, VELTDataTypeFloat32, VELTDataTypeFloat32,
 //                           {.row = 6, .image = 36}, {.row = 3, .image = 9});
 //   plan.run(images, maxima, 64);
 //
@@ -39,17 +39,17 @@
 namespace velt {
 
 // What sums are divided by:
-// - window: the number of elements of the whole window;
-// - inside: the number of the window's elements inside the input, which may be 0;
-// - inside_or_one: like `inside`, but at least 1, so that the average of no elements is 0;
+// - window_size: the number of elements of the whole window;
+// - taps_in_input: the number of the window's elements inside the input, which may be 0;
+// - taps_in_input_or_one: like `taps_in_input`, but at least 1, so that the average of no elements is 0;
 // - none: sums aren't divided.
-enum class pool_divisor : uint8_t { window, inside, inside_or_one, none };
+enum class pool_divisor : uint8_t { window_size, taps_in_input, taps_in_input_or_one, none };
 
 struct pooling {
   pool_reduction reduction = {};
-  pool_divisor divisor = pool_divisor::window;
-  pool_order order = pool_order::rows;
-  window_axis depth = {}, rows = {}, columns = {};
+  pool_divisor divisor = pool_divisor::window_size;
+  pool_order order = pool_order::row_by_row;
+  window_axis z_axis = {}, y_axis = {}, x_axis = {};
   bool ignores_nans = false;                             // for maxima: a NaN is never the result
 };
 
@@ -69,9 +69,11 @@ class pooling_plan {
                pool_strides out_strides, size_t first_algorithm = 0);
   // Pools several images, or only some rows of their outputs. The channels of an image can be passed as images. Several
   // threads may call this at the same time.
-  void run(const void* in, void* out, size_t image_count = 1) const { run(in, out, image_count, {0, rows()}); }
+  void run(const void* in, void* out, size_t image_count = 1) const {
+    run(in, out, image_count, {0, output_row_count()});
+  }
   void run(const void* in, void* out, size_t image_count, range rows) const;
-  size_t rows() const { return static_cast<size_t>(pool_.rows.out_size); }
+  size_t output_row_count() const { return static_cast<size_t>(pool_.y_axis.out_size); }
   size_t chosen_algorithm() const { return algorithm_index_; }
   // Whether the chosen algorithm loads every element of a window for each output, which is slow.
   bool is_slow() const { return algorithms[algorithm_index_].is_slow; }
@@ -82,7 +84,7 @@ class pooling_plan {
     std::byte* out;
     size_t image_count;
     int64_t first_row;
-    window_axis rows;
+    window_axis y_axis;
   };
   struct algorithm {
     bool (pooling_plan::*try_plan)();                    // returns false if the algorithm doesn't support the pool
@@ -95,7 +97,7 @@ class pooling_plan {
   bool try_plan_small_windows();
   bool try_plan_separable();
   bool try_plan_packed();
-  bool prepare_scales();
+  bool compute_scales();
   void run_global(const row_chunk& chunk) const;
   template <auto kernel> void run_kernel(const row_chunk& chunk) const;
   void run_separable(const row_chunk& chunk) const;
@@ -103,19 +105,19 @@ class pooling_plan {
 
   bool stores_fp16() const { return out_type_ == VELTDataTypeFloat16; }
   template <class F> void for_each_image(row_chunk chunk, F&& process_image) const;
-  pool_output describe_output(std::byte* image, const pool_axes& axes, int64_t first_depth, int64_t first_row,
-                              int64_t first_column) const;
+  pool_output make_pool_output(std::byte* image, const pool_axes& axes, int64_t first_depth, int64_t first_row,
+                               int64_t first_column) const;
   void reduce_separably(const std::byte* in, const pool_output& output) const;
   void plan_packed_sums();
   void set_packed_axes(packed_windows& packed, const pool_axes& axes) const;
   void set_packed_strides(packed_windows& packed) const;
-  void run_packed_tiles(const row_chunk& image, const window_axis& depth) const;
+  void run_packed_tiles(const row_chunk& image, const window_axis& z_axis) const;
 
   pooling pool_;
   VELTDataType in_type_, out_type_;
   pool_strides in_strides_, out_strides_;
   const pool_kernels& kernels_;
-  const pool_type_kernels& type_kernels_;
+  const pool_type_kernels& in_type_kernels_;
   const bool is_2d_;                                     // images without depth
   const bool is_contiguous_2d_;                          // 2D, with contiguous rows, and windows without dilation
   size_t algorithm_index_;

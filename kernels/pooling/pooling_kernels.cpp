@@ -21,7 +21,7 @@ inline float sqrt(float x) { return std::sqrt(x); }
 
 // Returns the value that an element contributes to the result of its window: for L2 norms its square, for maxima
 // -infinity instead of a NaN, and else the element itself.
-template <class V> V prepare_element(pool_reduction reduction, V element) {
+template <class V> V square_or_replace_nan(pool_reduction reduction, V element) {
   if (!reduction.is_sum) return max(element, V(-infinity));
   return reduction.uses_squares ? element * element : element;
 }
@@ -69,7 +69,7 @@ struct sequential_sum_pool : sum_pool {                  // adds elements one by
 // Reduces the values in order. The only exception are sums of four values, which are (0 + 1) + (2 + 3). If `is_inside`
 // isn't null, maxima ignore the lanes of values[k] that aren't set in is_inside[k].
 template <class Pool, int value_count, class V>
-V combine_values(const V (&values)[value_count], const V* is_inside = nullptr) {
+V reduce_values(const V (&values)[value_count], const V* is_inside = nullptr) {
   if constexpr (Pool::is_sum && value_count == 4) return (values[0] + values[1]) + (values[2] + values[3]);
   V result = values[0];
   for (int k = 1; k < value_count; ++k) {
@@ -159,15 +159,15 @@ template <size_t bytes> void prefetch_ahead(const void* p) {
 // one.
 struct output_block_range { int64_t first_column, block_count, max_column_offset; range planes, rows; };
 
-// Reduces the elements that a vector of windows has in one row. Sequential sums continue from `accumulated`.
+// Reduces the elements that a vector of windows has in one row. Sequential sums continue from `previous_sum`.
 template <class Pool, int window_size, int window_step, class Row>
-float_vector reduce_row(const Row& row, const float_vector& accumulated, const float_vector* is_inside) {
+float_vector reduce_window_row(const Row& row, const float_vector& previous_sum, const float_vector* is_inside) {
   prefetch_ahead<window_step * floats_per_vector * sizeof(*row.data)>(row.data);
   float_vector elements[window_size];
   load_taps<window_size, window_step>(row, elements);
   for (float_vector& element : elements) element = Pool::transform_element(element);
-  if (!Pool::is_sequential) return combine_values<Pool>(elements, is_inside);
-  float_vector sum = accumulated;
+  if (!Pool::is_sequential) return reduce_values<Pool>(elements, is_inside);
+  float_vector sum = previous_sum;
   for (const float_vector& element : elements) sum = sum + element;
   return sum;
 }
@@ -189,21 +189,21 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
                  scales_rows = Pool::has_scales && !Pool::is_sequential;
   const pool_strides in_strides = arguments.in_strides;   // copies: stores could alias the arguments
   const auto [out, out_strides, axes, scale, is_fp16] = arguments.output;
-  const auto& [depth, rows, columns] = axes;
-  const int64_t first_input_column = outputs.first_column * window_step - columns.padding_before,
+  const auto& [z_axis, y_axis, x_axis] = axes;
+  const int64_t first_input_column = outputs.first_column * window_step - x_axis.padding_before,
                 block_count = has_single_block ? 1 : outputs.block_count, max_offset = outputs.max_column_offset,
-                stored_count = is_at_edge ? columns.out_size - outputs.first_column : floats_per_vector,
-                height = rows.in_size;
-  auto row = [&] {
+                stored_count = is_at_edge ? x_axis.out_size - outputs.first_column : floats_per_vector,
+                height = y_axis.in_size;
+  auto row_reader = [&] {
     if constexpr (is_at_edge)
-      return bounded_row<In>{nullptr, -first_input_column, columns.in_size - first_input_column, Pool::initial_value};
+      return bounded_row<In>{nullptr, -first_input_column, x_axis.in_size - first_input_column, Pool::initial_value};
     else return unbounded_row<In>{};
   }();
   float_vector is_inside[window_size];
   for (int k = 1; k < window_size && is_at_edge && !Pool::is_sum; ++k)
     is_inside[k] =
         float_vector::load(lane_numbers) <
-        float_vector(static_cast<float>((columns.in_size - first_input_column - k + window_step - 1) / window_step));
+        float_vector(static_cast<float>((x_axis.in_size - first_input_column - k + window_step - 1) / window_step));
   const float* const column_scales = scales_rows ? scale.column_scales + outputs.first_column : nullptr;
   const float_vector block_scales = scales_rows ? float_vector::load(column_scales) : float_vector(1.0f);
   shared_row_results local_results = shared_results[0];  // a copy that the compiler can keep in registers
@@ -221,8 +221,9 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
       const float_vector previous = row_results[std::max(0, k - 1)];
       row_results[k] = first_row + k < 0 ? float_vector(Pool::initial_value) : Pool::row_below_image(previous);
       if (first_row + k < 0 || first_row + k >= height) continue;
-      row.data = in + k * in_strides.row + column * window_step;
-      row_results[k] = reduce_row<Pool, window_size, window_step>(row, previous, is_at_edge ? is_inside : nullptr);
+      row_reader.data = in + k * in_strides.row + column * window_step;
+      row_results[k] =
+          reduce_window_row<Pool, window_size, window_step>(row_reader, previous, is_at_edge ? is_inside : nullptr);
       if (scales_rows)
         row_results[k] =
             row_results[k] * (has_single_block ? block_scales : float_vector::load(column_scales + column));
@@ -232,7 +233,7 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
   const auto first_output_row = static_cast<int64_t>(outputs.rows.begin),
              end_output_row = static_cast<int64_t>(outputs.rows.end);
   for (size_t plane = outputs.planes.begin; plane < outputs.planes.end; ++plane) {
-    int64_t first_input_row = first_output_row * window_step - rows.padding_before;
+    int64_t first_input_row = first_output_row * window_step - y_axis.padding_before;
     const auto* in = static_cast<const typename In::type*>(arguments.in) +
                      static_cast<ptrdiff_t>(plane) * in_strides.image + first_input_row * in_strides.row +
                      first_input_column;
@@ -258,7 +259,7 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
 #pragma GCC unroll 4
         for (int k = 0; k < shared_row_count; ++k) results_above[block_index].rows[k] = row_results[window_step + k];
         const float_vector window_result = Pool::finish_window(
-            Pool::is_sequential ? row_results[window_size - 1] : combine_values<Pool>(row_results), row_scale);
+            Pool::is_sequential ? row_results[window_size - 1] : reduce_values<Pool>(row_results), row_scale);
         if (std::is_same_v<In, f16> && is_fp16)
           store_first_lanes<f16>(static_cast<half*>(out) + out_offset + column, window_result, stored_count);
         else store_first_lanes<f32>(static_cast<float*>(out) + out_offset + column, window_result, stored_count);
@@ -289,8 +290,8 @@ constexpr small_window_kernels sequential_sum_table[3] = {small_window_kernels_o
                                                           small_window_kernels_of<sequential_sum_pool, 4, 2, In>};
 
 template <class In> const small_window_kernels& find_small_window_kernels(const pool_arguments& arguments) {
-  const window_axis& columns = arguments.output.axes.columns;
-  const int64_t window_index = columns.window_size - 2, step_index = columns.step - 1;
+  const window_axis& x_axis = arguments.output.axes.x_axis;
+  const int64_t window_index = x_axis.window_size - 2, step_index = x_axis.step - 1;
   if (arguments.reduction.uses_squares) return small_window_table<l2_pool, In>[window_index][step_index];
   if (arguments.reduction.is_sum)
     return arguments.output.scale.column_scales ? small_window_table<sum_pool, In>[window_index][step_index]
@@ -303,23 +304,23 @@ template <class In> const small_window_kernels& find_small_window_kernels(const 
 // planes.
 void pool_tiles(const pool_arguments& arguments, const small_window_kernels& kernels, size_t element_bytes) {
   constexpr int64_t block_size = floats_per_vector, max_blocks = 16;
-  const auto& [depth, rows, columns] = arguments.output.axes;
-  const int64_t last_column = columns.out_size - block_size, max_blocks_per_call = columns.step == 1 ? 1 : max_blocks;
+  const auto& [z_axis, y_axis, x_axis] = arguments.output.axes;
+  const int64_t last_column = x_axis.out_size - block_size, max_blocks_per_call = x_axis.step == 1 ? 1 : max_blocks;
   const auto is_inside = [&](int64_t column) {
-    const int64_t begin = column * columns.step - columns.padding_before;
-    return begin >= 0 && begin + kernels.input_span <= columns.in_size;
+    const int64_t begin = column * x_axis.step - x_axis.padding_before;
+    return begin >= 0 && begin + kernels.input_span <= x_axis.in_size;
   };
-  const auto height = static_cast<size_t>(rows.out_size),
-             row_bytes = static_cast<size_t>(std::max<int64_t>(1, columns.in_size) * columns.step) * element_bytes,
+  const auto height = static_cast<size_t>(y_axis.out_size),
+             row_bytes = static_cast<size_t>(std::max<int64_t>(1, x_axis.in_size) * x_axis.step) * element_bytes,
              tile_rows = std::min(height, std::max<size_t>(4, prefetch_distance / row_bytes)),
              tile_planes = tile_rows < height ? 1 : std::max<size_t>(1, prefetch_distance / (row_bytes * height));
   shared_row_results shared_results[max_blocks] = {};
-  for (int64_t section_begin = 0; section_begin < columns.out_size; section_begin += max_blocks * block_size)
+  for (int64_t section_begin = 0; section_begin < x_axis.out_size; section_begin += max_blocks * block_size)
     for (size_t plane = 0; plane < arguments.image_count; plane += tile_planes)
       for (size_t row = 0; row < height; row += tile_rows) {
         const range planes{plane, std::min(arguments.image_count, plane + tile_planes)},
             rows_of_tile{row, std::min(height, row + tile_rows)};
-        const int64_t section_end = std::min(columns.out_size, section_begin + max_blocks * block_size);
+        const int64_t section_end = std::min(x_axis.out_size, section_begin + max_blocks * block_size);
         for (int64_t column = section_begin, block_count = 0; column < section_end;
              column += block_count * block_size) {
           // Finds adjacent blocks that are inside the image. The last block may overlap the previous one, but must not
@@ -391,49 +392,52 @@ template <size_t n> void deinterleave(float_vector (&blocks)[n]) {
 
 // Packs rows of contiguous elements, which are deinterleaved in registers.
 template <class In, size_t step>
-[[gnu::flatten]] void pack_row_blocks(const packed_windows::axis& columns,
+[[gnu::flatten]] void pack_row_blocks(const packed_windows::axis& x_axis,
                                       const row_packing<typename In::type>& packing) {
   constexpr auto signed_step = static_cast<int64_t>(step);
-  const int64_t phase_count = columns.phase_count(), phase_stride = columns.phase_stride,
-                padding_before = columns.padding_before;
+  const int64_t phase_count = x_axis.phase_count(), phase_stride = x_axis.phase_stride,
+                padding_before = x_axis.padding_before;
   const pool_reduction reduction = packing.reduction;
-  bounded_row<In> row{nullptr, padding_before, padding_before + columns.in_size, packing.padding_value};
-  for_each_row_block(packing.row_count, packing.plane_count, columns.phase_length(),
-                     [&](int64_t row_index, int64_t plane_index, int64_t phase_position) {
-    row.data = packing.in + row_index * packing.in_row_stride + plane_index * packing.in_plane_stride - padding_before;
-    float_vector blocks[step];
-    const auto load_blocks_from = [&](const auto& source) {
-      for (int64_t k = 0; k < signed_step; ++k)
-        blocks[k] = source.template load<float_vector>(phase_position * signed_step + k * floats_per_vector);
-    };
-    if (phase_position * signed_step >= row.first && (phase_position + floats_per_vector) * signed_step <= row.end)
-      load_blocks_from(unbounded_row<In>{row.data});
-    else load_blocks_from(row);
-    if (!reduction.is_sum || reduction.uses_squares)
-      for (float_vector& element : blocks) element = prepare_element(reduction, element);
-    deinterleave(blocks);
-    float* const out =
-        packing.out + row_index * packing.out_row_stride + plane_index * packing.out_plane_stride + phase_position;
-    for (int64_t phase = 0; phase < signed_step; ++phase)
-      if (phase < phase_count) blocks[phase].store(out + phase * phase_stride);
-  });
+  bounded_row<In> row_reader{nullptr, padding_before, padding_before + x_axis.in_size, packing.padding_value};
+  for_each_row_block(
+      packing.row_count, packing.plane_count, x_axis.phase_length(),
+      [&](int64_t row_index, int64_t plane_index, int64_t phase_position) {
+        row_reader.data =
+            packing.in + row_index * packing.in_row_stride + plane_index * packing.in_plane_stride - padding_before;
+        float_vector blocks[step];
+        const auto load_blocks_from = [&](const auto& source) {
+          for (int64_t k = 0; k < signed_step; ++k)
+            blocks[k] = source.template load<float_vector>(phase_position * signed_step + k * floats_per_vector);
+        };
+        if (phase_position * signed_step >= row_reader.first &&
+            (phase_position + floats_per_vector) * signed_step <= row_reader.end)
+          load_blocks_from(unbounded_row<In>{row_reader.data});
+        else load_blocks_from(row_reader);
+        if (!reduction.is_sum || reduction.uses_squares)
+          for (float_vector& element : blocks) element = square_or_replace_nan(reduction, element);
+        deinterleave(blocks);
+        float* const out =
+            packing.out + row_index * packing.out_row_stride + plane_index * packing.out_plane_stride + phase_position;
+        for (int64_t phase = 0; phase < signed_step; ++phase)
+          if (phase < phase_count) blocks[phase].store(out + phase * phase_stride);
+      });
 }
 
 template <class In>
-void pack_rows(const packed_windows::axis& columns, ptrdiff_t stride, const row_packing<typename In::type>& packing) {
-  if (stride == 1 && columns.step <= int64_t{max_short_row_length})
-    return with_static_length(static_cast<size_t>(columns.step),
-                       [&](auto step) { pack_row_blocks<In, step>(columns, packing); });
-  const int64_t phase_count = columns.phase_count(), phase_length = columns.phase_length();
+void pack_rows(const packed_windows::axis& x_axis, ptrdiff_t stride, const row_packing<typename In::type>& packing) {
+  if (stride == 1 && x_axis.step <= int64_t{max_short_row_length})
+    return with_static_length(static_cast<size_t>(x_axis.step),
+                       [&](auto step) { pack_row_blocks<In, step>(x_axis, packing); });
+  const int64_t phase_count = x_axis.phase_count(), phase_length = x_axis.phase_length();
   for (int64_t y = 0; y < packing.row_count; ++y)
     for (int64_t z = 0; z < packing.plane_count; ++z)
       for (int64_t phase = 0; phase < phase_count; ++phase)
         for (int64_t i = 0; i < phase_length; ++i) {
-          const int64_t x = i * columns.step + phase - columns.padding_before;
-          const bool is_inside = x >= 0 && x < columns.in_size;
-          packing.out[y * packing.out_row_stride + z * packing.out_plane_stride + phase * columns.phase_stride + i] =
+          const int64_t x = i * x_axis.step + phase - x_axis.padding_before;
+          const bool is_inside = x >= 0 && x < x_axis.in_size;
+          packing.out[y * packing.out_row_stride + z * packing.out_plane_stride + phase * x_axis.phase_stride + i] =
               is_inside
-                  ? prepare_element(
+                  ? square_or_replace_nan(
                         packing.reduction,
                         to_float(packing.in[y * packing.in_row_stride + z * packing.in_plane_stride + x * stride]))
                   : packing.padding_value;
@@ -442,40 +446,41 @@ void pack_rows(const packed_windows::axis& columns, ptrdiff_t stride, const row_
 
 template <class In>
 void pack_windows(const packed_windows& packed, const void* in, const pool_strides& strides, pool_reduction reduction) {
-  const auto& [depth, rows, columns, data] = packed;
+  const auto& [z_axis, y_axis, x_axis, data] = packed;
   const float padding_value = reduction.is_sum ? 0 : -infinity;
   // the positions in a phase that are inside the image
   struct position_range { int64_t begin, end; };
   const auto find_positions_inside = [](const packed_windows::axis& axis, int64_t phase) {
-    const int64_t first = phase - axis.padding_before, phase_length = axis.phase_length();
+    const int64_t first_input_position = phase - axis.padding_before, phase_length = axis.phase_length();
     const auto count_positions_before = [&](int64_t input_position) {
-      return input_position <= first ? 0 : std::min(phase_length, (input_position - first - 1) / axis.step + 1);
+      return input_position <= first_input_position
+                 ? 0
+                 : std::min(phase_length, (input_position - first_input_position - 1) / axis.step + 1);
     };
     return position_range{count_positions_before(0), count_positions_before(axis.in_size)};
   };
-  for (int64_t depth_phase = 0; depth_phase < depth.phase_count(); ++depth_phase)
-    for (int64_t row_phase = 0; row_phase < rows.phase_count(); ++row_phase) {
-      const position_range plane_positions = find_positions_inside(depth, depth_phase),
-                           row_positions = find_positions_inside(rows, row_phase);
-      float* const out = data + depth_phase * depth.phase_stride + row_phase * rows.phase_stride;
-      pack_rows<In>(
-          columns, strides.column,
-          {row_positions.end - row_positions.begin, plane_positions.end - plane_positions.begin,
-           static_cast<const typename In::type*>(in) +
-               (row_positions.begin * rows.step + row_phase - rows.padding_before) * strides.row +
-               (plane_positions.begin * depth.step + depth_phase - depth.padding_before) * strides.depth,
-           rows.step * strides.row, depth.step * strides.depth,
-           out + row_positions.begin * rows.stride + plane_positions.begin * depth.stride, rows.stride, depth.stride,
-           reduction, padding_value});
+  for (int64_t depth_phase = 0; depth_phase < z_axis.phase_count(); ++depth_phase)
+    for (int64_t row_phase = 0; row_phase < y_axis.phase_count(); ++row_phase) {
+      const position_range plane_positions = find_positions_inside(z_axis, depth_phase),
+                           row_positions = find_positions_inside(y_axis, row_phase);
+      float* const out = data + depth_phase * z_axis.phase_stride + row_phase * y_axis.phase_stride;
+      pack_rows<In>(x_axis, strides.column,
+                    {row_positions.end - row_positions.begin, plane_positions.end - plane_positions.begin,
+                     static_cast<const typename In::type*>(in) +
+                         (row_positions.begin * y_axis.step + row_phase - y_axis.padding_before) * strides.row +
+                         (plane_positions.begin * z_axis.step + depth_phase - z_axis.padding_before) * strides.depth,
+                     y_axis.step * strides.row, z_axis.step * strides.depth,
+                     out + row_positions.begin * y_axis.stride + plane_positions.begin * z_axis.stride, y_axis.stride,
+                     z_axis.stride, reduction, padding_value});
       const auto fill_padding = [&](int64_t row, int64_t begin, int64_t end) {
-        for (int64_t k = 0; k < columns.phase_count() && begin < end; ++k)
-          std::fill_n(out + row * rows.stride + begin * depth.stride + k * columns.phase_stride,
-                      (end - begin) * depth.stride, padding_value);
+        for (int64_t k = 0; k < x_axis.phase_count() && begin < end; ++k)
+          std::fill_n(out + row * y_axis.stride + begin * z_axis.stride + k * x_axis.phase_stride,
+                      (end - begin) * z_axis.stride, padding_value);
       };
-      for (int64_t row = 0; row < rows.phase_length(); ++row) {
+      for (int64_t row = 0; row < y_axis.phase_length(); ++row) {
         const bool is_inside = row >= row_positions.begin && row < row_positions.end;
-        fill_padding(row, 0, is_inside ? plane_positions.begin : depth.phase_length());
-        if (is_inside) fill_padding(row, plane_positions.end, depth.phase_length());
+        fill_padding(row, 0, is_inside ? plane_positions.begin : z_axis.phase_length());
+        if (is_inside) fill_padding(row, plane_positions.end, z_axis.phase_length());
       }
     }
 }
@@ -483,7 +488,7 @@ void pack_windows(const packed_windows& packed, const void* in, const pool_strid
 // Returns the number of packed floats from the first result to the last one, including the unused ones between rows and
 // planes.
 int64_t count_packed_floats(const packed_windows& packed, int64_t row_count, int64_t column_count) {
-  return (row_count - 1) * packed.rows.stride + (packed.depth.out_size - 1) * packed.depth.stride + column_count;
+  return (row_count - 1) * packed.y_axis.stride + (packed.z_axis.out_size - 1) * packed.z_axis.stride + column_count;
 }
 
 template <int first_sum, int end_sum>
@@ -526,33 +531,33 @@ void sum_four_blocks(const float* in, const pool_sum_plan& plan, float_vector (&
 }
 
 void compute_window_sums(const packed_windows& packed, const pool_sum_plan& plan, const pool_scale& scale) {
-  const auto& [depth, rows, columns, data] = packed;
+  const auto& [z_axis, y_axis, x_axis, data] = packed;
   float* const divisors = data + plan.divisors_offset;
   if (scale.column_scales)
-    for (int64_t z = 0; z < depth.out_size; ++z)
-      for (int64_t x = 0; x < columns.out_size; ++x)
-        divisors[z * depth.stride + x] = (scale.depth_scales ? scale.depth_scales[z] : 1) * scale.column_scales[x];
-  const int64_t packed_count = count_packed_floats(packed, 1, columns.out_size),
+    for (int64_t z = 0; z < z_axis.out_size; ++z)
+      for (int64_t x = 0; x < x_axis.out_size; ++x)
+        divisors[z * z_axis.stride + x] = (scale.depth_scales ? scale.depth_scales[z] : 1) * scale.column_scales[x];
+  const int64_t packed_count = count_packed_floats(packed, 1, x_axis.out_size),
                 block_row_step = plan.are_blocks_vertical ? 1 : 0,
                 block_column_step = floats_per_vector * (1 - block_row_step);
-  for (int64_t row = 0; row < rows.out_size; row += 1 + 3 * block_row_step)
+  for (int64_t row = 0; row < y_axis.out_size; row += 1 + 3 * block_row_step)
     for (int64_t i = 0; i < packed_count; i += floats_per_vector + 3 * block_column_step) {
       float_vector sums[4];
-      sum_four_blocks(data + row * rows.stride + i, plan, sums);
-      for (int64_t k = 0, y = row, position = i; k < 4 && y < rows.out_size && position < packed_count;
+      sum_four_blocks(data + row * y_axis.stride + i, plan, sums);
+      for (int64_t k = 0, y = row, position = i; k < 4 && y < y_axis.out_size && position < packed_count;
            ++k, y += block_row_step, position += block_column_step) {
         float_vector scaled_sum = sums[k] * float_vector(scale.factor);
         if (scale.column_scales)
           scaled_sum = scaled_sum / (float_vector::load(divisors + position) * float_vector(scale.row_scales[y]));
         if (scale.takes_roots) scaled_sum = sqrt(scaled_sum);
-        scaled_sum.store(data + y * rows.stride + position);
+        scaled_sum.store(data + y * y_axis.stride + position);
       }
     }
 }
 
 // Computes the maxima of all windows along an axis in place: values[i] gets the maximum of the window that begins at
 // values[i].
-void max_along_axis(const packed_windows::axis& axis, float* values, int64_t value_count) {
+void sliding_max_along_axis(const packed_windows::axis& axis, float* values, int64_t value_count) {
   if (axis.step > 1) {
     for (int64_t i = 0; i < value_count; i += floats_per_vector) {
       float_vector maximum(-infinity);
@@ -578,26 +583,27 @@ void max_along_axis(const packed_windows::axis& axis, float* values, int64_t val
 // Computes the maxima along one axis after the other. 0 and -0 are equal, and `order` decides which one is the result:
 // the first in this order.
 void compute_window_maxima(const packed_windows& packed, pool_order order) {
-  const auto& [depth, rows, columns, data] = packed;
+  const auto& [z_axis, y_axis, x_axis, data] = packed;
   const auto reduce_axis = [&](const packed_windows::axis& axis, int64_t row_phase_count, int64_t column_phase_count,
                                int64_t value_count) {
     for (int64_t y = 0; y < row_phase_count; ++y)
       for (int64_t x = 0; x < column_phase_count; ++x)
-        max_along_axis(axis, data + y * rows.phase_stride + x * columns.phase_stride, value_count);
+        sliding_max_along_axis(axis, data + y * y_axis.phase_stride + x * x_axis.phase_stride, value_count);
   };
-  reduce_axis(depth, rows.phase_count(), columns.phase_count(),
-              count_packed_floats(packed, rows.phase_length(), columns.phase_length()));
-  if (order == pool_order::rows)
-    reduce_axis(columns, rows.phase_count(), 1, count_packed_floats(packed, rows.phase_length(), columns.out_size));
-  else reduce_axis(rows, 1, columns.phase_count(), count_packed_floats(packed, rows.out_size, columns.phase_length()));
-  reduce_axis(order == pool_order::rows ? rows : columns, 1, 1,
-              count_packed_floats(packed, rows.out_size, columns.out_size));
+  reduce_axis(z_axis, y_axis.phase_count(), x_axis.phase_count(),
+              count_packed_floats(packed, y_axis.phase_length(), x_axis.phase_length()));
+  if (order == pool_order::row_by_row)
+    reduce_axis(x_axis, y_axis.phase_count(), 1, count_packed_floats(packed, y_axis.phase_length(), x_axis.out_size));
+  else
+    reduce_axis(y_axis, 1, x_axis.phase_count(), count_packed_floats(packed, y_axis.out_size, x_axis.phase_length()));
+  reduce_axis(order == pool_order::row_by_row ? y_axis : x_axis, 1, 1,
+              count_packed_floats(packed, y_axis.out_size, x_axis.out_size));
 }
 
 template <class In>
 void elementwise_max(const void* rows, int64_t row_count, ptrdiff_t row_stride, float* out, int64_t row_length) {
   const auto* const in = static_cast<const typename In::type*>(rows);
-  const auto max_of_block = [&](int64_t i, auto row) {
+  const auto compute_block_maxima = [&](int64_t i, auto row) {
     float_vector maximum(-infinity);
     for (int64_t k = 0; k < row_count; ++k) {
       row.data = in + k * row_stride;
@@ -606,30 +612,31 @@ void elementwise_max(const void* rows, int64_t row_count, ptrdiff_t row_stride, 
     return maximum;
   };
   if (row_length < floats_per_vector)
-    return store_first_lanes<f32>(out, max_of_block(0, bounded_row<In>{nullptr, 0, row_length, -infinity}), row_length);
+    return store_first_lanes<f32>(out, compute_block_maxima(0, bounded_row<In>{nullptr, 0, row_length, -infinity}),
+                                  row_length);
   for (int64_t i = 0; i < row_length; i += floats_per_vector) {
     const int64_t position = std::min(i, row_length - floats_per_vector);
-    max_of_block(position, unbounded_row<In>{}).store(out + position);
+    compute_block_maxima(position, unbounded_row<In>{}).store(out + position);
   }
 }
 
-void max_over_columns(const window_axis& columns, float* values, int64_t maximum_count) {
-  if (columns.step == 1) return max_along_axis({columns}, values, maximum_count);
-  for (int64_t i = 0; i < maximum_count && columns.step > int64_t{max_short_row_length}; ++i) {
+void sliding_max_in_row(const window_axis& x_axis, float* values, int64_t window_count) {
+  if (x_axis.step == 1) return sliding_max_along_axis({x_axis}, values, window_count);
+  for (int64_t i = 0; i < window_count && x_axis.step > int64_t{max_short_row_length}; ++i) {
     float maximum = -infinity;
-    for (int64_t k = 0; k < columns.window_size; ++k) maximum = max(values[i * columns.step + k], maximum);
+    for (int64_t k = 0; k < x_axis.window_size; ++k) maximum = max(values[i * x_axis.step + k], maximum);
     values[i] = maximum;
   }
-  with_static_length(static_cast<size_t>(columns.step), [&](auto length) {
+  with_static_length(static_cast<size_t>(x_axis.step), [&](auto length) {
     constexpr int64_t step = length;
-    for (int64_t i = 0; i < maximum_count; i += floats_per_vector) {
+    for (int64_t i = 0; i < window_count; i += floats_per_vector) {
       float_vector maximum(-infinity);
-      for (int64_t k = 0; k < columns.window_size; k += step) {
+      for (int64_t k = 0; k < x_axis.window_size; k += step) {
         float_vector elements[length];
         for (int64_t j = 0; j < step; ++j)
           elements[j] = float_vector::load(values + i * step + k + j * floats_per_vector);
         deinterleave(elements);
-        for (int64_t j = 0; j < step && k + j < columns.window_size; ++j) maximum = max(elements[j], maximum);
+        for (int64_t j = 0; j < step && k + j < x_axis.window_size; ++j) maximum = max(elements[j], maximum);
       }
       maximum.store(values + i);
     }
@@ -637,22 +644,22 @@ void max_over_columns(const window_axis& columns, float* values, int64_t maximum
 }
 
 template <class Out> void store_output_as(const packed_windows& packed, const pool_output& output) {
-  const auto [depth, rows, columns] = output.axes;
+  const auto [z_axis, y_axis, x_axis] = output.axes;
   const pool_strides strides = output.strides;
-  const int64_t row_stride = rows.step / packed.rows.step * packed.rows.stride,
-                plane_stride = depth.step / packed.depth.step * packed.depth.stride,
-                column_stride = columns.step / packed.columns.step;
+  const int64_t row_stride = y_axis.step / packed.y_axis.step * packed.y_axis.stride,
+                plane_stride = z_axis.step / packed.z_axis.step * packed.z_axis.stride,
+                column_stride = x_axis.step / packed.x_axis.step;
   auto* const out = static_cast<typename Out::type*>(output.data);
   if (column_stride == 1 && strides.column == 1)
     return for_each_row_block(
-        rows.out_size, depth.out_size, columns.out_size,
-        [&, width = columns.out_size](int64_t y, int64_t z, int64_t i) {
+        y_axis.out_size, z_axis.out_size, x_axis.out_size,
+        [&, width = x_axis.out_size](int64_t y, int64_t z, int64_t i) {
           store_first_lanes<Out>(out + y * strides.row + z * strides.depth + i,
                                  float_vector::load(packed.data + y * row_stride + z * plane_stride + i), width - i);
         });
-  for (int64_t y = 0; y < rows.out_size; ++y)
-    for (int64_t z = 0; z < depth.out_size; ++z)
-      for (int64_t i = 0; i < columns.out_size; ++i)
+  for (int64_t y = 0; y < y_axis.out_size; ++y)
+    for (int64_t z = 0; z < z_axis.out_size; ++z)
+      for (int64_t i = 0; i < x_axis.out_size; ++i)
         out[y * strides.row + z * strides.depth + i * strides.column] =
             from_float<typename Out::type>(packed.data[y * row_stride + z * plane_stride + i * column_stride]);
 }
@@ -681,32 +688,32 @@ template <class In> class window_batch {
 
   explicit window_batch(const pool_arguments& arguments) : arguments_(arguments) {}
   void add(const window& new_window, const tap_counts& new_counts) {
-    if (count_ == max_windows || new_counts != counts_) reduce_and_store();
-    windows_[count_++] = new_window, counts_ = new_counts;
+    if (window_count_ == max_windows || new_counts != tap_counts_) reduce_and_store();
+    windows_[window_count_++] = new_window, tap_counts_ = new_counts;
   }
   void reduce_and_store() {
     const auto& [out, strides, axes, scale, is_fp16] = arguments_.output;
     float results[max_windows];
-    if (count_ == 1) {
+    if (window_count_ == 1) {
       results[0] = reduce_elements(0.0f, [first_element = windows_[0].first_element](ptrdiff_t offset) {
         return to_float(first_element[offset]);
       });
-    } else if (count_ > 1) {
+    } else if (window_count_ > 1) {
       const T* first_elements[max_windows];
-      for (size_t n = 0; n < max_windows; ++n) first_elements[n] = windows_[n < count_ ? n : 0].first_element;
+      for (size_t n = 0; n < max_windows; ++n) first_elements[n] = windows_[n < window_count_ ? n : 0].first_element;
       const auto load_element_of_each_window = [&first_elements](ptrdiff_t offset) {
         return gather_eight<In>([&](int n) { return first_elements[n][offset]; });
       };
       reduce_elements(lanes(0.0f), load_element_of_each_window).store(results);
     }
-    for (size_t n = 0; n < count_; ++n) {
+    for (size_t n = 0; n < window_count_; ++n) {
       float scaled_result = results[n] * scale.factor;
       if (scale.column_scales) scaled_result /= windows_[n].divisor;
       if (scale.takes_roots) scaled_result = sqrt(scaled_result);
       if (is_fp16) static_cast<half*>(out)[windows_[n].out_offset] = to_half(scaled_result);
       else static_cast<float*>(out)[windows_[n].out_offset] = scaled_result;
     }
-    count_ = 0;
+    window_count_ = 0;
   }
 
  private:
@@ -714,12 +721,12 @@ template <class In> class window_batch {
 
   template <class V, class Load> V reduce_elements(V accumulated, const Load& load_element) const {
     const pool_reduction reduction = arguments_.reduction;
-    const auto& [depth, rows, columns] = arguments_.output.axes;
+    const auto& [z_axis, y_axis, x_axis] = arguments_.output.axes;
     const pool_strides& in = arguments_.in_strides;
-    ptrdiff_t row_stride = rows.dilation * in.row, column_stride = columns.dilation * in.column,
-              depth_stride = depth.dilation * in.depth;
-    auto [depth_taps, row_taps, column_taps] = counts_;
-    if (arguments_.order == pool_order::columns)
+    ptrdiff_t row_stride = y_axis.dilation * in.row, column_stride = x_axis.dilation * in.column,
+              depth_stride = z_axis.dilation * in.depth;
+    auto [depth_taps, row_taps, column_taps] = tap_counts_;
+    if (arguments_.order == pool_order::column_by_column)
       std::swap(row_taps, column_taps), std::swap(row_stride, column_stride);  // makes columns the outer loop
     if (depth_taps == 1) std::swap(depth_taps, column_taps), depth_stride = column_stride;
     if (!reduction.is_sum) accumulated = V(-infinity);
@@ -728,7 +735,7 @@ template <class In> class window_batch {
       for (int64_t i = 0; i < row_count; ++i)
         for (int64_t k = 0; k < column_count; ++k)
           for (int64_t z = 0; z < depth_count; ++z)
-            f(prepare_element(reduction, load_element(i * row_stride + k * column_stride + z * depth_stride)));
+            f(square_or_replace_nan(reduction, load_element(i * row_stride + k * column_stride + z * depth_stride)));
     };
     constexpr int64_t max_terms = 1 << 16;               // with more terms, an fp32 sum could stop growing
     if (!reduction.is_sum || row_taps * column_taps * depth_taps <= max_terms) {
@@ -747,8 +754,8 @@ template <class In> class window_batch {
 
   const pool_arguments& arguments_;
   window windows_[max_windows];
-  tap_counts counts_{};
-  size_t count_ = 0;
+  tap_counts tap_counts_{};
+  size_t window_count_ = 0;
 };
 
 // Windows at the same position in different images have the same number of elements inside the image. Therefore, the
@@ -756,15 +763,15 @@ template <class In> class window_batch {
 template <class In> void pool_unpacked(const pool_arguments& arguments) {
   const pool_strides &in = arguments.in_strides, &out = arguments.output.strides;
   const pool_scale& epilogue = arguments.output.scale;
-  const auto& [depth, rows, columns] = arguments.output.axes;
+  const auto& [z_axis, y_axis, x_axis] = arguments.output.axes;
   window_batch<In> windows(arguments);
   constexpr size_t images_per_batch = lane_count<lanes>;
   for (size_t first_image = 0; first_image < arguments.image_count; first_image += images_per_batch)
-    for (int64_t z = 0; z < depth.out_size; ++z)
-      for (int64_t y = 0; y < rows.out_size; ++y)
-        for (int64_t x = 0; x < columns.out_size; ++x) {
-          const window_axis::taps depth_taps = taps_in_input(depth, z), row_taps = taps_in_input(rows, y),
-                                  column_taps = taps_in_input(columns, x);
+    for (int64_t z = 0; z < z_axis.out_size; ++z)
+      for (int64_t y = 0; y < y_axis.out_size; ++y)
+        for (int64_t x = 0; x < x_axis.out_size; ++x) {
+          const window_axis::taps depth_taps = taps_in_input(z_axis, z), row_taps = taps_in_input(y_axis, y),
+                                  column_taps = taps_in_input(x_axis, x);
           const auto* const first_element =
               static_cast<const typename In::type*>(arguments.in) + depth_taps.first_input_position * in.depth +
               row_taps.first_input_position * in.row + column_taps.first_input_position * in.column;
@@ -814,6 +821,6 @@ constexpr pool_type_kernels type_kernels = {pool_small_windows<In>, pool_unpacke
 }  // namespace
 
 const pool_kernels pool_table = {{type_kernels<f32>, type_kernels<f16>, type_kernels<b16>},
-                                 store_output, compute_window_maxima, max_over_columns, compute_window_sums};
+                                 store_output, compute_window_maxima, sliding_max_in_row, compute_window_sums};
 
 }  // namespace velt::VELT_ISA

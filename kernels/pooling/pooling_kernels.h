@@ -21,14 +21,13 @@ struct pool_reduction {
 inline constexpr pool_reduction pool_reduction::maximum{}, pool_reduction::average{.is_sum = true, .has_divisor = true},
     pool_reduction::l2{.is_sum = true, .uses_squares = true};
 
-// The order in which the elements of a window are added: row by row, or column by column. In volumes, the depth is the
-// innermost loop in both orders.
-enum class pool_order : uint8_t { rows, columns };
+// The order in which the elements of a window are added. In volumes, the depth is the innermost loop in both orders.
+enum class pool_order : uint8_t { row_by_row, column_by_column };
 
 // Strides of depth, rows and columns, and the distance between images.
 struct pool_strides { ptrdiff_t depth = 0, row = 0, column = 1, image = 0; };
 
-struct pool_axes { window_axis depth, rows, columns; };
+struct pool_axes { window_axis z_axis, y_axis, x_axis; };
 
 // The elements of the windows of some outputs, converted to fp32 and with padding.
 //
@@ -46,7 +45,7 @@ struct packed_windows {
       return step == 1 ? i * stride : i % step * phase_stride + i / step * stride;
     }
   };
-  axis depth, rows, columns;
+  axis z_axis, y_axis, x_axis;
   float* data = nullptr;
 };
 // The number of floats in the vectors (blocks) that kernels process. Kernels may write as many floats after a phase.
@@ -98,12 +97,12 @@ struct pool_arguments {
 struct pool_argmax {
   const void* in;                        // the first element of a plane
   ptrdiff_t in_row_stride, in_column_stride;
-  const window_axis &rows, &columns;
+  const window_axis &y_axis, &x_axis;
   int64_t output_row;                    // which row of outputs to compute
   // The results: the maximum of each window, and the offset of its first occurrence in a plane with strides
   // `row_stride` and `column_stride`. The offset is -1 if no element is larger than -infinity.
   float* maxima;
-  int64_t* offsets;
+  int64_t* max_offsets;
   ptrdiff_t row_stride, column_stride;
 };
 
@@ -117,8 +116,8 @@ struct pool_window_broadcast {
   const float* window_values;            // row-major; kernels read up to `floats_per_vector` more values
   float* out_plane;
   ptrdiff_t row_stride;
-  const window_axis &rows, &columns;
-  const block_windows* blocks;           // one for each vector of a row
+  const window_axis &y_axis, &x_axis;
+  const block_windows* windows_by_block;  // one for each vector of a row
   bool accumulates;                      // adds the values to the plane instead of overwriting it
   float factor = 1;                      // multiplies all values
 };
@@ -141,9 +140,9 @@ struct pool_kernels {
   pool_type_kernels for_type[pool_types::size];
   void (*store_output)(const packed_windows&, const pool_output&);
   void (*compute_window_maxima)(const packed_windows&, pool_order);
-  // Computes maximum_count maxima in place: values[i] gets the maximum of the window that begins at values[i * step].
+  // Computes window_count maxima in place: values[i] gets the maximum of the window that begins at values[i * step].
   // Reads and writes whole vectors.
-  void (*max_over_columns)(const window_axis&, float* values, int64_t maximum_count);
+  void (*sliding_max_in_row)(const window_axis&, float* values, int64_t window_count);
   void (*compute_window_sums)(const packed_windows&, const pool_sum_plan&, const pool_scale&);
 };
 struct pool_gradient_kernels {

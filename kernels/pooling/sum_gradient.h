@@ -1,7 +1,7 @@
 // The gradient of sums and averages of windows: each element of a plane gets the sum of the values of all windows that
 // contain the element.
 //
-//   const sum_gradient gradient(rows, columns);
+//   const sum_gradient gradient(y_axis, x_axis);
 //   gradient.distribute_window_values(window_values, factor, plane, row_stride, accumulates, rounds_to_bf16);
 #pragma once
 
@@ -16,7 +16,7 @@ class sum_gradient {
   // Windows must not be dilated. If windows overlap, each element gets one value for every position in a row at which a
   // window that contains the element could begin. If the step skips this position, so that no window begins there, the
   // value is `gap_value`.
-  sum_gradient(const window_axis& rows, const window_axis& columns, float gap_value = 0);
+  sum_gradient(const window_axis& y_axis, const window_axis& x_axis, float gap_value = 0);
 
   // Adds the value of each window, multiplied by `factor`, to all elements of the window, in the order of the windows.
   // - window_values: row-major; up to `floats_per_vector` more values are read
@@ -26,9 +26,9 @@ class sum_gradient {
                                 bool accumulates, bool rounds_to_bf16) const;
 
  private:
-  void add_windows_to_row(float* row, const float* spaced_values, bool rounds_to_bf16) const;
+  void add_windows_to_row(float* row, const float* dilated_values, bool rounds_to_bf16) const;
 
-  const window_axis rows_, columns_;
+  const window_axis y_axis_, x_axis_;
   const float gap_value_;
   std::vector<block_windows> blocks_;                    // only for windows that don't overlap, and else empty
 };

@@ -64,13 +64,13 @@ inline void sample_pixels(const sampled_image& out, ptrdiff_t offset, size_t cou
 }
 
 // Converts the taps of columns to blocks of sixteen columns, as `sampled_grid` needs them.
-inline std::vector<grid_columns> make_column_blocks(const std::vector<tap_pair>& columns) {
-  std::vector<grid_columns> blocks((columns.size() + 15) / 16);
+inline std::vector<column_tap_block> make_column_blocks(const std::vector<tap_pair>& columns) {
+  std::vector<column_tap_block> blocks((columns.size() + 15) / 16);
   for (size_t i = 0; i < 16 * blocks.size(); ++i) {
     const tap_pair& taps = columns[std::min(i, columns.size() - 1)];
-    grid_columns& block = blocks[i / 16];
-    block.left[i % 16] = taps.first_offset, block.right[i % 16] = taps.second_offset;
-    block.left_weight[i % 16] = taps.first_weight, block.right_weight[i % 16] = taps.second_weight;
+    column_tap_block& block = blocks[i / 16];
+    block.left_offsets[i % 16] = taps.first_offset, block.right_offsets[i % 16] = taps.second_offset;
+    block.left_weights[i % 16] = taps.first_weight, block.right_weights[i % 16] = taps.second_weight;
   }
   return blocks;
 }

@@ -19,11 +19,11 @@ namespace velt {
 // How output positions are mapped to input positions. Serialized graphs contain these values.
 enum class resize_alignment : uint32_t { unaligned, aligned, strictly_aligned, standard, offset, count };
 
-// How to interpolate along an axis: output i is (1 - weights[i]) * input[positions[i]] + weights[i] *
-// input[positions[i] + 1].
+// How to interpolate along an axis: output i is (1 - weights[i]) * input[input_positions[i]] + weights[i] *
+// input[input_positions[i] + 1].
 struct axis_taps {
   int64_t in_size = 0;
-  std::vector<int32_t> positions;        // ascending; padded with the last value, because kernels read blocks of 16
+  std::vector<int32_t> input_positions;  // ascending; padded with the last value, because kernels read blocks of 16
   std::vector<float> weights;
   size_t out_size = 0;
 };
@@ -48,7 +48,7 @@ class image_resize {
   void run(const void* in, plane_strides in_strides, void* out, plane_strides out_strides, float* scratch,
            range rows) const;
   void run(const void* in, plane_strides in_strides, void* out, plane_strides out_strides, float* scratch) const {
-    run(in, in_strides, out, out_strides, scratch, {0, rows_.out_size});
+    run(in, in_strides, out, out_strides, scratch, {0, row_taps_.out_size});
   }
 
  private:
@@ -57,12 +57,12 @@ class image_resize {
                  range rows) const;
   size_t ring_slot_count() const;
   bool needs_next_row(size_t output_row) const {
-    return rows_.weights[output_row] != 0 && rows_.positions[output_row] + 1 < rows_.in_size;
+    return row_taps_.weights[output_row] != 0 && row_taps_.input_positions[output_row] + 1 < row_taps_.in_size;
   }
   const float* read_row_as_fp32(const std::byte* plane, plane_strides in_strides, int64_t row, float* fp32_row) const;
 
-  axis_taps rows_, columns_;
-  std::vector<tap_block> column_blocks_;  // `columns_` in blocks of 16 for the kernels
+  axis_taps row_taps_, column_taps_;
+  std::vector<tap_block> column_blocks_;  // `column_taps_` in blocks of 16 for the kernels
   VELTDataType type_;
   bool copies_elements_;
 };

@@ -169,13 +169,13 @@ twice<lanes> load_weighted_deltas(const float* out_delta, const tap_block& taps)
 void add_row_gradient(const row_gradient& args) {
   using float_vector = twice<lanes>;
   const auto row_length = static_cast<int64_t>(args.row_length), block_count = (row_length - 1) / 16 + 1;
-  const bool has_lower = args.lower_weight != 0, is_same_row = has_lower && args.upper == args.lower;
+  const bool has_lower_row = args.lower_weight != 0, is_same_row = has_lower_row && args.upper_row == args.lower_row;
   const auto load_block = [row_length](const float* row, int64_t i) {
     return bounded_row<f32>{row, 0, row_length, 0}.load<float_vector>(16 * i);
   };
   for (int64_t i = 0; i < block_count; ++i) {
-    float_vector upper_sums = load_block(args.upper, i),
-                 lower_sums = has_lower && !is_same_row ? load_block(args.lower, i) : upper_sums;
+    float_vector upper_sums = load_block(args.upper_row, i),
+                 lower_sums = has_lower_row && !is_same_row ? load_block(args.lower_row, i) : upper_sums;
     for (size_t k = 0; k < args.taps_per_element; ++k) {
       const float_vector gradient =
           load_weighted_deltas(args.out_delta, args.taps[static_cast<int64_t>(k) * block_count + i]);
@@ -183,8 +183,8 @@ void add_row_gradient(const row_gradient& args) {
       if (is_same_row) upper_sums = upper_sums + float_vector(args.lower_weight) * gradient;
       else lower_sums = lower_sums + float_vector(args.lower_weight) * gradient;
     }
-    store_first_lanes<f32>(args.upper + 16 * i, upper_sums, row_length - 16 * i);
-    if (has_lower && !is_same_row) store_first_lanes<f32>(args.lower + 16 * i, lower_sums, row_length - 16 * i);
+    store_first_lanes<f32>(args.upper_row + 16 * i, upper_sums, row_length - 16 * i);
+    if (has_lower_row && !is_same_row) store_first_lanes<f32>(args.lower_row + 16 * i, lower_sums, row_length - 16 * i);
   }
 }
 
@@ -318,7 +318,7 @@ struct pixel_corners { lanes upper_left, upper_right, lower_left, lower_right, x
 template <class E>
 pixel_corners load_corners(const pixel_block& block, const sampled_pixels& args,
                            const typename E::type& padding_value) {
-  const auto* const plane = static_cast<const typename E::type*>(args.plane);
+  const auto* const plane = static_cast<const typename E::type*>(args.in_plane);
   pixel_corners corners;
   corners.x_fraction = lanes::load(block.x_fraction), corners.y_fraction = lanes::load(block.y_fraction);
   if (block.are_inside_image) {
@@ -357,26 +357,26 @@ void store_strided(typename E::type* out, ptrdiff_t stride, const V& values, siz
 template <class E, pixel_blend formula> [[gnu::flatten]] void sample_interpolated(const sampled_pixels& args) {
   auto* const out = static_cast<typename E::type*>(args.out);
   const auto padding_value = from_float<typename E::type>(args.padding_value);
-  for (size_t i = 0; i < args.count; i += 8)
+  for (size_t i = 0; i < args.pixel_count; i += 8)
     store_strided<E>(out + static_cast<ptrdiff_t>(i) * args.out_stride, args.out_stride,
-                     blend_pixels<formula>(load_corners<E>(args.pixels[i / 8], args, padding_value)),
-                     std::min<size_t>(8, args.count - i));
+                     blend_pixels<formula>(load_corners<E>(args.pixel_blocks[i / 8], args, padding_value)),
+                     std::min<size_t>(8, args.pixel_count - i));
 }
 
 template <class E> void sample_nearest(const sampled_pixels& args) {
   using T = typename E::type;
-  const auto* const plane = static_cast<const T*>(args.plane);
+  const auto* const plane = static_cast<const T*>(args.in_plane);
   const T padding_value = from_float<T>(args.padding_value);
   const ptrdiff_t out_stride = args.out_stride;
   T* out = static_cast<T*>(args.out);
-  for (size_t i = 0; i < args.count; i += 8, out += 8 * out_stride) {
-    const pixel_block& block = args.pixels[i / 8];
+  for (size_t i = 0; i < args.pixel_count; i += 8, out += 8 * out_stride) {
+    const pixel_block& block = args.pixel_blocks[i / 8];
     const int64_t* const offsets = block.upper_left;
-    if (block.are_inside_image && out_stride == 1 && args.count - i >= 8) {
+    if (block.are_inside_image && out_stride == 1 && args.pixel_count - i >= 8) {
       for (size_t k = 0; k < 8; ++k) out[k] = plane[offsets[k]];
       continue;
     }
-    for (size_t k = 0; k < std::min<size_t>(8, args.count - i); ++k)
+    for (size_t k = 0; k < std::min<size_t>(8, args.pixel_count - i); ++k)
       out[static_cast<ptrdiff_t>(k) * out_stride] = offsets[k] < 0 ? padding_value : plane[offsets[k]];
   }
 }
@@ -390,8 +390,8 @@ void sample_grid_columns(const sampled_grid& args, size_t first_column, const El
   using T = typename E::type;
   const auto* const in = static_cast<const T*>(args.in);
   auto* out = static_cast<T*>(args.out) + static_cast<ptrdiff_t>(first_column) * args.out_column_stride;
-  const grid_columns& columns = args.columns[first_column / 16];
-  const V left_weight = V::load(columns.left_weight), right_weight = V::load(columns.right_weight);
+  const column_tap_block& columns = args.column_blocks[first_column / 16];
+  const V left_weight = V::load(columns.left_weights), right_weight = V::load(columns.right_weights);
   const size_t column_count = std::min(lane_count<V>, args.column_count - first_column);
   const auto multiply_by_weights = [](V x, float vertical, V horizontal) {
     if constexpr (std::is_same_v<E, b16>) return rounded<E>(rounded<E>(x * V(vertical)) * horizontal);
@@ -402,7 +402,7 @@ void sample_grid_columns(const sampled_grid& args, size_t first_column, const El
     else return x + y;
   };
   for (size_t r = 0; r < args.row_count; ++r, out += args.out_row_stride) {
-    const tap_pair& row = args.rows[r];
+    const tap_pair& row = args.row_taps[r];
     V upper_left, upper_right, lower_left, lower_right;
     element_pairs.load(in + row.first_offset, upper_left, upper_right),
         element_pairs.load(in + row.second_offset, lower_left, lower_right);
@@ -422,22 +422,24 @@ void sample_grid_columns(const sampled_grid& args, size_t first_column, const El
 #ifdef __AVX512F__
 // Computes sixteen columns if the elements that they need are within 64 adjacent elements of a row. Otherwise returns
 // false.
-template <class E> bool try_sample_near_columns(const sampled_grid& args, size_t first_column) {
-  const auto& [left, right, left_weight, right_weight] = args.columns[first_column / 16];
-  const auto [first, last] = std::minmax({left[0], left[15], right[0], right[15]});
-  if (last - first >= 64) return false;
-  const auto to_indices = [first_offset = _mm512_set1_epi64(first)](const int64_t* offsets) {
+template <class E> bool try_sample_by_permutation(const sampled_grid& args, size_t first_column) {
+  const auto& [left_offsets, right_offsets, left_weights, right_weights] = args.column_blocks[first_column / 16];
+  const auto [min_offset, max_offset] =
+      std::minmax({left_offsets[0], left_offsets[15], right_offsets[0], right_offsets[15]});
+  if (max_offset - min_offset >= 64) return false;
+  const auto to_indices = [first_offset = _mm512_set1_epi64(min_offset)](const int64_t* offsets) {
     const auto to_eight_indices = [&](const int64_t* eight_offsets) {
       return _mm512_cvtepi64_epi32(_mm512_sub_epi64(_mm512_loadu_si512(eight_offsets), first_offset));
     };
     return _mm512_inserti64x4(_mm512_castsi256_si512(to_eight_indices(offsets)), to_eight_indices(offsets + 8), 1);
   };
   const auto sample_from_registers = [&]<size_t n>(std::integral_constant<size_t, n>) {
-    sample_grid_columns<E, lane_pair>(
-        args, first_column, permuted_pairs<E, n>{first, last - first + 1, to_indices(left), to_indices(right)});
+    sample_grid_columns<E, lane_pair>(args, first_column,
+                                      permuted_pairs<E, n>{min_offset, max_offset - min_offset + 1,
+                                                           to_indices(left_offsets), to_indices(right_offsets)});
   };
-  if (last - first < 16) sample_from_registers(std::integral_constant<size_t, 1>{});
-  else if (last - first < 32) sample_from_registers(std::integral_constant<size_t, 2>{});
+  if (max_offset - min_offset < 16) sample_from_registers(std::integral_constant<size_t, 1>{});
+  else if (max_offset - min_offset < 32) sample_from_registers(std::integral_constant<size_t, 2>{});
   else sample_from_registers(std::integral_constant<size_t, 4>{});
   return true;
 }
@@ -447,30 +449,31 @@ template <class E> bool try_sample_near_columns(const sampled_grid& args, size_t
 // because the hardware prefetcher doesn't detect this access pattern.
 template <class E> struct gathered_pairs {
   using T = typename E::type;
-  const int64_t *left, *right;
+  const int64_t *left_offsets, *right_offsets;
   void load(const T* row, lanes& left_elements, lanes& right_elements) const {
-    if (right[0] == left[0] + 1 && right[7] == left[7] + 1)
-      return load_pairs<E>(row, left, left_elements, right_elements);
-    left_elements = gather_eight<E>([&](int k) { return row[left[k]]; }),
-    right_elements = gather_eight<E>([&](int k) { return row[right[k]]; });
+    if (right_offsets[0] == left_offsets[0] + 1 && right_offsets[7] == left_offsets[7] + 1)
+      return load_pairs<E>(row, left_offsets, left_elements, right_elements);
+    left_elements = gather_eight<E>([&](int k) { return row[left_offsets[k]]; }),
+    right_elements = gather_eight<E>([&](int k) { return row[right_offsets[k]]; });
   }
   void load(const T* row, twice<lanes>& left_elements, twice<lanes>& right_elements) const {
     lanes left_halves[2], right_halves[2];
     load(row, left_halves[0], right_halves[0]),
-        gathered_pairs{left + 8, right + 8}.load(row, left_halves[1], right_halves[1]);
+        gathered_pairs{left_offsets + 8, right_offsets + 8}.load(row, left_halves[1], right_halves[1]);
     left_elements = {left_halves[0], left_halves[1]}, right_elements = {right_halves[0], right_halves[1]};
   }
   [[gnu::always_inline]] void prefetch(const T* row) const {
-    for (int k = 0; k < 8; ++k) __builtin_prefetch(row + left[k]);
+    for (int k = 0; k < 8; ++k) __builtin_prefetch(row + left_offsets[k]);
   }
 };
 
 template <class E> void sample_grid(const sampled_grid& args) {
   for (size_t first_column = 0; first_column < args.column_count; first_column += 16) {
 #ifdef __AVX512F__
-    if (try_sample_near_columns<E>(args, first_column)) continue;
+    if (try_sample_by_permutation<E>(args, first_column)) continue;
 #endif
-    const gathered_pairs<E> element_pairs{args.columns[first_column / 16].left, args.columns[first_column / 16].right};
+    const gathered_pairs<E> element_pairs{args.column_blocks[first_column / 16].left_offsets,
+                                          args.column_blocks[first_column / 16].right_offsets};
     if (args.column_count - first_column <= 8) sample_grid_columns<E, lanes>(args, first_column, element_pairs);
     else sample_grid_columns<E, twice<lanes>>(args, first_column, element_pairs);
   }

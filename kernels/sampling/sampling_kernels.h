@@ -54,10 +54,10 @@ enum class pixel_blend : uint8_t {
 
 // The arguments for computing adjacent output pixels of one plane.
 struct sampled_pixels {
-  const pixel_block* pixels;
-  size_t count;
-  const void* plane;
-  ptrdiff_t row_stride;                  // row stride of `plane`
+  const pixel_block* pixel_blocks;
+  size_t pixel_count;
+  const void* in_plane;
+  ptrdiff_t row_stride;                  // row stride of `in_plane`
   void* out;
   ptrdiff_t out_stride;
   float padding_value;                   // the value of pixels with an offset of -1
@@ -71,18 +71,18 @@ struct tap_pair {
 
 // The elements and weights of sixteen columns. Offsets are in ascending or descending order. The last block may repeat
 // the last column.
-struct alignas(64) grid_columns {
-  int64_t left[16], right[16];
-  float left_weight[16], right_weight[16];
+struct alignas(64) column_tap_block {
+  int64_t left_offsets[16], right_offsets[16];
+  float left_weights[16], right_weights[16];
 };
 
 // The arguments for computing a grid of pixels, one for each combination of a row and a column.
 struct sampled_grid {
   const void* in;
   ptrdiff_t prefetch_offset;             // distance to the next plane, which is prefetched; 0: no prefetching
-  const tap_pair* rows;
+  const tap_pair* row_taps;
   size_t row_count;
-  const grid_columns* columns;
+  const column_tap_block* column_blocks;
   size_t column_count;
   void* out;
   ptrdiff_t out_row_stride, out_column_stride;
@@ -95,9 +95,9 @@ struct row_gradient {
   const float* out_delta;
   const tap_block* taps;                 // [tap][block of 16 elements]; see tap_block
   size_t taps_per_element;
-  float *upper, *lower;                  // may be the same row, to which each tap is then added twice
+  float *upper_row, *lower_row;          // may be the same row, to which each tap is then added twice
   size_t row_length;
-  float upper_weight, lower_weight;      // if lower_weight is 0, `lower` isn't accessed
+  float upper_weight, lower_weight;      // if lower_weight is 0, `lower_row` isn't accessed
 };
 
 struct sampling_type_kernels {
@@ -118,7 +118,7 @@ struct sampling_kernels {
                       float* const* out);
   // Computes out[i] = row[positions[i]]. The first function is for elements of 2 bytes, the second for 4 bytes.
   // Positions are ascending, and are read in whole blocks of 16.
-  void (*gather_by_element_size[2])(const void* row, size_t row_length, const int32_t* positions, size_t n, void* out);
+  void (*gather_16_or_32_bit[2])(const void* row, size_t row_length, const int32_t* positions, size_t n, void* out);
   void (*add_row_gradient)(const row_gradient&);
   // Computes the positions of n pixels with the coordinates xs[i] and ys[i]. The unused positions of the last block are
   // copies of the last pixel. NaN coordinates are outside of the image, and have a fraction of NaN.

@@ -131,7 +131,7 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_se
   conv_layer_parameters group_layer = layer;
   // The functions below only test whether the pointer to the bias is null, so any address will do.
   if (settings.has_bias) group_layer.bias.data = &group_layer;
-  group_layer = single_group_layer(group_layer);
+  group_layer = make_single_group_layer(group_layer);
   filter_parameters parameters = settings.to_filter_parameters();
   if (layer.groups >= 2) parameters.flags |= VELTFlagsUseClientPtr;
   const general_engine_use engine_use = decide_general_engine_use(group_layer, &parameters, true, settings.target);

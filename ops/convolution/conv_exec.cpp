@@ -57,15 +57,15 @@ image_planes make_image_planes(const view& tensor) {
           tensor.rank > 4 ? tensor.stride[2] : 0};
 }
 
-convolution make_convolution(const view& in, const view& out, size_t groups, const window_axis& rows,
-                             const window_axis& columns, bool single_thread) {
+convolution make_convolution(const view& in, const view& out, size_t groups, const window_axis& y_axis,
+                             const window_axis& x_axis, bool single_thread) {
   groups = std::max<size_t>(1, groups);
   return {.images = in.size[0],
           .groups = groups,
           .input_channels = in.size[1] / groups,
           .output_channels = out.size[1] / groups,
-          .y_axis = rows,
-          .x_axis = columns,
+          .y_axis = y_axis,
+          .x_axis = x_axis,
           .input = make_image_planes(in),
           .output = make_image_planes(out),
           .threads = single_thread};
@@ -112,15 +112,17 @@ bool has_finite_weights(const convolution& conv, size_t weight_count) {
 }
 
 int load_weights_and_convolve(const OpCall& call, convolution& conv, VELTDataLayout weights_layout, bool has_bias) {
-  const size_t outputs = conv.groups * conv.output_channels, weights_per_output = conv.weights_per_output();
+  const size_t total_output_channels = conv.groups * conv.output_channels,
+               weights_per_output = conv.weights_per_output();
   platform::float_buffer weights_copy, bias_copy;
   // With a single output channel, weights are never packed, even if their layout is that of panels.
   conv.has_weight_panels = weights_layout == panels_of_32 && conv.output_channels > 1;
-  const size_t weight_count =
-      conv.has_weight_panels ? packed_panel_floats(outputs, weights_per_output, 32) : outputs * weights_per_output;
+  const size_t weight_count = conv.has_weight_panels
+                                  ? packed_panel_floats(total_output_channels, weights_per_output, 32)
+                                  : total_output_channels * weights_per_output;
   conv.weights = read_as_fp32(call, 1, weight_count, weights_copy);
   if (conv.weights && has_input_dilation(conv) && !has_finite_weights(conv, weight_count)) return -1;
-  if (has_bias) conv.bias = read_as_fp32(call, 2, outputs, bias_copy);
+  if (has_bias) conv.bias = read_as_fp32(call, 2, total_output_channels, bias_copy);
   return !conv.weights || (has_bias && !conv.bias) ? -1 : convolve(conv);
 }
 
@@ -136,9 +138,9 @@ bool has_swapped_rows_and_columns(const view& in, const view& out, const compact
 
 int execute_static_convolution(const OpCall& call, const fused_conv_operations& fused) {
   const auto& params = op_params<compact_convolution_params>(call);
-  const uint32_t id = call.op.kernel_id;
-  const auto rules =
-      find_accumulation_rules(id == KERNEL_CONV_VERSION_2 ? op_params<conv_version_2_params>(call).kernel_number : 0);
+  const uint32_t kernel_id = call.op.kernel_id;
+  const auto rules = find_accumulation_rules(
+      kernel_id == KERNEL_CONV_VERSION_2 ? op_params<conv_version_2_params>(call).kernel_number : 0);
   const view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input());
   if (!rules) return -1;
   if (element_count(out) == 0) return 0;
@@ -146,10 +148,11 @@ int execute_static_convolution(const OpCall& call, const fused_conv_operations& 
 
   const conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
   convolution conv =
-      make_convolution(in, out, layer.groups, row_axis_of(layer), column_axis_of(layer), params.single_thread);
+      make_convolution(in, out, layer.groups, make_y_axis(layer), make_x_axis(layer), params.single_thread);
   conv.activation = layer.activation, conv.normalization = fused.normalization;
-  conv.has_small_kernel_order = id == KERNEL_CONV_SPECIAL, conv.uses_winograd = id == KERNEL_CONV_WINOGRAD;
-  dump_layer_if_enabled(call, layer, settings_of(params));
+  conv.has_small_kernel_order = kernel_id == KERNEL_CONV_SPECIAL,
+  conv.uses_winograd = kernel_id == KERNEL_CONV_WINOGRAD;
+  dump_layer_if_enabled(call, layer, read_settings(params));
   set_accumulation_rules(conv, *rules);
   if (fused.undilated_input && !try_use_undilated_input(conv, fused)) return -1;
   if (has_swapped_rows_and_columns(in, out, params.layer)) {
@@ -162,10 +165,10 @@ int execute_static_convolution(const OpCall& call, const fused_conv_operations& 
 
 }  // namespace
 
-conv_layer_parameters describe_current_layer(const view& in, const view& out, const convolution& conv,
-                                             VELTDataType weights_type, VELTDataLayout weights_layout) {
-  conv_layer_parameters layer = describe_as_layer(conv);
-  layer.i_desc = describe_image(in), layer.o_desc = describe_image(out);
+conv_layer_parameters make_current_layer(const view& in, const view& out, const convolution& conv,
+                                         VELTDataType weights_type, VELTDataLayout weights_layout) {
+  conv_layer_parameters layer = to_layer_parameters(conv);
+  layer.i_desc = make_image_descriptor(in), layer.o_desc = make_image_descriptor(out);
   layer.w_desc.layout = weights_layout, layer.w_desc.data_type = weights_type;
   layer.activation = conv.activation;
   fill_default_strides(layer);
@@ -178,7 +181,7 @@ namespace {
 // dedicated kernel with its own order.
 accumulation_rules choose_accumulation_rules(const conv_layer_parameters& layer, const conv_dynamic_params& params) {
   if (params.has_bias && params.bias_type != VELTDataTypeFloat32) return {};
-  return *find_accumulation_rules(choose_dedicated_kernel(VELTTargetSystemLocal, single_group_layer(layer), 1));
+  return *find_accumulation_rules(choose_dedicated_kernel(VELTTargetSystemLocal, make_single_group_layer(layer), 1));
 }
 
 int execute_dynamic_convolution(const OpCall& call, const fused_conv_operations& fused) {
@@ -189,13 +192,14 @@ int execute_dynamic_convolution(const OpCall& call, const fused_conv_operations&
     return -1;
   if (in.size[1] != params.inputs)
     return fused.has_any() ? -1 : call.fail(unsupported, channels_differ_error);
-  convolution conv = make_convolution(in, out, params.groups, window_axis_of(params, 1, height_of(in), height_of(out)),
-                                      window_axis_of(params, 0, width_of(in), width_of(out)), params.single_thread);
+  convolution conv =
+      make_convolution(in, out, params.groups, read_window_axis(params, 1, height_of(in), height_of(out)),
+                       read_window_axis(params, 0, width_of(in), width_of(out)), params.single_thread);
   conv.normalization = fused.normalization;
   if (params.single_thread || get_global_config().verbose) {
     const conv_layer_parameters layer =
-        describe_current_layer(in, out, conv, params.weights_type, params.weights_layout);
-    dump_layer_if_enabled(call, layer, settings_of(params));
+        make_current_layer(in, out, conv, params.weights_type, params.weights_layout);
+    dump_layer_if_enabled(call, layer, read_settings(params));
     if (params.single_thread) set_accumulation_rules(conv, choose_accumulation_rules(layer, params));
   }
   conv.activation = fused.activation;
@@ -216,22 +220,24 @@ int execute_conv_trans_vector_op(const OpCall& call) {
   const auto tensor_view = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
   const view y = tensor_view(call.output()), x = tensor_view(call.input(0)), w = tensor_view(call.input(1)),
              b = params.has_bias ? tensor_view(call.input(2)) : view{};
-  const size_t groups = std::max<size_t>(1, params.layer.groups), inputs = x.size[1], outputs = y.size[1];
+  const size_t groups = std::max<size_t>(1, params.layer.groups), input_channels = x.size[1],
+               output_channels = y.size[1];
   const int64_t height = height_of(x);
   if (element_count(y) == 0) return 0;
   if (!y.data || !w.data || (!x.data && element_count(x)) || (params.has_bias && !b.data) || x.size[0] != y.size[0] ||
-      w.size[0] != inputs || inputs % groups || outputs % groups || w.size[1] != outputs / groups ||
-      height_of(y) != height || height_of(w) != 1 || (params.has_bias && element_count(b) != outputs) ||
+      w.size[0] != input_channels || input_channels % groups || output_channels % groups ||
+      w.size[1] != output_channels / groups || height_of(y) != height || height_of(w) != 1 ||
+      (params.has_bias && element_count(b) != output_channels) ||
       std::max({width_of(w), width_of(y), width_of(x)}) >= int64_t{1} << 31)
     return -1;
   const conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
-  dump_layer_if_enabled(call, layer, settings_of(params));
+  dump_layer_if_enabled(call, layer, read_settings(params));
   const packed_floats input(x, 0, params.single_thread), weights(w, 0, params.single_thread),
       bias(b, 0, params.single_thread);
-  const window_axis columns{width_of(x), width_of(y), width_of(w), params.layer.x_stride, 1,
-                            static_cast<int64_t>(pads_of(layer)[0])};
-  convolution conv = make_convolution(x, y, groups, {height, height}, columns, params.single_thread);
-  conv.input = make_contiguous_planes(input.data(), inputs, height, columns.in_size);
+  const window_axis x_axis{width_of(x), width_of(y), width_of(w), params.layer.x_stride, 1,
+                           static_cast<int64_t>(pads_of(layer)[0])};
+  convolution conv = make_convolution(x, y, groups, {height, height}, x_axis, params.single_thread);
+  conv.input = make_contiguous_planes(input.data(), input_channels, height, x_axis.in_size);
   conv.weights = weights.data(), conv.bias = params.has_bias ? bias.data() : nullptr;
   convolve_transposed_by_channels(conv);
   return 0;

@@ -13,7 +13,7 @@ namespace velt {
 // Returns the window parameters for the columns (axis_index = 0) or rows (axis_index = 1) of an image, with the current
 // sizes `input_size` and `output_size`.
 template <class Record>
-window_axis window_axis_of(const Record& params, size_t axis_index, int64_t input_size, int64_t output_size) {
+window_axis read_window_axis(const Record& params, size_t axis_index, int64_t input_size, int64_t output_size) {
   window_axis axis{input_size,
                    output_size,
                    int64_t(params.window[axis_index]),
@@ -69,13 +69,13 @@ int deduce_forward_sizes(const ShapeCall& call, const Record& params, int64_t ou
 int deduce_conv_dynamic_shape(const ShapeCall& call);
 
 // Returns the layer's parameters with the sizes of the current tensors.
-conv_layer_parameters describe_current_layer(const view& in, const view& out, const convolution& conv,
-                                             VELTDataType weights_type,
-                                             VELTDataLayout weights_layout = VELTDataLayoutConvolutionWeightsOIHW);
+conv_layer_parameters make_current_layer(const view& in, const view& out, const convolution& conv,
+                                         VELTDataType weights_type,
+                                         VELTDataLayout weights_layout = VELTDataLayoutConvolutionWeightsOIHW);
 
 // Logs the layer's parameters if such dumps are enabled.
 void dump_layer_if_enabled(const OpCall& call, const conv_layer_parameters& layer, const conv_settings& settings);
-template <class Record> conv_settings settings_of(const Record& params) {
+template <class Record> conv_settings read_settings(const Record& params) {
   return {.has_bias = params.has_bias != 0,
           .single_thread = params.single_thread != 0,
           .compute_type = params.compute_type};
@@ -106,8 +106,8 @@ const float* read_as_fp32(const OpCall& call, size_t input_index, size_t value_c
 // Describes a tensor [N, C, W], [N, C, H, W] or [N, C, D, H, W]. Images without H have a single row.
 image_planes make_image_planes(const view& tensor);
 // Returns a convolution from `in` to `out`. The caller has to set the weights, bias and activation.
-convolution make_convolution(const view& in, const view& out, size_t groups, const window_axis& rows,
-                             const window_axis& columns, bool single_thread);
+convolution make_convolution(const view& in, const view& out, size_t groups, const window_axis& y_axis,
+                             const window_axis& x_axis, bool single_thread);
 inline int64_t width_of(const view& image) { return static_cast<int64_t>(image.size[image.rank - 1]); }
 inline int64_t height_of(const view& image) { return image.rank == 4 ? static_cast<int64_t>(image.size[2]) : 1; }
 

@@ -16,7 +16,7 @@ namespace {
 // Whether the windows fit on the padded axis, and one more window wouldn't fit. The second condition is only checked
 // with `is_stride_known`: for a single window, the serialized parameters have a stride of 1 instead of the model's
 // stride. `padding_after` may be larger than in the model.
-bool fits_padded_axis(const window_axis& axis, int64_t padding_after, bool is_stride_known) {
+bool do_windows_fit_axis(const window_axis& axis, int64_t padding_after, bool is_stride_known) {
   if (axis.out_size <= 0 || std::max({axis.in_size, axis.out_size, axis.window_size}) >= int64_t{1} << 31) return false;
   const int64_t windows_end = (axis.out_size - 1) * axis.step + window_span(axis),
                 input_end = axis.in_size + axis.padding_before;
@@ -39,25 +39,27 @@ template <class F> int compute_and_store(const view& out, bool single_thread, F&
 std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params& params, const view& dy, const view& x,
                                                      const view& w) {
   conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
-  layer.i_desc = describe_image(x), layer.o_desc = describe_image(dy), layer.w_desc = describe_image(w);
-  window_axis columns = column_axis_of(layer), rows = row_axis_of(layer);
+  layer.i_desc = make_image_descriptor(x), layer.o_desc = make_image_descriptor(dy),
+  layer.w_desc = make_image_descriptor(w);
+  window_axis x_axis = make_x_axis(layer), y_axis = make_y_axis(layer);
   const auto pads = pads_of(layer);
   int64_t right_pad = int64_t(pads[1]), bottom_pad = int64_t(pads[3]);
   if (params.pad_type != explicit_padding) {
-    const window_pads column_pads = compute_same_padding(columns, params.pad_type),
-                      row_pads = compute_same_padding(rows, params.pad_type);
-    columns.padding_before = column_pads.before, right_pad = column_pads.after;
-    rows.padding_before = row_pads.before, bottom_pad = row_pads.after;
+    const window_pads column_pads = compute_same_padding(x_axis, params.pad_type),
+                      row_pads = compute_same_padding(y_axis, params.pad_type);
+    x_axis.padding_before = column_pads.before, right_pad = column_pads.after;
+    y_axis.padding_before = row_pads.before, bottom_pad = row_pads.after;
   }
   const bool is_stride_known = params.layer.o_desc.size[0] != 1 || params.layer.o_desc.size[1] != 1;
-  if (!fits_padded_axis(columns, right_pad, is_stride_known) || !fits_padded_axis(rows, bottom_pad, is_stride_known))
+  if (!do_windows_fit_axis(x_axis, right_pad, is_stride_known) ||
+      !do_windows_fit_axis(y_axis, bottom_pad, is_stride_known))
     return std::nullopt;
   return convolution_shape{.images = x.size[0],
                            .groups = 1,
                            .input_channels = x.size[1],
                            .output_channels = dy.size[1],
-                           .y_axis = rows,
-                           .x_axis = columns,
+                           .y_axis = y_axis,
+                           .x_axis = x_axis,
                            .threads = params.single_thread,
                            .are_weights_packed = is_packed(w)};
 }
@@ -73,7 +75,7 @@ int write_input_gradient(const convolution_shape& shape, const view& deltas, con
 
 void dump_gradients(const conv_gradient_params& params, const view& dy, const view& x, const view& db) {
   conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
-  layer.i_desc = describe_image(x), layer.o_desc = describe_image(dy);
+  layer.i_desc = make_image_descriptor(x), layer.o_desc = make_image_descriptor(dy);
   layer.bias.data = db.data, layer.bias.data_type = db.data_type;
   const VELTNDArrayDescriptor any_descriptor{};
   const text<100> call_text = describe_call({x.size[0], x.data, size_t(x.stride[0]), dy.data, size_t(dy.stride[0])},

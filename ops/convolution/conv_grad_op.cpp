@@ -19,7 +19,7 @@ int conv_grad::validate() {
 
 int conv_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   conv_gradient_params params{};
-  params.layer = pack_conv_layer_parameters(describe_layer(*input("input"), *input("dy")));
+  params.layer = pack_conv_layer_parameters(make_layer_for_tensors(*input("input"), *input("dy")));
   params.single_thread = has_single_thread_option(*this);
   params.pad_type = pad_type;
   params.compute_type = compute_type;

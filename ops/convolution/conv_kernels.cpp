@@ -56,7 +56,7 @@ conv_version_2_params make_general_engine_record(const conv& op) {
 conv_transpose_vector_params make_transposed_row_record(const conv& op) {
   conv_transpose_vector_params params{};
   write_settings(params, op.settings());
-  params.layer = pack_conv_layer_parameters(op.describe_model_layer());
+  params.layer = pack_conv_layer_parameters(op.make_model_layer());
   params.layer.w_desc.layout = VELTDataLayoutConvolutionWeightsIOHW;
   return params;
 }
@@ -85,8 +85,8 @@ weight_format choose_panel_format(const conv& op) {
   if (const bool has_static_sizes = static_element_count(layer.i_desc) && static_element_count(layer.o_desc);
       has_static_sizes && targets_host(op) && prefers_unpacked_weights({.input_channels = layer.w_desc.size[2],
                                                                         .output_channels = layer.w_desc.size[3],
-                                                                        .y_axis = row_axis_of(layer),
-                                                                        .x_axis = column_axis_of(layer)}))
+                                                                        .y_axis = make_y_axis(layer),
+                                                                        .x_axis = make_x_axis(layer)}))
     return choose_fp32_format(op);
   return has_fp16_engine(target_of(op), layer, &parameters) ? weight_format::fp16_block32
                                                             : weight_format::fp32_block32;

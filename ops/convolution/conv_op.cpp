@@ -18,7 +18,7 @@ std::string format_numbers(std::span<const int64_t> numbers) {
   return format_list(std::views::transform(numbers, [](int64_t n) { return static_cast<uint64_t>(n); }), ",");
 }
 
-std::string conv::to_string() const { return describe_convolution(); }
+std::string conv::to_string() const { return format_convolution_call(); }
 
 int conv::validate() {
   constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32};
@@ -34,19 +34,19 @@ bool conv::can_use_view(const Tensor& tensor, const Tensor& view) const {
   const bool is_constant_operand = &tensor == input("weights") || &tensor == find_input("bias");
   if ((is_constant_operand && !view.is_contiguous()) || !Operation::can_use_view(tensor, view)) return false;
   if (!transposed || is_constant_operand) return true;
-  conv_layer_parameters layer = describe_model_layer();
-  (&tensor == input("input") ? layer.i_desc : layer.o_desc) = describe_image(view_of(view));
+  conv_layer_parameters layer = make_model_layer();
+  (&tensor == input("input") ? layer.i_desc : layer.o_desc) = make_image_descriptor(view_of(view));
   return choose_conv_transpose_kernel_id(layer, settings(TargetUnit::Default), false) != 0;
 }
 
-conv_layer_parameters conv_base::describe_layer(const Tensor& in, const Tensor& out) const {
+conv_layer_parameters conv_base::make_layer_for_tensors(const Tensor& in, const Tensor& out) const {
   const auto to_uint64 = [](int64_t x) { return static_cast<uint64_t>(x); };
   conv_layer_parameters layer{};
-  layer.i_desc = describe_image(view_of(in));
-  layer.o_desc = describe_image(view_of(out));
+  layer.i_desc = make_image_descriptor(view_of(in));
+  layer.o_desc = make_image_descriptor(view_of(out));
   layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
-  const int64_t inputs = in.shape[1] < 0 ? inputs_per_group : in.shape[1] / groups;
-  const uint64_t weight_sizes[] = {to_uint64(window[1]), to_uint64(window[0]), to_uint64(inputs),
+  const int64_t input_channels = in.shape[1] < 0 ? inputs_per_group : in.shape[1] / groups;
+  const uint64_t weight_sizes[] = {to_uint64(window[1]), to_uint64(window[0]), to_uint64(input_channels),
                                    to_uint64(out.shape[1])};
   for (size_t k = 0, stride = 1; k < 4; stride *= weight_sizes[k++]) {
     layer.w_desc.size[k] = weight_sizes[k];
@@ -69,8 +69,8 @@ conv_layer_parameters conv_base::describe_layer(const Tensor& in, const Tensor& 
   return layer;
 }
 
-conv_layer_parameters conv::describe_model_layer() const {
-  conv_layer_parameters layer = describe_layer(*input("input"), *output("output"));
+conv_layer_parameters conv::make_model_layer() const {
+  conv_layer_parameters layer = make_layer_for_tensors(*input("input"), *output("output"));
   const Tensor* bias = find_input("bias");
   if (bias) layer.bias.data_type = bias->data_type;
   else layer.bias.size[0] = 0;
@@ -78,7 +78,7 @@ conv_layer_parameters conv::describe_model_layer() const {
 }
 
 conv_layer_parameters conv::make_layer_parameters() const {
-  conv_layer_parameters layer = describe_model_layer();
+  conv_layer_parameters layer = make_model_layer();
   layer.w_desc.layout = weights_layout_;
   if (activation) layer.activation = activation->to_activation();
   transpose_if_column(layer);
@@ -137,7 +137,7 @@ uint32_t conv::choose_forward_kernel(TargetUnit unit) const {
 uint32_t conv::choose_transposed_kernel(TargetUnit unit) const {
   const Tensor* const x = input("input");
   if (has_dynamic_sizes(x, 1) || has_dynamic_sizes(output("output"), 1)) return 0;
-  return choose_conv_transpose_kernel_id(describe_model_layer(), settings(unit), x->rank() == 3);
+  return choose_conv_transpose_kernel_id(make_model_layer(), settings(unit), x->rank() == 3);
 }
 
 SupportedUnits conv::supported_target_units() const {

@@ -26,7 +26,7 @@ class conv_base : public window_op<2> {
 
  protected:
   // Returns the parameters of the layer that computes `out` from `in`.
-  conv_layer_parameters describe_layer(const Tensor& in, const Tensor& out) const;
+  conv_layer_parameters make_layer_for_tensors(const Tensor& in, const Tensor& out) const;
 
   // Makes the padding symmetric, as kernels need it: increases the padding at the bottom and on the right to that at
   // the top and on the left, and stores the increase in `excess_end_pads`. Changes nothing if the bottom or right side
@@ -59,8 +59,8 @@ class conv : public conv_base {
   uint32_t kernel_id() const { return kernel_id_; }
   // With TargetUnit::None, kernels for all units are allowed.
   conv_settings settings(TargetUnit unit = TargetUnit::None) const;
-  conv_layer_parameters describe_model_layer() const;
-  // Like describe_model_layer, but with packed weights, the fused activation, and single columns converted to rows.
+  conv_layer_parameters make_model_layer() const;
+  // Like make_model_layer, but with packed weights, the fused activation, and single columns converted to rows.
   conv_layer_parameters make_layer_parameters() const;
   weight_format kernel_weight_format() const;
   weight_format repack_format() const { return repack_format_; }

@@ -11,20 +11,20 @@ namespace {
 
 // The sizes of a layer, to be compared with the tables of dedicated kernels below.
 struct layer_sizes {
-  uint64_t in_width, in_height, inputs, out_width, out_height, outputs, window_width, window_height, stride, y_stride,
-      dilation, y_dilation, groups, x_padding, y_padding;
+  uint64_t in_width, in_height, input_channels, out_width, out_height, output_channels, window_width, window_height,
+      x_stride, y_stride, x_dilation, y_dilation, groups, x_padding, y_padding;
   bool has_pads;
 
   explicit layer_sizes(const conv_layer_parameters& layer)
-      : in_width(layer.i_desc.size[0]), in_height(layer.i_desc.size[1]), inputs(layer.i_desc.size[2]),
-        out_width(layer.o_desc.size[0]), out_height(layer.o_desc.size[1]), outputs(layer.o_desc.size[2]),
-        window_width(layer.w_desc.size[0]), window_height(layer.w_desc.size[1]), stride(layer.x_stride),
-        y_stride(layer.y_stride), dilation(layer.x_dilation), y_dilation(layer.y_dilation), groups(layer.groups),
+      : in_width(layer.i_desc.size[0]), in_height(layer.i_desc.size[1]), input_channels(layer.i_desc.size[2]),
+        out_width(layer.o_desc.size[0]), out_height(layer.o_desc.size[1]), output_channels(layer.o_desc.size[2]),
+        window_width(layer.w_desc.size[0]), window_height(layer.w_desc.size[1]), x_stride(layer.x_stride),
+        y_stride(layer.y_stride), x_dilation(layer.x_dilation), y_dilation(layer.y_dilation), groups(layer.groups),
         x_padding(layer.x_padding), y_padding(layer.y_padding),
         has_pads(std::ranges::any_of(layer.pad, [](uint64_t pad) { return pad != 0; })) {}
 
   bool is_undilated_without_padding() const {
-    return dilation <= 1 && y_dilation <= 1 && y_stride == 1 && groups <= 1 && x_padding == 0 && !has_pads;
+    return x_dilation <= 1 && y_dilation <= 1 && y_stride == 1 && groups <= 1 && x_padding == 0 && !has_pads;
   }
   bool has_single_row() const { return in_height == 1 && out_height == 1 && window_height == 1; }
 };
@@ -49,8 +49,8 @@ struct row_kernel {
   int32_t vxa_generation;
   uint64_t in_width, out_width, window, stride;
   uint32_t kernel_number;
-  // the number of output channels must be a multiple of `output_multiple`
-  uint64_t output_multiple = 4, min_inputs = 0, max_inputs = ~uint64_t{0};
+  // the number of output channels must be a multiple of `output_channel_multiple`
+  uint64_t output_channel_multiple = 4, min_input_channels = 0, max_input_channels = ~uint64_t{0};
 };
 constexpr row_kernel row_kernels[] = {{0, 280, 6, 80, 40, 61},
                                       {0, 360, 8, 80, 40, 53},
@@ -74,11 +74,11 @@ constexpr row_kernel row_kernels[] = {{0, 280, 6, 80, 40, 61},
 uint32_t find_kernel_of_generation(const layer_sizes& sizes, int32_t vxa_generation) {
   const bool is_row = sizes.has_single_row() && sizes.is_undilated_without_padding() && sizes.y_padding == 0,
              is_same_width = sizes.in_width == sizes.out_width,
-             is_pointwise = is_row && is_same_width && sizes.window_width == 1 && sizes.stride == 1 &&
-                            sizes.inputs % 8 == 0 && sizes.outputs % 64 == 0,
-             is_column = sizes.is_undilated_without_padding() && is_same_width && sizes.inputs == 1 &&
-                         sizes.outputs == 1 && sizes.window_width == 1 && sizes.window_height >= 64 &&
-                         sizes.stride == 1 && sizes.y_padding % 4 == 0 && sizes.y_padding < sizes.window_height &&
+             is_pointwise = is_row && is_same_width && sizes.window_width == 1 && sizes.x_stride == 1 &&
+                            sizes.input_channels % 8 == 0 && sizes.output_channels % 64 == 0,
+             is_column = sizes.is_undilated_without_padding() && is_same_width && sizes.input_channels == 1 &&
+                         sizes.output_channels == 1 && sizes.window_width == 1 && sizes.window_height >= 64 &&
+                         sizes.x_stride == 1 && sizes.y_padding % 4 == 0 && sizes.y_padding < sizes.window_height &&
                          sizes.out_height >= sizes.y_padding;
   for (const pointwise_row_kernel& kernel : pointwise_row_kernels)
     if (is_pointwise && kernel.vxa_generation == vxa_generation && kernel.width == sizes.out_width)
@@ -92,9 +92,9 @@ uint32_t find_kernel_of_generation(const layer_sizes& sizes, int32_t vxa_generat
     return 22;
   for (const row_kernel& kernel : row_kernels)
     if (is_row && kernel.vxa_generation == vxa_generation && kernel.in_width == sizes.in_width &&
-        kernel.out_width == sizes.out_width && kernel.window == sizes.window_width && kernel.stride == sizes.stride &&
-        sizes.outputs % kernel.output_multiple == 0 && sizes.inputs >= kernel.min_inputs &&
-        sizes.inputs <= kernel.max_inputs)
+        kernel.out_width == sizes.out_width && kernel.window == sizes.window_width && kernel.stride == sizes.x_stride &&
+        sizes.output_channels % kernel.output_channel_multiple == 0 &&
+        sizes.input_channels >= kernel.min_input_channels && sizes.input_channels <= kernel.max_input_channels)
       return kernel.kernel_number;
   return 0;
 }
@@ -105,10 +105,10 @@ uint32_t find_dilated_kernel(const layer_sizes& sizes) {
   struct dilated_kernels { uint64_t width, dilation_count; uint32_t first_number; };
   constexpr dilated_kernels kernels_by_width[] = {{6, 6, 62},  {8, 6, 54},  {12, 8, 14}, {16, 9, 3},
                                                   {24, 8, 24}, {32, 6, 46}, {128, 9, 34}};
-  if (!sizes.has_single_row() || sizes.inputs != 1 || sizes.outputs != 1 || sizes.window_width != 3 ||
-      sizes.x_padding || sizes.y_padding || sizes.has_pads || sizes.stride != 1 || sizes.y_stride != 1)
+  if (!sizes.has_single_row() || sizes.input_channels != 1 || sizes.output_channels != 1 || sizes.window_width != 3 ||
+      sizes.x_padding || sizes.y_padding || sizes.has_pads || sizes.x_stride != 1 || sizes.y_stride != 1)
     return 0;
-  const uint64_t dilation = std::max<uint64_t>(1, sizes.dilation);
+  const uint64_t dilation = std::max<uint64_t>(1, sizes.x_dilation);
   for (const auto& [width, dilation_count, first_number] : kernels_by_width)
     for (uint32_t i = 0; i < dilation_count; ++i)
       if (sizes.out_width == width && dilation == uint64_t{1} << i && sizes.in_width == width + 2 * dilation)

@@ -56,7 +56,7 @@ bool is_fully_connected(const conv_layer_parameters& layer) {
 
 // Whether dumps call the layer "variant": it has padding, or strides larger than 1 only in dimensions in which the
 // window has one element.
-bool is_reported_as_variant(const conv_layer_parameters& layer) {
+bool is_variant_in_dumps(const conv_layer_parameters& layer) {
   const bool has_x_stride = layer.x_stride > 1, has_y_stride = layer.y_stride > 1;
   return layer.x_padding || layer.y_padding ||
          ((has_x_stride || has_y_stride) && (!has_x_stride || layer.w_desc.size[0] == 1) &&
@@ -71,7 +71,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
   if (is_grouped_pointwise_row(layer, parameters))
     return convolution_engine{.accumulation = {.start = sum_start::bias},
                               .reported_type = filter_type::customized_convolution};
-  const conv_layer_parameters group_layer = single_group_layer(layer);
+  const conv_layer_parameters group_layer = make_single_group_layer(layer);
   const general_engine_use engine_use = decide_general_engine_use(group_layer, parameters, false, target);
   if (engine_use != general_engine_use::has_dedicated_kernel &&
       only_measures_memory(copy_filter_parameters(parameters)))
@@ -109,7 +109,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
     case classic_engine::unspecified: break;
   }
   const filter_type reported_type = reported_type_or_variant(
-      is_reported_as_variant(layer) ? filter_type::variant_convolution : filter_type::convolution);
+      is_variant_in_dumps(layer) ? filter_type::variant_convolution : filter_type::convolution);
   if (is_floating(layer.i_desc.data_type) && is_floating(layer.w_desc.data_type) &&
       is_floating(layer.o_desc.data_type))
     return convolution_engine{.accumulation = {.order = accumulation_order::by_position},
@@ -125,8 +125,8 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
          std::nullopt;
 }
 
-conv_layer_parameters describe_as_layer(const convolution& conv) {
-  const window_axis &rows = conv.y_axis, &columns = conv.x_axis;
+conv_layer_parameters to_layer_parameters(const convolution& conv) {
+  const window_axis &y_axis = conv.y_axis, &x_axis = conv.x_axis;
   const auto make_descriptor = [](VELTDataLayout layout, VELTDataType type, std::initializer_list<int64_t> sizes) {
     VELTNDArrayDescriptor d{};
     d.layout = layout;
@@ -134,23 +134,23 @@ conv_layer_parameters describe_as_layer(const convolution& conv) {
     std::ranges::copy(sizes, d.size);
     return d;
   };
-  const auto groups = static_cast<int64_t>(conv.groups), inputs = static_cast<int64_t>(conv.input_channels),
-             outputs = static_cast<int64_t>(conv.output_channels);
+  const auto groups = static_cast<int64_t>(conv.groups), input_channels = static_cast<int64_t>(conv.input_channels),
+             output_channels = static_cast<int64_t>(conv.output_channels);
   conv_layer_parameters layer{};
-  layer.i_desc =
-      make_descriptor(VELTDataLayoutImageCHW, conv.input.type, {columns.in_size, rows.in_size, groups * inputs});
-  layer.o_desc =
-      make_descriptor(VELTDataLayoutImageCHW, conv.output.type, {columns.out_size, rows.out_size, groups * outputs});
+  layer.i_desc = make_descriptor(VELTDataLayoutImageCHW, conv.input.type,
+                                 {x_axis.in_size, y_axis.in_size, groups * input_channels});
+  layer.o_desc = make_descriptor(VELTDataLayoutImageCHW, conv.output.type,
+                                 {x_axis.out_size, y_axis.out_size, groups * output_channels});
   layer.w_desc = make_descriptor(VELTDataLayoutConvolutionWeightsOIHW, VELTDataTypeFloat32,
-                                 {columns.window_size, rows.window_size, inputs, groups * outputs});
-  layer.x_stride = static_cast<uint64_t>(columns.step), layer.y_stride = static_cast<uint64_t>(rows.step);
-  layer.x_dilation = static_cast<uint64_t>(columns.dilation), layer.y_dilation = static_cast<uint64_t>(rows.dilation);
+                                 {x_axis.window_size, y_axis.window_size, input_channels, groups * output_channels});
+  layer.x_stride = static_cast<uint64_t>(x_axis.step), layer.y_stride = static_cast<uint64_t>(y_axis.step);
+  layer.x_dilation = static_cast<uint64_t>(x_axis.dilation), layer.y_dilation = static_cast<uint64_t>(y_axis.dilation);
   layer.groups = conv.groups;
-  if (columns.padding_before >= 0 && rows.padding_before >= 0)
-    set_pads(layer, {columns.padding_before, padding_after(columns), rows.padding_before, padding_after(rows)});
+  if (x_axis.padding_before >= 0 && y_axis.padding_before >= 0)
+    set_pads(layer, {x_axis.padding_before, padding_after(x_axis), y_axis.padding_before, padding_after(y_axis)});
   else {                                 // negative padding: the layer's input is only the part that windows cover
-    layer.i_desc.size[0] = static_cast<size_t>((columns.out_size - 1) * columns.step + window_span(columns));
-    layer.i_desc.size[1] = static_cast<size_t>((rows.out_size - 1) * rows.step + window_span(rows));
+    layer.i_desc.size[0] = static_cast<size_t>((x_axis.out_size - 1) * x_axis.step + window_span(x_axis));
+    layer.i_desc.size[1] = static_cast<size_t>((y_axis.out_size - 1) * y_axis.step + window_span(y_axis));
   }
   return layer;
 }
@@ -160,7 +160,7 @@ namespace {
 // Returns the algorithm that a classic layer would use for this convolution, if that is an fp32 convolution. Otherwise
 // returns an fp32 convolution that adds products by position.
 convolution_engine choose_fp32_engine(const convolution& conv, VELTDataType weight_type) {
-  conv_layer_parameters layer = describe_as_layer(conv);
+  conv_layer_parameters layer = to_layer_parameters(conv);
   layer.w_desc.data_type = weight_type;
   fill_default_strides(layer);
   const auto engine = choose_convolution_engine(layer, nullptr);
@@ -170,7 +170,7 @@ convolution_engine choose_fp32_engine(const convolution& conv, VELTDataType weig
              : convolution_engine{.accumulation = {.order = accumulation_order::by_position}};
 }
 
-window_axis transpose_axis(const window_axis& axis) {
+window_axis transposed_convolution_axis(const window_axis& axis) {
   return {(axis.out_size - 1) * axis.step + 1,
           axis.in_size,
           axis.window_size,
@@ -207,7 +207,8 @@ convolution plan_transposed_convolution(const convolution_shape& shape) {
   convolution_shape transposed = shape;
   std::swap(transposed.input_channels, transposed.output_channels),
       std::swap(transposed.input_type, transposed.output_type);
-  transposed.y_axis = transpose_axis(shape.y_axis), transposed.x_axis = transpose_axis(shape.x_axis);
+  transposed.y_axis = transposed_convolution_axis(shape.y_axis),
+  transposed.x_axis = transposed_convolution_axis(shape.x_axis);
   convolution conv = make_convolution_with_chosen_engine(transposed);
   conv.input_row_dilation = shape.y_axis.step, conv.input_column_dilation = shape.x_axis.step,
   conv.has_transposed_weights = true;

@@ -31,7 +31,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
 
 // Returns the parameters of a classic layer that computes this convolution with fp32 weights. The caller has to set the
 // strides of the tensors.
-conv_layer_parameters describe_as_layer(const convolution& conv);
+conv_layer_parameters to_layer_parameters(const convolution& conv);
 
 // plan_convolution returns the convolution from input to output. plan_transposed_convolution returns the one from
 // output to input, which computes the gradient of the input, or the forward pass of a transposed layer. Both add

@@ -34,20 +34,21 @@ template <class Predicate> uint64_t find_part_count(uint64_t thread_count, Predi
 }
 
 void partition_work(conv_version_2_params& plan, const conv_layer_parameters& layer) {
-  const uint64_t width = layer.o_desc.size[0], height = layer.o_desc.size[1], outputs = layer.o_desc.size[2],
-                 *window = layer.w_desc.size, inputs = window[2], requested_parts = plan.parts,
+  const uint64_t width = layer.o_desc.size[0], height = layer.o_desc.size[1], output_channels = layer.o_desc.size[2],
+                 *window = layer.w_desc.size, input_channels = window[2], requested_parts = plan.parts,
                  thread_count = plan.threads;
-  plan.channel_block = outputs < 512 ? 16 : 32;
+  plan.channel_block = output_channels < 512 ? 16 : 32;
   plan.column_block = 8;
   plan.row_block = 1;
   if (requested_parts == 0) {
     const uint64_t groups = std::max<uint64_t>(1, layer.groups);
-    const uint64_t operation_count = 2 * groups * outputs * height * width * inputs * window[0] * window[1];
-    if ((outputs == 1 && inputs == 1) || operation_count <= 999999) plan.parts = 1;
+    const uint64_t operation_count =
+        2 * groups * output_channels * height * width * input_channels * window[0] * window[1];
+    if ((output_channels == 1 && input_channels == 1) || operation_count <= 999999) plan.parts = 1;
   }
   if (plan.parts == 1) return;
 
-  const bool splits_channels = (window[0] > 1 || window[1] >= 2) && height * width <= 400 && outputs >= 192;
+  const bool splits_channels = (window[0] > 1 || window[1] >= 2) && height * width <= 400 && output_channels >= 192;
   if (!splits_channels) {
     uint64_t parts = requested_parts ? requested_parts : 2;
     if (!requested_parts && thread_count >= 3 && height >= 2)
@@ -75,16 +76,16 @@ void partition_work(conv_version_2_params& plan, const conv_layer_parameters& la
   }
   const uint64_t min_channels = plan.channel_block;
   uint64_t parts = requested_parts ? requested_parts : 2;
-  if (!requested_parts && thread_count >= 3 && outputs / 2 > min_channels) {
-    parts = find_part_count(thread_count, [&](uint64_t count) { return outputs / count > min_channels; });
-    if (outputs / parts < min_channels) parts -= 2;
+  if (!requested_parts && thread_count >= 3 && output_channels / 2 > min_channels) {
+    parts = find_part_count(thread_count, [&](uint64_t count) { return output_channels / count > min_channels; });
+    if (output_channels / parts < min_channels) parts -= 2;
   }
-  if (outputs / parts < min_channels) {
+  if (output_channels / parts < min_channels) {
     plan.parts = 1;
     return;
   }
   plan.split_channels = 1;
-  split_into_blocks(plan, outputs, parts, min_channels);
+  split_into_blocks(plan, output_channels, parts, min_channels);
   plan.parts = parts;
 }
 
@@ -131,7 +132,7 @@ conv_version_2_params plan_general_engine(const conv_layer_parameters& original,
                                           bool has_bias, int32_t target) {
   conv_version_2_params params{};
   params.given.layer = pack_conv_layer_parameters(original);
-  conv_layer_parameters layer = single_group_layer(original);
+  conv_layer_parameters layer = make_single_group_layer(original);
   params.flags = parameters.flags | (original.groups > 1 ? uint32_t{VELTFlagsUseClientPtr} : 0);
   params.thread_count = static_cast<uint32_t>(parameters.thread_count);
   filter_parameters adjusted_parameters = parameters;

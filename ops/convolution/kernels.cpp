@@ -20,8 +20,8 @@ constexpr uint64_t size_limit = uint64_t{1} << 31;
 
 // Whether the operation's input and output are images, and its weights and bias have the sizes and types in the
 // serialized parameters.
-bool has_valid_operands(const Operands& operands, bool has_bias, const compact_descriptor& weights, uint64_t outputs,
-                        uint64_t groups, VELTDataType bias_type) {
+bool has_valid_operands(const Operands& operands, bool has_bias, const compact_descriptor& weights,
+                        uint64_t output_channels, uint64_t groups, VELTDataType bias_type) {
   const auto is_image = [&](const IR::SerializedTensor& tensor) {
     return (tensor.rank == 3 || tensor.rank == 4) && is_floating(operands.type_of(tensor));
   };
@@ -34,11 +34,11 @@ bool has_valid_operands(const Operands& operands, bool has_bias, const compact_d
     weights_per_output = weights_per_output && weights.size[k] < size_limit
                              ? checked_mul(*weights_per_output, weights.size[k])
                              : std::nullopt;
-  const bool has_panels = weights.layout == panels_of_32 && outputs / groups > 1;
+  const bool has_panels = weights.layout == panels_of_32 && output_channels / groups > 1;
   if ((has_panels && groups > 1) || !is_one_of(weights.layout, {panels_of_32, VELTDataLayoutConvolutionWeightsOIHW}))
     return false;
-  const uint64_t padded_outputs = has_panels ? (outputs + 31) / 32 * 32 : outputs;
-  const auto weight_bytes = checked_mul(weights_per_output, padded_outputs * element_bytes(weights.data_type));
+  const uint64_t padded_output_channels = has_panels ? (output_channels + 31) / 32 * 32 : output_channels;
+  const auto weight_bytes = checked_mul(weights_per_output, padded_output_channels * element_bytes(weights.data_type));
   const auto has_size_and_type = [&](const IR::SerializedTensor& tensor, uint64_t expected_bytes, VELTDataType type) {
     return operands.type_of(tensor) == type &&
            // the executor compares dynamic sizes
@@ -47,7 +47,7 @@ bool has_valid_operands(const Operands& operands, bool has_bias, const compact_d
   return weight_bytes && is_floating(weights.data_type) &&
          has_size_and_type(operands.input(1), *weight_bytes, weights.data_type) &&
          (!has_bias || (is_floating(bias_type) &&
-                        has_size_and_type(operands.input(2), outputs * element_bytes(bias_type), bias_type)));
+                        has_size_and_type(operands.input(2), output_channels * element_bytes(bias_type), bias_type)));
 }
 
 bool is_supported_activation(uint32_t function_code) {
@@ -63,12 +63,12 @@ bool has_valid_parameters(const compact_conv_layer_parameters& layer) {
 
 bool is_valid_layer(const compact_convolution_params& params, const Operands& operands) {
   const compact_conv_layer_parameters& layer = params.layer;
-  const uint64_t groups = std::max<uint32_t>(1, layer.groups), inputs = layer.i_desc.size[2],
-                 outputs = layer.o_desc.size[2];
-  if (!has_valid_parameters(layer) || !is_supported_activation(layer.activation) ||
-      inputs >= size_limit || outputs >= size_limit || inputs % groups || outputs % groups ||
-      layer.w_desc.size[2] != inputs / groups ||
-      !has_valid_operands(operands, params.has_bias, layer.w_desc, outputs, groups, layer.bias.data_type))
+  const uint64_t groups = std::max<uint32_t>(1, layer.groups), input_channels = layer.i_desc.size[2],
+                 output_channels = layer.o_desc.size[2];
+  if (!has_valid_parameters(layer) || !is_supported_activation(layer.activation) || input_channels >= size_limit ||
+      output_channels >= size_limit || input_channels % groups || output_channels % groups ||
+      layer.w_desc.size[2] != input_channels / groups ||
+      !has_valid_operands(operands, params.has_bias, layer.w_desc, output_channels, groups, layer.bias.data_type))
     return false;
   // The image sizes in the serialized parameters have to be those of the operands, or all of them with rows and columns
   // exchanged.
@@ -96,20 +96,20 @@ bool is_valid_operation(const conv_version_2_params& params, const Operands& ope
 bool is_valid_operation(const compact_convolution_params& params, const Operands& operands) {
   if (!is_valid_layer(params, operands)) return false;
   const conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
-  const window_axis columns = column_axis_of(layer), rows = row_axis_of(layer);
+  const window_axis x_axis = make_x_axis(layer), y_axis = make_y_axis(layer);
   if (operands.op.kernel_id == KERNEL_CONV_WINOGRAD) {
     const auto has_winograd_window = [](const window_axis& axis) {
       return axis.window_size == 3 && axis.step == 1 && axis.dilation == 1;
     };
-    return has_winograd_window(columns) && has_winograd_window(rows);
+    return has_winograd_window(x_axis) && has_winograd_window(y_axis);
   }
   // Whether each window starts within the input. KERNEL_CONV_SPECIAL defines its order of additions only for such
   // layers.
   const auto do_all_windows_start_inside = [](const window_axis& axis) {
     return axis.in_size > (axis.out_size - 1) * axis.step;
   };
-  return layer.groups <= 1 && conv_specialized_kernel_applicable(layer) && do_all_windows_start_inside(columns) &&
-         do_all_windows_start_inside(rows);
+  return layer.groups <= 1 && conv_specialized_kernel_applicable(layer) && do_all_windows_start_inside(x_axis) &&
+         do_all_windows_start_inside(y_axis);
 }
 
 bool is_valid_operation(const conv_dynamic_params& params, const Operands& operands) {

@@ -54,7 +54,7 @@ conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_para
   return layer;
 }
 
-VELTNDArrayDescriptor describe_image(const view& tensor) {
+VELTNDArrayDescriptor make_image_descriptor(const view& tensor) {
   const size_t last_dimension = tensor.rank - 1;
   const bool has_rows = tensor.rank == 4;
   const auto stride = [&](size_t k) { return static_cast<size_t>(tensor.stride[k]); };
@@ -80,7 +80,7 @@ void fill_default_strides(conv_layer_parameters& layer) {
     ndarray_fill_default_strides(*d);
 }
 
-conv_layer_parameters single_group_layer(conv_layer_parameters layer) {
+conv_layer_parameters make_single_group_layer(conv_layer_parameters layer) {
   if (layer.groups < 2) return layer;
   for (uint64_t* channels : {&layer.i_desc.size[2], &layer.o_desc.size[2], &layer.w_desc.size[3], &layer.bias.size[0]})
     *channels /= layer.groups;
@@ -151,10 +151,10 @@ window_axis make_window_axis(const conv_layer_parameters& layer, size_t dimensio
 
 }  // namespace
 
-window_axis column_axis_of(const conv_layer_parameters& layer) {
+window_axis make_x_axis(const conv_layer_parameters& layer) {
   return make_window_axis(layer, 0, layer.x_stride, layer.x_dilation, pads_of(layer)[0]);
 }
-window_axis row_axis_of(const conv_layer_parameters& layer) {
+window_axis make_y_axis(const conv_layer_parameters& layer) {
   return make_window_axis(layer, 1, layer.y_stride, layer.y_dilation, pads_of(layer)[2]);
 }
 
@@ -211,7 +211,7 @@ void dump_convolution(filter_type type, const conv_layer_parameters& original, c
   // Dumps of these two types describe a single group, and always contain padding and strides.
   const bool dumps_single_group =
       type == filter_type::variant_convolution || type == filter_type::winograd_convolution;
-  const conv_layer_parameters layer = dumps_single_group ? single_group_layer(original) : original;
+  const conv_layer_parameters layer = dumps_single_group ? make_single_group_layer(original) : original;
   const VELTNDArrayDescriptor& w = layer.w_desc;
   details_text details("%s%s-K %zu %zu", describe_image_planes("-I", layer.i_desc).c_str(),
                        describe_image_planes("-O", layer.o_desc).c_str(), w.size[0], w.size[1]);

@@ -42,13 +42,13 @@ conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_para
 
 // Returns a descriptor (width, height, channels) of an image tensor [N, C, H, W] or [N, C, W]. Without H, the height is
 // 1.
-VELTNDArrayDescriptor describe_image(const view& tensor);
+VELTNDArrayDescriptor make_image_descriptor(const view& tensor);
 
 // Whether a tensor is contiguous, or has weights that are packed in panels.
 bool is_dense(const VELTNDArrayDescriptor& tensor);
 
 void fill_default_strides(conv_layer_parameters& layer);
-conv_layer_parameters single_group_layer(conv_layer_parameters layer);
+conv_layer_parameters make_single_group_layer(conv_layer_parameters layer);
 
 // Returns the padding on the left, right, top and bottom, from x_padding and y_padding or from `pad`.
 std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer);
@@ -64,8 +64,8 @@ void transpose_if_column(conv_layer_parameters& layer);
 // Converts images to a single long row if the window is 1 x 1 and the rows are contiguous. Otherwise changes nothing.
 void flatten_pointwise(conv_layer_parameters& layer);
 
-window_axis column_axis_of(const conv_layer_parameters& layer);
-window_axis row_axis_of(const conv_layer_parameters& layer);
+window_axis make_x_axis(const conv_layer_parameters& layer);
+window_axis make_y_axis(const conv_layer_parameters& layer);
 
 // dump_convolution logs a call of a layer of this type, and summarize_convolution appends a short description for trace
 // marks. The caller has to fill in default strides first.

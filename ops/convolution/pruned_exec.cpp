@@ -36,8 +36,9 @@ int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const vi
   if (out.size[0] != in.size[0] || in.size[1] != params.inputs || out.size[1] != params.outputs ||
       params.stride[0] > 1 || params.stride[1] > 1 || params.groups > 1)
     return -1;
-  const window_axis columns = window_axis_of(params, 0, int64_t(in.size[in.rank - 1]), int64_t(out.size[out.rank - 1])),
-                    rows = window_axis_of(params, 1, height_of(in), height_of(out));
+  const window_axis x_axis =
+                        read_window_axis(params, 0, int64_t(in.size[in.rank - 1]), int64_t(out.size[out.rank - 1])),
+                    y_axis = read_window_axis(params, 1, height_of(in), height_of(out));
   const auto* const encoded_weights = static_cast<const std::byte*>(get_tensor_data(call.context, call.input(1)));
   const int64_t bytes = get_tensor_byte_size(call.context, call.input(1));
   platform::float_buffer bias_copy;
@@ -47,19 +48,19 @@ int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const vi
                                                          {.weight_type = params.weights_type,
                                                           .input_channels = params.inputs,
                                                           .output_channels = params.outputs,
-                                                          .rows = rows,
-                                                          .columns = columns,
-                                                          .padded_height = padded_input_size(params, 1, rows),
-                                                          .padded_width = padded_input_size(params, 0, columns)});
+                                                          .rows = y_axis,
+                                                          .columns = x_axis,
+                                                          .padded_height = padded_input_size(params, 1, y_axis),
+                                                          .padded_width = padded_input_size(params, 0, x_axis)});
   if (!decoded.encoding) return -1;
   // Sums are always fp32 and rounded once, as with dense weights, although some encodings allow fp16 sums.
   const sparse_weight_list weights = decoded.weights.view();
-  convolution conv = make_convolution(in, out, 1, rows, columns, params.single_thread);
+  convolution conv = make_convolution(in, out, 1, y_axis, x_axis, params.single_thread);
   conv.sparse = &weights;
   conv.bias = bias;
   conv.activation = {static_cast<VELTActivationFunction>(params.activation), params.alpha, params.beta, {}};
-  dump_layer_if_enabled(call, describe_current_layer(in, out, conv, params.weights_type, params.weights_layout),
-                        settings_of(params));
+  dump_layer_if_enabled(call, make_current_layer(in, out, conv, params.weights_type, params.weights_layout),
+                        read_settings(params));
   return convolve(conv);
 }
 

@@ -14,8 +14,8 @@ namespace velt::graph_compiler::op {
 constexpr size_t min_weights_per_nonzero = 8;
 
 // Returns the layer's parameters for the sparse encoder, with the padding of the model.
-static conv_layer_parameters describe_pruned_layer(const conv& op) {
-  conv_layer_parameters layer = op.describe_model_layer();
+static conv_layer_parameters make_pruned_layer(const conv& op) {
+  conv_layer_parameters layer = op.make_model_layer();
   if (op.find_input("bias")) layer.bias.data = &layer;    // any address: only the type of the bias is used
   layer.x_padding = layer.y_padding = 0;
   for (size_t k = 0; k < 4; ++k) layer.pad[k] = uint64_t(op.pads[(k + 2) % 4] - op.excess_end_pads[(k + 2) % 4]);
@@ -24,7 +24,7 @@ static conv_layer_parameters describe_pruned_layer(const conv& op) {
 
 std::vector<std::byte> encode_pruned_weights(const conv& op) {
   const Tensor* const weights = op.input("weights");
-  conv_layer_parameters layer = describe_pruned_layer(op);
+  conv_layer_parameters layer = make_pruned_layer(op);
   if (op.transposed || op.groups > 1 || op.strides != std::array<int64_t, 2>{1, 1} || !weights->is_constant() ||
       op.input("input")->shape[1] < 0 || !weights->is_contiguous() || !are_marked_as_pruned(*weights))
     return {};
@@ -35,19 +35,19 @@ std::vector<std::byte> encode_pruned_weights(const conv& op) {
   const uint8_t has_unknown_sizes = op.pad_type != explicit_padding || op.input("input")->has_dynamic_shape() ||
                                     op.output("output")->has_dynamic_shape();
   const filter_parameters parameters = op.settings().to_filter_parameters();
-  VELTNDArrayDescriptor out{};
+  VELTNDArrayDescriptor encoded_descriptor{};
   const convolution_encode_request request{
-      .out = &out, .options = &has_unknown_sizes, .parameters = &parameters, .is_trial = true};
+      .out = &encoded_descriptor, .options = &has_unknown_sizes, .parameters = &parameters, .is_trial = true};
   if (convolution_sparsify(&layer, request) != 0) return {};
-  const std::unique_ptr<void, decltype(&std::free)> encoded(out.data, std::free);
+  const std::unique_ptr<void, decltype(&std::free)> encoded(encoded_descriptor.data, std::free);
   const size_t max_nonzero_weights = static_cast<size_t>(weights->num_elements()) / min_weights_per_nonzero;
-  if (out.stride[1] > max_nonzero_weights && !op.owner->options()->wants_small_graph()) return {};
-  const auto* const encoded_bytes = static_cast<const std::byte*>(out.data);
-  return {encoded_bytes, encoded_bytes + out.stride[0]};
+  if (encoded_descriptor.stride[1] > max_nonzero_weights && !op.owner->options()->wants_small_graph()) return {};
+  const auto* const encoded_bytes = static_cast<const std::byte*>(encoded_descriptor.data);
+  return {encoded_bytes, encoded_bytes + encoded_descriptor.stride[0]};
 }
 
 conv_sparse_params make_pruned_record(const conv& op) {
-  const conv_layer_parameters layer = describe_pruned_layer(op);
+  const conv_layer_parameters layer = make_pruned_layer(op);
   auto params = make_window_record<conv_sparse_params>(op);
   params.pad_type = op.pad_type;
   params.weights_type = layer.w_desc.data_type;

@@ -42,7 +42,8 @@ bool conv::try_convert_to_matvec(bool apply) {
 void conv::replace_by_matvecs() {
   operation_builder builder(*this);
   Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"), *b = find_input("bias");
-  const int64_t images = x->shape[0], outputs = w->shape[0], inputs_per_group = w->num_elements() / outputs;
+  const int64_t images = x->shape[0], output_channels = w->shape[0],
+                inputs_per_group = w->num_elements() / output_channels;
   const std::string name_suffix = ", for: matvec(" + y->name() + ")";
   const auto copy_attributes = [&](Operation& op) { op.attributes = attributes; };
   const auto add_reshape = [&](Tensor* in, size_list shape) {
@@ -60,9 +61,9 @@ void conv::replace_by_matvecs() {
   Tensor *const input_matrix =
                     builder.add<flatten2d>("flatten2d", x, {images, groups * inputs_per_group},
                                            "flatten2d(of: " + x->name() + name_suffix + ")", copy_attributes),
-                *const weight_matrix = add_reshape(w, {outputs, inputs_per_group}), *result;
+                *const weight_matrix = add_reshape(w, {output_channels, inputs_per_group}), *result;
   if (groups == 1) {
-    if (b && b->rank() != 1) b = add_reshape(b, {outputs});
+    if (b && b->rank() != 1) b = add_reshape(b, {output_channels});
     result = add_matvec(input_matrix, weight_matrix, b, "pre_expand(of:" + y->name() + name_suffix + ")");
   } else {
     const auto add_group_slice = [&](Tensor* in, size_t axis, int64_t size, int64_t group) {
@@ -77,15 +78,15 @@ void conv::replace_by_matvecs() {
       concatenation->set_input(
           concat::input_name(size_t(g), size_t(groups)),
           add_matvec(add_group_slice(input_matrix, 1, inputs_per_group, g),
-                     add_group_slice(weight_matrix, 0, outputs / groups, g), nullptr,
+                     add_group_slice(weight_matrix, 0, output_channels / groups, g), nullptr,
                      "pre_concat(of:" + y->name() + name_suffix + ", index: " + std::to_string(g) + ")"));
-    result = builder.add(std::move(concatenation), "concat", *y, {images, outputs},
+    result = builder.add(std::move(concatenation), "concat", *y, {images, output_channels},
                          "pre_expand(of:" + y->name() + name_suffix + ")");
     if (b) {
       auto add = std::make_unique<binary_arithmetic>("add");
       add->set_input("input0", result);
-      add->set_input("input1", add_reshape(b, {1, outputs}));
-      result = builder.add(std::move(add), "add", *y, {images, outputs},
+      add->set_input("input1", add_reshape(b, {1, output_channels}));
+      result = builder.add(std::move(add), "add", *y, {images, output_channels},
                            "pre_activation(of:" + y->name() + name_suffix + ")");
     }
   }

@@ -61,19 +61,19 @@ constexpr const weight_block_layout* find_weight_layout(weight_format format) {
 }
 
 // Returns the number of output channels in a block. A single output channel is only padded for some layouts.
-constexpr size_t channels_per_block(const weight_block_layout& layout, size_t outputs) {
-  return outputs > 1 || layout.pads_single_output ? layout.block_channels : 1;
+constexpr size_t channels_per_block(const weight_block_layout& layout, size_t output_channels) {
+  return output_channels > 1 || layout.pads_single_output ? layout.block_channels : 1;
 }
 
 VELTDataLayout weights_layout(weight_format format);
 
 // Both functions return the size of packed weights, as a number of elements and in bytes, or 0 if weight_block_layouts
 // doesn't have the format.
-size_t repacked_weight_count(weight_format format, size_t outputs, size_t groups, size_t weights_per_output);
+size_t repacked_weight_count(weight_format format, size_t output_channels, size_t groups, size_t weights_per_output);
 uint64_t repacked_weight_bytes(weight_format format, const conv_layer_parameters& layer);
 
 // Returns the weight format for a VXA or SME kernel: with `is_general`, one block for all output channels, and else
-// blocks of 32 or 64, depending on `outputs` and the width of the output.
-weight_format choose_block_format(const conv_layer_parameters& layer, uint64_t outputs, bool is_general);
+// blocks of 32 or 64, depending on `output_channels` and the width of the output.
+weight_format choose_block_format(const conv_layer_parameters& layer, uint64_t output_channels, bool is_general);
 
 }  // namespace velt

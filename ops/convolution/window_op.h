@@ -49,7 +49,7 @@ template <size_t N> class window_op : public Operation {
     return "strides=" + format_numbers(strides) + ", pad=" + format_numbers(pads) +
            ", dilation=" + format_numbers(dilations) + ", groups=" + std::to_string(groups);
   }
-  std::string describe_convolution() const {
+  std::string format_convolution_call() const {
     const Tensor* bias = find_input("bias");
     return output("output")->name() + " = conv(x=" + input("input")->name() + ", weights=" + input("weights")->name() +
            ", bias=" + (bias ? bias->name() : "<none>") + ", " + format_windows() + ")";

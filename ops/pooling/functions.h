@@ -17,17 +17,17 @@ enum class pool_index_use : uint8_t { none, writes, reads };
 
 // How the gradient of an output is distributed to the elements of its window:
 // - none: not supported;
-// - equal_parts: each element gets the same fraction;
-// - to_maximum: the first maximum gets the whole gradient;
-// - by_index: an element gets the gradient of the output that it was copied to;
-// - of_norm: each element gets a fraction in proportion to its value.
-enum class pool_gradient_rule : uint8_t { none, equal_parts, to_maximum, by_index, of_norm };
+// - split_equally: each element gets the same fraction;
+// - assign_to_maximum: the first maximum gets the whole gradient;
+// - scatter_by_index: an element gets the gradient of the output that it was copied to;
+// - scale_by_value: each element gets a fraction in proportion to its value.
+enum class pool_gradient_rule : uint8_t { none, split_equally, assign_to_maximum, scatter_by_index, scale_by_value };
 
 struct pooling_function {
   VELTPoolingFunction code;              // function code of classic layers
   const char* dump_option;               // name in dumps of parameters
   std::optional<pool_reduction> reduction;  // how `pooling_plan` reduces windows; nullopt: unpooling
-  // What classic layers divide sums by. With `window`, the layer divides the sums itself, after `pooling_plan` has
+  // What classic layers divide sums by. With `window_size`, the layer divides the sums itself, after `pooling_plan` has
   // computed them.
   pool_divisor divisor;
   pool_order order;
@@ -39,21 +39,22 @@ struct pooling_function {
   bool stores_pad_mode = false;          // writes the padding mode to the serialized graph even if all sizes are static
   const char* pad_message = "Unsupported pad type '";
 
-  constexpr bool includes_padding() const { return divisor == pool_divisor::window; }
+  constexpr bool includes_padding() const { return divisor == pool_divisor::window_size; }
 };
 
 inline constexpr pooling_function pooling_functions[] = {
-    {VELTPoolingFunctionMax, "-max", pool_reduction::maximum, pool_divisor::none, pool_order::rows,
-     pool_index_use::writes, pool_gradient_rule::to_maximum, "max_pool", {KERNEL_MAXPOOL, KERNEL_3D_MAXPOOL}, true},
-    {VELTPoolingFunctionAvgI, "-avgI", pool_reduction::average, pool_divisor::window, pool_order::columns,
-     pool_index_use::none, pool_gradient_rule::equal_parts, "avg_pool", {KERNEL_AVGPOOL, KERNEL_3D_AVGPOOL},
+    {VELTPoolingFunctionMax, "-max", pool_reduction::maximum, pool_divisor::none, pool_order::row_by_row,
+     pool_index_use::writes, pool_gradient_rule::assign_to_maximum, "max_pool", {KERNEL_MAXPOOL, KERNEL_3D_MAXPOOL},
+     true},
+    {VELTPoolingFunctionAvgI, "-avgI", pool_reduction::average, pool_divisor::window_size, pool_order::column_by_column,
+     pool_index_use::none, pool_gradient_rule::split_equally, "avg_pool", {KERNEL_AVGPOOL, KERNEL_3D_AVGPOOL},
      false, "Unsupported avg_pool pad type '"},
-    {VELTPoolingFunctionAvgE, "-avgE", pool_reduction::average, pool_divisor::inside_or_one, pool_order::rows,
-     pool_index_use::none, pool_gradient_rule::equal_parts},
-    {VELTPoolingFunctionUnMax, "-unmax", {}, pool_divisor::none, pool_order::rows, pool_index_use::reads,
-     pool_gradient_rule::by_index},
-    {VELTPoolingFunctionL2, "-avgE", pool_reduction::l2, pool_divisor::none, pool_order::columns, pool_index_use::none,
-     pool_gradient_rule::of_norm, "l2_pool", {KERNEL_L2POOL}},
+    {VELTPoolingFunctionAvgE, "-avgE", pool_reduction::average, pool_divisor::taps_in_input_or_one,
+     pool_order::row_by_row, pool_index_use::none, pool_gradient_rule::split_equally},
+    {VELTPoolingFunctionUnMax, "-unmax", {}, pool_divisor::none, pool_order::row_by_row, pool_index_use::reads,
+     pool_gradient_rule::scatter_by_index},
+    {VELTPoolingFunctionL2, "-avgE", pool_reduction::l2, pool_divisor::none, pool_order::column_by_column,
+     pool_index_use::none, pool_gradient_rule::scale_by_value, "l2_pool", {KERNEL_L2POOL}},
 };
 
 // Returns the table entry of a function, or null if classic layers can't compute it.

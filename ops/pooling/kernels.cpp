@@ -61,17 +61,17 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
   // The last spatial dimension has the columns, the one before it the rows, and the first of three the depth.
   const size_t spatial_rank = out.rank - 2;
   pooling pool{.reduction = reduction,
-               .divisor = params.include_padding ? pool_divisor::window : pool_divisor::inside,
-               .order = N == 3 ? pool_order::columns : pool_order::rows};
-  window_axis* const axes[] = {&pool.columns, &pool.rows, &pool.depth};
+               .divisor = params.include_padding ? pool_divisor::window_size : pool_divisor::taps_in_input,
+               .order = N == 3 ? pool_order::column_by_column : pool_order::row_by_row};
+  window_axis* const axes[] = {&pool.x_axis, &pool.y_axis, &pool.z_axis};
   for (size_t i = 0; i < spatial_rank; ++i) *axes[i] = make_axis(params, spatial_rank - 1 - i, out, in);
   const auto has_single_element = [](const window_axis& axis) {
     return axis.in_size * axis.out_size * axis.window_size == 1 && axis.padding_before == 0;
   };
   // A single column is processed as a row, which is faster.
-  if (spatial_rank == 2 && has_single_element(pool.columns)) {
-    std::swap(pool.rows, pool.columns);
-    pool.rows.step = 1;
+  if (spatial_rank == 2 && has_single_element(pool.x_axis)) {
+    std::swap(pool.y_axis, pool.x_axis);
+    pool.y_axis.step = 1;
     in = transposed(in, 2, 3), out = transposed(out, 2, 3);
   }
   const auto make_strides = [](const view& tensor) {
@@ -85,15 +85,15 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
   const size_t image_count = channels.run_count(),
                elements_per_image = std::max(element_count(out), element_count(in)) / image_count;
   work_split split = split_groups(image_count, 1, elements_per_image, params.single_thread);
-  split.run_chunk_length = plan.rows();
+  split.run_chunk_length = plan.output_row_count();
   // If there are few large images, splits each into ranges of rows.
   if (const size_t chunk_count = elements_per_image >> 16;
       image_count < 16 && chunk_count > 1 && !params.single_thread) {
     split.runs_per_chunk = 1;
-    split.run_chunk_length = (plan.rows() - 1) / chunk_count + 1;
+    split.run_chunk_length = (plan.output_row_count() - 1) / chunk_count + 1;
     split.parallel = true;
   }
-  for_each_chunk(split, plan.rows(), 0, [&](range runs, size_t first_row, size_t row_count) {
+  for_each_chunk(split, plan.output_row_count(), 0, [&](range runs, size_t first_row, size_t row_count) {
     for_each_inner_loop(channels, runs, [&](const auto& offset, size_t run_count) {
       plan.run(element_ptr(in, offset[1]), element_ptr(out, offset[0]), run_count, {first_row, first_row + row_count});
     });

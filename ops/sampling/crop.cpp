@@ -18,10 +18,11 @@ namespace {
 
 crop_box make_crop_box(const crop_resize_parameters& crop, const float (&box_values)[4], int64_t height,
                        int64_t width) {
-  const bool has_centres = crop.box_coordinate_mode >= 2, is_x_first = crop.box_coordinate_mode % 2;
+  const bool is_centre_and_size = crop.box_coordinate_mode >= 2, is_x_first = crop.box_coordinate_mode % 2;
   const auto set_start_and_end = [&](size_t value_index, int64_t axis_size, float& start, float& end) {
-    start = has_centres ? box_values[value_index] - box_values[value_index + 2] * 0.5f : box_values[value_index];
-    end = has_centres ? box_values[value_index] + box_values[value_index + 2] * 0.5f : box_values[value_index + 2];
+    start = is_centre_and_size ? box_values[value_index] - box_values[value_index + 2] * 0.5f : box_values[value_index];
+    end =
+        is_centre_and_size ? box_values[value_index] + box_values[value_index + 2] * 0.5f : box_values[value_index + 2];
     const float scale =
         crop.normalized_coordinates & 1 ? crop.spatial_scale * static_cast<float>(axis_size - 1) : crop.spatial_scale;
     start *= scale, end *= scale;
@@ -39,9 +40,9 @@ bool compute_sample_positions(uint32_t sampling_mode, float start, float end, in
                               crop_positions& positions) {
   const double s = start, e = end, image_length = static_cast<double>(image_size),
                crop_length = static_cast<double>(positions.size());
-  const auto fill_positions = [&](auto&& position_of) {
+  const auto fill_positions = [&](auto&& compute_position) {
     for (size_t i = 0; i < positions.size(); ++i)
-      positions[i] = static_cast<float>(position_of(static_cast<double>(i)));
+      positions[i] = static_cast<float>(compute_position(static_cast<double>(i)));
     return true;
   };
   // Each position is computed with a single division, so that positions of whole pixels are exact. Otherwise, rounding
@@ -79,20 +80,20 @@ class crop_axis {
  public:
   explicit crop_axis(size_t output_count) : positions_(output_count) {}
 
-  size_t first_inside = 0;               // index of the first row or column that is inside the image
+  size_t first_inside_index = 0;         // index of the first row or column that is inside the image
   std::vector<tap_pair> taps;            // interpolation of the rows or columns inside the image
   bool are_all_inside() const { return taps.size() == positions_.size(); }
 
   // Computes how to interpolate the rows or columns of a crop from `start` to `end`. The image's axis has `axis_size`
   // elements with this stride. Returns false if the sampling mode is unknown.
-  bool find_taps(uint32_t sampling_mode, float start, float end, size_t axis_size, ptrdiff_t stride,
-                 VELTDataType type) {
+  bool compute_taps(uint32_t sampling_mode, float start, float end, size_t axis_size, ptrdiff_t stride,
+                    VELTDataType type) {
     const auto signed_axis_size = static_cast<int64_t>(axis_size);
     if (!compute_sample_positions(sampling_mode, start, end, signed_axis_size, positions_)) return false;
     taps.clear();
     for (size_t i = 0; i < positions_.size(); ++i) {
       if (!is_inside_axis(positions_[i], signed_axis_size)) continue;
-      if (taps.empty()) first_inside = i;
+      if (taps.empty()) first_inside_index = i;
       const float floored = std::floor(positions_[i]), fraction = round_to_type(type, positions_[i] - floored);
       // Positions from 2^24 on may have been rounded up to the end of the image.
       const int64_t index = std::min(static_cast<int64_t>(floored), signed_axis_size - 1),
@@ -106,7 +107,7 @@ class crop_axis {
   crop_positions positions_;
 };
 struct crop_grid {
-  crop_axis rows, columns;
+  crop_axis y_axis, x_axis;
 };
 
 // Returns a view of the image at an offset. Its dimensions are the last three of the tensor: channels, rows, columns.
@@ -133,8 +134,9 @@ int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box
   crop_grid grid{crop_axis(out.size[out.rank - 2]), crop_axis(out.size[out.rank - 1])};
   for (size_t box_index = box_range.begin; box_index < box_range.end; ++box_index) {
     const crop_box& box = boxes[box_index];
-    if (!grid.rows.find_taps(crop.sampling_mode, box.y_start, box.y_end, in.size[2], in.stride[2], out.data_type) ||
-        !grid.columns.find_taps(crop.sampling_mode, box.x_start, box.x_end, in.size[3], in.stride[3], out.data_type))
+    if (!grid.y_axis.compute_taps(crop.sampling_mode, box.y_start, box.y_end, in.size[2], in.stride[2],
+                                  out.data_type) ||
+        !grid.x_axis.compute_taps(crop.sampling_mode, box.x_start, box.x_end, in.size[3], in.stride[3], out.data_type))
       return report_failure_with_errno("VELT Crop Resize: sampling mode not supported");
     for (size_t i = 0; i < images_per_box; ++i) {
       const uint64_t batch_item = has_batch_items ? box.batch_item : i;
@@ -173,25 +175,25 @@ std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const 
 namespace {
 
 void sample_crop(const view& out, const view& image, const crop_grid& grid, float padding_value) {
-  if (!grid.rows.are_all_inside() || !grid.columns.are_all_inside()) {
+  if (!grid.y_axis.are_all_inside() || !grid.x_axis.are_all_inside()) {
     std::byte padding_element[sizeof(float)];
     convert_elements(1, VELTDataTypeFloat32, &padding_value, out.data_type, padding_element);
     fill_view(out, padding_element);
   }
-  const std::vector<tap_pair>&rows = grid.rows.taps, &columns = grid.columns.taps;
-  const std::vector<grid_columns> column_blocks = make_column_blocks(columns);
-  const ptrdiff_t first_offset = static_cast<ptrdiff_t>(grid.rows.first_inside) * out.stride[1] +
-                                 static_cast<ptrdiff_t>(grid.columns.first_inside) * out.stride[2];
+  const std::vector<tap_pair>&row_taps = grid.y_axis.taps, &column_taps = grid.x_axis.taps;
+  const std::vector<column_tap_block> column_blocks = make_column_blocks(column_taps);
+  const ptrdiff_t first_offset = static_cast<ptrdiff_t>(grid.y_axis.first_inside_index) * out.stride[1] +
+                                 static_cast<ptrdiff_t>(grid.x_axis.first_inside_index) * out.stride[2];
   // The next channel is only prefetched for crops with fewer pixels than this, so that its elements stay in L1 until
   // they are used.
   constexpr size_t max_prefetched_pixels = 1024;
   const ptrdiff_t prefetch_offset =
-      image.stride[0] > 16 && rows.size() * columns.size() < max_prefetched_pixels ? image.stride[0] : 0;
+      image.stride[0] > 16 && row_taps.size() * column_taps.size() < max_prefetched_pixels ? image.stride[0] : 0;
   const auto sample_grid = get_sampling_kernels(out.data_type).sample_grid;
   for (size_t i = 0; i < out.size[0]; ++i) {
     const auto channel = static_cast<ptrdiff_t>(i);
-    sample_grid({element_ptr(image, channel * image.stride[0]), prefetch_offset, rows.data(), rows.size(),
-                 column_blocks.data(), columns.size(), element_ptr(out, channel * out.stride[0] + first_offset),
+    sample_grid({element_ptr(image, channel * image.stride[0]), prefetch_offset, row_taps.data(), row_taps.size(),
+                 column_blocks.data(), column_taps.size(), element_ptr(out, channel * out.stride[0] + first_offset),
                  out.stride[1], out.stride[2]});
   }
 }
@@ -220,12 +222,12 @@ namespace {
 template <class T>
 void add_crop_gradient(const view& in_delta, const view& out_delta, const crop_grid& grid, range channels) {
   const T* out_row = static_cast<const T*>(out_delta.data) +
-                     static_cast<ptrdiff_t>(grid.rows.first_inside) * out_delta.stride[1] +
-                     static_cast<ptrdiff_t>(grid.columns.first_inside) * out_delta.stride[2];
+                     static_cast<ptrdiff_t>(grid.y_axis.first_inside_index) * out_delta.stride[1] +
+                     static_cast<ptrdiff_t>(grid.x_axis.first_inside_index) * out_delta.stride[2];
   // Copies the taps: stores could alias them, so the compiler would reload them.
-  for (const tap_pair row : grid.rows.taps) {
+  for (const tap_pair row : grid.y_axis.taps) {
     const T* out_element = out_row;
-    for (const tap_pair column : grid.columns.taps) {
+    for (const tap_pair column : grid.x_axis.taps) {
       for (size_t i = channels.begin; i < channels.end; ++i) {
         const auto channel = static_cast<ptrdiff_t>(i);
         const float delta = to_float(out_element[channel * out_delta.stride[0]]);
@@ -258,7 +260,7 @@ range find_covered_range(const crop_resize_parameters& crop, const std::vector<c
   range covered{image_size, 0};
   crop_axis axis(crop_size);
   for (const crop_box& box : boxes) {
-    axis.find_taps(crop.sampling_mode, box.*start, box.*end, image_size, 1, VELTDataTypeFloat32);
+    axis.compute_taps(crop.sampling_mode, box.*start, box.*end, image_size, 1, VELTDataTypeFloat32);
     for (const tap_pair& pair : axis.taps)
       covered = {std::min(covered.begin, static_cast<size_t>(pair.first_offset)),
                  std::max(covered.end, static_cast<size_t>(pair.second_offset) + 1)};

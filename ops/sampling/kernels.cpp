@@ -142,15 +142,17 @@ int deduce_resize_shape(const ShapeCall& call) {
 
 // --- Images sampled at given coordinates -----------------------------------------------------------------------------
 
-// Maps coordinates to positions in an image of `rows` x `columns`: position = (coordinate + offset) * scale + shift.
+// Maps coordinates to positions in an image of `in_height` x `in_width`: position = (coordinate + offset) * scale +
+// shift.
 struct grid_transform {
   float y_scale = 1, x_scale = 1, offset = 0, shift = 0;
-  grid_transform(const sampling_rules& rules, int64_t rows, int64_t columns) : shift(rules.align_corners ? 0 : -0.5f) {
+  grid_transform(const sampling_rules& rules, int64_t in_height, int64_t in_width)
+      : shift(rules.align_corners ? 0 : -0.5f) {
     if (rules.coordinates_mode != 1 && rules.coordinates_mode != 2) return;
     const float range_scale = rules.coordinates_mode == 1 ? 0.5f : 1;
     offset = rules.coordinates_mode == 1 ? 1 : 0;
-    y_scale = static_cast<float>(rows - rules.align_corners) * range_scale;
-    x_scale = static_cast<float>(columns - rules.align_corners) * range_scale;
+    y_scale = static_cast<float>(in_height - rules.align_corners) * range_scale;
+    x_scale = static_cast<float>(in_width - rules.align_corners) * range_scale;
   }
   coordinate_transform make_x_transform() const { return {offset, x_scale, shift}; }
   coordinate_transform make_y_transform() const { return {offset, y_scale, shift}; }
@@ -162,22 +164,22 @@ template <class Read>
 void sample_images(const view& out, const view& in, const sampling_rules& rules, bool single_thread,
                    Read&& read_coordinates) {
   const grid_transform transform(rules, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3]));
-  const size_t rows = out.size[2], columns = out.size[3];
+  const size_t out_height = out.size[2], out_width = out.size[3];
   const bool is_nearest = rules.sampling_mode == 1;
   const auto padding = static_cast<pixel_padding>(rules.padding_mode);
   const size_t image_count = out.size[0];
-  for_each_chunk(split_groups(image_count * rows, 1, columns * out.size[1], single_thread), 1, 0,
+  for_each_chunk(split_groups(image_count * out_height, 1, out_width * out.size[1], single_thread), 1, 0,
                  [&](range row_range, size_t, size_t) {
     pixel_positions pixels;
-    std::vector<float> xs(columns), ys(columns);
+    std::vector<float> xs(out_width), ys(out_width);
     for (size_t output_row_index = row_range.begin; output_row_index < row_range.end; ++output_row_index) {
-      const size_t image = output_row_index / rows, row = output_row_index % rows;
+      const size_t image = output_row_index / out_height, row = output_row_index % out_height;
       const sampled_image in_image(in, 1, static_cast<ptrdiff_t>(image) * in.stride[0]),
           out_image(out, 1, static_cast<ptrdiff_t>(image) * out.stride[0]);
       read_coordinates(image, row, xs.data(), ys.data());
       pixels.locate(in_image.make_sampled_plane(padding, is_nearest), xs, ys, transform.make_x_transform(),
                     transform.make_y_transform());
-      sample_pixels(out_image, static_cast<ptrdiff_t>(row) * out_image.row_stride, columns, in_image, pixels.data(),
+      sample_pixels(out_image, static_cast<ptrdiff_t>(row) * out_image.row_stride, out_width, in_image, pixels.data(),
                     {pixel_blend::weighted_sums, is_nearest, rules.padding_value});
     }
   });
@@ -196,7 +198,7 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
   if (in.size[0] != out.size[0] || in.size[1] != out.size[1] || grid.size[0] != out.size[0] ||
       grid.size[1] != out.size[2] || grid.size[2] != out.size[3] || grid.size[3] != 2)
     return -1;
-  const size_t columns = out.size[3];
+  const size_t out_width = out.size[3];
   // Converts n coordinates of the grid, beginning at `offset`, to fp32.
   const auto read_coordinates = [&](ptrdiff_t offset, ptrdiff_t stride, size_t n, float* values) {
     const size_t run_length = stride == 1 ? n : 1;
@@ -205,13 +207,13 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
   };
   const auto read_coordinate_pairs = [&](ptrdiff_t offset, float* first, float* second) {
     if (grid.stride[2] != 2 || grid.stride[3] != 1) {
-      read_coordinates(offset, grid.stride[2], columns, first);
-      read_coordinates(offset + grid.stride[3], grid.stride[2], columns, second);
+      read_coordinates(offset, grid.stride[2], out_width, first);
+      read_coordinates(offset + grid.stride[3], grid.stride[2], out_width, second);
       return;
     }
     float converted[128];
-    for (size_t k = 0; k < columns; k += 64, offset += 128) {
-      const size_t n = std::min<size_t>(64, columns - k);
+    for (size_t k = 0; k < out_width; k += 64, offset += 128) {
+      const size_t n = std::min<size_t>(64, out_width - k);
       const bool is_fp32 = grid.data_type == VELTDataTypeFloat32;
       if (!is_fp32) read_coordinates(offset, 1, 2 * n, converted);
       const float* const pairs = is_fp32 ? reinterpret_cast<const float*>(element_ptr(grid, offset)) : converted;
@@ -224,7 +226,7 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
                   const ptrdiff_t offset =
                       static_cast<ptrdiff_t>(image) * grid.stride[0] + static_cast<ptrdiff_t>(row) * grid.stride[1];
                   read_coordinate_pairs(offset, is_y_first ? ys : xs, is_y_first ? xs : ys);
-                  for (int32_t k = 0; k < static_cast<int32_t>(columns) && is_relative; ++k)
+                  for (int32_t k = 0; k < static_cast<int32_t>(out_width) && is_relative; ++k)
                     xs[k] += static_cast<float>(k), ys[k] += static_cast<float>(row);
                 });
   return 0;

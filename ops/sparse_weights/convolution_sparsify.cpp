@@ -103,8 +103,8 @@ sparse_convolution_traits sparse_convolution_traits_of(const conv_layer_paramete
           .bias_type = layer.bias.data ? layer.bias.data_type : 0,
           .input_channels = layer.w_desc.size[2],
           .output_channels = layer.w_desc.size[3],
-          .rows = row_axis_of(layer),
-          .columns = column_axis_of(layer),
+          .rows = make_y_axis(layer),
+          .columns = make_x_axis(layer),
           .padded_height = layer.i_desc.size[1] + top + bottom,
           .padded_width = layer.i_desc.size[0] + left + right};
 }

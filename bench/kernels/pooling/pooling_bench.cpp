@@ -59,7 +59,7 @@ template <class F> double compare_with_dnnl(const layer& l, int64_t batch, float
 
 void measure_pool(benchmark::State& state, const layer& l, int64_t batch, size_t threads) {
   const window_axis axis{l.in, l.out, l.window, l.step, 1, l.padding};
-  const pooling_plan planes({.reduction = l.function, .rows = axis, .columns = axis}, VELTDataTypeFloat32,
+  const pooling_plan planes({.reduction = l.function, .y_axis = axis, .x_axis = axis}, VELTDataTypeFloat32,
                             VELTDataTypeFloat32, {.row = l.in, .image = l.in * l.in},
                             {.row = l.out, .image = l.out * l.out});
   const auto plane_count = static_cast<size_t>(batch * channels), in_plane = static_cast<size_t>(l.in * l.in),

@@ -196,18 +196,18 @@ int check_grouped_gradients(const convolution_filter& filter, const filter_call&
     const VELTNDArrayDescriptor delta_with_strides = ndarray_with_strides(delta);
     return delta_with_strides.size[2] * delta_with_strides.stride[2];
   };
-  const auto reject_stride = [&](const char* name, size_t stride, const VELTNDArrayDescriptor& delta) {
+  const auto report_invalid_batch_stride = [&](const char* name, size_t stride, const VELTNDArrayDescriptor& delta) {
     return report_failure("VELT Convolution Backward: %s_stride [%zu] does not match %s descriptor memory size [%zu]",
                           name, stride, name, elements_per_image(delta));
   };
   if (call.out_stride && call.out_stride != gradients.out_delta_stride)
     return report_failure("VELT Convolution Backward: out_stride and out_delta_stride do not match");
   if (gradients.out_delta_stride != elements_per_image(*gradients.out_delta))
-    return reject_stride("out_delta", gradients.out_delta_stride, *gradients.out_delta);
+    return report_invalid_batch_stride("out_delta", gradients.out_delta_stride, *gradients.out_delta);
   if (gradients.in_delta && call.in_stride != gradients.in_delta_stride)
     return report_failure("VELT Convolution Backward: in_stride and in_delta_stride do not match");
   if (gradients.in_delta && gradients.in_delta_stride != elements_per_image(*gradients.in_delta))
-    return reject_stride("in_delta", gradients.in_delta_stride, *gradients.in_delta);
+    return report_invalid_batch_stride("in_delta", gradients.in_delta_stride, *gradients.in_delta);
   if (filter.kind == convolution_kind::transposed)
     return report_failure("VELT gradient computation for Transposed Convolution with groups is not supported");
   return 0;

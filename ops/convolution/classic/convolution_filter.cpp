@@ -140,7 +140,7 @@ convolution_shape shape_of(const convolution_filter& filter, size_t image_count)
   conv_layer_parameters layer = filter.layer;
   if (filter.kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
   return {image_count, layer.groups, layer.i_desc.size[2] / layer.groups, layer.o_desc.size[2] / layer.groups,
-          row_axis_of(layer), column_axis_of(layer), layer_thread_count(filter.parameters), layer.i_desc.data_type,
+          make_y_axis(layer), make_x_axis(layer), layer_thread_count(filter.parameters), layer.i_desc.data_type,
           layer.o_desc.data_type, layer.w_desc.data_type, element_count_if_packed(layer.w_desc) != 0};
 }
 
@@ -159,8 +159,8 @@ convolution plan_forward_convolution(const convolution_filter& filter, size_t im
           .groups = layer.groups,
           .input_channels = layer.i_desc.size[2] / layer.groups,
           .output_channels = layer.o_desc.size[2] / layer.groups,
-          .y_axis = row_axis_of(layer),
-          .x_axis = column_axis_of(layer),
+          .y_axis = make_y_axis(layer),
+          .x_axis = make_x_axis(layer),
           .input = make_image_planes(layer.i_desc, nullptr, 0),
           .output = make_image_planes(layer.o_desc, nullptr, 0),
           .accumulation = engine.accumulation.order,

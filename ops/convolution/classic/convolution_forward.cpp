@@ -102,13 +102,14 @@ class output_writer {
 int apply_fully_connected(const convolution_filter& filter, const filter_call& call,
                           const weights_and_bias& constants) {
   const conv_layer_parameters& layer = filter.layer;
-  const size_t outputs = layer.o_desc.size[2], inputs = weight_count(filter) / outputs;
+  const size_t output_channels = layer.o_desc.size[2], flat_input_size = weight_count(filter) / output_channels;
   const auto to_signed = [](size_t stride) { return static_cast<ptrdiff_t>(stride); };
   return fully_connected(
-      matrix_view(call.in, layer.i_desc.data_type, inputs, call.batch_size, 1, to_signed(call.in_stride)),
-      matrix_view(constants.weights.data, VELTDataTypeFloat32, inputs, outputs, 1, to_signed(inputs)),
-      matrix_view(constants.bias.data, VELTDataTypeFloat32, outputs, 1, 1, 0),
-      matrix_view(call.out, layer.o_desc.data_type, outputs, call.batch_size, 1, to_signed(call.out_stride)),
+      matrix_view(call.in, layer.i_desc.data_type, flat_input_size, call.batch_size, 1, to_signed(call.in_stride)),
+      matrix_view(constants.weights.data, VELTDataTypeFloat32, flat_input_size, output_channels, 1,
+                  to_signed(flat_input_size)),
+      matrix_view(constants.bias.data, VELTDataTypeFloat32, output_channels, 1, 1, 0),
+      matrix_view(call.out, layer.o_desc.data_type, output_channels, call.batch_size, 1, to_signed(call.out_stride)),
       with_single_slope(layer.activation), layer_thread_count(filter.parameters));
 }
 
@@ -132,7 +133,7 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
   if (conv.initial_sum != sum_start::zero || !is_softmax(layer.activation.function)) conv.bias = constants.bias.data;
   if (!depends_on_several_elements(layer.activation)) conv.activation = layer.activation;
   if (filter.engine.kind == convolution_engine::transposed_by_channels) {
-    conv.y_axis = row_axis_of(layer), conv.x_axis = column_axis_of(layer);
+    conv.y_axis = make_y_axis(layer), conv.x_axis = make_x_axis(layer);
     convolve_transposed_by_channels(conv);
   } else if (convolve(conv)) {
     return report_failure_with_errno(out_of_memory_error);
@@ -145,8 +146,8 @@ bool has_version_2_engine(const convolution_filter& filter) {
          filter.engine.accumulation.order != accumulation_order::by_position;
 }
 
-int reject_stride(const convolution_filter& filter, const char* operand_name, const VELTNDArrayDescriptor& image,
-                  size_t batch_stride) {
+int report_invalid_batch_stride(const convolution_filter& filter, const char* operand_name,
+                                const VELTNDArrayDescriptor& image, size_t batch_stride) {
   const bool is_depthwise = filter.kind == convolution_kind::depthwise,
              lacks_version_2_engine = !has_version_2_engine(filter);
   report_failure("%s: %s batch stride doesn't make sense (%zu < %zu x %zu)",
@@ -174,9 +175,9 @@ int convolution_filter_apply_batch(const convolution_filter& filter, const filte
   if (lacks_input && std::ranges::count(pads_of(filter.layer), uint64_t{0}) == 4)
     return report_failure("VELT CONVOLUTIONS VERSION2: NULL input pointer is only allowed with padding");
   if (call.in && do_images_overlap(layer.i_desc, call.batch_size, call.in_stride))
-    return reject_stride(filter, "input", layer.i_desc, call.in_stride);
+    return report_invalid_batch_stride(filter, "input", layer.i_desc, call.in_stride);
   if (do_images_overlap(layer.o_desc, call.batch_size, call.out_stride))
-    return reject_stride(filter, "output", layer.o_desc, call.out_stride);
+    return report_invalid_batch_stride(filter, "output", layer.o_desc, call.out_stride);
   try {
     const weights_and_bias constants = load_weights_and_bias(filter);
     switch (filter.engine.kind) {

@@ -56,7 +56,7 @@ template <class F> void for_each_exact_subconvolution(const convolution& conv, F
       }
 }
 
-requantization_params requantization_of(const VELTActivation& activation) {
+requantization_params get_requantization_params(const VELTActivation& activation) {
   if (activation.function != VELTActivationFunctionIntegerLinearSaturate) return {};
   const int32_t* const parameters = activation.integer_parameters;
   return {parameters[0], parameters[1], parameters[2] & 31};
@@ -70,28 +70,28 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
   const VELTNDArrayDescriptor& out = layer.o_desc;
   convolution conv = plan_forward_convolution(filter, call.batch_size);
   conv.weights = weights;
-  const size_t width = out.size[0], height = out.size[1], outputs = out.size[2], sums_per_row = outputs * width,
+  const size_t width = out.size[0], height = out.size[1], output_channels = out.size[2],
+               sums_per_row = output_channels * width,
                rows_per_chunk = std::clamp<size_t>(max_buffered_sums / sums_per_row, 1, height),
-               images_per_chunk =
-                   std::clamp<size_t>(max_buffered_sums / (sums_per_row * height), 1, call.batch_size);
-  const requantization_params requantization = requantization_of(layer.activation);
+               images_per_chunk = std::clamp<size_t>(max_buffered_sums / (sums_per_row * height), 1, call.batch_size);
+  const requantization_params requantization = get_requantization_params(layer.activation);
   const auto requantize = select_kernels_for_cpu(code_kernel_table).requantize[out.data_type == VELTDataTypeUInt8];
   const platform::float_buffer fp32_sums =
       platform::allocate_floats(images_per_chunk * sums_per_row * rows_per_chunk);
   const auto int32_sums =
       std::make_unique_for_overwrite<int32_t[]>(images_per_chunk * sums_per_row * rows_per_chunk);
-  const window_axis original_rows = conv.y_axis;
+  const window_axis original_y_axis = conv.y_axis;
   const image_planes in = make_image_planes(layer.i_desc, call.in, call.in_stride),
                      out_planes = make_image_planes(out, call.out, call.out_stride);
-  const auto requantize_rows = [&](const float* sums_fp32, const int32_t* sums_int32, void* first_byte,
+  const auto requantize_rows = [&](const float* sums_fp32, const int32_t* sums_int32, void* out_data,
                                    size_t row_count) {
     std::vector<uint8_t> packed_row(out_planes.column_stride == 1 ? 0 : width);
-    auto* bytes = static_cast<uint8_t*>(first_byte);
+    auto* out_row = static_cast<uint8_t*>(out_data);
     for (size_t y = 0; y < row_count;
-         ++y, sums_fp32 += width, sums_int32 += sums_int32 ? width : 0, bytes += out_planes.row_stride) {
-      requantize(packed_row.empty() ? bytes : packed_row.data(), sums_fp32, sums_int32, width, requantization);
+         ++y, sums_fp32 += width, sums_int32 += sums_int32 ? width : 0, out_row += out_planes.row_stride) {
+      requantize(packed_row.empty() ? out_row : packed_row.data(), sums_fp32, sums_int32, width, requantization);
       for (size_t x = 0; x < packed_row.size(); ++x)
-        bytes[static_cast<ptrdiff_t>(x) * out_planes.column_stride] = packed_row[x];
+        out_row[static_cast<ptrdiff_t>(x) * out_planes.column_stride] = packed_row[x];
     }
   };
   for (size_t first_image = 0; first_image < call.batch_size; first_image += images_per_chunk) {
@@ -100,13 +100,13 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
     conv.input.data = in.element_ptr(first_image, 0, 0, 0);
     for (size_t first_row = 0; first_row < height; first_row += rows_per_chunk) {
       const size_t chunk_height = std::min(rows_per_chunk, height - first_row), plane_size = chunk_height * width;
-      conv.y_axis = original_rows;
+      conv.y_axis = original_y_axis;
       conv.y_axis.out_size = static_cast<int64_t>(chunk_height),
       conv.y_axis.padding_before -= static_cast<int64_t>(first_row) * conv.y_axis.step;
-      conv.output = make_contiguous_planes(fp32_sums.get(), outputs, conv.y_axis.out_size, conv.x_axis.out_size);
+      conv.output = make_contiguous_planes(fp32_sums.get(), output_channels, conv.y_axis.out_size, conv.x_axis.out_size);
       for_each_exact_subconvolution(conv, [&](const convolution& subconvolution, bool is_first, bool is_last) {
         if (convolve(subconvolution)) throw std::bad_alloc();
-        parallel_apply(conv.images * outputs, conv.threads, [&](size_t i, size_t) {
+        parallel_apply(conv.images * output_channels, conv.threads, [&](size_t i, size_t) {
           const float* const sums_fp32 = fp32_sums.get() + i * plane_size;
           int32_t* const sums_int32 = int32_sums.get() + i * plane_size;
           const auto to_int = [](float x) { return static_cast<int32_t>(x); };
@@ -116,8 +116,10 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
           if (!is_last && is_first) std::transform(sums_fp32, sums_fp32 + plane_size, sums_int32, to_int);
           else if (!is_last) std::transform(sums_fp32, sums_fp32 + plane_size, sums_int32, sums_int32, add_to_int);
           else
-            requantize_rows(sums_fp32, is_first ? nullptr : sums_int32,
-                            out_planes.element_ptr(first_image + i / outputs, i % outputs, first_row, 0), chunk_height);
+            requantize_rows(
+                sums_fp32, is_first ? nullptr : sums_int32,
+                out_planes.element_ptr(first_image + i / output_channels, i % output_channels, first_row, 0),
+                chunk_height);
         });
       });
     }

@@ -14,17 +14,17 @@
 namespace velt {
 namespace {
 
-using layer_t = conv_layer_parameters;
+using layer_parameters = conv_layer_parameters;
 
 struct requirement {
-  bool (*is_met)(const layer_t&);
+  bool (*is_met)(const layer_parameters&);
   const char* error_text;
   void (*log)(const char*) = platform::log;
 };
 
 // Returns true if the layer meets all requirements. Otherwise logs the error of the first one that isn't met. The order
 // matters, because requirements may assume that earlier ones are met.
-bool check_requirements(const layer_t& layer, std::span<const requirement> requirements) {
+bool check_requirements(const layer_parameters& layer, std::span<const requirement> requirements) {
   const auto failed =
       std::ranges::find_if(requirements, [&](const requirement& check) { return !check.is_met(layer); });
   if (failed == requirements.end()) return true;
@@ -32,48 +32,50 @@ bool check_requirements(const layer_t& layer, std::span<const requirement> requi
   return false;
 }
 
-bool groups_divide_inputs(const layer_t& layer) { return layer.i_desc.size[2] % layer.groups == 0; }
-bool groups_divide_outputs(const layer_t& layer) { return layer.o_desc.size[2] % layer.groups == 0; }
-bool has_matching_bias(const layer_t& layer) {
+bool is_input_divisible_by_groups(const layer_parameters& layer) { return layer.i_desc.size[2] % layer.groups == 0; }
+bool is_output_divisible_by_groups(const layer_parameters& layer) { return layer.o_desc.size[2] % layer.groups == 0; }
+bool has_matching_bias(const layer_parameters& layer) {
   const size_t bias_count = layer.bias.size[0], channels = layer.o_desc.size[2];
   return !layer.bias.data || (layer.groups < 2 ? bias_count >= channels : bias_count == channels);
 }
-bool has_oihw_weights(const layer_t& layer) { return layer.w_desc.layout == VELTDataLayoutConvolutionWeightsOIHW; }
-bool has_weights(const layer_t& layer) {
+bool has_oihw_weights(const layer_parameters& layer) {
+  return layer.w_desc.layout == VELTDataLayoutConvolutionWeightsOIHW;
+}
+bool has_weights(const layer_parameters& layer) {
   return layer.w_desc.data && std::ranges::count(layer.w_desc.size, layer.w_desc.size + 4, size_t{0}) == 0;
 }
-bool has_matching_channels(const layer_t& layer) {
-  const size_t in = layer.i_desc.size[2], out = layer.o_desc.size[2];
+bool has_matching_channels(const layer_parameters& layer) {
+  const size_t input_channels = layer.i_desc.size[2], output_channels = layer.o_desc.size[2];
   const bool is_input_first = is_input_major(layer.w_desc.layout);
-  return layer.w_desc.size[2] == (is_input_first ? out : in / layer.groups) &&
-         layer.w_desc.size[3] == (is_input_first ? in : out);
+  return layer.w_desc.size[2] == (is_input_first ? output_channels : input_channels / layer.groups) &&
+         layer.w_desc.size[3] == (is_input_first ? input_channels : output_channels);
 }
-bool has_input_image(const layer_t& layer) { return layer.i_desc.layout == VELTDataLayoutImageCHW; }
-bool has_output_image(const layer_t& layer) { return layer.o_desc.layout == VELTDataLayoutImageCHW; }
+bool has_input_image(const layer_parameters& layer) { return layer.i_desc.layout == VELTDataLayoutImageCHW; }
+bool has_output_image(const layer_parameters& layer) { return layer.o_desc.layout == VELTDataLayoutImageCHW; }
 // An input without rows or columns is valid if there is padding in this dimension.
-bool has_valid_input(const layer_t& layer) {
+bool has_valid_input(const layer_parameters& layer) {
   const auto pads = pads_of(layer);
   const size_t allows_empty_dimension[] = {pads[0] | pads[1], pads[2] | pads[3], 0};
   return validate_ndarray_descriptor(layer.i_desc, allows_empty_dimension) == 0;
 }
-bool has_valid_output(const layer_t& layer) { return validate_ndarray_descriptor(layer.o_desc) == 0; }
-template <VELTNDArrayDescriptor layer_t::*Tensor> bool has_supported_type(const layer_t& layer) {
+bool has_valid_output(const layer_parameters& layer) { return validate_ndarray_descriptor(layer.o_desc) == 0; }
+template <VELTNDArrayDescriptor layer_parameters::*Tensor> bool has_supported_type(const layer_parameters& layer) {
   return is_supported_conv_type((layer.*Tensor).data_type);
 }
-bool has_supported_bias_type(const layer_t& layer) {
+bool has_supported_bias_type(const layer_parameters& layer) {
   return !layer.bias.data || is_supported_conv_type(layer.bias.data_type);
 }
 
 constexpr requirement group_requirements[] = {
-    {groups_divide_inputs, "VELT Create Layer Convolution: input channels must be divisible by groups"},
-    {groups_divide_outputs, "VELT Create Layer Convolution: output channels must be divisible by groups"},
+    {is_input_divisible_by_groups, "VELT Create Layer Convolution: input channels must be divisible by groups"},
+    {is_output_divisible_by_groups, "VELT Create Layer Convolution: output channels must be divisible by groups"},
     {has_matching_bias, "VELT Create Layer Convolution: bias must match output channels"},
-    {[](const layer_t& layer) { return layer.groups < 2 || has_oihw_weights(layer); },
+    {[](const layer_parameters& layer) { return layer.groups < 2 || has_oihw_weights(layer); },
      "VELT Create Layer Convolution: grouped convolution weight layout must be VELTDataLayoutConvolutionWeightsOIHW"}};
 
 // Weights may also be packed in panels of 32 output channels, as by `pack_output_channels`.
 constexpr requirement weight_layout_requirements[] = {
-    {[](const layer_t& layer) { return has_oihw_weights(layer) || layer.w_desc.layout == panels_of_32; },
+    {[](const layer_parameters& layer) { return has_oihw_weights(layer) || layer.w_desc.layout == panels_of_32; },
      "VELT Convolution Create: unsupported weight format"}};
 
 constexpr requirement tensor_requirements[] = {
@@ -86,36 +88,37 @@ constexpr requirement tensor_requirements[] = {
     {has_weights, "VELT Convolution Create:  weights descriptor is illegal", log_with_errno}};
 
 constexpr requirement type_requirements[] = {
-    {has_supported_type<&layer_t::i_desc>, "VELT Convolution Create: input data type is not supported"},
-    {has_supported_type<&layer_t::o_desc>, "VELT Convolution Create: output data type is not supported"},
-    {has_supported_type<&layer_t::w_desc>, "VELT Convolution Create: weight data type is not supported"},
+    {has_supported_type<&layer_parameters::i_desc>, "VELT Convolution Create: input data type is not supported"},
+    {has_supported_type<&layer_parameters::o_desc>, "VELT Convolution Create: output data type is not supported"},
+    {has_supported_type<&layer_parameters::w_desc>, "VELT Convolution Create: weight data type is not supported"},
     {has_supported_bias_type, "VELT Convolution Create: bias data type is not supported"}};
 
 constexpr requirement transposed_group_requirements[] = {
-    {groups_divide_outputs, "VELT Transposed Convolution Create: output channels must divide by groups\n"},
-    {groups_divide_inputs, "VELT Transposed Convolution Create: input channels must divide by groups\n"},
-    {[](const layer_t& layer) {
+    {is_output_divisible_by_groups, "VELT Transposed Convolution Create: output channels must divide by groups\n"},
+    {is_input_divisible_by_groups, "VELT Transposed Convolution Create: input channels must divide by groups\n"},
+    {[](const layer_parameters& layer) {
        return layer.w_desc.layout >= VELTDataLayoutConvolutionWeightsOIHW &&
               layer.w_desc.layout <= VELTDataLayoutConvolutionWeightsIOHW;
      },
      "VELT Transposed Convolution Create: packed weights aren't supported\n"}};
 
 constexpr requirement transposed_requirements[] = {
-    {has_supported_type<&layer_t::i_desc>, "VELT Transposed Convolution Create: input data type isn't supported"},
-    {has_supported_type<&layer_t::w_desc>, "VELT Transposed Convolution Create: weight data isn't supported"},
-    {[](const layer_t& layer) {
+    {has_supported_type<&layer_parameters::i_desc>,
+     "VELT Transposed Convolution Create: input data type isn't supported"},
+    {has_supported_type<&layer_parameters::w_desc>, "VELT Transposed Convolution Create: weight data isn't supported"},
+    {[](const layer_parameters& layer) {
        return is_floating(layer.o_desc.data_type) || layer.o_desc.data_type == VELTDataTypeInt32;
      },
      "VELT Transposed Convolution Create: output data type isn't supported"},
     {has_supported_bias_type, "VELT Transposed Convolution Create: bias data type isn't supported"},
-    {[](const layer_t& layer) { return layer.groups < 2 || !is_input_major(layer.w_desc.layout); },
+    {[](const layer_parameters& layer) { return layer.groups < 2 || !is_input_major(layer.w_desc.layout); },
      "VELT Transposed Convolution Create: transposed convolution groups only supported with "
      "VELTDataLayoutConvolutionWeightsOIHW or VELTDataLayoutConvolutionWeightsOIHrWr layouts"},
     {has_matching_bias, "VELT Create Layer Transposed Convolution: bias must match output channels"}};
 
 constexpr requirement depthwise_requirements[] = {
     {has_oihw_weights, "VELT Create Depthwise Convolution: unsupported weight format"},
-    {[](const layer_t& layer) {
+    {[](const layer_parameters& layer) {
        const size_t* const size = layer.w_desc.size;
        return size[2] == layer.i_desc.size[2] && size[2] * size[3] == layer.o_desc.size[2];
      },
@@ -129,13 +132,13 @@ constexpr requirement depthwise_requirements[] = {
     {has_weights, "VELT Depthwise Convolution Create: weights descriptor is illegal"}};
 
 constexpr requirement depthwise_value_requirements[] = {
-    {[](const layer_t& layer) {
+    {[](const layer_parameters& layer) {
        const auto pads = pads_of(layer);
        return pads[0] == pads[1] && pads[2] == pads[3];
      },
      "VELT Depthwise Convolution Create: does not support asymmetric padding. left and right pad must match, up and "
      "down pad must match"},
-    {[](const layer_t& layer) {
+    {[](const layer_parameters& layer) {
        constexpr VELTDataType type = VELTDataTypeFloat32;
        return layer.i_desc.data_type == type && layer.o_desc.data_type == type && layer.w_desc.data_type == type;
      },
@@ -145,7 +148,7 @@ constexpr requirement depthwise_value_requirements[] = {
 
 // Whether sizes, strides, dilations and padding fit into int32, and the sizes of all tensors in bytes into int64, so
 // that later computations don't overflow.
-bool has_representable_sizes(const layer_t& layer) {
+bool has_representable_sizes(const layer_parameters& layer) {
   const auto fits_int32 = [](uint64_t value) { return value <= INT32_MAX; };
   const auto has_representable_size = [&](const VELTNDArrayDescriptor& d) {
     std::optional<uint64_t> bytes = sizeof(float);
@@ -162,7 +165,7 @@ bool has_representable_sizes(const layer_t& layer) {
                              fits_int32);
 }
 
-bool reject_sizes(const layer_t& layer) {
+bool report_size_overflow(const layer_parameters& layer) {
   const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size;
   text<256> message("VELT Convolution Create: forward pass check (swapping input and output)  - input size computation "
                     "wraparound input (%zu x %zu), output (%zu x %zu), stride (%zu x %zu), ",
@@ -183,13 +186,14 @@ int64_t max_output_size(const window_axis& axis, uint64_t padding_before, uint64
 
 // Whether the input has enough windows for the output. The output may also be smaller. A transposed layer is checked as
 // the convolution from its output to its input.
-bool has_valid_output_size(layer_t layer, convolution_kind kind) {
+bool has_valid_output_size(layer_parameters layer, convolution_kind kind) {
   if (kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
-  if (!has_representable_sizes(layer) || !layer.o_desc.size[0] || !layer.o_desc.size[1]) return reject_sizes(layer);
+  if (!has_representable_sizes(layer) || !layer.o_desc.size[0] || !layer.o_desc.size[1])
+    return report_size_overflow(layer);
   const auto pads = pads_of(layer);
-  const window_axis columns = column_axis_of(layer), rows = row_axis_of(layer);
-  const int64_t width = max_output_size(columns, pads[0], pads[1]), height = max_output_size(rows, pads[2], pads[3]);
-  if (columns.out_size <= width && rows.out_size <= height) return true;
+  const window_axis x_axis = make_x_axis(layer), y_axis = make_y_axis(layer);
+  const int64_t width = max_output_size(x_axis, pads[0], pads[1]), height = max_output_size(y_axis, pads[2], pads[3]);
+  if (x_axis.out_size <= width && y_axis.out_size <= height) return true;
   const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size, *const kernel = layer.w_desc.size;
   return report_failure<false>(
       "VELT Convolution Create: forward pass check (swapping input and output) - output(%zu x %zu x %zu) is larger "

@@ -130,29 +130,32 @@ void write_weight_tensor(const convolution_filter& filter, const float* weights,
 
 weights_and_bias load_weights_and_bias(const convolution_filter& filter) {
   const VELTNDArrayDescriptor &w = filter.layer.w_desc, &b = filter.layer.bias;
-  const size_t outputs = filter.layer.o_desc.size[2];
+  const size_t output_channels = filter.layer.o_desc.size[2];
   weights_and_bias constants;
   constants.has_weight_panels = filter.weights ? filter.has_weight_panels : has_caller_panels(filter);
   if (filter.weights) constants.weights.data = filter.weights;
   else if (!constants.has_weight_panels) constants.weights = weights_as_fp32(filter);
-  else constants.weights = convert_to_fp32(w, packed_panel_floats(outputs, w.size[0] * w.size[1] * w.size[2], 32),
-                                           layer_thread_count(filter.parameters));
+  else
+    constants.weights = convert_to_fp32(w, packed_panel_floats(output_channels, w.size[0] * w.size[1] * w.size[2], 32),
+                                        layer_thread_count(filter.parameters));
   if (filter.bias) constants.bias.data = filter.bias;
-  else if (b.data) constants.bias = load_bias(b, outputs);
+  else if (b.data) constants.bias = load_bias(b, output_channels);
   return constants;
 }
 
 bool copy_weights_and_bias_if_needed(convolution_filter& filter, const filter_parameters* parameters) {
   VELTNDArrayDescriptor& w = filter.layer.w_desc;
   const bool keeps_caller_weights = reads_caller_weights(filter, parameters);
-  const size_t outputs = filter.layer.o_desc.size[2], bias_floats = filter.layer.bias.data ? outputs : 0;
+  const size_t output_channels = filter.layer.o_desc.size[2],
+               bias_floats = filter.layer.bias.data ? output_channels : 0;
   // Depthwise layers always copy the bias.
   if (keeps_caller_weights && (filter.kind != convolution_kind::depthwise || !bias_floats)) return true;
   const char* const no_memory = "VELT Create Layer Convolution: failed to allocate memory to copy weights and bias";
   const bool caller_has_panels = has_caller_panels(filter);
   convolution conv = plan_forward_convolution(filter, 1);
   const size_t panel_floats = keeps_caller_weights ? 0
-                              : caller_has_panels  ? packed_panel_floats(outputs, w.size[0] * w.size[1] * w.size[2], 32)
+                              : caller_has_panels
+                                  ? packed_panel_floats(output_channels, w.size[0] * w.size[1] * w.size[2], 32)
                               : filter.engine.kind == convolution_engine::fp32_convolution ? packed_weight_floats(conv)
                                                                                            : 0,
                weight_floats =

@@ -27,12 +27,12 @@ int execute_conv_vxa_special_op(const OpCall& call) {
 // --- The matrix extension ------------------------------------------------------------------------------------------
 
 // Returns the layer's parameters for conv2d_params_scratch_size.
-conv_layer_parameters describe_layer(const ShapeCall& call, const conv_sme2_params& params) {
+conv_layer_parameters make_layer_from_shapes(const ShapeCall& call, const conv_sme2_params& params) {
   const view in = make_tensor_shape_view(call.context, call.input()),
              out = make_tensor_shape_view(call.context, call.output());
-  const window_axis rows = window_axis_of(params, 1, height_of(in), height_of(out)),
-                    columns = window_axis_of(params, 0, width_of(in), width_of(out));
-  return describe_current_layer(in, out, make_convolution(in, out, params.groups, rows, columns, false), in.data_type);
+  const window_axis y_axis = read_window_axis(params, 1, height_of(in), height_of(out)),
+                    x_axis = read_window_axis(params, 0, width_of(in), width_of(out));
+  return make_current_layer(in, out, make_convolution(in, out, params.groups, y_axis, x_axis, false), in.data_type);
 }
 
 int deduce_conv_sme2_dynamic_shape(const ShapeCall& call) {
@@ -41,7 +41,7 @@ int deduce_conv_sme2_dynamic_shape(const ShapeCall& call) {
   if (call.op.output_count < 2 || has_unknown_size(call.context, call.input()) ||
       has_unknown_size(call.context, call.output()))
     return 0;
-  const uint64_t bytes = conv2d_params_scratch_size(describe_layer(call, params));
+  const uint64_t bytes = conv2d_params_scratch_size(make_layer_from_shapes(call, params));
   return bytes <= uint64_t(INT64_MAX) && call.output_sizes(1).force_size(0, int64_t(bytes)) ? 0 : -1;
 }
 

@@ -26,13 +26,13 @@ struct flattened_layer : conv_layer_parameters {
     transpose_if_column(*this);
     if (x_stride == 1) flatten_pointwise(*this);
   }
-  uint64_t inputs() const { return w_desc.size[2]; }                   // input channels of a group
+  uint64_t input_channels() const { return w_desc.size[2]; }           // input channels of a group
   uint64_t element_size() const { return is_fp16_or_bf16(w_desc.data_type) ? 2 : 4; }
   // Whether the stride between channels is a power of two, so that all channels map to the same cache sets.
   bool has_channels_in_same_cache_sets() const {
     const uint64_t stride = i_desc.stride[2];
     return x_stride == 1 && static_element_count(i_desc) && stride >= 0x2000 && std::has_single_bit(stride) &&
-           inputs() > 32;
+           input_channels() > 32;
   }
 };
 
@@ -53,18 +53,18 @@ uint64_t conv2d_params_scratch_size(const conv_layer_parameters& original) {
   const flattened_layer layer(original);
   const uint64_t* const window_size = layer.w_desc.size;
   if (layer.has_channels_in_same_cache_sets())
-    return window_size[0] < 2
-               ? saturating_product({layer.inputs(), window_size[1], 64})
-               : saturating_product({layer.i_desc.size[0], layer.inputs(), window_size[1], layer.element_size()});
+    return window_size[0] < 2 ? saturating_product({layer.input_channels(), window_size[1], 64})
+                              : saturating_product({layer.i_desc.size[0], layer.input_channels(), window_size[1],
+                                                    layer.element_size()});
   if (layer.x_stride <= 2) return 0;
-  const auto phase_elements = [](const window_axis& axis) {
+  const auto count_phase_elements = [](const window_axis& axis) {
     const auto step = static_cast<uint64_t>(axis.step), taps = static_cast<uint64_t>(axis.window_size),
                window_extent = static_cast<uint64_t>(axis.dilation) * (taps - 1);
     return saturating_product(
         {std::min(step, taps + window_extent), static_cast<uint64_t>(axis.out_size) + window_extent / step});
   };
-  return saturating_product({phase_elements(column_axis_of(layer)), phase_elements(row_axis_of(layer)), layer.inputs(),
-                             layer.element_size()});
+  return saturating_product({count_phase_elements(make_x_axis(layer)), count_phase_elements(make_y_axis(layer)),
+                             layer.input_channels(), layer.element_size()});
 }
 
 }  // namespace velt

@@ -31,7 +31,7 @@ enum class layer_kind : uint8_t {
 
 struct network_kernel {
   const char* name;                      // null if the kernel has no name
-  layer_kind layer;
+  layer_kind kind;
   operand_types types;
   weight_format weights = weight_format::none;
   uint64_t scratch = 0;                  // scratch memory in bytes
@@ -183,18 +183,19 @@ operand_types operand_types_of(const conv_layer_parameters& layer, const conv_se
 
 // The parameters of a layer that decide which kernel supports it.
 struct layer_properties {
-  const conv_layer_parameters& layer;
+  const conv_layer_parameters& parameters;
   operand_types types;
   int32_t generation;                    // VXA generation, or 0
   bool has_sme;
-  uint64_t in_width = layer.i_desc.size[0], in_height = layer.i_desc.size[1], inputs = layer.i_desc.size[2],
-           out_width = layer.o_desc.size[0], out_height = layer.o_desc.size[1], outputs = layer.o_desc.size[2],
-           window_width = layer.w_desc.size[0], window_height = layer.w_desc.size[1],
-           groups = std::max<uint64_t>(1, layer.groups), x_stride = layer.x_stride, y_stride = layer.y_stride,
-           x_dilation = layer.x_dilation, y_dilation = layer.y_dilation;
+  uint64_t in_width = parameters.i_desc.size[0], in_height = parameters.i_desc.size[1],
+           input_channels = parameters.i_desc.size[2], out_width = parameters.o_desc.size[0],
+           out_height = parameters.o_desc.size[1], output_channels = parameters.o_desc.size[2],
+           window_width = parameters.w_desc.size[0], window_height = parameters.w_desc.size[1],
+           groups = std::max<uint64_t>(1, parameters.groups), x_stride = parameters.x_stride,
+           y_stride = parameters.y_stride, x_dilation = parameters.x_dilation, y_dilation = parameters.y_dilation;
 
   bool is_fp16() const { return types == operand_types::fp16; }
-  bool has_pads() const { return velt::has_pads(layer); }
+  bool has_pads() const { return velt::has_pads(parameters); }
   bool is_dilated() const { return x_dilation > 1 || y_dilation > 1; }
   bool has_strides() const { return x_stride != 1 || y_stride != 1; }
   bool is_row() const { return in_height == 1 && out_height == 1; }
@@ -204,23 +205,24 @@ struct layer_properties {
            !has_pads() && !has_strides();
   }
   bool has_channel_multiples(uint64_t output_multiple, uint64_t input_multiple) const {
-    return outputs % groups == 0 && inputs % groups == 0 && outputs / groups % output_multiple == 0 &&
-           inputs / groups % input_multiple == 0;
+    return output_channels % groups == 0 && input_channels % groups == 0 &&
+           output_channels / groups % output_multiple == 0 && input_channels / groups % input_multiple == 0;
   }
   // Whether the window has one column and at least 64 rows, for one input channel.
   bool has_tall_window() const {
-    return inputs == 1 && out_height % 64 == 0 && window_width == 1 && window_height >= 64 && !is_dilated() &&
-           groups == 1 && layer.x_padding == 0 && layer.y_padding % 4 == 0 && layer.y_padding < window_height &&
-           std::ranges::all_of(layer.pad, [](uint64_t pad) { return pad == 0; }) && !has_strides() &&
-           out_height >= layer.y_padding && in_width == out_width;
+    return input_channels == 1 && out_height % 64 == 0 && window_width == 1 && window_height >= 64 && !is_dilated() &&
+           groups == 1 && parameters.x_padding == 0 && parameters.y_padding % 4 == 0 &&
+           parameters.y_padding < window_height &&
+           std::ranges::all_of(parameters.pad, [](uint64_t pad) { return pad == 0; }) &&
+           !has_strides() && out_height >= parameters.y_padding && in_width == out_width;
   }
-  bool is_depthwise() const { return groups == outputs && groups == inputs; }
+  bool is_depthwise() const { return groups == output_channels && groups == input_channels; }
   // Returns the id of the kernel for the newest VXA generation that the target supports, or 0.
   uint32_t find_newest_kernel(layer_kind kind) const {
     for (int32_t candidate_generation = std::min(generation, 3); candidate_generation >= 0; --candidate_generation) {
       const auto kernels = network_kernels::by_generation[candidate_generation];
       const auto kernel_row = std::ranges::find_if(
-          kernels, [&](const network_kernel& kernel) { return kernel.layer == kind && kernel.types == types; });
+          kernels, [&](const network_kernel& kernel) { return kernel.kind == kind && kernel.types == types; });
       if (kernel_row != kernels.end())
         return first_network_kernel_id + uint32_t(candidate_generation) * network_ids_per_generation +
                static_cast<uint32_t>(kernel_row - kernels.begin());
@@ -232,8 +234,8 @@ struct layer_properties {
 // --- Rules, in the order in which they are tried ---------------------------------------------------------------------
 
 uint32_t find_pointwise_12_kernel(const layer_properties& layer) {
-  const bool is_supported = layer.out_width == 12 && layer.is_pointwise_row() && layer.inputs % 8 == 0 &&
-                            layer.outputs % 64 == 0 && layer.groups <= 1;
+  const bool is_supported = layer.out_width == 12 && layer.is_pointwise_row() && layer.input_channels % 8 == 0 &&
+                            layer.output_channels % 64 == 0 && layer.groups <= 1;
   return is_supported ? layer.find_newest_kernel(layer_kind::pointwise_12) : 0;
 }
 
@@ -247,7 +249,7 @@ uint32_t find_pointwise_32_kernel(const layer_properties& layer, bool is_noncont
 
 uint32_t find_pointwise_kernel(const layer_properties& layer, bool is_noncontiguous = false) {
   if (!layer.is_pointwise_row()) return 0;
-  if (layer.types == operand_types::uint4 ? layer.outputs % 64 == 0 && layer.groups == 1
+  if (layer.types == operand_types::uint4 ? layer.output_channels % 64 == 0 && layer.groups == 1
                                           : layer.has_channel_multiples(64, 8))
     return layer.find_newest_kernel(is_noncontiguous ? layer_kind::noncontiguous_pointwise : layer_kind::pointwise);
   return layer.has_channel_multiples(32, 8)
@@ -270,14 +272,14 @@ uint32_t find_three_taps_kernel(const layer_properties& layer) {
   const uint64_t dilation = std::max<uint64_t>(1, layer.x_dilation);
   if (layer.out_width == 12 && std::has_single_bit(dilation) && dilation <= 128 && layer.in_width == 12 + 2 * dilation)
     return layer.find_newest_kernel(layer_kind::three_taps) + static_cast<uint32_t>(std::countr_zero(dilation));
-  const bool has_dedicated_kernel =
-      layer.groups == 448 && layer.generation >= 3 && layer.out_width == 128 && layer.layer.activation.function < 3;
+  const bool has_dedicated_kernel = layer.groups == 448 && layer.generation >= 3 && layer.out_width == 128 &&
+                                    layer.parameters.activation.function < 3;
   return layer.find_newest_kernel(has_dedicated_kernel ? layer_kind::three_taps_448 : layer_kind::three_taps_any_width);
 }
 
 // Kernels for audio signals: long rows with overlapping windows of 80 or 64 samples.
 uint32_t find_audio_80_kernel(const layer_properties& layer) {
-  if (!layer.is_row() || layer.inputs > 5 || layer.outputs % 64 || layer.window_width != 80 ||
+  if (!layer.is_row() || layer.input_channels > 5 || layer.output_channels % 64 || layer.window_width != 80 ||
       layer.window_height != 1 || layer.is_dilated() || layer.groups > 1 || layer.has_pads() || layer.x_stride != 40 ||
       layer.y_stride != 1)
     return 0;
@@ -285,16 +287,16 @@ uint32_t find_audio_80_kernel(const layer_properties& layer) {
   return layer.in_width == 520 && layer.out_width == 12 ? layer.find_newest_kernel(layer_kind::audio_12) : 0;
 }
 uint32_t find_audio_64_kernel(const layer_properties& layer) {
-  if (layer.x_stride != 32 || layer.y_stride != 1 || layer.out_width > 128 || layer.inputs > 5 || layer.outputs % 64 ||
-      layer.window_width != 64 || layer.window_height != 1 || layer.is_dilated() || layer.groups > 1 ||
-      layer.has_pads() || layer.in_width < 64 || layer.out_width != (layer.in_width - 64) / 32 + 1 ||
-      layer.in_height != layer.out_height)
+  if (layer.x_stride != 32 || layer.y_stride != 1 || layer.out_width > 128 || layer.input_channels > 5 ||
+      layer.output_channels % 64 || layer.window_width != 64 || layer.window_height != 1 || layer.is_dilated() ||
+      layer.groups > 1 || layer.has_pads() || layer.in_width < 64 ||
+      layer.out_width != (layer.in_width - 64) / 32 + 1 || layer.in_height != layer.out_height)
     return 0;
   return layer.find_newest_kernel(layer.out_height == 1 ? layer_kind::wide_window_row : layer_kind::wide_window);
 }
 
 uint32_t find_grouped_pointwise_kernel(const layer_properties& layer) {
-  const VELTActivationFunction activation = layer.layer.activation.function;
+  const VELTActivationFunction activation = layer.parameters.activation.function;
   if (layer.groups < 2 || layer.out_width != 12 || !layer.is_pointwise_row() ||
       activation == VELTActivationFunctionSoftmax || activation == VELTActivationFunctionLogSoftmax ||
       !layer.has_channel_multiples(32, 8))
@@ -310,9 +312,9 @@ uint32_t find_depthwise_kernel(const layer_properties& layer) {
     return 0;
   const uint64_t taps = layer.window_width * layer.window_height;
   const bool is_supported = layer.is_fp16()
-                                ? layer.layer.x_padding <= 32 && taps <= 32 &&
+                                ? layer.parameters.x_padding <= 32 && taps <= 32 &&
                                       (layer.out_width == 32 || layer.out_width == 64 || layer.out_width == 128)
-                                : layer.layer.x_padding <= 16 && taps <= 16 && layer.out_width % 16 == 0;
+                                : layer.parameters.x_padding <= 16 && taps <= 16 && layer.out_width % 16 == 0;
   return is_supported ? layer.find_newest_kernel(layer_kind::depthwise) : 0;
 }
 uint32_t find_strided_depthwise_kernel(const layer_properties& layer) {

@@ -11,7 +11,7 @@ class conv_3d : public window_op<3> {
  public:
   bool transposed = false;
 
-  std::string to_string() const override { return describe_convolution(); }
+  std::string to_string() const override { return format_convolution_call(); }
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int validate() override;
   SupportedUnits supported_target_units() const override;

@@ -101,7 +101,7 @@ class plane_delta_loop {
     }
   }
   template <class F> void for_each_plane(F&& process_plane) const { for_each_plane(false, nullptr, process_plane); }
-  void accumulate(float& sum, float value) const {
+  void add_and_round(float& sum, float value) const {
     sum += value;
     if (args.rounds_to_bf16) sum = to_float(to_bf16(sum));
   }
@@ -120,21 +120,21 @@ class plane_delta_loop {
 };
 
 // Adds the gradient of each maximum to the first element of the window that is equal to it. NaNs get no gradient.
-void add_deltas_to_maxima(const plane_delta_loop& planes) {
-  const pooling_filter& filter = planes.args.filter;
-  const image_batch& in = planes.args.in;
+void add_deltas_to_maxima(const plane_delta_loop& loop) {
+  const pooling_filter& filter = loop.args.filter;
+  const image_batch& in = loop.args.in;
   const auto row_stride = ptrdiff_t(in.shape.stride[1]), column_stride = ptrdiff_t(in.shape.stride[0]);
-  const auto outputs_per_row = static_cast<size_t>(filter.columns.out_size);
+  const auto outputs_per_row = static_cast<size_t>(filter.x_axis.out_size);
   std::vector<float> maxima(outputs_per_row);
-  std::vector<int64_t> offsets(outputs_per_row);
-  planes.for_each_plane([&](const plane_deltas& plane) {
-    const std::byte* const x = in.plane_ptr(plane.batch_item, plane.channel);
+  std::vector<int64_t> max_offsets(outputs_per_row);
+  loop.for_each_plane([&](const plane_deltas& plane) {
+    const std::byte* const in_plane = in.plane_ptr(plane.batch_item, plane.channel);
     const float* out_delta = plane.out_delta;
-    for (int64_t y = 0; y < filter.rows.out_size; ++y, out_delta += outputs_per_row) {
-      find_argmax(in.type, {x, row_stride, column_stride, filter.rows, filter.columns, y, maxima.data(), offsets.data(),
-                            ptrdiff_t(planes.in_delta_row_stride), 1});
+    for (int64_t y = 0; y < filter.y_axis.out_size; ++y, out_delta += outputs_per_row) {
+      find_argmax(in.type, {in_plane, row_stride, column_stride, filter.y_axis, filter.x_axis, y, maxima.data(),
+                            max_offsets.data(), ptrdiff_t(loop.in_delta_row_stride), 1});
       for (size_t i = 0; i < outputs_per_row; ++i)
-        if (offsets[i] >= 0) planes.accumulate(plane.in_delta[offsets[i]], out_delta[i]);
+        if (max_offsets[i] >= 0) loop.add_and_round(plane.in_delta[max_offsets[i]], out_delta[i]);
     }
   });
 }
@@ -142,15 +142,15 @@ void add_deltas_to_maxima(const plane_delta_loop& planes) {
 // Adds gradients to the elements that the stored indices refer to.
 // - For maxima (scatters_to_input), indices are positions in the input: the output's gradient is added there.
 // - For unpooling, indices are positions in the output: the gradient there is added to that of the input.
-void add_deltas_by_index(const plane_delta_loop& planes, bool scatters_to_input) {
-  const VELTNDArrayDescriptor &in = planes.args.filter.layer.i_desc, &out = planes.args.filter.layer.o_desc;
+void add_deltas_by_index(const plane_delta_loop& loop, bool scatters_to_input) {
+  const VELTNDArrayDescriptor &in = loop.args.filter.layer.i_desc, &out = loop.args.filter.layer.o_desc;
   const size_t width = out.size[0];
-  planes.for_each_plane([&](const plane_deltas& plane) {
-    planes.args.indices.for_each_indexed_element(
+  loop.for_each_plane([&](const plane_deltas& plane) {
+    loop.args.indices.for_each_indexed_element(
         plane.batch_item, plane.channel, scatters_to_input ? out : in, scatters_to_input ? in : out,
-        scatters_to_input ? planes.in_delta_row_stride : width, [&](size_t y, size_t x, size_t target_offset) {
-          if (scatters_to_input) planes.accumulate(plane.in_delta[target_offset], plane.out_delta[y * width + x]);
-          else planes.accumulate(plane.in_delta[y * planes.in_delta_row_stride + x], plane.out_delta[target_offset]);
+        scatters_to_input ? loop.in_delta_row_stride : width, [&](size_t y, size_t x, size_t target_offset) {
+          if (scatters_to_input) loop.add_and_round(plane.in_delta[target_offset], plane.out_delta[y * width + x]);
+          else loop.add_and_round(plane.in_delta[y * loop.in_delta_row_stride + x], plane.out_delta[target_offset]);
         });
   });
 }
@@ -162,51 +162,52 @@ std::optional<float> find_uniform_factor(const pooling_filter& filter) {
     return (axis.out_size - 1) * axis.step + axis.window_size <= static_cast<int64_t>(padded_size);
   };
   if (!filter.function->includes_padding() || (filter.has_long_windows() && filter.has_padding()) ||
-      !is_last_window_inside(filter.columns, filter.padded_width) ||
-      !is_last_window_inside(filter.rows, filter.padded_height))
+      !is_last_window_inside(filter.x_axis, filter.padded_width) ||
+      !is_last_window_inside(filter.y_axis, filter.padded_height))
     return std::nullopt;
-  return 1.0f / static_cast<float>(filter.columns.window_size * filter.rows.window_size);
+  return 1.0f / static_cast<float>(filter.x_axis.window_size * filter.y_axis.window_size);
 }
 
 // Computes the gradient of averages: each element of a window gets the same fraction of the window's gradient.
-void add_average_gradients(const plane_delta_loop& planes) {
-  const pool_gradient& args = planes.args;
+void add_average_gradients(const plane_delta_loop& loop) {
+  const pool_gradient& args = loop.args;
   // A single column may be processed as a row, but must get the same bits as if it were processed as a column. Adding
   // -0 where no window begins never changes a value, whereas adding 0 would change -0.
-  const sum_gradient distributor(args.filter.rows, args.filter.columns, args.filter.is_transposed ? -0.0f : 0.0f);
+  const sum_gradient distributor(args.filter.y_axis, args.filter.x_axis, args.filter.is_transposed ? -0.0f : 0.0f);
   const std::optional<float> uniform_factor = find_uniform_factor(args.filter);
   const auto distribute_deltas = [&](const plane_deltas& plane) {
     distributor.distribute_window_values(plane.out_delta, uniform_factor.value_or(1), plane.in_delta,
-                                         ptrdiff_t(planes.in_delta_row_stride), args.accumulates, args.rounds_to_bf16);
+                                         ptrdiff_t(loop.in_delta_row_stride), args.accumulates, args.rounds_to_bf16);
   };
-  const auto divide_by_window_sizes = [&](size_t, size_t, size_t count, float* results) {
-    const int64_t rows = args.filter.rows.out_size;
-    for (int64_t i = 0; i < int64_t(count) * rows; ++i, results += args.filter.columns.out_size)
-      args.filter.convert_sums_to_averages(results, i % rows);
+  const auto divide_by_window_sizes = [&](size_t, size_t, size_t count, float* out_delta_row) {
+    const int64_t outputs_per_column = args.filter.y_axis.out_size;
+    for (int64_t i = 0; i < int64_t(count) * outputs_per_column; ++i, out_delta_row += args.filter.x_axis.out_size)
+      args.filter.convert_sums_to_averages(out_delta_row, i % outputs_per_column);
   };
-  if (uniform_factor) planes.for_each_plane(!args.accumulates, nullptr, distribute_deltas);
-  else planes.for_each_plane(!args.accumulates, divide_by_window_sizes, distribute_deltas);
+  if (uniform_factor) loop.for_each_plane(!args.accumulates, nullptr, distribute_deltas);
+  else loop.for_each_plane(!args.accumulates, divide_by_window_sizes, distribute_deltas);
 }
 
 // Computes the gradient of L2 norms. The derivative of the norm with respect to an element is the element divided by
 // the norm, or 0 if the norm is 0.
-void add_norm_gradients(const plane_delta_loop& planes) {
-  const pool_gradient& args = planes.args;
-  const window_axis &rows = args.filter.rows, &columns = args.filter.columns;
-  const auto width = static_cast<size_t>(columns.in_size), height = static_cast<size_t>(rows.in_size),
-             window_count = static_cast<size_t>(columns.out_size * rows.out_size);
-  const pooling norm{.reduction = pool_reduction::l2, .order = pool_order::columns, .rows = rows, .columns = columns};
+void add_norm_gradients(const plane_delta_loop& loop) {
+  const pool_gradient& args = loop.args;
+  const window_axis &y_axis = args.filter.y_axis, &x_axis = args.filter.x_axis;
+  const auto width = static_cast<size_t>(x_axis.in_size), height = static_cast<size_t>(y_axis.in_size),
+             window_count = static_cast<size_t>(x_axis.out_size * y_axis.out_size);
+  const pooling norm{
+      .reduction = pool_reduction::l2, .order = pool_order::column_by_column, .y_axis = y_axis, .x_axis = x_axis};
   const pooling_plan norm_plan(norm, args.in.type, VELTDataTypeFloat32, make_pool_strides(args.in.shape),
-                               {0, ptrdiff_t(columns.out_size), 1, ptrdiff_t(window_count)},
+                               {0, ptrdiff_t(x_axis.out_size), 1, ptrdiff_t(window_count)},
                                args.filter.first_algorithm());
-  const sum_gradient distributor(rows, columns);
+  const sum_gradient distributor(y_axis, x_axis);
   std::vector<float> norms, delta_sums(width * height), elements(width * height);
   // Finds the elements that are in no window. They get 0, even if they are NaN or infinite.
   distributor.distribute_window_values(std::vector<float>(window_count + floats_per_vector, 1.0f).data(), 1,
-                                       delta_sums.data(), columns.in_size, false, false);
-  std::vector<size_t> uncovered_elements;
+                                       delta_sums.data(), x_axis.in_size, false, false);
+  std::vector<size_t> elements_outside_windows;
   for (size_t i = 0; i < delta_sums.size(); ++i)
-    if (delta_sums[i] == 0) uncovered_elements.push_back(i);
+    if (delta_sums[i] == 0) elements_outside_windows.push_back(i);
   const auto divide_by_norms = [&](size_t batch_item, size_t channel, size_t count, float* out_delta) {
     norms.resize(count * window_count);
     norm_plan.run(args.in.plane_ptr(batch_item, channel), norms.data(), count);
@@ -215,14 +216,14 @@ void add_norm_gradients(const plane_delta_loop& planes) {
       out_delta[i] = norms[i] == 0 ? 0 : quotient;
     }
   };
-  planes.for_each_plane(false, divide_by_norms, [&](const plane_deltas& plane) {
-    distributor.distribute_window_values(plane.out_delta, 1, delta_sums.data(), columns.in_size, false, false);
+  loop.for_each_plane(false, divide_by_norms, [&](const plane_deltas& plane) {
+    distributor.distribute_window_values(plane.out_delta, 1, delta_sums.data(), x_axis.in_size, false, false);
     args.in.read_planes(plane.batch_item, plane.channel, elements.data());
-    for (const size_t i : uncovered_elements) elements[i] = 0;
+    for (const size_t i : elements_outside_windows) elements[i] = 0;
     for (size_t y = 0; y < height; ++y) {
-      float* const in_delta = plane.in_delta + y * planes.in_delta_row_stride;
+      float* const in_delta = plane.in_delta + y * loop.in_delta_row_stride;
       const float *const delta_sum_row = &delta_sums[y * width], *const element_row = &elements[y * width];
-      for (size_t x = 0; x < width; ++x) planes.accumulate(in_delta[x], delta_sum_row[x] * element_row[x]);
+      for (size_t x = 0; x < width; ++x) loop.add_and_round(in_delta[x], delta_sum_row[x] * element_row[x]);
     }
   });
 }
@@ -234,11 +235,11 @@ void compute_pool_gradient(const pool_gradient& gradient, range planes, float* s
   switch (gradient.filter.function->gradient_rule) {
     case pool_gradient_rule::none: return;               // check_gradient_operands has rejected functions without a
                                                          // gradient
-    case pool_gradient_rule::equal_parts: return add_average_gradients(loop);
-    case pool_gradient_rule::to_maximum:
+    case pool_gradient_rule::split_equally: return add_average_gradients(loop);
+    case pool_gradient_rule::assign_to_maximum:
       return gradient.indices.data ? add_deltas_by_index(loop, true) : add_deltas_to_maxima(loop);
-    case pool_gradient_rule::by_index: return add_deltas_by_index(loop, false);
-    case pool_gradient_rule::of_norm: return add_norm_gradients(loop);
+    case pool_gradient_rule::scatter_by_index: return add_deltas_by_index(loop, false);
+    case pool_gradient_rule::scale_by_value: return add_norm_gradients(loop);
   }
 }
 

@@ -13,29 +13,31 @@ namespace velt {
 
 class plane_workers {
  public:
-  // Allocates a scratch buffer of `scratch_size` bytes for each thread. If the layer has preallocated memory, the
-  // buffers are taken from its arena, and have at least `min_arena_size` bytes each. The arena isn't used if
-  // `min_arena_size` is 0.
-  plane_workers(const stored_filter_parameters& parameters, size_t scratch_size, std::optional<size_t> min_arena_size)
+  // Allocates a scratch buffer of `scratch_bytes` bytes for each thread. If the layer has preallocated memory, the
+  // buffers are taken from its arena, and have at least `min_arena_bytes` bytes each. The arena isn't used if
+  // `min_arena_bytes` is 0.
+  plane_workers(const stored_filter_parameters& parameters, size_t scratch_bytes, std::optional<size_t> min_arena_bytes)
       : parameters_(parameters), worker_count_(std::max<size_t>(1, layer_thread_count(parameters))) {
     const bool has_arena =
-        parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory_count > 1 && min_arena_size != size_t{0};
-    const auto worker_size = has_arena && min_arena_size ? std::optional(std::max(scratch_size, *min_arena_size))
-                             : has_arena                 ? min_arena_size
-                                                         : scratch_size;
-    const auto total_size = worker_size && *worker_size < size_t{1} << 47
-                                ? checked_mul(worker_size_ = align_up(*worker_size, size_t{16384}), worker_count_)
-                                : std::nullopt;
-    if (!total_size) { has_failed_ = true; return; }
-    total_size_ = scratch_size || has_arena ? *total_size : 0;
+        parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory_count > 1 && min_arena_bytes != size_t{0};
+    const auto min_worker_bytes = has_arena && min_arena_bytes
+                                      ? std::optional(std::max(scratch_bytes, *min_arena_bytes))
+                                  : has_arena ? min_arena_bytes
+                                              : scratch_bytes;
+    const auto total_bytes =
+        min_worker_bytes && *min_worker_bytes < size_t{1} << 47
+            ? checked_mul(bytes_per_worker_ = align_up(*min_worker_bytes, size_t{16384}), worker_count_)
+            : std::nullopt;
+    if (!total_bytes) { has_failed_ = true; return; }
+    total_bytes_ = scratch_bytes || has_arena ? *total_bytes : 0;
     if (has_arena) arena_ = parameters.memory + 1;
-    scratch_ = static_cast<std::byte*>(arena_ ? prealloc_claim_scratch(total_size_, *arena_)
-                                              : filter_alloc(&parameters_, total_size_));
-    has_failed_ = total_size_ != 0 && !scratch_ && !measures_size_only();
+    scratch_buffers_ = static_cast<std::byte*>(arena_ ? prealloc_claim_scratch(total_bytes_, *arena_)
+                                                      : filter_alloc(&parameters_, total_bytes_));
+    has_failed_ = total_bytes_ != 0 && !scratch_buffers_ && !measures_size_only();
   }
   ~plane_workers() {
-    if (arena_) prealloc_release_scratch(*arena_, scratch_, total_size_);
-    else filter_free(&parameters_, scratch_);
+    if (arena_) prealloc_release_scratch(*arena_, scratch_buffers_, total_bytes_);
+    else filter_free(&parameters_, scratch_buffers_);
   }
   plane_workers(const plane_workers&) = delete;
   bool measures_size_only() const { return arena_ && arena_->measure_only; }
@@ -56,7 +58,9 @@ class plane_workers {
     parallel_apply((plane_count + planes_per_chunk - 1) / planes_per_chunk * chunks_per_plane, worker_count_,
                    [&](size_t chunk_index, size_t worker_index) {
                      float* const scratch =
-                         scratch_ ? reinterpret_cast<float*>(scratch_ + worker_index * worker_size_) : nullptr;
+                         scratch_buffers_
+                             ? reinterpret_cast<float*>(scratch_buffers_ + worker_index * bytes_per_worker_)
+                             : nullptr;
                      const size_t first_plane = chunk_index / chunks_per_plane * planes_per_chunk;
                      process_planes(range{first_plane, std::min(plane_count, first_plane + planes_per_chunk)},
                                     even_chunk(row_count, chunk_index % chunks_per_plane, chunks_per_plane), scratch);
@@ -65,9 +69,9 @@ class plane_workers {
 
  private:
   const stored_filter_parameters& parameters_;
-  size_t worker_count_, worker_size_ = 0, total_size_ = 0;
+  size_t worker_count_, bytes_per_worker_ = 0, total_bytes_ = 0;
   prealloc_arena* arena_ = nullptr;
-  std::byte* scratch_ = nullptr;
+  std::byte* scratch_buffers_ = nullptr;
   bool has_failed_ = false;
 };
 

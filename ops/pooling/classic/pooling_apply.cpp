@@ -16,7 +16,7 @@
 namespace velt {
 namespace {
 
-template <class F> void with_floating_type(VELTDataType type, F&& f) {
+template <class F> void dispatch_by_float_type(VELTDataType type, F&& f) {
   if (type == VELTDataTypeFloat32) f(std::type_identity<float>{});
   else if (type == VELTDataTypeFloat16) f(std::type_identity<half>{});
   else f(std::type_identity<bf16>{});
@@ -24,7 +24,7 @@ template <class F> void with_floating_type(VELTDataType type, F&& f) {
 
 // The fp32 rows in which an output plane is computed: the output itself if it has contiguous fp32 rows, or else a
 // scratch buffer.
-struct fp32_rows {
+struct fp32_plane {
   float* data;
   ptrdiff_t row_stride;
   float* operator[](int64_t row) const { return data + row * row_stride; }
@@ -35,11 +35,11 @@ class forward_pass {
   forward_pass(const pooling_filter& filter, const filter_call& call, const pool_indices& indices)
       : transposed_(transpose_single_column(filter)), filter_(transposed_ ? *transposed_ : filter),
         function_(*filter.function), call_(call),
-        indices_(function_.index_use == pool_index_use::none ? pool_indices{} : indices), in_(filter_.layer.i_desc),
-        out_(filter_.layer.o_desc) {
+        indices_(function_.index_use == pool_index_use::none ? pool_indices{} : indices),
+        in_desc_(filter_.layer.i_desc), out_desc_(filter_.layer.o_desc) {
     if (!is_unpooling() && !indices_.data)
-      plan_.emplace(make_pooling(), in_.data_type, VELTDataTypeFloat32, make_pool_strides(in_), make_row_strides(),
-                    filter_.first_algorithm());
+      plan_.emplace(make_pooling(), in_desc_.data_type, VELTDataTypeFloat32, make_pool_strides(in_desc_),
+                    make_row_strides(), filter_.first_algorithm());
   }
 
   // Returns 0 if the indices of maxima are valid or not needed. Logs an error and returns -1 if the layer needs them,
@@ -48,7 +48,8 @@ class forward_pass {
     if (is_unpooling() && !indices_.data) return report_failure("VELT Pooling UnMax: indices array is NULL");
     if (!indices_.data) return 0;
     if (!indices_.has_known_type()) return report_failure("VELT Pooling: case not implemented");
-    const size_t index_limit = (in_.size[1] - 1) * in_.stride[1] + (in_.size[0] - 1) * in_.stride[0] + 1;
+    const size_t index_limit =
+        (in_desc_.size[1] - 1) * in_desc_.stride[1] + (in_desc_.size[0] - 1) * in_desc_.stride[0] + 1;
     return is_unpooling() || can_hold_indices(indices_.type, index_limit)
                ? 0
                : report_failure("VELT Pooling: %s", index_type_too_small);
@@ -63,15 +64,17 @@ class forward_pass {
                                     size_t(layer.kernel_height)).c_str());
   }
 
-  size_t bytes_per_worker() const { return writes_output_directly() ? 0 : out_.size[0] * out_.size[1] * sizeof(float); }
+  size_t bytes_per_worker() const {
+    return writes_output_directly() ? 0 : out_desc_.size[0] * out_desc_.size[1] * sizeof(float);
+  }
   // Returns the minimum scratch size per thread in bytes, for layers with preallocated memory. Callers have queried
   // this size before they allocated the memory, so it must not change. Returns nullopt on overflow.
   std::optional<size_t> min_arena_bytes() const {
     const uint64_t width = transposed_ ? filter_.padded_height : filter_.padded_width;
     const auto row_floats = checked_mul<size_t>(filter_.layer.kernel_height + 4, width + 32);
-    const auto plane_floats = checked_mul<size_t>(out_.stride[1], out_.size[1]);
+    const auto plane_floats = checked_mul<size_t>(out_desc_.stride[1], out_desc_.size[1]);
     const bool needs_whole_plane =
-        is_softmax(filter_.layer.activation.function) && in_.data_type != VELTDataTypeFloat32;
+        is_softmax(filter_.layer.activation.function) && in_desc_.data_type != VELTDataTypeFloat32;
     if (!row_floats || !plane_floats) return std::nullopt;
     return checked_mul(needs_whole_plane ? std::max(*row_floats, *plane_floats) : *row_floats, sizeof(float));
   }
@@ -79,40 +82,44 @@ class forward_pass {
   // Computes some rows of some planes. If results are written directly to the output, all channels of an image are
   // pooled in one call.
   void pool_planes(range planes, range rows, float* scratch) const {
-    const size_t max_channels = plan_ && writes_output_directly() ? out_.size[2] : 1;
+    const size_t max_channels = plan_ && writes_output_directly() ? out_desc_.size[2] : 1;
     for (size_t plane = planes.begin, channel_count = 0; plane < planes.end; plane += channel_count) {
       channel_count = std::min(planes.end - plane, max_channels - plane % max_channels);
-      pool_channels(plane / out_.size[2], plane % out_.size[2], channel_count, rows, scratch);
+      pool_channels(plane / out_desc_.size[2], plane % out_desc_.size[2], channel_count, rows, scratch);
     }
   }
-  size_t splittable_row_count() const { return is_unpooling() ? 1 : out_.size[1]; }
+  size_t splittable_row_count() const { return is_unpooling() ? 1 : out_desc_.size[1]; }
 
  private:
   bool is_unpooling() const { return function_.index_use == pool_index_use::reads; }
-  bool writes_output_directly() const { return out_.data_type == VELTDataTypeFloat32 && out_.stride[0] == 1; }
+  bool writes_output_directly() const { return out_desc_.data_type == VELTDataTypeFloat32 && out_desc_.stride[0] == 1; }
   pool_strides make_row_strides() const {
-    return writes_output_directly() ? make_pool_strides(out_) : pool_strides{0, ptrdiff_t(out_.size[0]), 1};
+    return writes_output_directly() ? make_pool_strides(out_desc_) : pool_strides{0, ptrdiff_t(out_desc_.size[0]), 1};
   }
 
   void pool_channels(size_t batch_item, size_t channel, size_t channel_count, range row_range,
                      float* scratch) const {
-    const auto* in = element_ptr(call_.in, in_.data_type, batch_item * call_.in_stride + channel * in_.stride[2]);
-    auto* out = element_ptr(call_.out, out_.data_type, batch_item * call_.out_stride + channel * out_.stride[2]);
-    fp32_rows rows = writes_output_directly() ? fp32_rows{reinterpret_cast<float*>(out), ptrdiff_t(out_.stride[1])}
-                                              : fp32_rows{scratch, ptrdiff_t(out_.size[0])};
-    if (plan_) plan_->run(in, rows.data, channel_count, row_range);
-    else if (is_unpooling()) unpool(in, batch_item, channel, rows);
-    else store_maxima_and_indices(in, batch_item * indices_.stride + channel * out_.stride[2], rows, row_range);
-    const range finished_rows = is_unpooling() ? range{0, out_.size[1]} : row_range;
+    const auto* in =
+        element_ptr(call_.in, in_desc_.data_type, batch_item * call_.in_stride + channel * in_desc_.stride[2]);
+    auto* out =
+        element_ptr(call_.out, out_desc_.data_type, batch_item * call_.out_stride + channel * out_desc_.stride[2]);
+    fp32_plane out_plane = writes_output_directly()
+                               ? fp32_plane{reinterpret_cast<float*>(out), ptrdiff_t(out_desc_.stride[1])}
+                               : fp32_plane{scratch, ptrdiff_t(out_desc_.size[0])};
+    if (plan_) plan_->run(in, out_plane.data, channel_count, row_range);
+    else if (is_unpooling()) unpool(in, batch_item, channel, out_plane);
+    else
+      store_maxima_and_indices(in, batch_item * indices_.stride + channel * out_desc_.stride[2], out_plane, row_range);
+    const range finished_rows = is_unpooling() ? range{0, out_desc_.size[1]} : row_range;
     // If rows are contiguous, the epilogue processes them as one long row. This doesn't work for a softmax, which is
     // applied to each row.
-    const size_t width = out_.size[0];
-    const bool can_merge_rows = rows.row_stride == ptrdiff_t(width) && out_.stride[0] == 1 && out_.stride[1] == width &&
-                                !is_softmax(filter_.layer.activation.function);
+    const size_t width = out_desc_.size[0];
+    const bool can_merge_rows = out_plane.row_stride == ptrdiff_t(width) && out_desc_.stride[0] == 1 &&
+                                out_desc_.stride[1] == width && !is_softmax(filter_.layer.activation.function);
     const size_t rows_per_call = can_merge_rows ? finished_rows.end - finished_rows.begin : 1;
-    for (; channel_count > 0; --channel_count, ++channel, rows.data += out_.stride[2])
+    for (; channel_count > 0; --channel_count, ++channel, out_plane.data += out_desc_.stride[2])
       for (size_t row = finished_rows.begin; row < finished_rows.end; row += rows_per_call)
-        apply_epilogue(rows, {row, row + rows_per_call}, channel, out);
+        apply_epilogue(out_plane, {row, row + rows_per_call}, channel, out);
   }
 
   // Returns the parameters for `pooling_plan`. Averages that include the padding are computed as sums, which
@@ -120,55 +127,58 @@ class forward_pass {
   pooling make_pooling() const {
     return {.reduction = *function_.reduction,
             .divisor = function_.includes_padding() ? pool_divisor::none : function_.divisor,
-            .order = function_.order, .rows = filter_.rows, .columns = filter_.columns, .ignores_nans = true};
+            .order = function_.order, .y_axis = filter_.y_axis, .x_axis = filter_.x_axis, .ignores_nans = true};
   }
 
   // Stores the maxima, and for each window the index of the first element that is equal to the maximum. If no element
   // is larger than -infinity, stores the index of the window's first element. Windows without elements get the index
   // -1, which is outside of all planes.
-  void store_maxima_and_indices(const std::byte* in, size_t index_offset, const fp32_rows& rows,
+  void store_maxima_and_indices(const std::byte* in, size_t index_offset, const fp32_plane& out_plane,
                                 range row_range) const {
-    const auto row_stride = ptrdiff_t(in_.stride[1]), column_stride = ptrdiff_t(in_.stride[0]);
-    auto* const offsets = static_cast<int64_t*>(thread_scratch(out_.size[0] * sizeof(int64_t)));
+    const auto row_stride = ptrdiff_t(in_desc_.stride[1]), column_stride = ptrdiff_t(in_desc_.stride[0]);
+    auto* const max_offsets = static_cast<int64_t*>(thread_scratch(out_desc_.size[0] * sizeof(int64_t)));
     const auto write_indices = [&]<class Index>(Index* indices) {
       for (auto y = int64_t(row_range.begin); y < int64_t(row_range.end); ++y) {
-        find_argmax(in_.data_type, {in, row_stride, column_stride, filter_.rows, filter_.columns, y, rows[y], offsets,
-                                    row_stride, column_stride});
-        Index* const out = indices + index_offset + size_t(y) * out_.stride[1];
-        for (size_t x = 0; x < out_.size[0]; ++x)
-          out[x * out_.stride[0]] = Index(offsets[x] < 0 ? first_tap_offset(y, int64_t(x)) : offsets[x]);
+        find_argmax(in_desc_.data_type, {in, row_stride, column_stride, filter_.y_axis, filter_.x_axis, y, out_plane[y],
+                                         max_offsets, row_stride, column_stride});
+        Index* const index_row = indices + index_offset + size_t(y) * out_desc_.stride[1];
+        for (size_t x = 0; x < out_desc_.size[0]; ++x)
+          index_row[x * out_desc_.stride[0]] =
+              Index(max_offsets[x] < 0 ? first_tap_offset(y, int64_t(x)) : max_offsets[x]);
       }
     };
     if (indices_.type == VELTDataTypeUInt32) write_indices(static_cast<uint32_t*>(indices_.data));
     else write_indices(static_cast<uint64_t*>(indices_.data));
   }
   ptrdiff_t first_tap_offset(int64_t y, int64_t x) const {
-    const window_axis::taps row_taps = taps_in_input(filter_.rows, y), column_taps = taps_in_input(filter_.columns, x);
+    const window_axis::taps row_taps = taps_in_input(filter_.y_axis, y), column_taps = taps_in_input(filter_.x_axis, x);
     if (row_taps.tap_count == 0 || column_taps.tap_count == 0) return -1;
-    return row_taps.first_input_position * ptrdiff_t(in_.stride[1]) +
-           column_taps.first_input_position * ptrdiff_t(in_.stride[0]);
+    return row_taps.first_input_position * ptrdiff_t(in_desc_.stride[1]) +
+           column_taps.first_input_position * ptrdiff_t(in_desc_.stride[0]);
   }
 
   // Copies each element to the output position that its index specifies, and sets all other outputs to 0. Ignores
   // indices outside of the output. If several elements have the same index, the last one of them is stored.
-  void unpool(const std::byte* in, size_t batch_item, size_t channel, const fp32_rows& rows) const {
-    for (int64_t y = 0; y < filter_.rows.out_size; ++y) std::fill_n(rows[y], out_.size[0], 0.0f);
-    with_floating_type(in_.data_type, [&]<class T>(std::type_identity<T>) {
+  void unpool(const std::byte* in, size_t batch_item, size_t channel, const fp32_plane& out_plane) const {
+    for (int64_t y = 0; y < filter_.y_axis.out_size; ++y) std::fill_n(out_plane[y], out_desc_.size[0], 0.0f);
+    dispatch_by_float_type(in_desc_.data_type, [&]<class T>(std::type_identity<T>) {
       indices_.for_each_indexed_element(
-          batch_item, channel, in_, out_, size_t(rows.row_stride), [&](size_t y, size_t x, size_t target_offset) {
-            rows.data[target_offset] = to_float(reinterpret_cast<const T*>(in)[y * in_.stride[1] + x * in_.stride[0]]);
+          batch_item, channel, in_desc_, out_desc_, size_t(out_plane.row_stride),
+          [&](size_t y, size_t x, size_t target_offset) {
+            out_plane.data[target_offset] =
+                to_float(reinterpret_cast<const T*>(in)[y * in_desc_.stride[1] + x * in_desc_.stride[0]]);
           });
     });
   }
 
   // Scales averages, adds the bias and applies the activation. Then converts the rows to the output's type, unless they
   // are already in the output.
-  void apply_epilogue(const fp32_rows& rows, range row_range, size_t channel, std::byte* out) const {
+  void apply_epilogue(const fp32_plane& out_plane, range row_range, size_t channel, std::byte* out) const {
     if (function_.includes_padding())
       for (size_t y = row_range.begin; y < row_range.end; ++y)
-        filter_.convert_sums_to_averages(rows[int64_t(y)], int64_t(y));
-    float* const row = rows[int64_t(row_range.begin)];
-    const size_t value_count = (row_range.end - row_range.begin) * out_.size[0];
+        filter_.convert_sums_to_averages(out_plane[int64_t(y)], int64_t(y));
+    float* const row = out_plane[int64_t(row_range.begin)];
+    const size_t value_count = (row_range.end - row_range.begin) * out_desc_.size[0];
     const VELTActivation& activation = filter_.layer.activation;
     if (is_softmax(activation.function)) {
       apply_activation_to_rows(VELTDataTypeFloat32, row, activation, value_count, 1, value_count, 0);
@@ -177,15 +187,16 @@ class forward_pass {
       // Maxima and unpooling copy elements of the input, so the bias is rounded to the output's type before it is
       // added.
       if (function_.index_use != pool_index_use::none)
-        with_floating_type(out_.data_type,
-                           [&]<class T>(std::type_identity<T>) { bias = to_float(from_float<T>(bias)); });
+        dispatch_by_float_type(out_desc_.data_type,
+                               [&]<class T>(std::type_identity<T>) { bias = to_float(from_float<T>(bias)); });
       apply_bias_and_activation(VELTDataTypeFloat32, row, row, activation, value_count, bias);
     }
     if (writes_output_directly()) return;
-    with_floating_type(out_.data_type, [&]<class T>(std::type_identity<T>) {
-      T* const out_row = reinterpret_cast<T*>(out) + row_range.begin * out_.stride[1];
-      if (out_.stride[0] == 1) convert_elements(value_count, VELTDataTypeFloat32, row, out_.data_type, out_row);
-      else for (size_t x = 0; x < value_count; ++x) out_row[x * out_.stride[0]] = from_float<T>(row[x]);
+    dispatch_by_float_type(out_desc_.data_type, [&]<class T>(std::type_identity<T>) {
+      T* const out_row = reinterpret_cast<T*>(out) + row_range.begin * out_desc_.stride[1];
+      if (out_desc_.stride[0] == 1)
+        convert_elements(value_count, VELTDataTypeFloat32, row, out_desc_.data_type, out_row);
+      else for (size_t x = 0; x < value_count; ++x) out_row[x * out_desc_.stride[0]] = from_float<T>(row[x]);
     });
   }
 
@@ -194,7 +205,7 @@ class forward_pass {
   const pooling_function& function_;
   const filter_call& call_;
   pool_indices indices_;
-  const VELTNDArrayDescriptor &in_, &out_;
+  const VELTNDArrayDescriptor &in_desc_, &out_desc_;
   std::optional<pooling_plan> plan_;
 };
 

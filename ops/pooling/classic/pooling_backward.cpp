@@ -143,7 +143,7 @@ int check_gradient_operands(const pooling_function& function, const pool_indices
       function.index_use == pool_index_use::reads || (function.index_use == pool_index_use::writes && indices.data);
   if (uses_indices && !indices.has_known_type()) return report_failure("VELT Pooling: case not implemented");
   if (uses_indices && !indices.data) return report_failure("VELT Pooling UnMax: indices array is NULL");
-  const bool reads_input = !uses_indices && function.gradient_rule != pool_gradient_rule::equal_parts;
+  const bool reads_input = !uses_indices && function.gradient_rule != pool_gradient_rule::split_equally;
   return reads_input && !input_data ? report_failure("VELT Pooling Backward: the input is needed") : 0;
 }
 

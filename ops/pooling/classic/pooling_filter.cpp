@@ -87,8 +87,8 @@ bool set_axes_and_padding(pooling_filter& filter, const pooling_layer_parameters
     return window_axis{int64_t(in[k]), int64_t(out[k]),   int64_t(window),
                        int64_t(step),  int64_t(dilation), int64_t(padding_before)};
   };
-  filter.columns = make_axis(0, layer.kernel_width, layer.stride_x, layer.dilation_x, left);
-  filter.rows = make_axis(1, layer.kernel_height, layer.stride_y, layer.dilation_y, top);
+  filter.x_axis = make_axis(0, layer.kernel_width, layer.stride_x, layer.dilation_x, left);
+  filter.y_axis = make_axis(1, layer.kernel_height, layer.stride_y, layer.dilation_y, top);
   if (!filter.function) return report_failure<false>("VELT_POOLING: invalid pooling function");
   if (filter.function->index_use == pool_index_use::reads) return true;
   if ((out[0] - 1) * layer.stride_x + 1 > filter.padded_width ||
@@ -173,19 +173,19 @@ static float clipped_window_factor(const window_axis& axis, uint64_t padded_size
 
 void pooling_filter::convert_sums_to_averages(float* sums, int64_t row) const {
   if (!function->includes_padding()) {
-    const auto row_taps = static_cast<float>(taps_in_input(rows, row).tap_count);
-    for (int64_t i = 0; i < columns.out_size; ++i)
-      sums[i] *= 1.0f / (row_taps * static_cast<float>(taps_in_input(columns, i).tap_count));
+    const auto row_taps = static_cast<float>(taps_in_input(y_axis, row).tap_count);
+    for (int64_t i = 0; i < x_axis.out_size; ++i)
+      sums[i] *= 1.0f / (row_taps * static_cast<float>(taps_in_input(x_axis, i).tap_count));
     return;
   }
-  const int64_t window_elements = columns.window_size * rows.window_size,
-                last_full_start = static_cast<int64_t>(padded_width) - columns.window_size;
+  const int64_t window_elements = x_axis.window_size * y_axis.window_size,
+                last_full_start = static_cast<int64_t>(padded_width) - x_axis.window_size;
   const float factor = 1.0f / static_cast<float>(window_elements),
-              row_factor = clipped_window_factor(rows, padded_height, row);
+              row_factor = clipped_window_factor(y_axis, padded_height, row);
   if (has_long_windows()) {
-    const int64_t row_taps = taps_in_input(rows, row).tap_count;
-    for (int64_t i = 0; i < columns.out_size; ++i) {
-      const int64_t taps_inside_input = row_taps * taps_in_input(columns, i).tap_count;
+    const int64_t row_taps = taps_in_input(y_axis, row).tap_count;
+    for (int64_t i = 0; i < x_axis.out_size; ++i) {
+      const int64_t taps_inside_input = row_taps * taps_in_input(x_axis, i).tap_count;
       sums[i] = taps_inside_input == 0                ? 0
                 : taps_inside_input < window_elements ? sums[i] / static_cast<float>(taps_inside_input)
                                                       : sums[i] * factor;
@@ -193,10 +193,10 @@ void pooling_filter::convert_sums_to_averages(float* sums, int64_t row) const {
     return;
   }
   // The first windows end before the end of the padding, so they need no correction.
-  const int64_t full_windows = last_full_start < 0 ? 0 : std::min(columns.out_size, last_full_start / columns.step + 1);
+  const int64_t full_windows = last_full_start < 0 ? 0 : std::min(x_axis.out_size, last_full_start / x_axis.step + 1);
   for (int64_t i = 0; i < full_windows; ++i) sums[i] = sums[i] * factor * row_factor;
-  for (int64_t i = full_windows; i < columns.out_size; ++i)
-    sums[i] = sums[i] * factor * clipped_window_factor(columns, padded_width, i) * row_factor;
+  for (int64_t i = full_windows; i < x_axis.out_size; ++i)
+    sums[i] = sums[i] * factor * clipped_window_factor(x_axis, padded_width, i) * row_factor;
 }
 
 pooling_filter* pooling_filter_create(const pooling_layer_parameters* original,
@@ -264,21 +264,21 @@ void transpose_column_image(VELTNDArrayDescriptor& image) {
 }
 
 std::optional<pooling_filter> transpose_single_column(const pooling_filter& filter) {
-  const window_axis &columns = filter.columns, &rows = filter.rows;
+  const window_axis &x_axis = filter.x_axis, &y_axis = filter.y_axis;
   const auto is_column = [](const VELTNDArrayDescriptor& image) { return image.size[0] == 1 && image.stride[1] == 1; };
   // A column isn't processed as a row in two cases:
   // - Sums of four adjacent elements. In rows with fewer than 8 sums, their elements are added in pairs, but not in
   //   columns.
   // - A softmax, which is applied to each row.
   const bool has_paired_sums = filter.function->reduction && filter.function->reduction->is_sum &&
-                               rows.window_size == 4 && rows.step == 4 && rows.out_size < 8;
-  if (!is_column(filter.layer.i_desc) || !is_column(filter.layer.o_desc) || columns.window_size != 1 ||
-      columns.padding_before != 0 || rows.out_size == 1 || has_paired_sums ||
+                               y_axis.window_size == 4 && y_axis.step == 4 && y_axis.out_size < 8;
+  if (!is_column(filter.layer.i_desc) || !is_column(filter.layer.o_desc) || x_axis.window_size != 1 ||
+      x_axis.padding_before != 0 || y_axis.out_size == 1 || has_paired_sums ||
       is_softmax(filter.layer.activation.function))
     return std::nullopt;
   pooling_filter transposed = filter;
-  std::swap(transposed.rows, transposed.columns), std::swap(transposed.padded_width, transposed.padded_height);
-  transposed.rows.step = 1;
+  std::swap(transposed.y_axis, transposed.x_axis), std::swap(transposed.padded_width, transposed.padded_height);
+  transposed.y_axis.step = 1;
   transpose_column_image(transposed.layer.i_desc), transpose_column_image(transposed.layer.o_desc);
   transposed.is_transposed = true;
   return transposed;

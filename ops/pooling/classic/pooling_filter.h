@@ -15,7 +15,7 @@ struct pooling_filter : filter_record {
   stored_filter_parameters parameters;
   pooling_layer_parameters layer;        // default strides, steps and dilations are filled in
   const pooling_function* function;      // entry of the table in functions.h
-  window_axis rows, columns;
+  window_axis y_axis, x_axis;
   uint64_t padded_width, padded_height;  // size of the input, including the padding on both sides
   bool is_transposed;                    // the image is a single column, which is processed as a row; set by
                                          // `transpose_single_column`
@@ -24,7 +24,7 @@ struct pooling_filter : filter_record {
   size_t channels() const { return layer.o_desc.size[2]; }
   bool has_padding() const { return padded_width != layer.i_desc.size[0] || padded_height != layer.i_desc.size[1]; }
   // Whether windows are longer than 16 elements. Their averages never include the padding.
-  bool has_long_windows() const { return columns.window_size > 16 || rows.window_size > 16; }
+  bool has_long_windows() const { return x_axis.window_size > 16 || y_axis.window_size > 16; }
   // The first algorithm that `pooling_plan` may use. The first two algorithms add rows in another order than columns,
   // so they are skipped if a column is processed as a row.
   size_t first_algorithm() const { return is_transposed ? 2 : 0; }
@@ -46,27 +46,28 @@ struct pool_indices {
   size_t stride = 0;
 
   bool has_known_type() const { return type == VELTDataTypeUInt32 || type == VELTDataTypeUInt64; }
-  // Calls process_element(y, x, offset) for each element (y, x) in a plane of `indexed`. The element's index refers to
-  // an element in a plane of `target`. `offset` is the offset of that element if rows are contiguous and have a stride
-  // of `target_row_stride`. Skips elements whose index is outside of the plane.
+  // Calls process_element(y, x, offset) for each element (y, x) in a plane of `indexed_image`. The element's index
+  // refers to an element in a plane of `target_image`. `offset` is the offset of that element if rows are contiguous
+  // and have a stride of `target_row_stride`. Skips elements whose index is outside of the plane.
   template <class F>
-  void for_each_indexed_element(size_t batch_item, size_t channel, const VELTNDArrayDescriptor& indexed,
-                                const VELTNDArrayDescriptor& target, size_t target_row_stride,
+  void for_each_indexed_element(size_t batch_item, size_t channel, const VELTNDArrayDescriptor& indexed_image,
+                                const VELTNDArrayDescriptor& target_image, size_t target_row_stride,
                                 F&& process_element) const {
-    const auto [width, height] = std::pair(target.size[0], target.size[1]);
-    const bool is_packed = target.stride[0] == 1 && target.stride[1] == width && target_row_stride == width;
+    const auto [width, height] = std::pair(target_image.size[0], target_image.size[1]);
+    const bool is_packed = target_image.stride[0] == 1 && target_image.stride[1] == width && target_row_stride == width;
     const auto visit_indices = [&](const auto* indices) {
-      const auto* index_row = indices + batch_item * stride + channel * indexed.stride[2];
-      for (size_t y = 0; y < indexed.size[1]; ++y, index_row += indexed.stride[1])
-        for (size_t x = 0; x < indexed.size[0]; ++x) {
-          const uint64_t index = index_row[x * indexed.stride[0]];
+      const auto* index_row = indices + batch_item * stride + channel * indexed_image.stride[2];
+      for (size_t y = 0; y < indexed_image.size[1]; ++y, index_row += indexed_image.stride[1])
+        for (size_t x = 0; x < indexed_image.size[0]; ++x) {
+          const uint64_t index = index_row[x * indexed_image.stride[0]];
           if (is_packed) {
             if (index < width * height) process_element(y, x, index);
             continue;
           }
-          const uint64_t target_row = index / target.stride[1], remainder = index % target.stride[1];
-          if (target_row < height && remainder % target.stride[0] == 0 && remainder / target.stride[0] < width)
-            process_element(y, x, target_row * target_row_stride + remainder / target.stride[0]);
+          const uint64_t target_row = index / target_image.stride[1], remainder = index % target_image.stride[1];
+          if (target_row < height && remainder % target_image.stride[0] == 0 &&
+              remainder / target_image.stride[0] < width)
+            process_element(y, x, target_row * target_row_stride + remainder / target_image.stride[0]);
         }
     };
     if (type == VELTDataTypeUInt32) visit_indices(static_cast<const uint32_t*>(data));

@@ -24,10 +24,10 @@ bool check_and_convert_crop(const crop_resize_parameters& crop, const VELTNDArra
                             const VELTNDArrayDescriptor& regions, const VELTNDArrayDescriptor& out, crop_views& views) {
   if (in.data_type != regions.data_type || in.data_type != out.data_type)
     return log_error("VELT Crop Resize: data types do not match\n");
-  const bool is_readable = ndarray_to_canonical(in, views.in) == 0 &&
-                           ndarray_to_canonical(regions, views.regions) == 0 &&
-                           ndarray_to_canonical(out, views.out) == 0;
-  if (!is_readable || views.out.rank != 5 || views.in.rank != 4 || views.regions.rank != 2)
+  const bool are_views_valid = ndarray_to_canonical(in, views.in) == 0 &&
+                               ndarray_to_canonical(regions, views.regions) == 0 &&
+                               ndarray_to_canonical(out, views.out) == 0;
+  if (!are_views_valid || views.out.rank != 5 || views.in.rank != 4 || views.regions.rank != 2)
     return log_error("VELT Crop Resize: dimension of input, roi, or output is not correct\n");
   if (is_innermost_first(in.layout))
     for (view* tensor : {&views.in, &views.regions, &views.out}) *tensor = with_reversed_dimensions(*tensor);
@@ -91,7 +91,7 @@ int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELT
   out_image.data = out.data, out_image.size[1] = out.size[2], out_image.size[2] = out.size[3];
   out_image.stride[1] = static_cast<ptrdiff_t>(out.size[3]);
   const sampled_image in_image(image, 0, 0);
-  const size_t rows = out.size[2], columns = out.size[3];
+  const size_t out_height = out.size[2], out_width = out.size[3];
   const auto make_normalized_coordinates = [](size_t count) {
     std::vector<float> positions(count, 0);
     const float step = 2 / (static_cast<float>(count) - 1);
@@ -99,23 +99,23 @@ int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELT
       positions[i] = i + 1 == count ? 1 : static_cast<float>(i) * step + -1;
     return positions;
   };
-  const std::vector<float> xs = make_normalized_coordinates(columns), ys = make_normalized_coordinates(rows);
+  const std::vector<float> xs = make_normalized_coordinates(out_width), ys = make_normalized_coordinates(out_height);
   const float max_x = static_cast<float>(in_image.width - 1), max_y = static_cast<float>(in_image.height - 1);
   // Clamps a position to the image. Returns 0 for a NaN.
   const auto clamp_to_image = [](float x, float max_position) { return x > 0 ? std::min(x, max_position) : 0; };
   pixel_positions pixels;
-  std::vector<float> x_positions(columns), y_positions(columns);
+  std::vector<float> x_positions(out_width), y_positions(out_width);
   for (size_t transform_index = 0; transform_index < transform.size[0]; ++transform_index) {
     const float* const matrix = static_cast<const float*>(transform.data) + 6 * transform_index;
-    const sampled_image out_plane(out_image, 0, static_cast<ptrdiff_t>(transform_index * rows * columns));
-    for (size_t row = 0; row < rows; ++row) {
-      for (size_t k = 0; k < columns; ++k) {
+    const sampled_image out_plane(out_image, 0, static_cast<ptrdiff_t>(transform_index * out_height * out_width));
+    for (size_t row = 0; row < out_height; ++row) {
+      for (size_t k = 0; k < out_width; ++k) {
         const float x = ((matrix[0] * xs[k] + matrix[1] * ys[row]) + matrix[2] + 1) * (max_x * 0.5f),
                     y = ((matrix[3] * xs[k] + matrix[4] * ys[row]) + matrix[5] + 1) * (max_y * 0.5f);
         x_positions[k] = clamp_to_image(x, max_x), y_positions[k] = clamp_to_image(y, max_y);
       }
       pixels.locate(in_image.make_sampled_plane(pixel_padding::border), x_positions, y_positions);
-      sample_pixels(out_plane, static_cast<ptrdiff_t>(row) * out_plane.row_stride, columns, in_image, pixels.data(),
+      sample_pixels(out_plane, static_cast<ptrdiff_t>(row) * out_plane.row_stride, out_width, in_image, pixels.data(),
                     {pixel_blend::lerps, false, 0});
     }
   }

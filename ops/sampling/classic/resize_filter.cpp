@@ -64,20 +64,20 @@ void dump_resize(const filter_record& record, const filter_call&, const char* ca
 // How to resize images along one or two dimensions: how to interpolate along these dimensions, and a loop nest over all
 // other dimensions.
 struct resize_plan {
-  axis_taps columns, rows;
+  axis_taps column_taps, row_taps;
   size_t column_dimension, row_dimension;  // if only one dimension is resized, the other index may be the rank
   loop_nest<2> outer_nest;               // strides of the output, and of the input
 };
 
 axis_taps make_filter_taps(const resize_filter& filter, size_t dimension) {
   if (dimension == filter.input.rank) return make_ratio_taps(1, 1, 1, false, filter.method == 0);
-  const auto in = static_cast<int64_t>(filter.input.size[dimension]),
-             out = static_cast<int64_t>(filter.output.size[dimension]);
+  const auto in_size = static_cast<int64_t>(filter.input.size[dimension]),
+             out_size = static_cast<int64_t>(filter.output.size[dimension]);
   const bool is_aligned = filter.align_corners && filter.method == 1;
-  const double ratio = !is_aligned   ? static_cast<double>(in) / static_cast<double>(out)
-                       : out == 1 ? 0
-                                   : static_cast<double>(in - 1) / static_cast<double>(out - 1);
-  return make_ratio_taps(in, out, ratio, !is_aligned && filter.method != 0, filter.method == 0);
+  const double ratio = !is_aligned   ? static_cast<double>(in_size) / static_cast<double>(out_size)
+                       : out_size == 1 ? 0
+                                       : static_cast<double>(in_size - 1) / static_cast<double>(out_size - 1);
+  return make_ratio_taps(in_size, out_size, ratio, !is_aligned && filter.method != 0, filter.method == 0);
 }
 
 // Plans resizing along two dimensions. `out` and `in` must have the sizes of the filter's tensors, but may have other
@@ -135,10 +135,10 @@ void for_each_nearest_pair(const resize_filter& filter, const view& out, const v
     ptrdiff_t out_offset = 0, in_offset = 0;
     for (size_t k = 1; k < out.rank; ++k) {
       out_offset += static_cast<ptrdiff_t>(out_index[k]) * out.stride[k];
-      in_offset += taps[k].positions[out_index[k]] * in.stride[k];
+      in_offset += taps[k].input_positions[out_index[k]] * in.stride[k];
     }
     for (size_t i = 0; i < out.size[0]; ++i, out_offset += out.stride[0])
-      process_pair(out_offset, in_offset + taps[0].positions[i] * in.stride[0]);
+      process_pair(out_offset, in_offset + taps[0].input_positions[i] * in.stride[0]);
     for (size_t k = 1; k < out.rank && ++out_index[k] == out.size[k]; ++k) out_index[k] = 0;
   }
 }
@@ -190,7 +190,7 @@ int resize_filter_apply_batch(const resize_filter& filter, const filter_call& ca
     for (size_t k = filter.input.rank; k-- > 0;)
       if (k != column_dimension) row_dimension = k;
   const resize_plan plan = make_resize_plan(filter, filter.output, filter.input, column_dimension, row_dimension);
-  const image_resize resize(plan.rows, plan.columns, filter.input.data_type);
+  const image_resize resize(plan.row_taps, plan.column_taps, filter.input.data_type);
   std::vector<float> scratch(resize.scratch_size());
   for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item) {
     const auto resize_plane = [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
@@ -237,49 +237,49 @@ float round_to_type(VELTDataType type, float x) { return type == VELTDataTypeFlo
 class row_gradient_taps {
  public:
   row_gradient_taps(const axis_taps& taps, VELTDataType type)
-      : type_(type), columns_(static_cast<size_t>(taps.in_size)), blocks_((columns_ - 1) / 16 + 1),
-        output_count_(taps.out_size), fp32_outputs_(padded_row_size(taps.out_size)) {
-    std::vector<size_t> tap_counts(columns_);
+      : type_(type), column_count_(static_cast<size_t>(taps.in_size)), block_count_((column_count_ - 1) / 16 + 1),
+        output_count_(taps.out_size), converted_deltas_(padded_row_size(taps.out_size)) {
+    std::vector<size_t> tap_counts(column_count_);
     const auto add_tap = [&](int64_t in_index, size_t out_index, float weight) {
       const auto i = static_cast<size_t>(in_index);
-      const size_t block_index = tap_counts[i]++ * blocks_ + i / 16;
-      if (block_index >= taps_.size()) taps_.resize(taps_.size() + blocks_, empty_block());
+      const size_t block_index = tap_counts[i]++ * block_count_ + i / 16;
+      if (block_index >= taps_.size()) taps_.resize(taps_.size() + block_count_, empty_block());
       taps_[block_index].positions[i % 16] = static_cast<int32_t>(out_index),
       taps_[block_index].weights[i % 16] = weight;
     };
     for (size_t i = 0; i < taps.out_size; ++i) {
       const float right_weight = round_to_type(type, taps.weights[i]);
-      add_tap(taps.positions[i], i, round_to_type(type, 1 - right_weight));
-      if (right_weight != 0) add_tap(std::min<int64_t>(taps.positions[i] + 1, taps.in_size - 1), i, right_weight);
+      add_tap(taps.input_positions[i], i, round_to_type(type, 1 - right_weight));
+      if (right_weight != 0) add_tap(std::min<int64_t>(taps.input_positions[i] + 1, taps.in_size - 1), i, right_weight);
     }
     // Missing taps get the position of the next tap, so that positions are ascending, as kernels need them.
     auto next_position = static_cast<int32_t>(taps.out_size - 1);
     for (size_t i = 16 * taps_.size(); i-- > 0;) {
       int32_t& position = taps_[i / 16].positions[i % 16];
       if (taps_[i / 16].weights[i % 16] < 0) position = next_position;
-      next_position = i % (16 * blocks_) == 0 ? static_cast<int32_t>(taps.out_size - 1) : position;
+      next_position = i % (16 * block_count_) == 0 ? static_cast<int32_t>(taps.out_size - 1) : position;
     }
   }
 
-  struct weighted_sum_row { float* data; ptrdiff_t stride; float weight; };
+  struct weighted_row { float* data; ptrdiff_t stride; float weight; };
 
-  // Adds the gradient `out_delta` of an output row to two rows, which may be the same one. `readable_after` is the
-  // number of elements that can be read after the end of `out_delta`.
-  void add_to_rows(const std::byte* out_delta, ptrdiff_t out_stride, size_t readable_after, weighted_sum_row upper,
-                   weighted_sum_row lower) {
-    const float* fp32_deltas = fp32_outputs_.data();
-    if (type_ == VELTDataTypeFloat32 && out_stride == 1 && readable_after >= row_end_padding)
+  // Adds the gradient `out_delta` of an output row to two rows, which may be the same one. `readable_floats_after` is
+  // the number of elements that can be read after the end of `out_delta`.
+  void add_output_row_gradient(const std::byte* out_delta, ptrdiff_t out_stride, size_t readable_floats_after,
+                               weighted_row upper, weighted_row lower) {
+    const float* fp32_deltas = converted_deltas_.data();
+    if (type_ == VELTDataTypeFloat32 && out_stride == 1 && readable_floats_after >= row_end_padding)
       fp32_deltas = reinterpret_cast<const float*>(out_delta);
-    if (fp32_deltas == fp32_outputs_.data())
-      out_stride == 1 ? to_fp32_.convert(output_count_, out_delta, fp32_outputs_.data())
+    if (fp32_deltas == converted_deltas_.data())
+      out_stride == 1 ? to_fp32_.convert(output_count_, out_delta, converted_deltas_.data())
                       : to_fp32_.convert_transposed(1, output_count_, out_delta, static_cast<size_t>(out_stride),
-                                                    fp32_outputs_.data(), output_count_);
+                                                    converted_deltas_.data(), output_count_);
     const bool is_same_row = upper.data == lower.data;
     float* const packed_upper = pack_row(upper, packed_rows_[0]);
     float* const packed_lower = is_same_row || lower.weight == 0 ? packed_upper : pack_row(lower, packed_rows_[1]);
     select_kernels_for_cpu(sampling_table)
-        .add_row_gradient({fp32_deltas, taps_.data(), taps_.size() / blocks_, packed_upper, packed_lower, columns_,
-                           upper.weight, lower.weight});
+        .add_row_gradient({fp32_deltas, taps_.data(), taps_.size() / block_count_, packed_upper, packed_lower,
+                           column_count_, upper.weight, lower.weight});
     unpack_row(packed_upper, upper);
     if (packed_lower != packed_upper) unpack_row(packed_lower, lower);
   }
@@ -292,44 +292,44 @@ class row_gradient_taps {
   }
 
   // Returns the elements of a row as a contiguous array: the row itself if possible, and else a copy.
-  float* pack_row(weighted_sum_row row, std::vector<float>& packed_copy) const {
+  float* pack_row(weighted_row row, std::vector<float>& packed_copy) const {
     if (row.stride == 1) return row.data;
-    packed_copy.resize(columns_);
-    for (size_t i = 0; i < columns_; ++i) packed_copy[i] = row.data[static_cast<ptrdiff_t>(i) * row.stride];
+    packed_copy.resize(column_count_);
+    for (size_t i = 0; i < column_count_; ++i) packed_copy[i] = row.data[static_cast<ptrdiff_t>(i) * row.stride];
     return packed_copy.data();
   }
-  void unpack_row(const float* values, weighted_sum_row row) const {
+  void unpack_row(const float* values, weighted_row row) const {
     if (values != row.data)
-      for (size_t i = 0; i < columns_; ++i) row.data[static_cast<ptrdiff_t>(i) * row.stride] = values[i];
+      for (size_t i = 0; i < column_count_; ++i) row.data[static_cast<ptrdiff_t>(i) * row.stride] = values[i];
   }
 
   VELTDataType type_;
   element_conversion to_fp32_{type_, VELTDataTypeFloat32};
-  size_t columns_, blocks_, output_count_;
-  std::vector<float> fp32_outputs_;
+  size_t column_count_, block_count_, output_count_;
+  std::vector<float> converted_deltas_;
   std::vector<float> packed_rows_[2];
-  std::vector<tap_block> taps_;          // each layer of taps has `blocks_` blocks
+  std::vector<tap_block> taps_;          // each layer of taps has `block_count_` blocks
 };
 
-// Computes the gradient of all planes by calling add_rows(out_offset, rows, sums, strides), which has to add the
-// gradients of some output rows to `sums`. If an element would get more than `max_fp32_terms` terms, the rows are split
-// into ranges, whose sums are added in double precision.
+// Computes the gradient of all planes by calling add_row_gradients(out_offset, rows, sums, strides), which has to add
+// the gradients of some output rows to `sums`. If an element would get more than `max_fp32_terms` terms, the rows are
+// split into ranges, whose sums are added in double precision.
 template <class F>
-void accumulate_plane_gradients(const resize_plan& plan, float* delta, plane_strides strides, F&& add_rows) {
-  const auto height = static_cast<size_t>(plan.rows.in_size), width = static_cast<size_t>(plan.columns.in_size);
-  const size_t outputs_per_column = (plan.columns.out_size - 1) / width + 1,
+void accumulate_plane_gradients(const resize_plan& plan, float* delta, plane_strides strides, F&& add_row_gradients) {
+  const auto height = static_cast<size_t>(plan.row_taps.in_size), width = static_cast<size_t>(plan.column_taps.in_size);
+  const size_t outputs_per_column = (plan.column_taps.out_size - 1) / width + 1,
                max_rows = std::max<size_t>(max_fp32_terms / outputs_per_column, 1);
-  if (plan.rows.out_size / height <= max_rows)
+  if (plan.row_taps.out_size / height <= max_rows)
     return for_each_run(plan.outer_nest, all_runs(plan.outer_nest), [&](const auto& offset, size_t) {
-      add_rows(offset[0], range{0, plan.rows.out_size}, delta + offset[1], strides);
+      add_row_gradients(offset[0], range{0, plan.row_taps.out_size}, delta + offset[1], strides);
     });
   std::vector<float> sums(height * width);
   std::vector<double> totals(sums.size());
   for_each_run(plan.outer_nest, all_runs(plan.outer_nest), [&](const auto& offset, size_t) {
     std::ranges::fill(sums, 0.0f);
     precise_sums(sums.data(), sums.size(), totals.data())
-        .sum_in_parts({0, plan.rows.out_size}, max_rows, [&](range rows) {
-          add_rows(offset[0], rows, sums.data(), plane_strides{plan.columns.in_size, 1});
+        .sum_in_parts({0, plan.row_taps.out_size}, max_rows, [&](range rows) {
+          add_row_gradients(offset[0], rows, sums.data(), plane_strides{plan.column_taps.in_size, 1});
         });
     for (size_t i = 0; i < sums.size(); ++i) {
       const auto y = static_cast<ptrdiff_t>(i / width), x = static_cast<ptrdiff_t>(i % width);
@@ -354,28 +354,29 @@ void accumulate_input_gradient(const resize_filter& filter, const view& out, con
   if (row_dimension == in.rank && out.size[column_dimension] / in.size[column_dimension] > max_fp32_terms)
     std::swap(column_dimension, row_dimension);
   const resize_plan plan = make_resize_plan(filter, out, in, column_dimension, row_dimension);
-  row_gradient_taps row_taps(plan.columns, type);
+  row_gradient_taps gradient_taps(plan.column_taps, type);
   const plane_strides delta_strides{stride_or_zero(in, row_dimension), stride_or_zero(in, column_dimension)};
-  const auto add_rows = [&](ptrdiff_t out_offset, range rows, float* sums, plane_strides strides) {
+  const auto add_row_gradients = [&](ptrdiff_t out_offset, range rows, float* sums, plane_strides strides) {
     for (size_t out_row = rows.begin; out_row < rows.end; ++out_row) {
-      const float lower_weight = round_to_type(type, plan.rows.weights[out_row]),
+      const float lower_weight = round_to_type(type, plan.row_taps.weights[out_row]),
                   upper_weight = round_to_type(type, 1 - lower_weight);
-      const int64_t upper = plan.rows.positions[out_row], lower = std::min(upper + 1, plan.rows.in_size - 1);
+      const int64_t upper_row = plan.row_taps.input_positions[out_row],
+                    lower_row = std::min(upper_row + 1, plan.row_taps.in_size - 1);
       const auto make_sum_row = [&](int64_t y, float weight) {
-        return row_gradient_taps::weighted_sum_row{sums + y * strides.row, strides.column, weight};
+        return row_gradient_taps::weighted_row{sums + y * strides.row, strides.column, weight};
       };
-      const bool is_packed = stride_or_zero(out, row_dimension) == static_cast<ptrdiff_t>(plan.columns.out_size);
-      row_taps.add_to_rows(
+      const bool is_packed = stride_or_zero(out, row_dimension) == static_cast<ptrdiff_t>(plan.column_taps.out_size);
+      gradient_taps.add_output_row_gradient(
           element_ptr(out, out_offset + static_cast<ptrdiff_t>(out_row) * stride_or_zero(out, row_dimension)),
           stride_or_zero(out, column_dimension),
-          is_packed ? (plan.rows.out_size - 1 - out_row) * plan.columns.out_size : 0, make_sum_row(upper, upper_weight),
-          make_sum_row(lower, lower_weight));
+          is_packed ? (plan.row_taps.out_size - 1 - out_row) * plan.column_taps.out_size : 0,
+          make_sum_row(upper_row, upper_weight), make_sum_row(lower_row, lower_weight));
     }
   };
-  if (resized_dimensions.size() < 3) return accumulate_plane_gradients(plan, delta, delta_strides, add_rows);
+  if (resized_dimensions.size() < 3) return accumulate_plane_gradients(plan, delta, delta_strides, add_row_gradients);
   for_each_nearest_pair(filter, collapse_plane(out, column_dimension, row_dimension), in,
                         [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
-                          add_rows(out_offset, {0, plan.rows.out_size}, delta + in_offset, delta_strides);
+                          add_row_gradients(out_offset, {0, plan.row_taps.out_size}, delta + in_offset, delta_strides);
                         });
 }
 

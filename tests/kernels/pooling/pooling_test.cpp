@@ -19,10 +19,10 @@ struct reference_pool {
   double compute(int64_t d, int64_t r, int64_t c) const {
     double maximum = -std::numeric_limits<double>::infinity(), sum = 0;
     int64_t element_count = 0;
-    const window_axis *axes[] = {&pool.depth, &pool.rows, &pool.columns};
-    for (int64_t i = 0; i < pool.depth.window_size; ++i)
-      for (int64_t j = 0; j < pool.rows.window_size; ++j)
-        for (int64_t k = 0; k < pool.columns.window_size; ++k) {
+    const window_axis *axes[] = {&pool.z_axis, &pool.y_axis, &pool.x_axis};
+    for (int64_t i = 0; i < pool.z_axis.window_size; ++i)
+      for (int64_t j = 0; j < pool.y_axis.window_size; ++j)
+        for (int64_t k = 0; k < pool.x_axis.window_size; ++k) {
           const int64_t position[] = {d * axes[0]->step - axes[0]->padding_before + i * axes[0]->dilation,
                                       r * axes[1]->step - axes[1]->padding_before + j * axes[1]->dilation,
                                       c * axes[2]->step - axes[2]->padding_before + k * axes[2]->dilation};
@@ -39,11 +39,11 @@ struct reference_pool {
         }
     if (!pool.reduction.is_sum) return maximum;
     switch (pool.reduction.has_divisor ? pool.divisor : pool_divisor::none) {
-      case pool_divisor::window:
-        element_count = pool.depth.window_size * pool.rows.window_size * pool.columns.window_size;
+      case pool_divisor::window_size:
+        element_count = pool.z_axis.window_size * pool.y_axis.window_size * pool.x_axis.window_size;
         break;
-      case pool_divisor::inside: break;
-      case pool_divisor::inside_or_one: element_count = std::max<int64_t>(1, element_count); break;
+      case pool_divisor::taps_in_input: break;
+      case pool_divisor::taps_in_input_or_one: element_count = std::max<int64_t>(1, element_count); break;
       case pool_divisor::none: element_count = 1;
     }
     sum /= static_cast<double>(element_count);
@@ -82,16 +82,16 @@ constexpr type_pair type_pairs[] = {{0, 0}, {1, 1}, {1, 0}, {2, 0}};
 // the outputs must not change.
 void check_pooling(const pooling& pool, type_pair types, size_t row_gap, pool_generator& random,
                    const std::string& name, size_t images = 3) {
-  const auto height = static_cast<size_t>(pool.rows.in_size),
-             width = static_cast<size_t>(pool.columns.in_size) + row_gap, plane_size = height * width,
-             image_size = static_cast<size_t>(pool.depth.in_size) * plane_size;
+  const auto height = static_cast<size_t>(pool.y_axis.in_size),
+             width = static_cast<size_t>(pool.x_axis.in_size) + row_gap, plane_size = height * width,
+             image_size = static_cast<size_t>(pool.z_axis.in_size) * plane_size;
   std::vector<float> values(images * image_size);
   for (float& x : values) x = random.value();
   elements in(types.in, values);
   // The output buffer ends with the last element, so that sanitizers detect any access past the end.
-  const size_t out_width = static_cast<size_t>(pool.columns.out_size) + row_gap,
-               out_height = static_cast<size_t>(pool.rows.out_size), out_plane_size = out_height * out_width,
-               out_image_size = static_cast<size_t>(pool.depth.out_size) * out_plane_size;
+  const size_t out_width = static_cast<size_t>(pool.x_axis.out_size) + row_gap,
+               out_height = static_cast<size_t>(pool.y_axis.out_size), out_plane_size = out_height * out_width,
+               out_image_size = static_cast<size_t>(pool.z_axis.out_size) * out_plane_size;
   std::vector<double> expected(images * out_image_size, 7);
   for (size_t index = 0; index < expected.size(); ++index) {
     const reference_pool reference{pool, in, height, width, index / out_image_size * image_size};
@@ -113,8 +113,8 @@ void check_pooling(const pooling& pool, type_pair types, size_t row_gap, pool_ge
         if (std::isinf(expected[index]) && out[index] == expected[index]) continue;
         ASSERT_NEAR(out[index], expected[index], (types.out ? 1e-3 : 1e-5) * (1 + std::abs(expected[index])))
             << name << ", way " << algorithm << " in pieces of " << rows_per_call << " rows, at " << index
-            << ": window " << pool.columns.window_size << " step " << pool.columns.step << " before "
-            << pool.columns.padding_before << " in " << pool.columns.in_size;
+            << ": window " << pool.x_axis.window_size << " step " << pool.x_axis.step << " before "
+            << pool.x_axis.padding_before << " in " << pool.x_axis.in_size;
       }
     }
   }
@@ -129,17 +129,17 @@ TEST(Pooling, EqualsPlainWindows) {
   for (int round = 0; round < 4000; ++round) {
     pooling pool{.reduction = functions[random.up_to(5) - 1], .divisor = static_cast<pool_divisor>(random.up_to(4) - 1),
                  .order = static_cast<pool_order>(random.up_to(2) - 1), .ignores_nans = round % 2 == 0};
-    pool.columns = random.axis(70), pool.rows = random.axis(8);
-    if (round % 5 == 0) pool.depth = random.axis(4);
+    pool.x_axis = random.axis(70), pool.y_axis = random.axis(8);
+    if (round % 5 == 0) pool.z_axis = random.axis(4);
     if (round % 3 == 1) {
-      pool.rows.window_size = pool.columns.window_size, pool.rows.step = pool.columns.step,
-      pool.rows.padding_before = pool.columns.padding_before;
-      pool.rows.out_size = (pool.rows.in_size + 2 * pool.rows.padding_before) / pool.rows.step + 1;
+      pool.y_axis.window_size = pool.x_axis.window_size, pool.y_axis.step = pool.x_axis.step,
+      pool.y_axis.padding_before = pool.x_axis.padding_before;
+      pool.y_axis.out_size = (pool.y_axis.in_size + 2 * pool.y_axis.padding_before) / pool.y_axis.step + 1;
     }
     if (round % 7 == 0)
-      pool.columns.out_size = pool.rows.out_size = 1, pool.rows.window_size = pool.rows.in_size,
-      pool.rows.padding_before = pool.columns.padding_before = 0;
-    if (round % 21 == 0) pool.columns.window_size = pool.columns.in_size;
+      pool.x_axis.out_size = pool.y_axis.out_size = 1, pool.y_axis.window_size = pool.y_axis.in_size,
+      pool.y_axis.padding_before = pool.x_axis.padding_before = 0;
+    if (round % 21 == 0) pool.x_axis.window_size = pool.x_axis.in_size;
     check_pooling(pool, type_pairs[round / 4 % 4], round % 2 ? 0 : 3, random, "round " + std::to_string(round));
   }
 }
@@ -157,30 +157,30 @@ TEST(Pooling, EqualsPlainWindowsInParts) {
                        .step = step,
                        .padding_before = window / 2};
   };
-  constexpr pool_order by_columns = pool_order::columns;
+  constexpr pool_order by_columns = pool_order::column_by_column;
   for (const pool_reduction function : {pool_reduction::maximum, pool_reduction::average})
     for (const pooling& pool :
-         {pooling{.rows = {.in_size = 0, .window_size = 2, .padding_before = 1},
-                  .columns = {.in_size = 0, .window_size = 2, .padding_before = 1}},
-          pooling{.rows = {.in_size = 5, .window_size = 2, .step = 1 << 30}, .columns = same_axis(9, 2, 3)},
-          pooling{.rows = {.in_size = 300, .window_size = 300},
-                  .columns = {.in_size = 302, .out_size = 2, .window_size = 300}},
-          pooling{.columns = {.in_size = 20010, .out_size = 10, .window_size = 20001}},
-          pooling{.columns = same_axis(70000, 101)}, pooling{.columns = same_axis(90000, 7, 3)},
-          pooling{.rows = same_axis(300, 5), .columns = same_axis(300, 5)},
+         {pooling{.y_axis = {.in_size = 0, .window_size = 2, .padding_before = 1},
+                  .x_axis = {.in_size = 0, .window_size = 2, .padding_before = 1}},
+          pooling{.y_axis = {.in_size = 5, .window_size = 2, .step = 1 << 30}, .x_axis = same_axis(9, 2, 3)},
+          pooling{.y_axis = {.in_size = 300, .window_size = 300},
+                  .x_axis = {.in_size = 302, .out_size = 2, .window_size = 300}},
+          pooling{.x_axis = {.in_size = 20010, .out_size = 10, .window_size = 20001}},
+          pooling{.x_axis = same_axis(70000, 101)}, pooling{.x_axis = same_axis(90000, 7, 3)},
+          pooling{.y_axis = same_axis(300, 5), .x_axis = same_axis(300, 5)},
           pooling{
-              .order = by_columns, .depth = same_axis(45, 3), .rows = same_axis(44, 3), .columns = same_axis(43, 3)},
+              .order = by_columns, .z_axis = same_axis(45, 3), .y_axis = same_axis(44, 3), .x_axis = same_axis(43, 3)},
           pooling{.order = by_columns,
-                  .depth = same_axis(9, 3, 2),
-                  .rows = same_axis(20, 3, 2),
-                  .columns = same_axis(300, 3, 2)},
+                  .z_axis = same_axis(9, 3, 2),
+                  .y_axis = same_axis(20, 3, 2),
+                  .x_axis = same_axis(300, 3, 2)},
           pooling{.order = by_columns,
-                  .depth = same_axis(5, 2, 2),
-                  .rows = same_axis(75, 5, 3),
-                  .columns = same_axis(300, 11, 9)}}) {
+                  .z_axis = same_axis(5, 2, 2),
+                  .y_axis = same_axis(75, 5, 3),
+                  .x_axis = same_axis(300, 11, 9)}}) {
       pooling checked_pool = pool;
-      checked_pool.reduction = function, checked_pool.divisor = pool_divisor::inside;
-      check_pooling(checked_pool, {0, 0}, 0, random, std::to_string(pool.columns.in_size) + " columns", 9);
+      checked_pool.reduction = function, checked_pool.divisor = pool_divisor::taps_in_input;
+      check_pooling(checked_pool, {0, 0}, 0, random, std::to_string(pool.x_axis.in_size) + " columns", 9);
     }
 }
 
@@ -191,7 +191,7 @@ TEST(Pooling, LargeWindowsAreExact) {
   for (const pool_reduction function : {pool_reduction::average, pool_reduction::l2}) {
     const window_axis axis{.in_size = size, .out_size = 2, .window_size = size - 1};
     pooling pool;
-    pool.rows = pool.columns = axis, pool.reduction = function, pool.divisor = pool_divisor::window;
+    pool.y_axis = pool.x_axis = axis, pool.reduction = function, pool.divisor = pool_divisor::window_size;
     float out[4];
     const pooling_plan plan(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {0, size, 1, size * size}, {0, 2, 1, 4});
     plan.run(in.data(), out, 1, {0, 2});
@@ -199,8 +199,8 @@ TEST(Pooling, LargeWindowsAreExact) {
   }
   // A single long column.
   pooling pool;
-  pool.rows = {.in_size = size * size, .window_size = size * size}, pool.reduction = pool_reduction::l2;
-  pool.order = pool_order::columns, pool.divisor = pool_divisor::none;
+  pool.y_axis = {.in_size = size * size, .window_size = size * size}, pool.reduction = pool_reduction::l2;
+  pool.order = pool_order::column_by_column, pool.divisor = pool_divisor::none;
   float norm = 0;
   pooling_plan(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {0, 1, 1, size * size}, {0, 1, 1, 1})
       .run(in.data(), &norm, 1, {0, 1});
@@ -212,7 +212,7 @@ TEST(Pooling, LargeWindowsAreExact) {
 TEST(Pooling, TakesTheFirstOfEqualElements) {
   const window_axis two_elements{.in_size = 2, .window_size = 2};
   const pooling pool{
-      .order = pool_order::columns, .depth = two_elements, .rows = two_elements, .columns = two_elements};
+      .order = pool_order::column_by_column, .z_axis = two_elements, .y_axis = two_elements, .x_axis = two_elements};
   for (size_t first = 0; first < 8; ++first) {
     float volume[8], maximum = 7;
     for (size_t i = 0; i < 8; ++i) volume[i % 2 * 4 + i / 2 % 2 * 2 + i / 4] = i < first ? -1.0f : 0.0f;
@@ -230,8 +230,8 @@ TEST(Pooling, AddsFourNeighboursInPairs) {
   std::vector<float> image(20 * 16, 0x1p-24f);
   for (size_t i = 0; i < 16; i += 4) image[i] = 1;
   const pooling pool{.reduction = {.is_sum = true},
-                     .rows = {.in_size = 20},
-                     .columns = {.in_size = 16, .out_size = 4, .window_size = 4, .step = 4}};
+                     .y_axis = {.in_size = 20},
+                     .x_axis = {.in_size = 16, .out_size = 4, .window_size = 4, .step = 4}};
   float sums[4];
   pooling_plan(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {.row = 16}, {}).run(image.data(), sums);
   for (const float sum : sums) EXPECT_EQ(sum, 1 + 0x1p-23f);

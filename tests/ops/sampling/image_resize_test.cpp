@@ -34,7 +34,7 @@ TEST(Resize, DoesNotDependOnThreads) {
 // 50000 samples of sound: positions near the end are still exact enough to interpolate.
 TEST(Resize, IsExactAtTheEndOfLongLines) {
   const axis_taps taps = make_linear_taps(resize_alignment::unaligned, 50000, 150000);
-  EXPECT_EQ(taps.positions[149997], 49998);
+  EXPECT_EQ(taps.input_positions[149997], 49998);
   EXPECT_NEAR(taps.weights[149997], 2.0 / 3, 1e-4);
 }
 
@@ -47,15 +47,15 @@ TEST(Resize, IsTheSameInAllBuilds) {
     const axis_taps taps = make_linear_taps(resize_alignment::unaligned, length, int64_t(output_length));
     std::vector<tap_block> blocks((output_length - 1) / 16 + 1);
     for (size_t i = 0; i < 16 * blocks.size(); ++i)
-      blocks[i / 16].positions[i % 16] = taps.positions[i], blocks[i / 16].weights[i % 16] = taps.weights[i];
+      blocks[i / 16].positions[i % 16] = taps.input_positions[i], blocks[i / 16].weights[i % 16] = taps.weights[i];
     for (const sampling_kernels* build : get_runnable_tables(sampling_table)) {
       std::vector<float> stretched(16 * blocks.size()), picked(output_length);
       const float* const input = row.data();
       float* const out = stretched.data();
       build->resize_rows(&input, 1, length, blocks.data(), output_length, &out);
-      build->gather_by_element_size[1](row.data(), length, taps.positions.data(), output_length, picked.data());
+      build->gather_16_or_32_bit[1](row.data(), length, taps.input_positions.data(), output_length, picked.data());
       for (size_t i = 0; i < output_length; ++i) {
-        const auto position = static_cast<size_t>(taps.positions[i]);
+        const auto position = static_cast<size_t>(taps.input_positions[i]);
         const float weight = taps.weights[i];
         ASSERT_EQ(stretched[i], (1 - weight) * row[position] + weight * row[std::min(position + 1, length - 1)])
             << output_length << " " << i;
@@ -120,7 +120,7 @@ template <class T> void expect_bilinear_crops(size_t type) {
         for (size_t i = 0; i < rows; ++i) row_pairs.push_back(pair(1.3 * static_cast<double>(i), 9, 10));
         for (size_t i = 0; i < n; ++i)
           column_pairs.push_back(pair(step * static_cast<double>(i), step * static_cast<double>(n - 1), column));
-        const std::vector<grid_columns> blocks = make_column_blocks(column_pairs);
+        const std::vector<column_tap_block> blocks = make_column_blocks(column_pairs);
         for (const sampling_kernels* build : get_runnable_tables(sampling_table))
           for (const ptrdiff_t column_stride : {1, 2}) {
             const auto gap = from_float<T>(9);
