@@ -123,7 +123,7 @@ struct first_layer_output {
 bool has_overwritten_input(const fused_filter& filter, const fused_inputs& inputs, const void* out) {
   const auto& arithmetic = static_cast<const arithmetic_filter&>(*filter.first_layer);
   for (size_t i = 0; out && inputs.data && i < std::min(inputs.count, arithmetic.input_count()); ++i)
-    if (inputs.data[i] == out && (filter.has_activation || arithmetic.get_read_input_mask() >> i & 1)) return true;
+    if (inputs.data[i] == out && (filter.has_activation || arithmetic.get_gradient_input_mask() >> i & 1)) return true;
   return false;
 }
 

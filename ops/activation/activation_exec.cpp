@@ -23,12 +23,12 @@ VELTActivation load_activation(const OpCall& call, const velt_graph_activation_p
 
 namespace {
 
-void run_planned_activation(const VELTActivation& activation, const stored_plan<2>& plan, const activation_operand& out,
-                            const activation_operand& in) {
+void run_planned_activation(const VELTActivation& activation, const serialized_plan<2>& plan,
+                            const activation_operand& out, const activation_operand& in) {
   if (is_single_run(plan) && !exceeds_caches(plan.element_count() * element_bytes(out.type), 1))
     apply_activation(activation, out, in, plan.element_count());
   else
-    velt::run_planned_activation(activation, plan.load(), out, in);
+    velt::run_planned_activation(activation, plan.deserialize(), out, in);
 }
 
 template <class Plan>
@@ -96,29 +96,31 @@ int compute_softmax(const softmax_plan<2, C>& plan, VELTDataType type, bool is_l
                     void* in) {
   const softmax_kind kind = is_log ? softmax_kind::log_softmax : softmax_kind::softmax;
   const auto axis_stride = [&](size_t i) {
-    return plan.group.rank ? static_cast<size_t>(plan.group.stride[i][0]) : 0;
+    return plan.element_nest.rank ? static_cast<size_t>(plan.element_nest.stride[i][0]) : 0;
   };
   const auto group_stride = [&](size_t i) { return static_cast<size_t>(plan.group_stride[i]); };
   // Passes all blocks of columns to the kernel in one call, so that the kernel can combine narrow blocks.
-  if (!uses_row_kernel && plan.has_columns() && plan.outer_nest.rank <= 1) {
+  if (!uses_row_kernel && plan.has_interleaved_groups() && plan.outer_nest.rank <= 1) {
     const std::array<ptrdiff_t, 2> outer_strides{plan.outer_nest.stride[0][0], plan.outer_nest.stride[1][0]};
-    for_each_chunk(plan.split, plan.adjacent_groups, 0, [&](range outer, size_t column, size_t n) {
+    for_each_chunk(plan.split, plan.adjacent_group_count, 0, [&](range outer_runs, size_t first_column, size_t n) {
       const auto element_at = [&](void* data, size_t i) {
-        return element_ptr(data, type,
-                           static_cast<ptrdiff_t>(outer.begin) * outer_strides[i] + static_cast<ptrdiff_t>(column));
+        return element_ptr(
+            data, type,
+            static_cast<ptrdiff_t>(outer_runs.begin) * outer_strides[i] + static_cast<ptrdiff_t>(first_column));
       };
       softmax_columns(type, kind, element_at(out, 0), element_at(in, 1), plan.group_length(), n, axis_stride(0),
-                      axis_stride(1), {outer.end - outer.begin, outer_strides[0], outer_strides[1]});
+                      axis_stride(1), {outer_runs.end - outer_runs.begin, outer_strides[0], outer_strides[1]});
     });
     return 0;
   }
-  parallel_softmax(plan, 0, [&](const std::array<ptrdiff_t, 2>& first, size_t n, size_t) {
-    std::byte *const out_groups = element_ptr(out, type, first[0]), *const in_groups = element_ptr(in, type, first[1]);
+  parallel_softmax(plan, 0, [&](const std::array<ptrdiff_t, 2>& first_offset, size_t n, size_t) {
+    std::byte *const out_groups = element_ptr(out, type, first_offset[0]), *const in_groups =
+                                                                               element_ptr(in, type, first_offset[1]);
     if (uses_row_kernel)
       return softmax_each_row(type, kind, {out_groups, group_stride(0)}, {in_groups, group_stride(1)}, n,
                               plan.group_length());
     // Process several columns in one call only if they are adjacent.
-    const size_t column_count = plan.has_columns() ? n : 1;
+    const size_t column_count = plan.has_interleaved_groups() ? n : 1;
     for (size_t group = 0; group < n; group += column_count)
       softmax_columns(type, kind, element_ptr(out_groups, type, group * group_stride(0)),
                       element_ptr(in_groups, type, group * group_stride(1)), plan.group_length(), column_count,
@@ -132,7 +134,7 @@ int compute_softmax(const softmax_plan<2, C>& plan, VELTDataType type, bool is_l
 int execute_elementwise_activation_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_activation_params>(call);
   if (params.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_op(call);
-  return execute_elementwise(call, params, stored_plan<2>{params.runs});
+  return execute_elementwise(call, params, serialized_plan<2>{params.runs});
 }
 
 int execute_elementwise_activation_dynamic_op(const OpCall& call) {
@@ -161,7 +163,7 @@ int execute_softmax_op(const OpCall& call) {
   if (!out || !in) return -1;
   const bool is_log = params.log_softmax & 1, uses_row_kernel = params.axis_size == 0;
   const CachedPlan<softmax_plan<2, 1>> plan(call, [&](softmax_plan<2, 1>& new_plan) {
-    new_plan = read_softmax_record(params);
+    new_plan = make_softmax_plan(params);
     if (params.multithreaded && !is_log) split_into_chunks(new_plan, uses_row_kernel ? 1 : 16);
     return true;
   });
@@ -180,7 +182,7 @@ int execute_softmax_dynamic_op(const OpCall& call) {
     if (!load_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1]) || params.axis >= tensors[0].rank)
       return false;
     new_softmax.type = tensors[0].data_type;
-    new_softmax.uses_row_kernel = is_row_softmax(tensors[0], tensors[1], params.axis);
+    new_softmax.uses_row_kernel = has_contiguous_softmax_axis(tensors[0], tensors[1], params.axis);
     new_softmax.is_empty = element_count(tensors[0]) == 0;
     if (!new_softmax.is_empty) new_softmax.plan = plan_softmax<2>(tensors, 1u << params.axis);
     return true;

@@ -20,10 +20,11 @@ VELTActivationFunction find_function_by_name(std::string_view name) {
   return VELTActivationFunctionIdentity;
 }
 
-int check_floating_types(const Operation& op, const char* type_error, const char* mismatch_error, uint32_t level) {
+int check_floating_types(const Operation& op, const char* type_error, const char* mismatch_error,
+                         uint32_t mismatch_level) {
   const VELTDataType type = op.output("output")->data_type;
   if (!is_floating(type)) return reject(op, MessageLevel::unsupported, type_error);
-  return op.input("input")->data_type == type ? 0 : reject(op, level, mismatch_error);
+  return op.input("input")->data_type == type ? 0 : reject(op, mismatch_level, mismatch_error);
 }
 
 IR::gen::Operation make_activation_call(const Operation& op, const TensorMap& ir_tensors, uint32_t kernel_id) {
@@ -73,7 +74,7 @@ int elementwise_activation::generate_ir(IR::gen::Builder& builder, const TensorM
     call.kernel_id = KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
     params.runs.use_dispatch = !single_thread;
   } else {
-    params.runs = make_runs_record(plan_activation<2>({view_of(*out), view_of(*in)}, function, single_thread));
+    params.runs = serialize_plan(plan_activation<2>({view_of(*out), view_of(*in)}, function, single_thread));
   }
   call.set_parameters(params);
   builder.add_operation(std::move(call));
@@ -103,10 +104,10 @@ int channelwise_activation::validate() {
   if (!is_floating(alpha->data_type))
     return reject(*this, MessageLevel::unsupported,
                  "channelwise_activation only supports fp16, bf16 and fp32 alpha and beta");
-  QEF::shape result;
-  const std::string error = QEF::shape_rules::softplus_parametric(
-      shape_of(*input("input")), shape_of(*alpha), shape_of(beta ? *beta : *alpha), result);
-  return check_inferred_shape(*this, error, result, *output("output"));
+  QEF::shape inferred_shape;
+  const std::string shape_error = QEF::shape_rules::softplus_parametric(
+      shape_of(*input("input")), shape_of(*alpha), shape_of(beta ? *beta : *alpha), inferred_shape);
+  return check_inferred_shape(*this, shape_error, inferred_shape, *output("output"));
 }
 
 // Operands may be replaced by any view, except for the parameters, which must stay contiguous.
@@ -130,7 +131,7 @@ int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorM
       std::copy_n(result.stride + 2, result.rank, result.stride);
       return result;
     };
-    params.runs = make_runs_record(plan_activation<2>({spatial_view(out), spatial_view(in)}, function, single_thread));
+    params.runs = serialize_plan(plan_activation<2>({spatial_view(out), spatial_view(in)}, function, single_thread));
     for (size_t d = 0; d < 2; ++d) {
       const size_t dimension = params.runs.non_contig_rank + d;
       params.runs.non_contig_size[dimension] = in->shape[d];
@@ -175,13 +176,13 @@ bool softmax::apply_fusion() {
 int softmax::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
   IR::gen::Operation call = make_activation_call(*this, ir_tensors, KERNEL_SOFTMAX);
-  std::optional<velt_graph_softmax_params> record;
-  if (!has_dynamic_operand(*this)) record = make_softmax_record(view_of(*out), view_of(*in), axis);
-  if (record) {
-    record->log_softmax = log_softmax;
-    record->multithreaded = !has_single_thread_option(*this);
-    record->compute_type = compute_type ? compute_type : out->data_type;
-    call.set_parameters(*record);
+  std::optional<velt_graph_softmax_params> params;
+  if (!has_dynamic_operand(*this)) params = make_softmax_params(view_of(*out), view_of(*in), axis);
+  if (params) {
+    params->log_softmax = log_softmax;
+    params->multithreaded = !has_single_thread_option(*this);
+    params->compute_type = compute_type ? compute_type : out->data_type;
+    call.set_parameters(*params);
   } else {
     call.kernel_id = KERNEL_SOFTMAX_DYNAMIC;
     call.set_parameters(velt_graph_softmax_dynamic_params{log_softmax, {}, static_cast<uint32_t>(axis)});

@@ -8,7 +8,7 @@
 namespace velt {
 namespace {
 
-bool has_one_floating_type(const Operands& operands) {
+bool have_same_floating_type(const Operands& operands) {
   const VELTDataType type = operands.type_of(operands.output());
   return operands.output_count() == 1 && is_floating(type) && type == operands.type_of(operands.input());
 }
@@ -38,7 +38,7 @@ bool has_static_sizes(uint32_t kernel_id) {
 }  // namespace
 
 bool is_valid_operation(const velt_graph_activation_params& params, const Operands& operands) {
-  if (!has_one_floating_type(operands) || operands.type_of(operands.output()) != params.data_type) return false;
+  if (!have_same_floating_type(operands) || operands.type_of(operands.output()) != params.data_type) return false;
   const bool has_channel_parameters = is_channelwise(params, operands.op.kernel_id),
              is_dynamic = !has_static_sizes(operands.op.kernel_id);
   const bool is_softplus = params.function == VELTActivationFunctionSoftplus;
@@ -54,7 +54,8 @@ bool is_valid_operation(const velt_graph_activation_params& params, const Operan
   if (!operands.is_static(operands.output()) || !operands.is_static(operands.input())) return false;
   const uint64_t element_size = element_bytes(params.data_type);
   if (!has_channel_parameters)
-    return are_parameters_valid(operands, 1) && verify_runs<2>(params.runs, operands, {element_size, element_size}, {});
+    return are_parameters_valid(operands, 1) &&
+           are_runs_in_bounds<2>(params.runs, operands, {element_size, element_size}, {});
   // `runs` has the dimensions of batch and channels after its last regular dimension. They are verified like the
   // others.
   elementwise_runs<2> runs = params.runs;
@@ -71,11 +72,12 @@ bool is_valid_operation(const velt_graph_activation_params& params, const Operan
     return false;
   runs.non_contig_rank += 2;
   runs.num_contiguous_regions = run_count;
-  return are_parameters_valid(operands, channels) && verify_runs<2>(runs, operands, {element_size, element_size}, {});
+  return are_parameters_valid(operands, channels) &&
+         are_runs_in_bounds<2>(runs, operands, {element_size, element_size}, {});
 }
 
 bool is_valid_operation(const velt_graph_softmax_params& params, const Operands& operands) {
-  if (!has_one_floating_type(operands) || !operands.is_static(operands.output()) ||
+  if (!have_same_floating_type(operands) || !operands.is_static(operands.output()) ||
       !operands.is_static(operands.input()))
     return false;
   const auto bits = static_cast<unsigned>(8 * element_bytes(operands.type_of(operands.output())));
@@ -91,10 +93,11 @@ bool is_valid_operation(const velt_graph_softmax_params& params, const Operands&
 }
 
 bool is_valid_operation(const velt_graph_softmax_dynamic_params& params, const Operands& operands) {
-  return has_one_floating_type(operands) && operands.output().rank <= max_rank && params.axis < operands.output().rank;
+  return have_same_floating_type(operands) && operands.output().rank <= max_rank &&
+         params.axis < operands.output().rank;
 }
 
-std::optional<velt_graph_softmax_params> make_softmax_record(const view& output, const view& input, size_t axis) {
+std::optional<velt_graph_softmax_params> make_softmax_params(const view& output, const view& input, size_t axis) {
   velt_graph_softmax_params params{};
   if (element_count(output) == 0) return params;
   const softmax_plan<2> plan = plan_softmax<2>(std::array{output, input}, 1u << axis);
@@ -104,21 +107,22 @@ std::optional<velt_graph_softmax_params> make_softmax_record(const view& output,
     params.in_outer_stride = static_cast<uint64_t>(in_stride);
   };
   const loop_nest<2>& outer = plan.outer_nest;
-  if (is_row_softmax(output, input, axis)) {
+  if (has_contiguous_softmax_axis(output, input, axis)) {
     if (outer.rank > 0) return std::nullopt;
     params.inner_size = input.size[axis];
     // If there is only one row, store the stride of a contiguous tensor.
     const auto packed_stride = static_cast<ptrdiff_t>(params.inner_size);
-    if (plan.adjacent_groups == 1) store_outer_loop(1, packed_stride, packed_stride);
-    else store_outer_loop(plan.adjacent_groups, plan.group_stride[0], plan.group_stride[1]);
+    if (plan.adjacent_group_count == 1) store_outer_loop(1, packed_stride, packed_stride);
+    else store_outer_loop(plan.adjacent_group_count, plan.group_stride[0], plan.group_stride[1]);
     return params;
   }
   params.axis_size = input.size[axis];
   params.out_axis_stride = static_cast<uint64_t>(output.stride[axis]);
   params.in_axis_stride = static_cast<uint64_t>(input.stride[axis]);
-  params.inner_size = plan.has_columns() ? plan.adjacent_groups : 1;
-  if (outer.rank > (plan.has_columns() ? 1 : 0)) return std::nullopt;
-  if (!plan.has_columns()) store_outer_loop(plan.adjacent_groups, plan.group_stride[0], plan.group_stride[1]);
+  params.inner_size = plan.has_interleaved_groups() ? plan.adjacent_group_count : 1;
+  if (outer.rank > (plan.has_interleaved_groups() ? 1 : 0)) return std::nullopt;
+  if (!plan.has_interleaved_groups())
+    store_outer_loop(plan.adjacent_group_count, plan.group_stride[0], plan.group_stride[1]);
   else if (outer.rank == 0) store_outer_loop(1, 0, 0);
   else store_outer_loop(outer.size[0], outer.stride[0][0], outer.stride[1][0]);
   return params;

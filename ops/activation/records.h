@@ -51,7 +51,7 @@ bool is_valid_operation(const velt_graph_softmax_dynamic_params& params, const O
 
 // Whether a softmax uses the kernel for rows, not that for columns: its axis must be contiguous, and the innermost
 // dimension apart from dimensions of size 1. The two kernels round 16-bit types at different steps.
-inline bool is_row_softmax(const view& output, const view& input, size_t axis) {
+inline bool has_contiguous_softmax_axis(const view& output, const view& input, size_t axis) {
   const bool is_innermost =
       std::all_of(output.size + axis + 1, output.size + output.rank, [](size_t size) { return size == 1; });
   return is_innermost && output.stride[axis] == 1 && input.stride[axis] == 1;
@@ -59,26 +59,26 @@ inline bool is_row_softmax(const view& output, const view& input, size_t axis) {
 
 // Returns the record of a softmax along `axis`. Returns nullopt if the other dimensions can't be merged into the few
 // that a record has.
-std::optional<velt_graph_softmax_params> make_softmax_record(const view& output, const view& input, size_t axis);
+std::optional<velt_graph_softmax_params> make_softmax_params(const view& output, const view& input, size_t axis);
 
 // Converts a record to a plan.
-inline softmax_plan<2, 1> read_softmax_record(const velt_graph_softmax_params& params) {
+inline softmax_plan<2, 1> make_softmax_plan(const velt_graph_softmax_params& params) {
   softmax_plan<2, 1> plan;
   const auto make_strides = [](uint64_t out, uint64_t in) {
     return std::array{static_cast<ptrdiff_t>(out), static_cast<ptrdiff_t>(in)};
   };
   const std::array<ptrdiff_t, 2> outer_strides = make_strides(params.out_outer_stride, params.in_outer_stride);
   if (params.axis_size == 0) {
-    plan.group.add_dimension(params.inner_size, {1, 1});
-    plan.adjacent_groups = params.outer_size;
+    plan.element_nest.add_dimension(params.inner_size, {1, 1});
+    plan.adjacent_group_count = params.outer_size;
     plan.group_stride = outer_strides;
   } else {
-    plan.group.add_dimension(params.axis_size, make_strides(params.out_axis_stride, params.in_axis_stride));
-    plan.adjacent_groups = params.inner_size;
+    plan.element_nest.add_dimension(params.axis_size, make_strides(params.out_axis_stride, params.in_axis_stride));
+    plan.adjacent_group_count = params.inner_size;
     plan.group_stride = {1, 1};
     if (params.outer_size != 1) plan.outer_nest.add_dimension(params.outer_size, outer_strides);
   }
-  plan.split = make_single_chunk(plan.outer_nest.run_count(), plan.adjacent_groups);
+  plan.split = make_single_chunk(plan.outer_nest.run_count(), plan.adjacent_group_count);
   return plan;
 }
 

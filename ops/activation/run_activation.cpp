@@ -34,10 +34,10 @@ static void apply_to_strided_runs(const VELTActivation& activation, activation_o
   constexpr size_t max_elements = 1024;
   alignas(64) std::byte packed_in[max_elements * sizeof(int64_t)], packed_out[max_elements * sizeof(int64_t)];
   const size_t element_sizes[] = {element_bytes(out.type), element_bytes(in.type)};
-  const auto copy_runs = [&](size_t k, size_t count, const void* source, ptrdiff_t source_stride, void* destination,
-                             ptrdiff_t destination_stride) {
-    const auto element_size = static_cast<ptrdiff_t>(element_sizes[k]);
-    copy_segments(run_length * element_sizes[k], count, static_cast<const std::byte*>(source),
+  const auto copy_runs = [&](size_t operand_index, size_t count, const void* source, ptrdiff_t source_stride,
+                             void* destination, ptrdiff_t destination_stride) {
+    const auto element_size = static_cast<ptrdiff_t>(element_sizes[operand_index]);
+    copy_segments(run_length * element_sizes[operand_index], count, static_cast<const std::byte*>(source),
                   source_stride * element_size, static_cast<std::byte*>(destination),
                   destination_stride * element_size);
   };

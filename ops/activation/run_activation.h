@@ -19,7 +19,7 @@ inline bool is_transcendental(VELTActivationFunction function) { return !find_ac
 // elements.
 template <size_t N>
 nest_plan<N> plan_activation(const std::array<view, N>& operands, VELTActivationFunction function, bool single_thread) {
-  nest_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
+  nest_plan<N> plan = plan_elementwise<N>(operands, axis_merge_order::any);
   plan.split = split_elementwise(plan.nest.run_count(), plan.nest.run_length, true,
                                  single_thread || !is_transcendental(function));
   plan.split.single_thread = single_thread;
@@ -30,7 +30,7 @@ nest_plan<N> plan_activation(const std::array<view, N>& operands, VELTActivation
 template <size_t N>
 nest_plan<N> plan_classic_activation(const std::array<view, N>& operands, VELTActivationFunction function,
                                      size_t threads) {
-  nest_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
+  nest_plan<N> plan = plan_elementwise<N>(operands, axis_merge_order::any);
   plan.split =
       split_filter_work({plan.nest.run_count(), 1, plan.nest.run_length, true}, is_transcendental(function), threads);
   return plan;

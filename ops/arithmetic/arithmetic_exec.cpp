@@ -40,15 +40,15 @@ template <size_t N, class Plan>
 void run_kernel_and_cache_call(const OpCall& call, const arithmetic_kernel& kernel, const Plan& plan,
                                const kernel_operands<N>& operands) {
   const size_t n = plan.element_count();
-  // usually, a single kernel call computes all elements
+  // Most operations are a single run, which one kernel call computes.
   if (is_single_run(plan) && !exceeds_caches(n * element_bytes(operands.type[0]), 1)) {
     const auto kernel_function = kernel.compute_elements[broadcast_mask_of(plan.is_broadcast)];
     kernel_function(operands.data[0], &operands.data[1], n);
     // Don't cache the call if it has constants, because these are on the stack of this function.
     const bool has_constants = N < 4 && operands.data[N];
     if (!has_constants) call.cache_call(kernel_function, operands.data, n);
-  } else if constexpr (requires { plan.load(); }) {
-    velt::run_kernel(kernel, plan.load(), operands);
+  } else if constexpr (requires { plan.deserialize(); }) {
+    velt::run_kernel(kernel, plan.deserialize(), operands);
   } else {
     kernel_operands<N> safe_operands = operands;
     const auto copies = copy_overwritten_inputs(call, n, safe_operands);
@@ -121,7 +121,7 @@ const arithmetic_kernel* find_binary_kernel(const OpCall& call, VELTDataType typ
   return kernel;
 }
 
-stored_plan<3> make_stored_plan(const velt_graph_arithmetic_binary_params& params) {
+serialized_plan<3> make_serialized_plan(const velt_graph_arithmetic_binary_params& params) {
   return {params.runs, {false, params.input_is_scalar[0] != 0, params.input_is_scalar[1] != 0}};
 }
 
@@ -141,7 +141,7 @@ bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_
                  nest_plan<3>& new_plan) {
   std::array<view, 3> operands;
   if (!load_broadcast_shapes(call, operands)) return false;
-  new_plan = plan_elementwise<3>(operands, run_rule::last_axis_first,
+  new_plan = plan_elementwise<3>(operands, axis_merge_order::last_axis_first,
                                  is_transcendental_arithmetic_function(params.function), params.single_thread);
   if (new_plan.nest.run_length == 0) return true;
   const TargetUnit unit = call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 ? TargetUnit::SME
@@ -172,13 +172,12 @@ template <class Record, class Plan> int execute_ternary(const OpCall& call, cons
 
 // --- Comparisons ---
 
-// Executes a comparison. Its results are exact and don't depend on the length of runs, so dimensions are merged to runs
-// as long as possible.
+// Executes a comparison. Its results are exact, so they don't depend on how dimensions are merged into runs.
 int execute_comparison(const OpCall& call, uint32_t comparison, bool single_thread) {
   const CachedPlan<nest_plan<3>> plan(call, [&](nest_plan<3>& new_plan) {
     std::array<view, 3> operands;
     if (!load_broadcast_shapes(call, operands, "VELT Compare")) return false;
-    new_plan = plan_elementwise<3>(operands, run_rule::longest, false, single_thread);
+    new_plan = plan_elementwise<3>(operands, axis_merge_order::any, false, single_thread);
     return true;
   });
   if (!plan) return -1;
@@ -195,7 +194,7 @@ int execute_comparison(const OpCall& call, uint32_t comparison, bool single_thre
 }  // namespace
 
 unary_kernel find_unary_kernel(const OpCall& call) {
-  // Records for static shapes begin with the same fields as records for dynamic shapes, so this struct fits both.
+  // The parameters for static shapes begin with the same fields as those for dynamic shapes, so this struct fits both.
   const auto& params = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
   const VELTDataType type = params.data_type;
   if (!uses_constants(params.function)) return {get_unary_arithmetic_kernel(type, params.function), {}};
@@ -208,7 +207,7 @@ unary_kernel find_unary_kernel(const OpCall& call) {
 
 int execute_arithmetic_unary_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_arithmetic_unary_params>(call);
-  return execute_unary(call, params, stored_plan<2>{params.runs});
+  return execute_unary(call, params, serialized_plan<2>{params.runs});
 }
 
 int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
@@ -217,7 +216,7 @@ int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
     std::array<view, 2> operands;
     if (!load_shapes(call, operands) || !have_same_sizes(operands[0], operands[1])) return false;
     const bool transcendental = is_transcendental_arithmetic_function(params.function);
-    new_plan = plan_elementwise<2>(operands, run_rule::last_axis_first, transcendental, params.single_thread);
+    new_plan = plan_elementwise<2>(operands, axis_merge_order::last_axis_first, transcendental, params.single_thread);
     return true;
   });
   return plan ? execute_unary(call, params, *plan) : -1;
@@ -225,7 +224,7 @@ int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
 
 int execute_arithmetic_binary_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_arithmetic_binary_params>(call);
-  return execute_binary(call, params, make_stored_plan(params));
+  return execute_binary(call, params, make_serialized_plan(params));
 }
 
 int execute_arithmetic_binary_dynamic_op(const OpCall& call) {
@@ -244,7 +243,7 @@ int execute_arithmetic_upconvert_add_op(const OpCall& call) {
   if (!load_data_pointers(call, operands)) return -1;
   const arithmetic_kernel* kernel = get_mixed_add_kernel(type[0], type[1], type[2]);
   if (!kernel) return -1;
-  run_kernel_and_cache_call(call, *kernel, make_stored_plan(params), operands);
+  run_kernel_and_cache_call(call, *kernel, make_serialized_plan(params), operands);
   return 0;
 }
 
@@ -266,8 +265,8 @@ int execute_arithmetic_binary_sme2_op(const OpCall& call) {
 int execute_arithmetic_ternary_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_arithmetic_ternary_params>(call);
   const auto& is_scalar = params.input_is_scalar;
-  return execute_ternary(call, params, stored_plan<4>{params.runs, {false, is_scalar[0] != 0, is_scalar[1] != 0,
-                                                                    is_scalar[2] != 0}});
+  return execute_ternary(call, params, serialized_plan<4>{params.runs, {false, is_scalar[0] != 0, is_scalar[1] != 0,
+                                                                        is_scalar[2] != 0}});
 }
 
 int execute_arithmetic_ternary_dynamic_op(const OpCall& call) {
@@ -275,8 +274,8 @@ int execute_arithmetic_ternary_dynamic_op(const OpCall& call) {
   const CachedPlan<nest_plan<4>> plan(call, [&](nest_plan<4>& new_plan) {
     std::array<view, 4> operands;
     if (!load_broadcast_shapes(call, operands)) return false;
-    // Results of a selection don't depend on how elements are grouped into runs.
-    new_plan = plan_elementwise<4>(operands, run_rule::longest, false, params.single_thread);
+    // The results of a selection don't depend on how dimensions are merged into runs.
+    new_plan = plan_elementwise<4>(operands, axis_merge_order::any, false, params.single_thread);
     return true;
   });
   return plan ? execute_ternary(call, params, *plan) : -1;

@@ -61,7 +61,7 @@ bool binary_arithmetic::can_constexpr_replace() const {
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> binary_arithmetic::constexpr_replace_op() const {
   return fold_to_constant(*this, "constexpr_replaced(" + output("output")->name() + ")", fold_binary,
-                          {"input0", "input1"}, std::make_shared<elementwise_generator>(function));
+                          {"input0", "input1"}, std::make_shared<folded_elementwise_params>(function));
 }
 
 SupportedUnits binary_arithmetic::supported_target_units() const {
@@ -84,23 +84,23 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& i
   const target_hardware hardware = get_target_hardware(target_of(*this));
   const VELTDataType type = output("output")->data_type;
   const bool single_thread = has_single_thread_option(*this);
-  const velt_graph_arithmetic_binary_dynamic_params dynamic_record{
+  const velt_graph_arithmetic_binary_dynamic_params dynamic_params{
       type, function, single_thread, static_cast<uint8_t>(hardware.vxa_generation), hardware.extension_class(), 0};
   IR::gen::Operation call = make_elementwise_call(ir_tensors, 0, {"input0", "input1"});
   if (has_dynamic_operand(*this)) {
     call.kernel_id = dynamic_binary_kernel_id(hardware, unit);
-    call.set_parameters(dynamic_record);
+    call.set_parameters(dynamic_params);
   } else {
     const nest_plan<3> plan = plan_elementwise<3>(
         std::array{view_of(*output("output")), view_of(*input("input0")), view_of(*input("input1"))},
-        run_rule::longest, is_transcendental_arithmetic_function(function), single_thread);
+        axis_merge_order::any, is_transcendental_arithmetic_function(function), single_thread);
     const bool is_scalar0 = plan.nest.run_length == 0 || plan.is_broadcast[1],
                is_scalar1 = plan.nest.run_length == 0 || plan.is_broadcast[2];
     if (mixed_precision) call.kernel_id = KERNEL_ARITHMETIC_UPCONVERT_ADD;
     else if (unit == TargetUnit::Default) call.kernel_id = KERNEL_ARITHMETIC_BINARY;
-    else call.kernel_id = arithmetic_binary_device_kernel_id(dynamic_record, plan, unit);
+    else call.kernel_id = arithmetic_binary_device_kernel_id(dynamic_params, plan, unit);
     call.set_parameters(
-        velt_graph_arithmetic_binary_params{type, function, {is_scalar0, is_scalar1}, {}, make_runs_record(plan)});
+        velt_graph_arithmetic_binary_params{type, function, {is_scalar0, is_scalar1}, {}, serialize_plan(plan)});
   }
   builder.add_operation(std::move(call));
   return 0;
@@ -133,7 +133,7 @@ Tensor* find_fp16_cast_output(const Tensor* tensor) {
 }
 
 // Whether a tensor is the constant 2.
-bool is_two(const Tensor* tensor) {
+bool is_constant_two(const Tensor* tensor) {
   const auto* constant = dynamic_cast<const TensorConstant*>(tensor);
   if (!constant) return false;
   if (constant->data_type != VELTDataTypeInt32) return read_scalar_constant(tensor) == 2.0f;
@@ -152,13 +152,13 @@ struct hard_swish {
   Tensor *x = nullptr, *result = nullptr;
 };
 
-const binary_arithmetic* find_sole_multiplication(const Tensor* tensor) {
+const binary_arithmetic* find_sole_mul_consumer(const Tensor* tensor) {
   const auto* mul = dynamic_cast<const binary_arithmetic*>(find_sole_user(tensor, "mul"));
   return mul && mul->function == VELTArithmeticMul && mul->output("output")->data_type == tensor->data_type ? mul
                                                                                                             : nullptr;
 }
 
-Tensor* other_input(const binary_arithmetic& op, const Tensor* input) {
+Tensor* get_other_input(const binary_arithmetic& op, const Tensor* input) {
   return op.input("input0") == input ? op.input("input1") : op.input("input0");
 }
 
@@ -173,12 +173,12 @@ std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
   const auto* clip = dynamic_cast<const unary_arithmetic*>(find_sole_user(sum, "clip"));
   if (!clip || clip->function != VELTArithmeticClip || clip->alpha != 0 || clip->beta != 6) return std::nullopt;
   const Tensor* clipped = clip->output("output");
-  const binary_arithmetic* times_x = find_sole_multiplication(clipped);
-  if (!times_x || other_input(*times_x, clipped) != x) return std::nullopt;
+  const binary_arithmetic* times_x = find_sole_mul_consumer(clipped);
+  if (!times_x || get_other_input(*times_x, clipped) != x) return std::nullopt;
   const Tensor* product = times_x->output("output");
-  const binary_arithmetic* times_sixth = find_sole_multiplication(product);
+  const binary_arithmetic* times_sixth = find_sole_mul_consumer(product);
   if (!times_sixth) return std::nullopt;
-  const std::optional<float> sixth = inline_scalar_value(other_input(*times_sixth, product));
+  const std::optional<float> sixth = inline_scalar_value(get_other_input(*times_sixth, product));
   Tensor* result = times_sixth->output("output");
   const double tolerance = type == VELTDataTypeFloat16 ? 0.001 : 1e-6;
   // If a constant has a higher rank than x, the result has further dimensions, which the fused operation wouldn't add.
@@ -203,7 +203,7 @@ bool binary_arithmetic::replace_by_hard_swish() {
 // Removes casts of an addition's operands from or to fp16, since the addition can read and write fp16 itself. Unless
 // `apply_change` is set, only returns whether this is possible. Returns false after the change, because the operation
 // still exists.
-bool binary_arithmetic::absorb_casts(bool apply_change) {
+bool binary_arithmetic::remove_fp16_casts(bool apply_change) {
   if (function != VELTArithmeticAdd) return false;
   Tensor* fp16_inputs[2] = {find_fp16_cast_input(input("input0"), *owner),
                             find_fp16_cast_input(input("input1"), *owner)};
@@ -219,10 +219,11 @@ bool binary_arithmetic::absorb_casts(bool apply_change) {
 
 // Whether the operation is x * x or x ^ 2. If the exponent has a higher rank than x, the result has more dimensions
 // than x, so it isn't a square.
-static bool is_square(const binary_arithmetic& op) {
+static bool computes_square(const binary_arithmetic& op) {
   const Tensor* x = op.input("input0");
   if (op.function == VELTArithmeticMul) return x == op.input("input1") && (x->data_type & 0x10000);
-  return op.function == VELTArithmeticPow && x->rank() == op.output("output")->rank() && is_two(op.input("input1"));
+  return op.function == VELTArithmeticPow && x->rank() == op.output("output")->rank() &&
+         is_constant_two(op.input("input1"));
 }
 
 bool binary_arithmetic::replace_by_square() {
@@ -232,11 +233,13 @@ bool binary_arithmetic::replace_by_square() {
   return true;
 }
 
-bool binary_arithmetic::find_fusion() { return find_hard_swish(*this) || is_square(*this) || absorb_casts(false); }
+bool binary_arithmetic::find_fusion() {
+  return find_hard_swish(*this) || computes_square(*this) || remove_fp16_casts(false);
+}
 
 bool binary_arithmetic::apply_fusion() {
   if (replace_by_hard_swish()) return true;
-  return is_square(*this) ? replace_by_square() : absorb_casts(true);
+  return computes_square(*this) ? replace_by_square() : remove_fp16_casts(true);
 }
 
 // --- Comparisons -------------------------------------------------------------------------------------------
@@ -269,11 +272,11 @@ int binary_relational::generate_ir(IR::gen::Builder& builder, const TensorMap& i
   } else {
     const size_t rank = operands[2]->rank();
     for (size_t i = 0; i < 3; ++i) {
-      const size_t missing_axes = rank - operands[i]->rank();
+      const size_t leading_axis_count = rank - operands[i]->rank();
       params.rank[i] = rank;
-      std::fill_n(params.size[i], missing_axes, 1);
-      std::copy(operands[i]->shape.begin(), operands[i]->shape.end(), params.size[i] + missing_axes);
-      std::copy(operands[i]->strides.begin(), operands[i]->strides.end(), params.stride[i] + missing_axes);
+      std::fill_n(params.size[i], leading_axis_count, 1);
+      std::copy(operands[i]->shape.begin(), operands[i]->shape.end(), params.size[i] + leading_axis_count);
+      std::copy(operands[i]->strides.begin(), operands[i]->strides.end(), params.stride[i] + leading_axis_count);
     }
     call.set_parameters(params);
   }

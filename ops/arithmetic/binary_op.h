@@ -28,7 +28,7 @@ class binary_arithmetic : public elementwise_op {
   bool can_overwrite_dynamic_inputs() const override { return true; }
 
  private:
-  bool absorb_casts(bool apply_change);
+  bool remove_fp16_casts(bool apply_change);
   bool replace_by_square();
   bool replace_by_hard_swish();
 };

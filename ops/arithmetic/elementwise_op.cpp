@@ -67,9 +67,9 @@ int elementwise_op::check_broadcast_shape() const {
   std::vector<QEF::shape> operands;
   for (const auto& [binding, tensor] : inputs())
     if (binding.starts_with("input")) operands.push_back(shape_of(*tensor));
-  QEF::shape result;
-  const std::string error = QEF::shape_rules::broadcast(operands, result);
-  return check_inferred_shape(*this, error, result, *output("output"));
+  QEF::shape broadcast_shape;
+  const std::string shape_error = QEF::shape_rules::broadcast(operands, broadcast_shape);
+  return check_inferred_shape(*this, shape_error, broadcast_shape, *output("output"));
 }
 
 IR::gen::Operation elementwise_op::make_elementwise_call(const TensorMap& ir_tensors, uint32_t kernel_id,

@@ -22,7 +22,7 @@ std::array<view, N> make_operand_views(const ConstantDescriptor& output, std::sp
 // Calls compute_element(offset) for each element of the output. `offset` has the offsets of the corresponding elements
 // in all operands.
 template <size_t N, class F> void for_each_element(const std::array<view, N>& operands, F&& compute_element) {
-  const nest_plan<N> plan = plan_elementwise<N>(operands, run_rule::longest);
+  const nest_plan<N> plan = plan_elementwise<N>(operands, axis_merge_order::any);
   parallel_elementwise(plan, [&](std::array<ptrdiff_t, N> offset, size_t n) {
     for (; n > 0; --n) {
       compute_element(std::as_const(offset));
@@ -70,9 +70,9 @@ binary_function find_binary_function(uint32_t function) {
 
 // Functions with constants have their own implementation here. Its results differ from those of the kernels for NaN,
 // and for sums of 16-bit types.
-using function_with_constants = float (*)(float x, const elementwise_generator& constants);
+using function_with_constants = float (*)(float x, const folded_elementwise_params& constants);
 function_with_constants find_function_with_constants(uint32_t function) {
-  using constants = const elementwise_generator&;
+  using constants = const folded_elementwise_params&;
   switch (function) {
     case VELTArithmeticInverseWithEps: return [](float x, constants c) { return 1 / (x + c.epsilon); };
     case VELTArithmeticRsqrtWithEps: return [](float x, constants c) { return 1 / std::sqrt(x + c.epsilon); };
@@ -96,8 +96,9 @@ bool can_fold_unary(uint32_t function, VELTDataType type) {
 }
 
 bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                 const GeneratorParams* record) {
-  const binary_function function = find_binary_function(static_cast<const elementwise_generator*>(record)->function);
+                 const GeneratorParams* params) {
+  const binary_function function =
+      find_binary_function(static_cast<const folded_elementwise_params*>(params)->function);
   if (!function) return false;
   for_each_element<3>(make_operand_views<3>(output, inputs), [&](const auto& offset) {
     write_double(output, offset[0], function(read_double(inputs[0], offset[1]), read_double(inputs[1], offset[2])));
@@ -106,8 +107,8 @@ bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescr
 }
 
 bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                const GeneratorParams* record) {
-  const auto& constants = *static_cast<const elementwise_generator*>(record);
+                const GeneratorParams* params) {
+  const auto& constants = *static_cast<const folded_elementwise_params*>(params);
   const std::array<view, 2> operands = make_operand_views<2>(output, inputs);
   if (const function_with_constants function = find_function_with_constants(constants.function)) {
     for_each_element<2>(operands, [&](const auto& offset) {
@@ -127,12 +128,12 @@ bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescri
 }
 
 bool fold_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                 const GeneratorParams* record) {
-  const uint32_t function = static_cast<const elementwise_generator*>(record)->function;
+                 const GeneratorParams* params) {
+  const uint32_t function = static_cast<const folded_elementwise_params*>(params)->function;
   const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(output.data_type, function);
   if (!kernel) return false;
   const std::array<view, 4> operands = make_operand_views<4>(output, inputs);
-  run_kernel(*kernel, plan_elementwise<4>(operands, run_rule::longest), kernel_operands<4>(operands));
+  run_kernel(*kernel, plan_elementwise<4>(operands, axis_merge_order::any), kernel_operands<4>(operands));
   return true;
 }
 

@@ -5,13 +5,13 @@
 
 namespace velt::graph_compiler {
 
-struct elementwise_generator final : ComparableParams<elementwise_generator> {
+struct folded_elementwise_params final : ComparableParams<folded_elementwise_params> {
   uint32_t function = 0;
   float epsilon = 0, alpha = 0, beta = 0;
 
-  elementwise_generator(uint32_t function, float epsilon = 0, float alpha = 0, float beta = 0)
+  folded_elementwise_params(uint32_t function, float epsilon = 0, float alpha = 0, float beta = 0)
       : function(function), epsilon(epsilon), alpha(alpha), beta(beta) {}
-  bool operator==(const elementwise_generator&) const = default;
+  bool operator==(const folded_elementwise_params&) const = default;
   uint64_t hash() const override { return function; }
 };
 
@@ -21,11 +21,11 @@ bool can_fold_unary(uint32_t function, VELTDataType type);
 
 // Computes in double precision, and rounds the result once. Integer results saturate.
 bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                 const GeneratorParams* record);
+                 const GeneratorParams* params);
 // Computes a function of one input in fp32, element by element.
 bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                const GeneratorParams* record);
+                const GeneratorParams* params);
 bool fold_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                 const GeneratorParams* record);
+                 const GeneratorParams* params);
 
 }  // namespace velt::graph_compiler

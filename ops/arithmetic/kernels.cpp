@@ -49,7 +49,7 @@ bool have_supported_ranks(const Operands& operands, size_t count) {
 bool is_valid_operation(const velt_graph_arithmetic_unary_params& params, const Operands& operands) {
   const auto element_sizes = find_static_element_sizes<2>(operands);
   return element_sizes && is_supported_type(params.data_type) && all_have_type(operands, params.data_type, 2) &&
-         are_constants_valid(operands) && verify_runs<2>(params.runs, operands, *element_sizes, {});
+         are_constants_valid(operands) && are_runs_in_bounds<2>(params.runs, operands, *element_sizes, {});
 }
 
 bool is_valid_operation(const velt_graph_arithmetic_unary_dynamic_params& params, const Operands& operands) {
@@ -66,8 +66,8 @@ bool is_valid_operation(const velt_graph_arithmetic_binary_params& params, const
   } else if (!all_have_type(operands, params.data_type, 3)) {
     return false;
   }
-  return verify_runs<3>(params.runs, operands, *element_sizes,
-                        {false, params.input_is_scalar[0] != 0, params.input_is_scalar[1] != 0});
+  return are_runs_in_bounds<3>(params.runs, operands, *element_sizes,
+                               {false, params.input_is_scalar[0] != 0, params.input_is_scalar[1] != 0});
 }
 
 bool is_valid_operation(const velt_graph_arithmetic_binary_dynamic_params& params, const Operands& operands) {
@@ -82,7 +82,7 @@ bool is_valid_operation(const velt_graph_arithmetic_ternary_params& params, cons
     if (operands.type_of(i) != params.data_type) return false;
   std::array<bool, 4> broadcast{};
   for (size_t i = 0; i < 3; ++i) broadcast[i + 1] = params.input_is_scalar[i] != 0;
-  return verify_runs<4>(params.runs, operands, *element_sizes, broadcast);
+  return are_runs_in_bounds<4>(params.runs, operands, *element_sizes, broadcast);
 }
 
 bool is_valid_operation(const velt_graph_arithmetic_ternary_dynamic_params& params, const Operands& operands) {

@@ -2,7 +2,7 @@
 // graphs, for dynamic shapes, for constant folding and for classic layers. run_kernel.h executes plans.
 //
 //   const std::array<view, 3> operands{sum, a, b};                      // the output first
-//   const nest_plan<3> plan = plan_elementwise<3>(operands, run_rule::longest);
+//   const nest_plan<3> plan = plan_elementwise<3>(operands, axis_merge_order::any);
 //   run_kernel(*add, plan, kernel_operands<3>(operands));
 #pragma once
 
@@ -14,16 +14,16 @@
 
 namespace velt {
 
-// How elements are grouped into runs. Many kernels compute single elements differently from longer runs, so the last
-// bits of results depend on this rule. To keep results stable, callers must not change their rule.
-enum class run_rule : uint8_t {
-  // Merges dimensions in any order. For graphs with static shapes, and for functions whose results don't depend on
-  // runs.
-  longest,
+// The order in which dimensions are merged into runs. Many kernels compute single elements differently from longer
+// runs, so the last bits of results depend on this order. To keep results stable, callers must not change their order.
+enum class axis_merge_order : uint8_t {
+  // Merges dimensions in any order, so that runs become as long as possible. For graphs with static shapes, and for
+  // functions whose results don't depend on runs.
+  any,
   // Merges dimensions from the last one on, in order. A dimension of size 1 ends a run. For graphs with dynamic shapes.
   last_axis_first,
   // Merges dimensions from the first one on, in order. For classic layers.
-  first_axis_first  // Merges dimensions in order, from the first one on. For classic layers.
+  first_axis_first
 };
 
 // Returns the first axis along which the input can't be broadcast to the output: its size is neither 1 nor that of the
@@ -31,32 +31,32 @@ enum class run_rule : uint8_t {
 // it can be broadcast.
 inline std::optional<size_t> find_mismatched_axis(const view& input, const view& output) {
   if (input.rank > output.rank) return 0;
-  const size_t missing_axes = output.rank - input.rank;
+  const size_t leading_axis_count = output.rank - input.rank;
   for (size_t k = 0; k < input.rank; ++k)
-    if (input.size[k] != 1 && input.size[k] != output.size[missing_axes + k]) return k;
+    if (input.size[k] != 1 && input.size[k] != output.size[leading_axis_count + k]) return k;
   return std::nullopt;
 }
 
 // Returns the plan for an output (operand 0) and inputs that can be broadcast to it. `transcendental` and
 // `single_thread` determine how the work is split for threads in graphs. Other callers set `split` themselves.
 template <size_t N>
-nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, bool transcendental = false,
-                             bool single_thread = true) {
+nest_plan<N> plan_elementwise(std::span<const view, N> operands, axis_merge_order merge_order,
+                              bool transcendental = false, bool single_thread = true) {
   const view& output = operands[0];
   nest_plan<N> plan;
   loop_nest<N>& nest = plan.nest;
   for (size_t i = 0; i < output.rank; ++i) {
-    const size_t output_axis = rule == run_rule::last_axis_first ? output.rank - 1 - i : i;
+    const size_t output_axis = merge_order == axis_merge_order::last_axis_first ? output.rank - 1 - i : i;
     std::array<ptrdiff_t, N> strides{output.stride[output_axis]};
     for (size_t j = 1; j < N; ++j) {
       const view& input = operands[j];
       // Axes are matched from the innermost one on. If the input has fewer axes, the subtraction wraps around to a
       // large number.
       const size_t input_axis =
-          rule == run_rule::first_axis_first ? output_axis : output_axis - (output.rank - input.rank);
-      const bool is_broadcast =
-          input_axis >= input.rank ||
-          (input.size[input_axis] == 1 && (output.size[output_axis] > 1 || rule == run_rule::last_axis_first));
+          merge_order == axis_merge_order::first_axis_first ? output_axis : output_axis - (output.rank - input.rank);
+      const bool is_broadcast = input_axis >= input.rank ||
+                                (input.size[input_axis] == 1 &&
+                                 (output.size[output_axis] > 1 || merge_order == axis_merge_order::last_axis_first));
       strides[j] = is_broadcast ? 0 : input.stride[input_axis];
     }
     nest.add_dimension(output.size[output_axis], strides);
@@ -65,17 +65,17 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, 
     (nest = {}).run_length = 0;
     return plan;
   }
-  if (rule == run_rule::longest) {
+  if (merge_order == axis_merge_order::any) {
     remove_unit_dimensions(nest);
     sort_by_output_stride(nest);
   }
   merge_dimensions(nest);
   // Only classic layers broadcast the input of functions with one input.
-  const bool allows_broadcast = N > 2 || rule == run_rule::first_axis_first;
+  const bool allows_broadcast = N > 2 || merge_order == axis_merge_order::first_axis_first;
   const bool is_last_input_broadcast = nest.rank > 0 && nest.stride[N - 1][0] == 0;
   plan.is_broadcast = split_off_run(nest, allows_broadcast);
   if constexpr (N == 2) plan.is_broadcast[1] = allows_broadcast && is_last_input_broadcast;
-  if (rule != run_rule::longest) {
+  if (merge_order != axis_merge_order::any) {
     remove_unit_dimensions(nest);
     merge_dimensions(nest);
   }

@@ -61,7 +61,7 @@ template <size_t N> struct elementwise_runs {
 static_assert(sizeof(elementwise_runs<2>) == 240 && sizeof(elementwise_runs<3>) == 304 &&
               sizeof(elementwise_runs<4>) == 368);
 
-template <size_t N> elementwise_runs<N> make_runs_record(const nest_plan<N>& plan) {
+template <size_t N> elementwise_runs<N> serialize_plan(const nest_plan<N>& plan) {
   elementwise_runs<N> runs{};
   runs.contig_size = plan.nest.run_length;
   runs.non_contig_rank = plan.nest.rank;
@@ -76,12 +76,12 @@ template <size_t N> elementwise_runs<N> make_runs_record(const nest_plan<N>& pla
 }
 
 // Gives access to a serialized plan. Most operations are a single run, so that the loop nest needn't be loaded.
-template <size_t N> struct stored_plan {
+template <size_t N> struct serialized_plan {
   const elementwise_runs<N>& runs;
   std::array<bool, N> is_broadcast{};
 
   size_t element_count() const { return runs.contig_size * runs.num_contiguous_regions; }
-  friend bool is_single_run(const stored_plan& plan) {
+  friend bool is_single_run(const serialized_plan& plan) {
     const elementwise_runs<N>& runs = plan.runs;
     const bool is_small = !runs.use_dispatch && runs.contig_size < min_parallel_elements;
     return runs.non_contig_rank == 0 && (is_small || !refine_split(plan.split(), runs.contig_size).parallel);
@@ -90,7 +90,7 @@ template <size_t N> struct stored_plan {
     return {runs.use_dispatch != 0, runs.num_contiguous_regions, runs.regions_per_block, runs.elements_per_block,
             runs.single_thread != 0};
   }
-  nest_plan<N> load() const {
+  nest_plan<N> deserialize() const {
     nest_plan<N> plan;
     plan.nest.run_length = runs.contig_size;
     plan.nest.rank = runs.non_contig_rank;
@@ -104,11 +104,11 @@ template <size_t N> struct stored_plan {
 
 // Whether all runs lie inside the operands. `element_size` is in bytes.
 template <size_t N>
-bool verify_runs(const elementwise_runs<N>& runs, const Operands& operands, const std::array<uint64_t, N>& element_size,
-                 const std::array<bool, N>& broadcast) {
+bool are_runs_in_bounds(const elementwise_runs<N>& runs, const Operands& operands,
+                        const std::array<uint64_t, N>& element_size, const std::array<bool, N>& broadcast) {
   if (runs.contig_size == 0) return true;
   if (runs.non_contig_rank > 8 || runs.regions_per_block == 0 || runs.elements_per_block == 0) return false;
-  const loop_nest<N> nest = stored_plan<N>{runs, broadcast}.load().nest;
+  const loop_nest<N> nest = serialized_plan<N>{runs, broadcast}.deserialize().nest;
   if (runs.num_contiguous_regions == 0 || count_runs(nest) != runs.num_contiguous_regions) return false;
   std::array<OperandMemory, N> memory;
   for (size_t i = 0; i < N; ++i)

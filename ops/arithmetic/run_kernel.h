@@ -30,15 +30,16 @@ template <size_t N> struct kernel_operands {
   void* element_at(size_t i, ptrdiff_t element) const { return element_ptr(data[i], type[i], element); }
 };
 
-// Returns an index into `arithmetic_kernel::run`, which has a variant for each combination of broadcast inputs. Bit j
-// is set if input j is broadcast.
+// Returns an index into `arithmetic_kernel::compute_elements`, which has a function for each combination of broadcast
+// inputs. Bit j is set if input j is broadcast.
 template <size_t N> unsigned broadcast_mask_of(const std::array<bool, N>& broadcast) {
   unsigned mask = 0;
   for (size_t i = 1; i < N; ++i) mask |= unsigned{broadcast[i]} << (i - 1);
   return mask;
 }
 
-// Executes a plan. `run_kernel` chooses one of three algorithms: `run_packed`, `run_unpacked` or `run_single_elements`.
+// Executes a plan. `run_kernel` chooses one of three algorithms: `run_with_packed_inputs`, `run_without_packing` or
+// `run_strided_elements`.
 template <size_t N> class kernel_runner {
  public:
   kernel_runner(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const kernel_operands<N>& operands,
@@ -53,8 +54,8 @@ template <size_t N> class kernel_runner {
   }
 
   bool should_pack_inputs() const {
-    // Maximum size of a short run, for the operand with the largest elements.
-    constexpr size_t max_short_run_bytes = 128;      // in bytes, for the operand with the largest elements
+    // Maximum size of a short run in bytes, for the operand with the largest elements.
+    constexpr size_t max_short_run_bytes = 128;
     size_t max_element_size = output_element_size_;
     for (const VELTDataType type : operands_.type) max_element_size = std::max(max_element_size, element_bytes(type));
     // Kernels with one input compute runs of up to three fp16 elements differently from longer runs, so they aren't
@@ -71,37 +72,37 @@ template <size_t N> class kernel_runner {
       if (is_packed_in_each_call(extract_operand_nest(plan_.nest, i), plan_.is_broadcast[i])) return false;
     return true;
   }
-  void run_packed() const {
+  void run_with_packed_inputs() const {
     const size_t run_length = plan_.nest.run_length;
     work_split split = refine_split(plan_.split, run_length);
     split.run_chunk_length = run_length;
-    for_each_chunk(split, run_length, threads_, [&](range rows, size_t, size_t) {
-      const size_t begin = rows.begin * run_length;
-      input_packer inputs[N - 1];
+    for_each_chunk(split, run_length, threads_, [&](range runs, size_t, size_t) {
+      const size_t first_element = runs.begin * run_length;
+      input_packer packers[N - 1];
       for (size_t i = 1; i < N; ++i)
-        inputs[i - 1].set_input(plan_.nest, i, plan_.is_broadcast[i], operands_.data[i],
-                                element_bytes(operands_.type[i]));
-      compute_in_blocks(0, static_cast<std::byte*>(operands_.data[0]) + begin * output_element_size_,
-                        (rows.end - rows.begin) * run_length, input_packer::max_elements,
+        packers[i - 1].set_input(plan_.nest, i, plan_.is_broadcast[i], operands_.data[i],
+                                 element_bytes(operands_.type[i]));
+      compute_in_blocks(0, static_cast<std::byte*>(operands_.data[0]) + first_element * output_element_size_,
+                        (runs.end - runs.begin) * run_length, input_packer::max_elements,
                         [&](size_t i, size_t first, size_t count) {
-                          return inputs[i - 1].get_packed_elements(begin + first, count);
+                          return packers[i - 1].get_packed_elements(first_element + first, count);
                         });
     });
   }
 
-  void run_unpacked() const {
+  void run_without_packing() const {
     const unsigned broadcast_mask = broadcast_mask_of(plan_.is_broadcast);
     const auto kernel_function = kernel_.compute_elements[broadcast_mask];
     if ((!uses_streaming_stores_ || plan_.nest.run_length * output_element_size_ < min_streamed_bytes) && !activation_)
-      return parallel_inner_loops(plan_, [&](const auto& first, const auto& strides, size_t n, size_t run_count) {
-        call_with_element_pointers(first, [&](void* out, const void** in) {
-          for (const std::array<ptrdiff_t, N> byte_strides = to_byte_strides(strides);;
-               out = static_cast<std::byte*>(out) + byte_strides[0]) {
-            kernel_function(out, in, n);
-            if (--run_count == 0) return;
-            for (size_t i = 1; i < N; ++i) in[i - 1] = static_cast<const std::byte*>(in[i - 1]) + byte_strides[i];
-          }
-        });
+      return parallel_inner_loops(plan_, [&](const auto& offset, const auto& strides, size_t n, size_t run_count) {
+        call_with_element_pointers(offset, [&](void* out, const void** in) {
+           for (const std::array<ptrdiff_t, N> byte_strides = to_byte_strides(strides);;
+                out = static_cast<std::byte*>(out) + byte_strides[0]) {
+             kernel_function(out, in, n);
+             if (--run_count == 0) return;
+             for (size_t i = 1; i < N; ++i) in[i - 1] = static_cast<const std::byte*>(in[i - 1]) + byte_strides[i];
+           }
+         });
       }, threads_);
     parallel_elementwise(
         plan_,
@@ -116,7 +117,7 @@ template <size_t N> class kernel_runner {
   }
 
   // Computes runs of a single element. Each kernel call handles a whole dimension.
-  void run_single_elements() const {
+  void run_strided_elements() const {
     loop_nest<N> outer_nest = plan_.nest;
     const size_t inner_axis = find_inner_dimension(outer_nest), n = outer_nest.size[inner_axis];
     ptrdiff_t strides[N];
@@ -126,9 +127,9 @@ template <size_t N> class kernel_runner {
     split.run_count = outer_nest.run_count();
     split.run_chunk_length = std::min(n, split.runs_per_chunk);
     split.runs_per_chunk = std::max<size_t>(1, split.runs_per_chunk / n);
-    for_each_chunk(refine_split(split, n), n, threads_, [&](range chunk, size_t first, size_t count) {
-      for_each_run(outer_nest, chunk, [&](std::array<ptrdiff_t, N> offset, size_t) {
-        for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(first) * strides[i];
+    for_each_chunk(refine_split(split, n), n, threads_, [&](range runs, size_t first_element, size_t count) {
+      for_each_run(outer_nest, runs, [&](std::array<ptrdiff_t, N> offset, size_t) {
+        for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(first_element) * strides[i];
         call_with_element_pointers(offset, [&](void* out, const void* const* in) {
           kernel_.compute_strided(out, in, count, strides);
         });
@@ -150,21 +151,21 @@ template <size_t N> class kernel_runner {
   }
 
   // Computes n output elements in blocks of at most `max_block_length` elements, and applies the activation to each
-  // block. get_input_address(input, first, count) returns the address of `count` elements of an input.
+  // block. get_input_address(input, first_element, count) returns the address of `count` elements of an input.
   template <class F>
   void compute_in_blocks(unsigned broadcast_mask, void* out, size_t n, size_t max_block_length,
                          const F& get_input_address) const {
-    const auto compute_blocks = [&](void* results, size_t first, size_t length) {
+    const auto compute_blocks = [&](void* results, size_t first_element, size_t length) {
       const void* in[3];
       for (size_t i = N; i < 4; ++i) in[i - 1] = operands_.data[i];
-      for (size_t done_count = 0, count; done_count < length; done_count += count) {
+      for (size_t done_count = 0, block_length; done_count < length; done_count += block_length) {
         // Splits the rest so that no block is short, because some kernels compute few elements differently.
-        count = length - done_count < max_block_length ? length - done_count : max_block_length / 2;
-        for (size_t i = 1; i < N; ++i) in[i - 1] = get_input_address(i, first + done_count, count);
+        block_length = length - done_count < max_block_length ? length - done_count : max_block_length / 2;
+        for (size_t i = 1; i < N; ++i) in[i - 1] = get_input_address(i, first_element + done_count, block_length);
         void* const output_block = static_cast<std::byte*>(results) + done_count * output_element_size_;
-        kernel_.compute_elements[broadcast_mask](output_block, in, count);
+        kernel_.compute_elements[broadcast_mask](output_block, in, block_length);
         if (activation_)
-          apply_bias_and_activation(operands_.type[0], output_block, output_block, *activation_, count, 0);
+          apply_bias_and_activation(operands_.type[0], output_block, output_block, *activation_, block_length, 0);
       }
     };
     if (uses_streaming_stores_) stream_elements(out, output_element_size_, n, compute_blocks);
@@ -194,9 +195,9 @@ void run_kernel(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const
   // If the only input is broadcast, the kernel fills the run with a single result. tanh computes this result
   // differently from other elements, so runs of one element must use the same kernel.
   const bool is_fill = N == 2 && plan.is_broadcast[1];
-  if (runner.should_pack_inputs()) runner.run_packed();
-  else if (nest.run_length != 1 || nest.rank == 0 || is_fill) runner.run_unpacked();
-  else runner.run_single_elements();
+  if (runner.should_pack_inputs()) runner.run_with_packed_inputs();
+  else if (nest.run_length != 1 || nest.rank == 0 || is_fill) runner.run_without_packing();
+  else runner.run_strided_elements();
 }
 
 }  // namespace velt

@@ -97,7 +97,7 @@ bool unary_arithmetic::can_constexpr_replace() const {
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> unary_arithmetic::constexpr_replace_op() const {
   return fold_to_constant(*this, "constexpr_replaced(" + output("output")->name() + ")", fold_unary, {"input"},
-                          std::make_shared<elementwise_generator>(function, epsilon, alpha, beta));
+                          std::make_shared<folded_elementwise_params>(function, epsilon, alpha, beta));
 }
 
 int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
@@ -118,11 +118,11 @@ int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir
         type, function, stored_epsilon, stored_alpha, stored_beta, single_thread, {}});
   } else {
     const nest_plan<2> plan =
-        plan_elementwise<2>(std::array{view_of(*output("output")), view_of(*input("input"))}, run_rule::longest,
+        plan_elementwise<2>(std::array{view_of(*output("output")), view_of(*input("input"))}, axis_merge_order::any,
                             is_transcendental_arithmetic_function(function), single_thread);
     if (plan.nest.run_length == 0) log_verbose_message("VELT, Warning, Trying to generate IR for a zero-sized input");
     call.set_parameters(velt_graph_arithmetic_unary_params{type, function, stored_epsilon, stored_alpha, stored_beta, 0,
-                                                           make_runs_record(plan)});
+                                                           serialize_plan(plan)});
   }
   builder.add_operation(std::move(call));
   return 0;
@@ -156,7 +156,7 @@ bool ternary_arithmetic::can_constexpr_replace() const { return function == VELT
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> ternary_arithmetic::constexpr_replace_op() const {
   return fold_to_constant(*this, output("output")->name(), fold_select, {"input0", "input1", "input2"},
-                          std::make_shared<elementwise_generator>(function));
+                          std::make_shared<folded_elementwise_params>(function));
 }
 
 int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
@@ -170,8 +170,8 @@ int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& 
   } else {
     std::array<view, 4> views;
     std::ranges::transform(operands, views.begin(), [](const Tensor* tensor) { return view_of(*tensor); });
-    const nest_plan<4> plan = plan_elementwise<4>(views, run_rule::longest, false, has_single_thread_option(*this));
-    velt_graph_arithmetic_ternary_params params{operands[0]->data_type, {}, function, {}, 0, make_runs_record(plan)};
+    const nest_plan<4> plan = plan_elementwise<4>(views, axis_merge_order::any, false, has_single_thread_option(*this));
+    velt_graph_arithmetic_ternary_params params{operands[0]->data_type, {}, function, {}, 0, serialize_plan(plan)};
     for (size_t i = 0; i < 3; ++i) {
       params.input_type[i] = operands[i + 1]->data_type;
       params.input_is_scalar[i] = plan.nest.run_length == 0 || plan.is_broadcast[i + 1];

@@ -104,7 +104,7 @@ int contract_or_multiply(const contraction_params& params, void* out, const void
   addend.data = const_cast<float*>(&zero);
   addend.data_type = params.out_type;
   const std::array<view, 4> operands{make_view(0, out), make_view(1, a), make_view(2, b), addend};
-  run_kernel(*multiply_add, plan_elementwise<4>(operands, run_rule::longest, false, threads == 1),
+  run_kernel(*multiply_add, plan_elementwise<4>(operands, axis_merge_order::any, false, threads == 1),
              kernel_operands<4>(operands), threads);
   return 0;
 }

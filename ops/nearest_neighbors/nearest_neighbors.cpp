@@ -51,7 +51,7 @@ neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uin
 
   auto* const lists = new (memory) neighbor_lists;
   auto* const arrays = reinterpret_cast<float*>(static_cast<std::byte*>(memory) + header_size);
-  lists->capacity_ = capacity, lists->features_ = features, lists->k_ = k, lists->feature_stride_ = stride;
+  lists->capacity_ = capacity, lists->feature_count_ = features, lists->k_ = k, lists->feature_stride_ = stride;
   lists->type_ = type, lists->parameters_ = copy_filter_parameters(parameters);
   lists->samples_ = arrays + samples_offset, lists->max_distances_ = arrays + max_distances_offset,
   lists->distances_ = arrays + distances_offset;
@@ -74,8 +74,8 @@ int neighbor_lists::add_samples(uint32_t count, const void* data) {
   if (count != 0 && !data) return report_failure_with_errno("VELT KNN load: data must not be NULL");
   const auto store_samples = [&]<class T>(const T* samples) {
     for (size_t i = 0; i < count; ++i)
-      for (size_t f = 0; f < features_; ++f)
-        samples_[f * feature_stride_ + sample_count_ + i] = to_float(samples[i * features_ + f]);
+      for (size_t f = 0; f < feature_count_; ++f)
+        samples_[f * feature_stride_ + sample_count_ + i] = to_float(samples[i * feature_count_ + f]);
   };
   type_ == VELTDataTypeFloat32 ? store_samples(static_cast<const float*>(data))
                                : store_samples(static_cast<const half*>(data));
@@ -102,19 +102,19 @@ void neighbor_lists::insert_neighbor(size_t sample, float distance, size_t neigh
 void neighbor_lists::compare_chunk(size_t first_sample, size_t count, size_t first_query) {
   const distance_kernels& kernels = select_kernels_for_cpu(distance_table);
   const size_t query_count = std::min(queries_per_pass, sample_count_ - first_query),
-               compared_in_chunk =
+               previously_compared_count =
                    compared_sample_count_ > first_sample ? std::min(count, compared_sample_count_ - first_sample) : 0,
                padded_count = align_up(count, samples_per_block);
-  for (size_t f = 0; f < features_; ++f)
+  for (size_t f = 0; f < feature_count_; ++f)
     for (size_t q = 0; q < queries_per_pass; ++q)
       queries_[f * queries_per_pass + q] = samples_[f * feature_stride_ + first_query + std::min(q, query_count - 1)];
   float distances[queries_per_pass * chunk_size];
   uint32_t found_indices[chunk_size];
-  const bool has_fp16_sums = type_ == VELTDataTypeFloat16 && features_ <= max_fp16_sum_features;
+  const bool has_fp16_sums = type_ == VELTDataTypeFloat16 && feature_count_ <= max_fp16_sum_features;
   const auto compute_distances = type_ == VELTDataTypeFloat32 ? kernels.fp32
                                  : has_fp16_sums                ? kernels.fp16
                                                               : kernels.fp16_fp32_sums;
-  compute_distances(samples_ + first_sample, feature_stride_, features_, queries_, padded_count, distances);
+  compute_distances(samples_ + first_sample, feature_stride_, feature_count_, queries_, padded_count, distances);
   // The fp16 sum of squares overflows at a distance of 256. Distances that are infinite because of this are computed
   // again with fp32 sums. This isn't necessary if all lists are full and only contain distances up to 128.
   constexpr float infinity = std::numeric_limits<float>::infinity();
@@ -123,18 +123,19 @@ void neighbor_lists::compare_chunk(size_t first_sample, size_t count, size_t fir
                        [](float max_distance) { return max_distance > 128; });
   };
   if (has_fp16_sums &&
-      (accepts_distant_samples(first_query, query_count) || accepts_distant_samples(first_sample, compared_in_chunk)) &&
+      (accepts_distant_samples(first_query, query_count) ||
+       accepts_distant_samples(first_sample, previously_compared_count)) &&
       std::count(distances, distances + query_count * padded_count, infinity) != 0) {
     float fp32_sum_distances[queries_per_pass * chunk_size];
-    kernels.fp16_fp32_sums(samples_ + first_sample, feature_stride_, features_, queries_, padded_count,
+    kernels.fp16_fp32_sums(samples_ + first_sample, feature_stride_, feature_count_, queries_, padded_count,
                            fp32_sum_distances);
     for (size_t i = 0; i < query_count * padded_count; ++i)
       if (distances[i] == infinity) distances[i] = fp32_sum_distances[i];
   }
   for (size_t q = 0; q < query_count; ++q) {
     const float* const query_distances = distances + q * padded_count;
-    const size_t changed_count =
-        kernels.find_below_each(query_distances, max_distances_ + first_sample, compared_in_chunk, found_indices);
+    const size_t changed_count = kernels.find_below_each(query_distances, max_distances_ + first_sample,
+                                                         previously_compared_count, found_indices);
     for (size_t i = 0; i < changed_count; ++i)
       insert_neighbor(first_sample + found_indices[i], query_distances[found_indices[i]], first_query + q);
     const size_t candidate_count =

@@ -26,7 +26,7 @@ class neighbor_lists {
   void compare_chunk(size_t first_sample, size_t count, size_t first_query);
   void insert_neighbor(size_t sample, float distance, size_t neighbor);
 
-  size_t capacity_, features_, k_, feature_stride_;
+  size_t capacity_, feature_count_, k_, feature_stride_;
   size_t sample_count_ = 0, compared_sample_count_ = 0;
   VELTDataType type_;
   stored_filter_parameters parameters_;

@@ -24,7 +24,7 @@ bool has_valid_operands(const Operands& operands, const fused_activation& activa
   if ((type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16) || out.rank != in.rank || out.rank > max_rank ||
       epsilon != epsilon || !is_supported_activation(activation))
     return false;
-  const norm_inputs inputs = find_norm_inputs(operands.input_count(), required_inputs, has_epsilon);
+  const norm_input_indices inputs = find_norm_input_indices(operands.input_count(), required_inputs, has_epsilon);
   for (size_t i = 0; i < operands.input_count(); ++i) {
     const VELTDataType input_type = operands.type_of(operands.input(i));
     const bool is_epsilon = has_epsilon && i == inputs.epsilon;

@@ -15,7 +15,7 @@ namespace velt {
 namespace {
 
 constexpr uint32_t channel_axis = 1u << 1;
-constexpr uint32_t axes_from(size_t axis) { return ~uint32_t{0} << axis; }
+constexpr uint32_t trailing_axes_mask(size_t axis) { return ~uint32_t{0} << axis; }
 
 // Whether the stride of the first dimension is that of a contiguous tensor. The other strides aren't checked.
 bool has_contiguous_batch_items(const view& tensor) {
@@ -24,11 +24,11 @@ bool has_contiguous_batch_items(const view& tensor) {
   return tensor.rank == 0 || tensor.stride[0] == item_size;
 }
 
-// Converts a parameter to a view with the shape of x. `varying_dimensions` is a mask of the dimensions along which the
+// Converts a parameter to a view with the shape of x. `parameter_axes` is a mask of the dimensions along which the
 // parameter varies. The parameter must have one element for each position along these dimensions, or a single element.
 // Its own shape doesn't matter, but the distance of its elements must be constant. Returns false if the number of
 // elements is wrong.
-bool broadcast_to_shape_of(view& parameter, const view& x, uint32_t varying_dimensions) {
+bool broadcast_to_shape_of(view& parameter, const view& x, uint32_t parameter_axes) {
   loop_nest<1> nest;
   for (size_t k = parameter.rank; k-- > 0;) nest.add_dimension(parameter.size[k], {parameter.stride[k]});
   const size_t parameter_size = element_count(parameter);
@@ -39,7 +39,7 @@ bool broadcast_to_shape_of(view& parameter, const view& x, uint32_t varying_dime
   size_t position_count = 1;
   parameter.rank = x.rank;
   for (size_t k = x.rank; k-- > 0;) {
-    const bool is_varying = varying_dimensions >> k & 1;
+    const bool is_varying = parameter_axes >> k & 1;
     parameter.size[k] = x.size[k];
     parameter.stride[k] = is_varying && parameter_size > 1 ? stride * static_cast<ptrdiff_t>(position_count) : 0;
     if (is_varying) position_count *= x.size[k];
@@ -59,23 +59,24 @@ bool has_valid_output(const view& out, const view& x) {
 class norm_operand_loader {
  public:
   norm_operand_loader(const OpCall& call, float epsilon, size_t required_inputs)
-      : call_(call), inputs_(find_norm_inputs(call.input_count(), required_inputs, epsilon < 0)), epsilon_(epsilon) {
+      : call_(call), inputs_(find_norm_input_indices(call.input_count(), required_inputs, epsilon < 0)),
+        epsilon_(epsilon) {
     const auto operand_index = [](size_t input) { return input ? 1 + input : 0; };
     operand_indices_ = {1, 0, operand_index(inputs_.gamma), operand_index(inputs_.beta), operand_index(inputs_.addend)};
     if (required_inputs == 3)
       operand_indices_[norm_mean] = operand_index(1), operand_indices_[norm_inv_std] = operand_index(2);
   }
 
-  // Loads the shapes of all operands. `varying_dimensions` is a mask of the dimensions along which gamma, beta and
+  // Loads the shapes of all operands. `parameter_axes` is a mask of the dimensions along which gamma, beta and
   // stored statistics vary. Returns false if shapes don't match.
-  bool load_tensor_shapes(normalization_tensors& tensors, uint32_t varying_dimensions) const {
+  bool load_tensor_shapes(normalization_tensors& tensors, uint32_t parameter_axes) const {
     std::array<view, 8> operands;
     if (!load_shapes(call_, std::span(operands).first(1 + call_.input_count()))) return false;
     for (size_t i = 0; i < norm_operands; ++i)
       if (has_operand(i)) tensors[i] = operands[operand_indices_[i]];
     const view& x = tensors[norm_x];
     for (const size_t i : {norm_gamma, norm_beta, norm_mean, norm_inv_std})
-      if (has_operand(i) && !broadcast_to_shape_of(tensors[i], x, varying_dimensions)) return false;
+      if (has_operand(i) && !broadcast_to_shape_of(tensors[i], x, parameter_axes)) return false;
     return has_valid_output(tensors[norm_out], x) &&
            (!has_operand(norm_addend) || have_same_sizes(tensors[norm_addend], x));
   }
@@ -93,7 +94,7 @@ class norm_operand_loader {
   bool has_operand(size_t tensor) const { return tensor == norm_out || operand_indices_[tensor] != 0; }
 
   const OpCall& call_;
-  const norm_inputs inputs_;
+  const norm_input_indices inputs_;
   const float epsilon_;
   // The index in the operation's operands for each operand of the normalization. It is 0 for the output and for missing
   // operands.
@@ -115,20 +116,22 @@ normalization make_norm_settings(const OpCall& call, norm_traits traits, const f
 constexpr size_t max_transposed_elements = 8192;
 
 bool should_transpose(const axis_plan<norm_operands>& plan, const normalization_data& data) {
-  const loop_nest<norm_operands>&groups = plan.kept_nest, &members = plan.reduced_nest;
-  const auto row_length = static_cast<ptrdiff_t>(groups.run_length),
-             item_length = row_length * static_cast<ptrdiff_t>(members.size[0]);
+  const loop_nest<norm_operands>&group_nest = plan.kept_nest, &element_nest = plan.reduced_nest;
+  const auto row_length = static_cast<ptrdiff_t>(group_nest.run_length),
+             item_length = row_length * static_cast<ptrdiff_t>(element_nest.size[0]);
   const auto is_packed = [&](size_t i) {
-    return members.stride[i][0] == row_length && groups.stride[i][0] == item_length;
+    return element_nest.stride[i][0] == row_length && group_nest.stride[i][0] == item_length;
   };
-  return row_length > 1 && row_length <= 16 && groups.rank == 1 && members.rank == 1 && groups.size[0] >= 16 &&
-         item_length <= ptrdiff_t{max_transposed_elements / 16} && is_packed(norm_x) && is_packed(norm_out) &&
-         !data[norm_addend] && groups.stride[norm_gamma][0] == 0 && groups.stride[norm_beta][0] == 0;
+  return row_length > 1 && row_length <= 16 && group_nest.rank == 1 && element_nest.rank == 1 &&
+         group_nest.size[0] >= 16 && item_length <= ptrdiff_t{max_transposed_elements / 16} && is_packed(norm_x) &&
+         is_packed(norm_out) && !data[norm_addend] && group_nest.stride[norm_gamma][0] == 0 &&
+         group_nest.stride[norm_beta][0] == 0;
 }
 
-void normalize_transposed(normalization settings, const normalized_groups& normalized, const normalization_data& data) {
-  const loop_nest<norm_operands>&groups = normalized.plan().kept_nest, &members = normalized.plan().reduced_nest;
-  const size_t row_length = groups.run_length, row_count = members.size[0], items = groups.size[0],
+void normalize_transposed(normalization settings, const normalized_groups& groups, const normalization_data& data) {
+  const loop_nest<norm_operands>&group_nest = groups.plan().kept_nest,
+        &element_nest = groups.plan().reduced_nest;
+  const size_t row_length = group_nest.run_length, row_count = element_nest.size[0], items = group_nest.size[0],
                item_length = row_length * row_count, items_per_block = max_transposed_elements / item_length / 16 * 16;
   const work_split split =
       split_groups((items - 1) / items_per_block + 1, 1, items_per_block * item_length, settings.threads == 1);
@@ -144,15 +147,15 @@ void normalize_transposed(normalization settings, const normalized_groups& norma
     const auto block_ptr = [&](size_t i) {
       return element_ptr(data[i], settings.type, static_cast<ptrdiff_t>(first_item) * source_item_stride);
     };
-    const auto normalize_columns = [&](size_t column, size_t columns, bool four_partial_sums) {
+    const auto normalize_columns = [&](size_t column, size_t column_count, bool four_partial_sums) {
       const auto make_view = [&](void* base, ptrdiff_t row_stride, ptrdiff_t column_stride, ptrdiff_t item_stride) {
         return view{.rank = 3,
-                    .size = {row_count, columns, item_count},
+                    .size = {row_count, column_count, item_count},
                     .stride = {row_stride, column_stride, item_stride},
                     .data = element_ptr(base, settings.type, static_cast<ptrdiff_t>(column) * column_stride)};
       };
       const auto make_parameter = [&](size_t i) {
-        return make_view(data[i], members.stride[i][0], normalized.is_broadcast(i) ? 0 : 1, 0);
+        return make_view(data[i], element_nest.stride[i][0], groups.is_broadcast(i) ? 0 : 1, 0);
       };
       const view x = make_view(buffer, static_cast<ptrdiff_t>(row_length) * group_stride, group_stride, 1);
       normalization column_settings = settings;
@@ -174,10 +177,10 @@ void normalize_transposed(normalization settings, const normalized_groups& norma
 }
 
 // Executes a normalization that computes means over the dimensions in the bit mask `reduced_axes`. Gamma and beta vary
-// along `varying_dimensions`. set_summation_order(settings, x, out) sets the order of additions and the rounding, which
+// along `parameter_axes`. set_summation_order(settings, x, out) sets the order of additions and the rounding, which
 // depend on the kind of normalization.
 template <class Record, class F>
-int normalize_groups(const OpCall& call, norm_traits traits, uint32_t reduced_axes, uint32_t varying_dimensions,
+int normalize_groups(const OpCall& call, norm_traits traits, uint32_t reduced_axes, uint32_t parameter_axes,
                      F&& set_summation_order) {
   struct norm_plan {
     normalization settings;
@@ -187,7 +190,7 @@ int normalize_groups(const OpCall& call, norm_traits traits, uint32_t reduced_ax
   const norm_operand_loader loader(call, params.epsilon, 1);
   const CachedPlan<norm_plan> plan(call, [&](norm_plan& new_plan) {
     normalization_tensors tensors;
-    if (!loader.load_tensor_shapes(tensors, varying_dimensions)) return false;
+    if (!loader.load_tensor_shapes(tensors, parameter_axes)) return false;
     new_plan.settings = make_norm_settings(call, traits, params.activation);
     set_summation_order(new_plan.settings, tensors[norm_x], tensors[norm_out]);
     new_plan.groups = {tensors, reduced_axes, new_plan.settings.four_partial_sums};
@@ -240,7 +243,7 @@ std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call
 }
 
 int execute_instancenorm_op(const OpCall& call, norm_traits traits) {
-  return normalize_groups<velt_graph_norm_params>(call, traits, axes_from(2), channel_axis,
+  return normalize_groups<velt_graph_norm_params>(call, traits, trailing_axes_mask(2), channel_axis,
                                                   [](auto&&...) {});
 }
 
@@ -254,7 +257,7 @@ int execute_channelnorm_op(const OpCall& call, norm_traits traits) {
 }
 
 int execute_layernorm_op(const OpCall& call, norm_traits traits) {
-  const uint32_t axes = axes_from(op_params<velt_graph_layernorm_params>(call).axis);
+  const uint32_t axes = trailing_axes_mask(op_params<velt_graph_layernorm_params>(call).axis);
   const auto set_summation_order = [](normalization& settings, const view& x, const view& out) {
     settings.rounds_before_addend = !has_contiguous_batch_items(x) || !has_contiguous_batch_items(out);
   };
@@ -264,9 +267,9 @@ int execute_layernorm_op(const OpCall& call, norm_traits traits) {
 int execute_layernorm_v2_op(const OpCall& call, norm_traits traits) {
   const uint32_t axes = op_params<velt_graph_layernorm_v2_params>(call).axes_mask;
   const auto set_summation_order = [=](normalization& settings, const view& x, const view& out) {
-    const bool are_adjacent = axes && std::has_single_bit((axes >> std::countr_zero(axes)) + 1);
+    const bool are_axes_adjacent = axes && std::has_single_bit((axes >> std::countr_zero(axes)) + 1);
     settings.rounds_before_addend = true;
-    settings.four_partial_sums = are_adjacent && has_contiguous_batch_items(x) && has_contiguous_batch_items(out);
+    settings.four_partial_sums = are_axes_adjacent && has_contiguous_batch_items(x) && has_contiguous_batch_items(out);
   };
   return normalize_groups<velt_graph_layernorm_v2_params>(call, traits, axes, axes, set_summation_order);
 }
@@ -277,33 +280,33 @@ int execute_spatial_norm_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_spatial_norm_params>(call);
   const bool is_rms = params.mode != spatial_norm_mode::l2_norm,
              rounds_each_step = params.mode == spatial_norm_mode::written_rms_norm;
-  struct l2_norm_settings {
+  struct planned_l2_norm {
     spatial_norm settings;
     l2_norm_plan plan;
   };
-  const CachedPlan<l2_norm_settings> cached(call, [&](l2_norm_settings& planned) {
+  const CachedPlan<planned_l2_norm> planned_norm(call, [&](planned_l2_norm& new_norm) {
     std::array<view, 3> operands;
     auto& [out, x, scale] = operands;
     if (!load_shapes(call, std::span(operands).first(is_rms ? 3 : 2)) || !has_valid_output(out, x)) return false;
     if (is_rms && (scale.rank > 1 || !broadcast_to_shape_of(scale, x, 1u << params.axis)))
       return call.fail(error, "RMS Norm: Incorrect shape for the scalar tensor.") == 0;
-    planned.settings = {params.epsilon, is_rms, rounds_each_step, params.root_epsilon,
-                        rounds_each_step || (has_contiguous_batch_items(x) && has_contiguous_batch_items(out)),
-                        is_single_threaded<velt_graph_spatial_norm_params>(call)};
-    planned.plan = plan_l2_norm(x, out, scale, axes_from(params.axis));
+    new_norm.settings = {params.epsilon, is_rms, rounds_each_step, params.root_epsilon,
+                         rounds_each_step || (has_contiguous_batch_items(x) && has_contiguous_batch_items(out)),
+                         is_single_threaded<velt_graph_spatial_norm_params>(call)};
+    new_norm.plan = plan_l2_norm(x, out, scale, trailing_axes_mask(params.axis));
     return true;
   });
-  if (!cached) return -1;
-  spatial_norm settings = cached->settings;
+  if (!planned_norm) return -1;
+  spatial_norm settings = planned_norm->settings;
   if (settings.epsilon < 0) {
     const std::optional<float> epsilon = get_tensor_scalar_as_float(call.context, call.input(1));
     if (!epsilon) return -1;
     settings.epsilon = *epsilon;
   }
-  if (cached->plan.element_count() == 0) return 0;
+  if (planned_norm->plan.element_count() == 0) return 0;
   void *const out = call.data(0), *const x = call.data(1), *const scale = is_rms ? call.data(2) : nullptr;
   if (!out || !x || (is_rms && !scale)) return -1;
-  apply_l2_norm(settings, cached->plan, get_tensor_data_type(call.context, call.input()), x, out, scale);
+  apply_l2_norm(settings, planned_norm->plan, get_tensor_data_type(call.context, call.input()), x, out, scale);
   return 0;
 }
 

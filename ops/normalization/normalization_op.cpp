@@ -88,11 +88,11 @@ template <size_t N> struct input_shapes {
 int normalization::check_shapes() const {
   const input_shapes<5> shapes(*this, {"input", "gamma", "beta", "mean", "variance"});
   QEF::shape inferred_shape;
-  const std::string message =
+  const std::string shape_error =
       norm == norm_kind::batch
           ? QEF::shape_rules::batch_norm(*shapes[0], *shapes[3], *shapes[4], shapes[1], shapes[2], inferred_shape)
           : QEF::shape_rules::instance_norm(*shapes[0], shapes[1], shapes[2], inferred_shape);
-  return check_inferred_shape(*this, message, inferred_shape, *output("output"));
+  return check_inferred_shape(*this, shape_error, inferred_shape, *output("output"));
 }
 
 // The parameters must be contiguous. Input and output can be any view.
@@ -146,9 +146,9 @@ std::string layer_norm::describe_axes() const { return ", axes=" + format_list(a
 int layer_norm::check_shapes() const {
   const input_shapes<3> shapes(*this, {"input", "gamma", "beta"});
   QEF::shape inferred_shape;
-  const std::string message =
+  const std::string shape_error =
       QEF::shape_rules::layer_norm(*shapes[0], shapes[1], shapes[2], std::span<const uint64_t>(axes), inferred_shape);
-  return check_inferred_shape(*this, message, inferred_shape, *output("output"));
+  return check_inferred_shape(*this, shape_error, inferred_shape, *output("output"));
 }
 
 void layer_norm::set_kernel_and_parameters(IR::gen::Operation& call, TargetUnit) const {

@@ -12,10 +12,10 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-struct epsilon_record final : ComparableParams<epsilon_record> {
+struct epsilon_params final : ComparableParams<epsilon_params> {
   float value;
-  explicit epsilon_record(float epsilon) : value(epsilon) {}
-  bool operator==(const epsilon_record&) const = default;
+  explicit epsilon_params(float epsilon) : value(epsilon) {}
+  bool operator==(const epsilon_params&) const = default;
 };
 
 // Writes 1 / sqrt(variance + epsilon) for each channel, computed in double precision and rounded once.
@@ -29,8 +29,8 @@ void write_inverse_deviations(const ConstantDescriptor& output, const ConstantDe
 }
 
 bool generate_inverse_deviations(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                                 const GeneratorParams* record) {
-  const double epsilon = static_cast<const epsilon_record*>(record)->value;
+                                 const GeneratorParams* params) {
+  const double epsilon = static_cast<const epsilon_params*>(params)->value;
   const bool is_fp16 = inputs[0].data_type == VELTDataTypeFloat16;
   const auto write = output.data_type == VELTDataTypeFloat16
                          ? (is_fp16 ? write_inverse_deviations<half, half> : write_inverse_deviations<half, float>)
@@ -49,13 +49,13 @@ std::unique_ptr<TensorConstant> make_constant_like(const normalization& op, cons
 }
 
 // Whether a tensor is constant, or constant folding may replace it by a constant later. Returns false if the tensor
-// depends on an input of the function. To save time, returns true once `remaining_steps` operations have been visited.
-bool may_become_constant(const Tensor& tensor, int& remaining_steps) {
-  if (tensor.is_constant() || --remaining_steps < 0) return true;
+// depends on an input of the function. To save time, returns true once `remaining_visits` operations have been visited.
+bool may_become_constant(const Tensor& tensor, int& remaining_visits) {
+  if (tensor.is_constant() || --remaining_visits < 0) return true;
   const Operation* producer = tensor.owner->unique_producer_of(&tensor);
   if (!producer || producer->must_constexpr_replace()) return producer;
   return std::ranges::all_of(producer->inputs(),
-                             [&](const auto& input) { return may_become_constant(*input.second, remaining_steps); });
+                             [&](const auto& input) { return may_become_constant(*input.second, remaining_visits); });
 }
 
 // Reports an error if a parameter needs a conversion but isn't constant.
@@ -77,8 +77,8 @@ template <class F> int check_parameter_types(const normalization& op, F&& is_con
 
 int normalization::validate_parameters() const {
   return check_parameter_types(*this, [](const Tensor& tensor) {
-    int remaining_steps = 64;
-    return may_become_constant(tensor, remaining_steps);
+    int remaining_visits = 64;
+    return may_become_constant(tensor, remaining_visits);
   });
 }
 
@@ -93,7 +93,7 @@ int normalization::repack_data(TargetUnit) {
 void normalization::replace_variance_by_inverse_deviation() {
   const auto& variance = static_cast<const TensorConstant&>(*input("variance"));
   auto inverse = make_constant_like(*this, variance, "repacked(" + variance.name() + ", for=batch_norm)");
-  inverse->set_generator(generate_inverse_deviations, {variance.source}, std::make_shared<epsilon_record>(epsilon));
+  inverse->set_generator(generate_inverse_deviations, {variance.source}, std::make_shared<epsilon_params>(epsilon));
   remove_input("variance");
   set_input("rsqrtvar", owner->add_tensor(std::move(inverse)));
 }

@@ -34,9 +34,9 @@ bool reduces_channels(const Tensor& mean, PatternMatchResult&) {
 // Whether a parameter has a single value, or one value for each channel of x.
 bool has_value_per_channel(const Tensor& parameter, const Tensor& x) {
   if (parameter.rank() > x.rank() || parameter.data_type != x.data_type) return false;
-  const size_t missing_axes = x.rank() - parameter.rank();
+  const size_t leading_axis_count = x.rank() - parameter.rank();
   for (size_t k = 0; k < parameter.rank(); ++k)
-    if (parameter.shape[k] != 1 && (k + missing_axes != 1 || parameter.shape[k] != x.shape[1])) return false;
+    if (parameter.shape[k] != 1 && (k + leading_axis_count != 1 || parameter.shape[k] != x.shape[1])) return false;
   return parameter.is_contiguous();
 }
 
@@ -51,16 +51,16 @@ bool is_channel_norm(const Tensor& result, PatternMatchResult& match) {
 
 // Matches (x - mean) / deviation, optionally with gamma and beta. The deviation is sqrt(variance + epsilon), or
 // sqrt(variance) * sqrt(n / (n - 1)) + epsilon with Bessel's correction.
-PatternPointer make_channel_norm_pattern(bool has_gamma_and_beta, bool epsilon_in_sqrt, bool is_downconverted) {
+PatternPointer make_channel_norm_pattern(bool has_gamma_and_beta, bool epsilon_in_sqrt, bool is_converted_to_fp16) {
   const auto x = make_any_pattern("input"), epsilon = make_constant_pattern("epsilon");
   const auto channel_mean = [](PatternPointer pattern) {
     return produced_by("reduce_mean", {{"input", std::move(pattern)}}, {.predicate = reduces_channels});
   };
-  const auto square_root = [is_downconverted](PatternPointer pattern) {
-    return cast_if(is_downconverted, produced_by("sqrt", {{"input", std::move(pattern)}}));
+  const auto square_root = [is_converted_to_fp16](PatternPointer pattern) {
+    return cast_if(is_converted_to_fp16, produced_by("sqrt", {{"input", std::move(pattern)}}));
   };
   const auto centered = produced_by("sub", {{"input0", x}, {"input1", channel_mean(x)}});
-  const auto variance = channel_mean(produced_by("square", {{"input", cast_if(is_downconverted, centered)}}));
+  const auto variance = channel_mean(produced_by("square", {{"input", cast_if(is_converted_to_fp16, centered)}}));
   const auto deviation =
       epsilon_in_sqrt
           ? square_root(commutative_op("add", variance, epsilon))
@@ -95,16 +95,17 @@ bool is_layer_norm(const Tensor& result, PatternMatchResult& match) {
          match["epsilon"]->is_inline_constant() && result.shape == match["input"]->shape;
 }
 
-PatternPointer make_layer_norm_mixed_type_pattern(bool is_downconverted) {
+PatternPointer make_layer_norm_mixed_type_pattern(bool is_converted_to_fp16) {
   const auto mean = [](PatternPointer pattern, std::string_view name) {
     return produced_by("reduce_mean", {{"input", std::move(pattern)}}, {.name = name});
   };
   const auto square = [](PatternPointer pattern) { return produced_by("square", {{"input", std::move(pattern)}}); };
-  const auto x = cast_if(!is_downconverted, make_any_pattern("input"));
-  const auto centered = cast_if(!is_downconverted, produced_by("sub", {{"input0", x}, {"input1", mean(x, "mean")}}));
-  const auto squares = is_downconverted ? square(cast_if(true, centered)) : cast_if(true, square(centered));
+  const auto x = cast_if(!is_converted_to_fp16, make_any_pattern("input"));
+  const auto centered =
+      cast_if(!is_converted_to_fp16, produced_by("sub", {{"input0", x}, {"input1", mean(x, "mean")}}));
+  const auto squares = is_converted_to_fp16 ? square(cast_if(true, centered)) : cast_if(true, square(centered));
   const auto sum = commutative_op("add", mean(squares, "variance"), make_constant_pattern("epsilon"));
-  const auto deviation = cast_if(is_downconverted, produced_by("sqrt", {{"input", sum}}));
+  const auto deviation = cast_if(is_converted_to_fp16, produced_by("sqrt", {{"input", sum}}));
   return produced_by("real_div", {{"input0", centered}, {"input1", deviation}}, {.predicate = is_layer_norm});
 }
 
@@ -152,19 +153,19 @@ bool is_rms_norm(const Tensor& result, PatternMatchResult& match) {
 // Whether the fused operation returns the same bits as the separate operations. This requires fp32. Rows must also be
 // so short that `reduce_mean` sums each row on a single thread, as the fused operation does.
 bool is_bit_identical_rms_norm(const Tensor& result, PatternMatchResult& match) {
-  constexpr int64_t min_parallel_row = 1 << 17;
+  constexpr int64_t min_parallel_row_length = 1 << 17;
   return is_rms_norm(result, match) && result.data_type == VELTDataTypeFloat32 && result.shape.back() > 0 &&
-         result.shape.back() < min_parallel_row;
+         result.shape.back() < min_parallel_row_length;
 }
 
 // Matches x * rsqrt(mean(x * x) + epsilon) * scale, or without epsilon if `adds_epsilon` is false.
-PatternPointer make_rms_norm_pattern(bool adds_epsilon, bool is_downconverted, PatternPredicate predicate) {
+PatternPointer make_rms_norm_pattern(bool adds_epsilon, bool is_converted_to_fp16, PatternPredicate predicate) {
   const auto x = make_any_pattern("input");
   const auto mean =
-      produced_by("reduce_mean", {{"input", produced_by("square", {{"input", cast_if(is_downconverted, x)}})}},
+      produced_by("reduce_mean", {{"input", produced_by("square", {{"input", cast_if(is_converted_to_fp16, x)}})}},
                   {.predicate = reduces_last_dimension});
   const auto sum = adds_epsilon ? commutative_op("add", mean, make_constant_pattern("epsilon")) : mean;
-  const auto root = cast_if(is_downconverted, produced_by("rsqrt", {{"input", sum}}, {.name = "rsqrt_root"}));
+  const auto root = cast_if(is_converted_to_fp16, produced_by("rsqrt", {{"input", sum}}, {.name = "rsqrt_root"}));
   return commutative_op("mul", commutative_op("mul", x, root), make_constant_pattern("scale"),
                         {.predicate = predicate});
 }
@@ -197,13 +198,13 @@ bool is_square_root(float x, float n, VELTDataType type) {
 // bound), but the fused operation adds epsilon under the root. Results only differ if the length is close to the bound.
 // So the bound must be tiny, which makes this unlikely except for rows of zeros.
 bool is_scaled_l2_norm(const Tensor& result, PatternMatchResult& match) {
-  constexpr float max_bound = 1.02e-6f;          // 1e-6, with a margin for the rounding error of any type
+  constexpr float max_length_bound = 1.02e-6f;   // 1e-6, with a margin for the rounding error of any type
   const Tensor &x = *match["input"], &scale = *match["scale"];
-  const std::optional<float> bound = read_scalar_constant(match["bound"]),
+  const std::optional<float> length_bound = read_scalar_constant(match["bound"]),
                              factor = read_scalar_constant(match["factor"]);
   return producer_of<op::reduce>(match["length"])->keep_dims && is_floating(x.data_type) &&
-         match["bound"]->rank() == 0 && bound && *bound >= 0 && *bound <= max_bound && factor &&
-         is_square_root(*factor, static_cast<float>(x.shape.back()), x.data_type) &&
+         match["bound"]->rank() == 0 && length_bound && *length_bound >= 0 && *length_bound <= max_length_bound &&
+         factor && is_square_root(*factor, static_cast<float>(x.shape.back()), x.data_type) &&
          (scale.rank() == 0 || has_value_per_element(scale, x)) && scale.data_type == x.data_type &&
          result.shape == x.shape;
 }
@@ -213,16 +214,16 @@ PatternPointer make_scaled_l2_norm_pattern() {
   const auto x = make_any_pattern("input");
   const auto length =
       produced_by("reduce_l2_norm", {{"input", x}}, {.name = "length", .predicate = reduces_last_dimension});
-  const auto bounded = commutative_op("maximum", length, make_constant_pattern("bound"));
-  const auto unit_vector = produced_by("real_div", {{"input0", x}, {"input1", bounded}});
+  const auto clamped_length = commutative_op("maximum", length, make_constant_pattern("bound"));
+  const auto unit_vector = produced_by("real_div", {{"input0", x}, {"input1", clamped_length}});
   return commutative_op("mul", commutative_op("mul", unit_vector, make_constant_pattern("factor")),
                         make_any_pattern("scale"), {.predicate = is_scaled_l2_norm});
 }
 
 bool rewrite_scaled_l2_norm(const PatternMatchResult& match) {
-  const float bound = *read_scalar_constant(match["bound"]);
+  const float length_bound = *read_scalar_constant(match["bound"]);
   return replace_with_rms_norm(match, "rms_norm",
-                               {bound * bound / static_cast<float>(match["input"]->shape.back()), 0});
+                               {length_bound * length_bound / static_cast<float>(match["input"]->shape.back()), 0});
 }
 
 bool converts_to_narrower_type(const Function& function) { return function.options()->downconvert_mode != 0; }
@@ -232,13 +233,14 @@ bool is_always_enabled(const Function&) { return true; }
 
 Fusions normalization_fusions() {
   Fusions fusions;
-  for (const bool is_downconverted : {false, true}) {
-    const auto condition = is_downconverted ? converts_to_narrower_type : is_always_enabled;
+  for (const bool is_converted_to_fp16 : {false, true}) {
+    const auto condition = is_converted_to_fp16 ? converts_to_narrower_type : is_always_enabled;
     for (const bool epsilon_in_sqrt : {false, true})
       for (const bool has_gamma_and_beta : {false, true})
-        fusions.push_back({make_channel_norm_pattern(has_gamma_and_beta, epsilon_in_sqrt, is_downconverted),
+        fusions.push_back({make_channel_norm_pattern(has_gamma_and_beta, epsilon_in_sqrt, is_converted_to_fp16),
                            rewrite_channel_norm, condition});
-    fusions.push_back({make_layer_norm_mixed_type_pattern(is_downconverted), rewrite_layer_norm_mixed_type, condition});
+    fusions.push_back(
+        {make_layer_norm_mixed_type_pattern(is_converted_to_fp16), rewrite_layer_norm_mixed_type, condition});
   }
   fusions.push_back({make_rms_norm_pattern(true, false, is_rms_norm), rewrite_rms_norm,
                      is_optimized_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});

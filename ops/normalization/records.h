@@ -83,10 +83,10 @@ static_assert(sizeof(velt_graph_local_response_norm_params) == 16);
 
 // Indices of the optional inputs, or 0 if an input is missing. Optional inputs follow the required ones. Gamma and beta
 // are either both there or both missing. Epsilon is an input if the record has a negative value in its place.
-struct norm_inputs { size_t beta = 0, gamma = 0, epsilon = 0, addend = 0; };
-constexpr norm_inputs find_norm_inputs(size_t count, size_t required_count, bool has_epsilon) {
+struct norm_input_indices { size_t beta = 0, gamma = 0, epsilon = 0, addend = 0; };
+constexpr norm_input_indices find_norm_input_indices(size_t count, size_t required_count, bool has_epsilon) {
   const size_t optional_count = count - required_count - has_epsilon;
-  norm_inputs inputs;
+  norm_input_indices inputs;
   size_t next_index = required_count;
   if (optional_count >= 2) inputs.beta = next_index++, inputs.gamma = next_index++;
   if (has_epsilon) inputs.epsilon = next_index++;

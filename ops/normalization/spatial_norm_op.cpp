@@ -8,7 +8,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-spatial_norm_mode get_mode(std::string_view name) {
+spatial_norm_mode find_mode_by_name(std::string_view name) {
   return name == "l2_norm"            ? spatial_norm_mode::l2_norm
          : name == "rms_norm"         ? spatial_norm_mode::rms_norm
          : name == "written_rms_norm" ? spatial_norm_mode::written_rms_norm
@@ -19,7 +19,7 @@ spatial_norm_mode get_mode(std::string_view name) {
 
 // --- L2 and RMS ---------------------------------------------------------------------------------------
 
-spatial_norm::spatial_norm(std::string_view name) : mode(get_mode(name)) {}
+spatial_norm::spatial_norm(std::string_view name) : mode(find_mode_by_name(name)) {}
 
 std::string spatial_norm::to_string() const {
   return output("output")->name() + (mode == spatial_norm_mode::l2_norm ? " = l2_norm(" : " = rms_norm(") +
@@ -74,9 +74,10 @@ int local_response_norm::validate() {
   if (input("input")->data_type != type)
     return reject(*this, MessageLevel::unsupported,
                  "normalization op requires all input parameter types to match output type");
-  QEF::shape result;
-  const std::string message = QEF::shape_rules::local_response_norm(shape_of(*input("input")), size, result);
-  return check_inferred_shape(*this, message, result, *output("output"));
+  QEF::shape inferred_shape;
+  const std::string shape_error =
+      QEF::shape_rules::local_response_norm(shape_of(*input("input")), size, inferred_shape);
+  return check_inferred_shape(*this, shape_error, inferred_shape, *output("output"));
 }
 
 int local_response_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {

@@ -18,13 +18,13 @@ struct blob_format {
   uint32_t tag;
   pose_sizes sizes;
 
-  static constexpr size_t first_scratch = 0x4000 / sizeof(float);
-  constexpr size_t second_scratch() const { return first_scratch + 4 * sizes.state; }
-  constexpr pose_layout layout() const { return {sizes, second_scratch() + 4 * sizes.state, sizes.hidden}; }
+  static constexpr size_t first_scratch_offset = 0x4000 / sizeof(float);
+  constexpr size_t second_scratch_offset() const { return first_scratch_offset + 4 * sizes.state; }
+  constexpr pose_layout layout() const { return {sizes, second_scratch_offset() + 4 * sizes.state, sizes.hidden}; }
 };
-constexpr blob_format formats[] = {{0x7736111f, {12, 128, 192, 48}}, {0xed69670c, {12, 64, 96, 48}}};
-static_assert(formats[0].layout().end * sizeof(float) == 0x259200 &&
-              formats[1].layout().end * sizeof(float) == 0x9c900);
+constexpr blob_format blob_formats[] = {{0x7736111f, {12, 128, 192, 48}}, {0xed69670c, {12, 64, 96, 48}}};
+static_assert(blob_formats[0].layout().end * sizeof(float) == 0x259200 &&
+              blob_formats[1].layout().end * sizeof(float) == 0x9c900);
 static_assert(VELTPose_C_allocation_size_bytes >= 0x259200);
 
 struct blob_header {
@@ -44,8 +44,8 @@ int initialize_blob(const blob_format& format, void* blob, const float* const (&
   const pose_layout layout = format.layout();
   header.tag = format.tag;
   for (size_t i = 0; i < pose_tensor_count; ++i) header.tensors[i] = blob_data + layout.offset[i];
-  header.scratch[0] = blob_data + blob_format::first_scratch;
-  header.scratch[1] = blob_data + format.second_scratch();
+  header.scratch[0] = blob_data + blob_format::first_scratch_offset;
+  header.scratch[1] = blob_data + format.second_scratch_offset();
   layout.pack_tensors(tensors, blob_data);
   return 0;
 }
@@ -84,9 +84,9 @@ int PoseInitFromQEF(void* blob, const QEF::IRProgram* program) {
 
   const auto dimensions = values[0]->GetType().AsTensorType().GetDimensions();
   const int64_t hidden_size = dimensions.empty() ? 0 : dimensions.back();
-  const auto format =
-      std::ranges::find(formats, hidden_size, [](const blob_format& format) { return int64_t(format.sizes.hidden); });
-  if (format == std::end(formats)) return report_failure("unexpected tensor sizes\n");
+  const auto format = std::ranges::find(blob_formats, hidden_size,
+                                        [](const blob_format& format) { return int64_t(format.sizes.hidden); });
+  if (format == std::end(blob_formats)) return report_failure("unexpected tensor sizes\n");
   const float* data[pose_tensor_count];
   for (size_t i = 0; i < pose_tensor_count; ++i) {
     const auto floats = values[i]->TryGetDataView<float>();
@@ -107,7 +107,7 @@ int VELTPoseInitFromPointers(void* blob, const float* encoder_0_bias, const floa
                              const float* decoder_5_bias, const float* decoder_5_weight, const float* concat_0,
                              const float* concat_1, const float* concat_2, const float* concat_3, const float* concat_4,
                              const float* concat_5) {
-  return initialize_blob(formats[0], blob,
+  return initialize_blob(blob_formats[0], blob,
                          {encoder_0_bias, encoder_0_weight, encoder_2_bias, encoder_2_weight, decoder_1_bias,
                           decoder_1_weight, decoder_3_bias, decoder_3_weight, decoder_5_bias, decoder_5_weight,
                           concat_0, concat_1, concat_2, concat_3, concat_4, concat_5});
@@ -120,7 +120,7 @@ int VELTPose384InitFromPointers(void* blob, const float* encoder_0_bias, const f
                                 const float* decoder_5_weight, const float* concat_0, const float* concat_1,
                                 const float* concat_2, const float* concat_3, const float* concat_4,
                                 const float* concat_5) {
-  return initialize_blob(formats[1], blob,
+  return initialize_blob(blob_formats[1], blob,
                          {encoder_0_bias, encoder_0_weight, encoder_2_bias, encoder_2_weight, decoder_1_bias,
                           decoder_1_weight, decoder_3_bias, decoder_3_weight, decoder_5_bias, decoder_5_weight,
                           concat_0, concat_1, concat_2, concat_3, concat_4, concat_5});
@@ -131,10 +131,10 @@ int VELTPoseExecute(float* h_out, float* c_out, float* y_out, const float* h_in,
   const default_fp_environment fp_environment;
   if (!is_valid_blob(blob)) return report_failure("VELT Pose Execute: blob memory is NULL");
   auto* const blob_data = static_cast<float*>(blob);
-  for (const blob_format& format : formats)
+  for (const blob_format& format : blob_formats)
     if (static_cast<const blob_header*>(blob)->tag == format.tag)
       return run_pose(format.layout(), blob_data,
                       {x_in, h_in, c_in, y_out, h_out, c_out,
-                       {blob_data + blob_format::first_scratch, blob_data + format.second_scratch()}});
+                       {blob_data + blob_format::first_scratch_offset, blob_data + format.second_scratch_offset()}});
   return -1;
 }

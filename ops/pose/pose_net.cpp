@@ -50,19 +50,19 @@ class pose_network {
 
   // Executes an LSTM cell. Its units start at index `first_unit` of the state vectors. The gates are stored in the
   // order input, forget, output, candidate.
-  bool run_lstm_cell(size_t cell_index, const float* in, size_t first_unit) const {
+  bool run_lstm_cell(size_t bias_index, const float* in, size_t first_unit) const {
     const auto [input_sums, gates] = step_.scratch;
-    const size_t n = layout_.sizes.state;
-    if (!multiply_matrix(cell_index + 1, tensors_ + layout_.offset[cell_index], in, input_sums,
+    const size_t unit_count = layout_.sizes.state;
+    if (!multiply_matrix(bias_index + 1, tensors_ + layout_.offset[bias_index], in, input_sums,
                          VELTActivationFunctionIdentity) ||
-        !multiply_matrix(cell_index + 2, input_sums, step_.h_in + first_unit, gates, VELTActivationFunctionIdentity))
+        !multiply_matrix(bias_index + 2, input_sums, step_.h_in + first_unit, gates, VELTActivationFunctionIdentity))
       return false;
     VELTActivation sigmoid{}, tanh{};
     sigmoid.function = VELTActivationFunctionSigmoid, tanh.function = VELTActivationFunctionTanh;
     const lstm_cell lstm = {
         {.input = 0, .forget = 1, .output = 2, .candidate = 3}, {sigmoid, sigmoid, sigmoid, tanh}, tanh};
-    const cell_row row = {n, n, gates, nullptr, step_.h_out + first_unit, step_.c_out + first_unit};
-    std::copy_n(step_.c_in + first_unit, n, row.c);
+    const cell_row row = {unit_count, unit_count, gates, nullptr, step_.h_out + first_unit, step_.c_out + first_unit};
+    std::copy_n(step_.c_in + first_unit, unit_count, row.c);
     lstm.update_cell_state(row, without_cache()), lstm.update_hidden_state(row, without_cache());
     return true;
   }

@@ -84,7 +84,7 @@ struct pose_layout {
 };
 
 // The vectors of a time step. `h` and `c` contain the states of both LSTM cells. Outputs may alias inputs. Each scratch
-// vector has room for the gates of a cell.
+// vector can hold the gates of a cell.
 struct pose_step {
   const float *x, *h_in, *c_in;
   float *y, *h_out, *c_out;

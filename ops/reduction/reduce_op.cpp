@@ -21,17 +21,17 @@ VELTReductionFunction find_operator_function(std::string_view name) {
   return no_code;
 }
 
-struct reduction_generator final : ComparableParams<reduction_generator> {
+struct folded_reduction_params final : ComparableParams<folded_reduction_params> {
   graph_reduction reduction;
 
-  explicit reduction_generator(const graph_reduction& reduction) : reduction(reduction) {}
-  bool operator==(const reduction_generator&) const = default;
+  explicit folded_reduction_params(const graph_reduction& reduction) : reduction(reduction) {}
+  bool operator==(const folded_reduction_params&) const = default;
   uint64_t hash() const override { return reduction.function; }
 };
 
-bool generate_reduced(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                      const GeneratorParams* record) {
-  const graph_reduction& reduction = static_cast<const reduction_generator*>(record)->reduction;
+bool generate_reduced_constant(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                               const GeneratorParams* params) {
+  const graph_reduction& reduction = static_cast<const folded_reduction_params*>(params)->reduction;
   plan_graph_reduction(reduction, view_of(output), view_of(inputs[0])).value().execute();
   return true;
 }
@@ -100,8 +100,8 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reduce::constexpr
   auto constant = std::make_unique<TensorConstant>(*output("output"));
   constant->set_name("cast_literal(of:" + constant->name() + ")");
   constant->set_generator(
-      generate_reduced, {static_cast<const TensorConstant*>(input("input"))->source},
-      std::make_shared<reduction_generator>(graph_reduction{function, axis_mask(), keep_dims, 0, 1, compute_type}));
+      generate_reduced_constant, {static_cast<const TensorConstant*>(input("input"))->source},
+      std::make_shared<folded_reduction_params>(graph_reduction{function, axis_mask(), keep_dims, 0, 1, compute_type}));
   return fold_to_constant(*this, std::move(constant));
 }
 

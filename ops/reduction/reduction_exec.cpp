@@ -14,23 +14,23 @@ namespace velt {
 // Loads the current shapes of the output and the input. Returns false if a shape is unknown, or if the memory of the
 // input is too small for its elements. With strides of 0, a few bytes could stand for a huge tensor, whose reduction
 // would take years.
-static bool load_shapes_within_memory(const OpCall& call, view& output, view& input) {
+static bool load_valid_shapes(const OpCall& call, view& output, view& input) {
   return load_shapes(call, {&output, &input}) && has_memory_for_all_elements(input);
 }
 
 int execute_reduce_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_reduce_params>(call);
-  const CachedPlan<planned_reduction> planned(call, [&](planned_reduction& result) {
-    view& output = result.args.output;
+  const CachedPlan<planned_reduction> planned(call, [&](planned_reduction& new_reduction) {
+    view& output = new_reduction.args.output;
     view input;
-    if (!load_shapes_within_memory(call, output, input)) return false;
+    if (!load_valid_shapes(call, output, input)) return false;
     if (element_count(output) == 0) return true;
     for (size_t k = 0; k < input.rank && returns_indices(params.function); ++k)
       if (params.axes >> k & 1 && !can_hold_indices(output.data_type, input.size[k]))
         return call.fail(unsupported, index_type_too_small), false;
     const auto plan = plan_graph_reduction({params.function, params.axes, params.keep_dims != 0, params.epsilon,
                                             params.single_thread != 0, params.compute_type}, output, input);
-    if (plan) result = *plan;
+    if (plan) new_reduction = *plan;
     return plan.has_value();
   });
   if (!planned) return -1;
@@ -43,7 +43,7 @@ int execute_reduce_op(const OpCall& call) {
 int execute_prefix_sum_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_prefix_sum_params>(call);
   view output, input;
-  if (!load_shapes_within_memory(call, output, input) || !std::equal(input.size, input.size + input.rank, output.size))
+  if (!load_valid_shapes(call, output, input) || !std::equal(input.size, input.size + input.rank, output.size))
     return -1;
   if (element_count(output) == 0) return 0;
   if (!load_data_pointers(call, {&output, &input})) return -1;

@@ -11,7 +11,7 @@ namespace velt::graph_compiler::op {
 namespace {
 
 using image_axes = std::array<int64_t, 4>;
-constexpr image_axes channels_last{0, 2, 3, 1}, channels_first{0, 3, 1, 2};
+constexpr image_axes to_channels_last{0, 2, 3, 1}, to_channels_first{0, 3, 1, 2};
 
 const permute* as_permute(const Operation* op, const image_axes& perm) {
   const auto* transpose = dynamic_cast<const permute*>(op);
@@ -23,22 +23,22 @@ const permute* as_permute(const Operation* op, const image_axes& perm) {
 // Returns the transpose after the reduction if it reverts the one before the reduction, which converts images to
 // channels-last. Both can be removed then, by reducing other axes. Returns null otherwise.
 Operation* reduce::find_inverse_transpose() const {
-  const permute* transpose_before = as_permute(owner->find_sole_producer(input("input")), channels_last);
+  const permute* transpose_before = as_permute(owner->find_sole_producer(input("input")), to_channels_last);
   Operation* consumer = transpose_before ? find_sole_user(output("output")) : nullptr;
   const bool is_reshaped = dynamic_cast<const reshape*>(consumer);
   if (is_reshaped) consumer = find_sole_user(consumer->output("output"));
-  if (!as_permute(consumer, channels_first)) return nullptr;
+  if (!as_permute(consumer, to_channels_first)) return nullptr;
   // A reshape between reduction and transpose must only add the reduced axes again, with size 1.
   const Tensor& in = *transpose_before->input("input");
-  size_list expected = in.shape;
-  for (const int64_t axis : axes) expected[static_cast<size_t>(channels_last[static_cast<size_t>(axis)])] = 1;
-  return consumer->output("output")->shape == expected && (!is_reshaped || !in.has_dynamic_shape()) ? consumer
-                                                                                                    : nullptr;
+  size_list expected_shape = in.shape;
+  for (const int64_t axis : axes) expected_shape[static_cast<size_t>(to_channels_last[static_cast<size_t>(axis)])] = 1;
+  return consumer->output("output")->shape == expected_shape && (!is_reshaped || !in.has_dynamic_shape()) ? consumer
+                                                                                                          : nullptr;
 }
 
 bool reduce::apply_fusion() {
   const Operation* transpose_after = find_inverse_transpose();
-  for (int64_t& axis : axes) axis = channels_last[static_cast<size_t>(axis)];
+  for (int64_t& axis : axes) axis = to_channels_last[static_cast<size_t>(axis)];
   std::ranges::sort(axes);
   keep_dims = true;
   set_input("input", owner->find_sole_producer(input("input"))->input("input"));

@@ -40,13 +40,13 @@ int compute_dot_products(const vector_sets& sets, VELTDataType product_type, voi
   return internal_gemm(args);
 }
 
-// Converts dot products to cosines: divides each by the lengths of both vectors. `inverse_lengths` initially contains
+// Converts dot products to cosines: divides each by the lengths of both vectors. `length_buffer` initially contains
 // the squared lengths, which are replaced by the inverse lengths. `out` may alias `products`.
-void compute_cosines(const vector_sets& sets, const float* products, float* inverse_lengths, float* out) {
-  for (uint64_t i = 0; i < sets.x_count + sets.y_count; ++i) inverse_lengths[i] = 1 / std::sqrt(inverse_lengths[i]);
-  const float* const y_inverse_lengths = inverse_lengths + sets.x_count;
+void compute_cosines(const vector_sets& sets, const float* products, float* length_buffer, float* out) {
+  for (uint64_t i = 0; i < sets.x_count + sets.y_count; ++i) length_buffer[i] = 1 / std::sqrt(length_buffer[i]);
+  const float* const y_inverse_lengths = length_buffer + sets.x_count;
   for (uint64_t i = 0; i < sets.x_count; ++i, products += sets.y_count, out += sets.y_count)
-    for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y_inverse_lengths[j] * inverse_lengths[i];
+    for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y_inverse_lengths[j] * length_buffer[i];
 }
 
 void compute_distances(const vector_sets& sets, const float* products, const float* squared_lengths, float* out) {

@@ -54,9 +54,10 @@ int execute_topk_op(const OpCall& call, const view& values, const view& input) {
   const auto& params = op_params<velt_graph_topk_params>(call);
   const bool has_indices = call.output_count() > 1;
   const view indices = has_indices ? make_tensor_view(call.context, call.output(1)) : view{};
-  view expected = input;
-  expected.size[params.axis] = static_cast<size_t>(params.k);
-  if (!have_same_sizes(values, expected) || (has_indices && !(indices.data && have_same_sizes(indices, expected))))
+  view expected_shape = input;
+  expected_shape.size[params.axis] = static_cast<size_t>(params.k);
+  if (!have_same_sizes(values, expected_shape) ||
+      (has_indices && !(indices.data && have_same_sizes(indices, expected_shape))))
     return -1;
   if (!can_hold_top_k_positions(input.size[params.axis], indices.data_type))
     return call.fail(unsupported, index_type_too_small);
@@ -89,23 +90,23 @@ int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
 // results are 0 then.
 int deduce_topk_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_topk_params>(call);
-  QEF::shape result = input_sizes(call);
-  result[static_cast<size_t>(params.axis)] = params.k;
+  QEF::shape output_shape = input_sizes(call);
+  output_shape[static_cast<size_t>(params.axis)] = params.k;
   for (size_t i = 0; i < call.op.output_count; ++i)
-    if (const int status = write_output_shape(call, {}, result, i)) return status;
+    if (const int status = write_output_shape(call, {}, output_shape, i)) return status;
   return 0;
 }
 
-int deduce_suppression_shape(const ShapeCall& call) {
+int deduce_nms_shapes(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_nms_params>(call);
   const size_t result_count = params.has_n_selected ? 4 : 3;
   const QEF::shape boxes = input_sizes(call, 0);
   QEF::shape sizes[4];
-  const std::string error_text = QEF::shape_rules::non_maximum_suppression(
+  const std::string shape_error = QEF::shape_rules::non_maximum_suppression(
       boxes, input_sizes(call, 1), static_cast<int64_t>(params.max_boxes), params.has_score_threshold,
       {sizes, result_count});
   for (size_t i = 0; i < result_count; ++i)
-    if (const int status = write_output_shape(call, error_text, sizes[i], i)) return status;
+    if (const int status = write_output_shape(call, shape_error, sizes[i], i)) return status;
   const QEF::shape scratch_shape = {boxes[params.has_score_threshold ? 1 : 2]};
   for (size_t i = result_count; i < result_count + 2; ++i)
     if (const int status = write_output_shape(call, {}, scratch_shape, i)) return status;
@@ -117,7 +118,7 @@ constexpr KernelRow rows[] = {
     kernel<velt_graph_argsort_params>(named<KERNEL_ARGSORT>, 1, 1, execute_with_views<execute_argsort_op>,
                                       deduce_same_shape),
     kernel<velt_graph_nms_params>(named<KERNEL_NON_MAXIMUM_SUPPRESSION>, 5, 2, execute_non_maximum_suppression_op,
-                                  deduce_suppression_shape),
+                                  deduce_nms_shapes),
 };
 
 }  // namespace

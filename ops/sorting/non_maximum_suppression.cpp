@@ -53,14 +53,14 @@ template <class T> struct batch_item {
 
 // Writes the best score of each box to `item.best_scores`. NaNs are ignored.
 template <class T> void find_best_scores(const nms_parameters& params, const batch_item<T>& item) {
-  reduction maximum;
-  maximum.function = VELTReductionMax;
-  maximum.reduced_axes = 0b10;
-  maximum.input = matrix_view(item.scores.data, data_type_of<T>, params.box_count, params.class_count,
-                              item.scores.row_stride, item.scores.column_stride);
-  maximum.output = matrix_view(item.best_scores, data_type_of<T>, params.box_count, 1, 1, 1);
-  maximum.threads = 1;
-  reduce(maximum);
+  reduction max_reduction;
+  max_reduction.function = VELTReductionMax;
+  max_reduction.reduced_axes = 0b10;
+  max_reduction.input = matrix_view(item.scores.data, data_type_of<T>, params.box_count, params.class_count,
+                                    item.scores.row_stride, item.scores.column_stride);
+  max_reduction.output = matrix_view(item.best_scores, data_type_of<T>, params.box_count, 1, 1, 1);
+  max_reduction.threads = 1;
+  reduce(max_reduction);
 }
 
 // Returns the first class for which the box has its best score. Returns -1 if all scores are NaN or negative infinity.

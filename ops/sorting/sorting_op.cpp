@@ -31,12 +31,12 @@ int topk::validate() {
               ", " + (indices ? std::string(element_name(index_type)) : "NULL") + " is not supported");
     return -1;
   }
-  QEF::shape result;
-  const std::string error_text = QEF::shape_rules::topk(shape_of(*in), k, axis, {&result, 1});
-  if (const int status = check_inferred_shape(*this, error_text, result, *values)) return status;
+  QEF::shape inferred_shape;
+  const std::string shape_error = QEF::shape_rules::topk(shape_of(*in), k, axis, {&inferred_shape, 1});
+  if (const int status = check_inferred_shape(*this, shape_error, inferred_shape, *values)) return status;
   if (!can_hold_top_k_positions(in->shape[axis < 0 ? in->rank() - 1 : axis], index_type))
     return reject(*this, unsupported, index_type_too_small);
-  return indices ? check_inferred_shape(*this, {}, result, *indices) : 0;
+  return indices ? check_inferred_shape(*this, {}, inferred_shape, *indices) : 0;
 }
 
 int topk::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
@@ -100,10 +100,10 @@ int non_maximum_suppression::validate() {
     return reject(*this, unsupported, "non_maximum_suppression supports int32 and uint16 types for indexing.");
   QEF::shape sizes[4];
   const size_t count = results[3] ? 4 : 3;
-  const std::string error_text = QEF::shape_rules::non_maximum_suppression(
+  const std::string shape_error = QEF::shape_rules::non_maximum_suppression(
       shape_of(*boxes), shape_of(*scores), int64_t(max_boxes), has_score_threshold, {sizes, count});
   for (size_t i = 0; i < count; ++i)
-    if (const int status = check_inferred_shape(*this, error_text, sizes[i], *results[i])) return status;
+    if (const int status = check_inferred_shape(*this, shape_error, sizes[i], *results[i])) return status;
   return 0;
 }
 

@@ -18,7 +18,7 @@ template <size_t N> elementwise_runs<N> plan_one_run() {
   nest_plan<N> plan;
   plan.nest.run_length = elements;
   plan.split = make_single_chunk(1, elements);
-  return make_runs_record(plan);
+  return serialize_plan(plan);
 }
 
 // relu(relu(...))

@@ -97,8 +97,9 @@ template <size_t N> void split_by_channels(nest_plan<N>& plan, bool transcendent
     nest.add_dimension(channel_count, strides);
     break;
   }
-  const bool run_has_channels = !plan.is_broadcast[N - 1];
-  plan.split = split_filter_work({channel_count, nest.run_count() / channel_count, nest.run_length, run_has_channels},
+  const bool has_channels_in_run = !plan.is_broadcast[N - 1];
+  plan.split = split_filter_work(
+      {channel_count, nest.run_count() / channel_count, nest.run_length, has_channels_in_run},
                                  transcendental, threads);
 }
 
@@ -112,11 +113,11 @@ bool needs_conversion(const activation_layer_parameters& layer) {
          !is_floating(type);
 }
 
-int apply_softmax_layer(const activation_filter& filter, std::array<view, 2> operands, bool narrows_in_place) {
+int apply_softmax_layer(const activation_filter& filter, std::array<view, 2> operands, bool overwrites_wider_input) {
   view& in = operands[1];
   std::optional<call_scratch> input_copy;
   // If results are narrower than inputs, they would overwrite elements before they are read.
-  if (narrows_in_place) {
+  if (overwrites_wider_input) {
     const size_t size = element_bytes(in.data_type);
     input_copy.emplace(filter.parameters, spanned_elements(in), size);
     if (!input_copy->data) return report_failure("VELT Activation Apply: failed to allocate memory");
@@ -137,8 +138,8 @@ void apply_channel_slopes(const activation_filter& filter, const std::array<view
 }
 
 // Returns the number of elements in the whole batch if these are contiguous in both tensors, otherwise 0.
-size_t find_single_run_length(const activation_filter& filter, const filter_call& call) {
-  const size_t n = filter.packed_size;
+size_t find_contiguous_batch_length(const activation_filter& filter, const filter_call& call) {
+  const size_t n = filter.contiguous_element_count;
   if (call.batch_size == 1) return n;
   return call.in_stride == n && call.out_stride == n ? n * call.batch_size : 0;
 }
@@ -212,15 +213,15 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
     apply_bias_and_activation(VELTDataTypeFloat32, call.out, call.in, layer.activation, 0, 0);  // only logs an error
     return -1;
   }
-  const bool narrows_in_place = in_place && element_bytes(layer.output_desc.data_type) < in_size;
+  const bool overwrites_wider_input = in_place && element_bytes(layer.output_desc.data_type) < in_size;
   // If results overwrite wider inputs, a single thread must write them from front to back, after it has read the
   // inputs.
-  const size_t threads = narrows_in_place ? 1 : filter.thread_count();
+  const size_t threads = overwrites_wider_input ? 1 : filter.thread_count();
   const bool converts_elements = needs_conversion(layer);
   const activation_operand out{call.out, layer.output_desc.data_type, converts_elements ? &layer.output_desc : nullptr};
   const activation_operand in{const_cast<void*>(call.in), layer.input_desc.data_type,
                               converts_elements ? &layer.input_desc : nullptr};
-  if (const size_t n = find_single_run_length(filter, call);
+  if (const size_t n = find_contiguous_batch_length(filter, call);
       n != 0 && !split_filter_work({1, 1, n, true}, is_transcendental(function), threads).parallel) {
     apply_activation(layer.activation, out, in, n);
     return 0;
@@ -231,7 +232,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
       !make_operand_view(layer.input_desc, call.in, call.batch_size, call.in_stride, operands[1]) ||
       !have_same_sizes(operands[0], operands[1]))
     return report_failure("VELT Activation Apply: Input and output tensor doesn't match\n");
-  if (is_softmax(function)) return apply_softmax_layer(filter, operands, narrows_in_place);
+  if (is_softmax(function)) return apply_softmax_layer(filter, operands, overwrites_wider_input);
   if (has_channel_slopes(layer) && !converts_elements) {
     apply_channel_slopes(filter, operands);
   } else if (has_channel_slopes(layer)) {
@@ -260,7 +261,7 @@ enum { in_delta, out_delta, forward_value };
 struct layer_gradient {
   std::array<view, 3> operands;
   VELTNDArrayDescriptor descriptors[3];  // data type, scale, bias and palette of each operand
-  bool forward_is_input;   // whether operand `forward_value` is the input of the forward call, not its output
+  bool uses_forward_input;  // whether operand `forward_value` is the input of the forward call, not its output
   bool accumulate;
   double* slope_deltas;    // gradients of the slopes, or null
   const float* slopes;     // one slope for each channel, or null
@@ -306,7 +307,7 @@ void compute_run_gradient(const VELTActivation& activation, const layer_gradient
         .alpha_delta = gradient.slope_deltas ? gradient.slope_deltas + channel : nullptr,
         .slopes = gradient.pixels_per_channel != 0 ? gradient.slopes + channel : nullptr,
         .elements_per_slope = gradient.pixels_per_channel};
-    (gradient.forward_is_input ? backward_operands.in : backward_operands.out) = kernel_data[forward_value];
+    (gradient.uses_forward_input ? backward_operands.in : backward_operands.out) = kernel_data[forward_value];
     apply_activation_backward(with_channel_slope(activation, gradient.slopes, channel), backward_operands, count);
     if (!uses_operands_in_place && has_in_delta)
       convert_descriptor_elements(data[in_delta], gradient.descriptors[in_delta], converted[in_delta], fp32, count);
@@ -319,22 +320,23 @@ void compute_gradient_of_strided_runs(const VELTActivation& activation, const la
                                       std::array<ptrdiff_t, 4> offset, const std::array<ptrdiff_t, 4>& strides,
                                       size_t run_length, size_t run_count) {
   constexpr size_t max_elements = 512;
-  alignas(64) std::byte packed[3][max_elements * sizeof(int64_t)];
+  alignas(64) std::byte packed_data[3][max_elements * sizeof(int64_t)];
   layer_gradient packed_gradient = gradient;
   for (size_t k = 0; k < 3; ++k)
-    if (gradient.operands[k].data) packed_gradient.operands[k].data = packed[k];
+    if (gradient.operands[k].data) packed_gradient.operands[k].data = packed_data[k];
   // If runs overlap in the gradient, because batch items share its elements, process one run at a time. So each run is
   // added to the result of the previous one.
-  const size_t runs_per_pass = strides[in_delta] < static_cast<ptrdiff_t>(run_length) ? 1 : max_elements / run_length;
+  const size_t max_runs_per_call =
+      strides[in_delta] < static_cast<ptrdiff_t>(run_length) ? 1 : max_elements / run_length;
   for (size_t count; run_count != 0; run_count -= count) {
-    count = std::min(run_count, runs_per_pass);
+    count = std::min(run_count, max_runs_per_call);
     const auto copy_runs = [&](size_t k, bool copies_back) {
       const size_t run_bytes = run_length * element_bytes(gradient.operands[k].data_type);
       const auto packed_stride = static_cast<ptrdiff_t>(run_bytes),
                  byte_stride = strides[k] * packed_stride / static_cast<ptrdiff_t>(run_length);
-      std::byte* const strided = element_ptr(gradient.operands[k], offset[k]);
-      if (copies_back) copy_segments(run_bytes, count, packed[k], packed_stride, strided, byte_stride);
-      else copy_segments(run_bytes, count, strided, byte_stride, packed[k], packed_stride);
+      std::byte* const strided_data = element_ptr(gradient.operands[k], offset[k]);
+      if (copies_back) copy_segments(run_bytes, count, packed_data[k], packed_stride, strided_data, byte_stride);
+      else copy_segments(run_bytes, count, strided_data, byte_stride, packed_data[k], packed_stride);
     };
     for (const size_t k : {size_t{out_delta}, size_t{forward_value}}) copy_runs(k, false);
     if (gradient.accumulate) copy_runs(in_delta, false);
@@ -374,12 +376,12 @@ void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums)
 // the result doesn't depend on the number of threads.
 int compute_layer_gradient(const activation_filter& filter, layer_gradient& gradient,
                            const VELTNDArrayDescriptor* slope_deltas) {
-  const VELTActivation activation = gradient.forward_is_input
+  const VELTActivation activation = gradient.uses_forward_input
                                         ? filter.layer.activation
                                         : with_rounded_bounds(filter.layer.activation, filter.layer.output_desc);
   if (is_softmax(activation.function))
     return apply_softmax_backward(activation, find_softmax_axes(filter.layer, gradient.operands[0].rank),
-                                  {gradient.operands, gradient.forward_is_input, gradient.accumulate},
+                                  {gradient.operands, gradient.uses_forward_input, gradient.accumulate},
                                   filter.parameters, filter.thread_count());
   for (size_t i = 0; i < 3; ++i) gradient.descriptors[i] = element_descriptor_of(gradient.operands[i]);
   const std::array<view, 4> operands{gradient.operands[0], gradient.operands[1], gradient.operands[2],

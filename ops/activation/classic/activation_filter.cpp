@@ -34,9 +34,9 @@ bool check_sizes(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& o
   return true;
 }
 
-// Returns the value of `packed_size`. It is 0 for functions that treat dimensions differently: softmax, and PReLU with
-// a slope per channel.
-size_t find_packed_size(const activation_layer_parameters& layer) {
+// Returns the value of `contiguous_element_count`. It is 0 for functions that treat dimensions differently: softmax,
+// and PReLU with a slope per channel.
+size_t find_contiguous_element_count(const activation_layer_parameters& layer) {
   view in, out;
   switch (layer.activation.function) {
     case VELTActivationFunctionSoftmax:
@@ -47,7 +47,7 @@ size_t find_packed_size(const activation_layer_parameters& layer) {
           ndarray_to_canonical(layer.input_desc, in) != 0 || ndarray_to_canonical(layer.output_desc, out) != 0)
         return 0;
   }
-  const nest_plan<2> plan = plan_elementwise<2>(std::array{out, in}, run_rule::longest);
+  const nest_plan<2> plan = plan_elementwise<2>(std::array{out, in}, axis_merge_order::any);
   return plan.nest.rank == 0 ? plan.nest.run_length : 0;
 }
 
@@ -59,7 +59,7 @@ bool init_activation_filter(activation_filter& filter, const activation_layer_pa
   filter = {{filter_type::activation}, layer, nullptr, copy_filter_parameters(parameters), 0};
   ndarray_fill_default_strides(filter.layer.input_desc);
   ndarray_fill_default_strides(filter.layer.output_desc);
-  filter.packed_size = find_packed_size(filter.layer);
+  filter.contiguous_element_count = find_contiguous_element_count(filter.layer);
   if (layer.activation.function != VELTActivationFunctionPReLUPerChannel) return true;
   filter.channel_slopes = static_cast<float*>(filter_alloc(parameters, filter.channel_count() * sizeof(float)));
   if (!filter.channel_slopes) return report_failure<false>("VELT Activation Init: memory allocation failed");

@@ -14,7 +14,7 @@ struct activation_filter : filter_record {
   float* channel_slopes;              // slope of each channel for VELTActivationFunctionPReLUPerChannel, otherwise null
   stored_filter_parameters parameters;
   // Number of elements of a batch item, if they are contiguous in both tensors; otherwise 0.
-  size_t packed_size;
+  size_t contiguous_element_count;
 
   size_t channel_count() const { return layer.input_desc.size[2]; }
   size_t thread_count() const { return layer_thread_count(parameters); }

@@ -85,14 +85,14 @@ int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLa
   const VELTDataType type = output.data_type;
   const VELTActivation rounded_activation = with_rounded_bounds(activation, type_descriptor(type));
   parallel_elementwise(plan_classic_activation<1>({output}, activation.function, threads),
-                       [&](const auto& first, size_t n) {
-    const auto element = [&](auto* data) { return element_ptr(data, type, first[0]); };
+                       [&](const auto& offset, size_t n) {
+    const auto element_address = [&](auto* data) { return element_ptr(data, type, offset[0]); };
     apply_activation_backward(rounded_activation,
                               {.data_type = type,
-                               .out = element(output.data),
-                               .out_delta = element(out_delta),
+                               .out = element_address(output.data),
+                               .out_delta = element_address(out_delta),
                                .in_delta_type = type,
-                               .in_delta = element(in_delta)},
+                               .in_delta = element_address(in_delta)},
                               n);
   }, threads);
   return 0;

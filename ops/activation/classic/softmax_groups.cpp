@@ -15,54 +15,58 @@ namespace {
 // copied back.
 template <size_t N> class softmax_groups {
  public:
-  // `needs_rows`: the elements of each group must be contiguous.
-  softmax_groups(uint32_t axes, const std::array<view, N>& operands, bool needs_rows)
+  // `needs_contiguous_groups`: the elements of each group must be contiguous.
+  softmax_groups(uint32_t axes, const std::array<view, N>& operands, bool needs_contiguous_groups)
       : operands_(operands), plan_(plan_softmax<N>(operands, axes)),
-        processes_columns_(!needs_rows && plan_.has_columns()) {
+        uses_interleaved_groups_(!needs_contiguous_groups && plan_.has_interleaved_groups()) {
     const auto is_fp32 = [](const view& tensor) { return tensor.data_type == VELTDataTypeFloat32; };
     const bool overwrites_input = operands[0].data == operands[1].data && !views_equal(operands[0], operands[1]);
     const bool has_supported_strides =
-        plan_.has_rows() || (!needs_rows && plan_.group.rank <= 1 &&
-                             (processes_columns_ ? !overwrites_input : plan_.group_length() <= max_strided_row_length));
+        plan_.has_contiguous_groups() ||
+        (!needs_contiguous_groups && plan_.element_nest.rank <= 1 &&
+         (uses_interleaved_groups_ ? !overwrites_input : plan_.group_length() <= max_strided_row_length));
     if (has_supported_strides && std::ranges::all_of(operands, is_fp32)) return;
-    groups_per_pass_ = std::min(plan_.adjacent_groups,
-                                std::clamp<size_t>(max_elements / plan_.group_length() / 16 * 16, 16, max_groups));
+    groups_per_buffer_ = std::min(plan_.adjacent_group_count,
+                                  std::clamp<size_t>(max_elements / plan_.group_length() / 16 * 16, 16, max_groups));
   }
 
   // Calls compute_groups(groups, n, length) for all groups, n at a time. `groups` has the buffers of all operands, and
-  // the first one receives the results. The old elements of the output are only in the buffer if `reads_result` is set.
+  // the first one receives the results. The old elements of the output are only in the buffer if `reads_old_output` is
+  // set.
   template <class F>
-  int execute(const filter_parameters& parameters, size_t threads, bool reads_result, F&& compute_groups) {
+  int execute(const filter_parameters& parameters, size_t threads, bool reads_old_output, F&& compute_groups) {
     const size_t group_length = plan_.group_length();
     plan_.split_for_threads(
         split_filter_work({plan_.group_count(), 1, group_length, false}, true, threads).runs_per_chunk);
-    if (groups_per_pass_ == 0) {
-      parallel_softmax(plan_, threads, [&](const auto& first, size_t n, size_t) {
+    if (groups_per_buffer_ == 0) {
+      parallel_softmax(plan_, threads, [&](const auto& first_offset, size_t n, size_t) {
         std::array<strided_rows<float>, N> groups;
         for (size_t i = 0; i < N; ++i)
-          groups[i] = {static_cast<float*>(operands_[i].data) + first[i], static_cast<size_t>(plan_.group_stride[i]),
-                       plan_.group.rank ? static_cast<size_t>(plan_.group.stride[i][0]) : 1};
+          groups[i] = {static_cast<float*>(operands_[i].data) + first_offset[i],
+                       static_cast<size_t>(plan_.group_stride[i]),
+                       plan_.element_nest.rank ? static_cast<size_t>(plan_.element_nest.stride[i][0]) : 1};
         compute_groups(groups, n, group_length);
       });
       return 0;
     }
     const work_split& split = plan_.split;
-    const size_t chunk_count =
-        ((split.run_count - 1) / split.runs_per_chunk + 1) * ((plan_.adjacent_groups - 1) / split.run_chunk_length + 1);
-    const size_t elements_per_operand = groups_per_pass_ * group_length;
-    const call_scratch memory(parameters, chunk_count, N * elements_per_operand * sizeof(float));
-    if (!memory.data) return report_failure("VELT Activation Apply: failed to allocate memory");
-    parallel_softmax(plan_, threads, [&](std::array<ptrdiff_t, N> first, size_t n, size_t chunk) {
+    const size_t chunk_count = ((split.run_count - 1) / split.runs_per_chunk + 1) *
+                               ((plan_.adjacent_group_count - 1) / split.run_chunk_length + 1);
+    const size_t elements_per_operand = groups_per_buffer_ * group_length;
+    const call_scratch buffers(parameters, chunk_count, N * elements_per_operand * sizeof(float));
+    if (!buffers.data) return report_failure("VELT Activation Apply: failed to allocate memory");
+    parallel_softmax(plan_, threads, [&](std::array<ptrdiff_t, N> first_offset, size_t n, size_t chunk) {
       std::array<strided_rows<float>, N> groups;
       for (size_t i = 0; i < N; ++i)
-        groups[i] = {static_cast<float*>(memory.data) + (chunk * N + i) * elements_per_operand,
-                     processes_columns_ ? 1 : group_length, processes_columns_ ? groups_per_pass_ : 1};
-      for (size_t done_count = 0; done_count < n; done_count += groups_per_pass_) {
-        const size_t count = std::min(groups_per_pass_, n - done_count);
-        for (size_t i = reads_result ? 0 : 1; i < N; ++i) copy_groups<false>(i, first[i], groups[i], count);
+        groups[i] = {static_cast<float*>(buffers.data) + (chunk * N + i) * elements_per_operand,
+                     uses_interleaved_groups_ ? 1 : group_length, uses_interleaved_groups_ ? groups_per_buffer_ : 1};
+      for (size_t done_count = 0; done_count < n; done_count += groups_per_buffer_) {
+        const size_t count = std::min(groups_per_buffer_, n - done_count);
+        for (size_t i = reads_old_output ? 0 : 1; i < N; ++i) copy_groups<false>(i, first_offset[i], groups[i], count);
         compute_groups(groups, count, group_length);
-        copy_groups<true>(0, first[0], groups[0], count);
-        for (size_t i = 0; i < N; ++i) first[i] += static_cast<ptrdiff_t>(groups_per_pass_) * plan_.group_stride[i];
+        copy_groups<true>(0, first_offset[0], groups[0], count);
+        for (size_t i = 0; i < N; ++i)
+          first_offset[i] += static_cast<ptrdiff_t>(groups_per_buffer_) * plan_.group_stride[i];
       }
     });
     return 0;
@@ -72,20 +76,21 @@ template <size_t N> class softmax_groups {
   // Maximum numbers of groups and elements in the buffer of an operand, so that all buffers stay in the cache.
   static constexpr size_t max_groups = 64, max_elements = 16384;
 
-  // Converts n adjacent groups of an operand to fp32 buffers or, with `copies_back`, from there. The first group begins
-  // at offset `first`. Contiguous elements are converted in one call.
+  // Converts n adjacent groups of an operand to fp32, and stores them in `groups`. With `copies_back`, converts
+  // `groups` back and stores them in the operand. The first group begins at offset `first_offset`. Contiguous elements
+  // are converted in one call.
   template <bool copies_back>
-  void copy_groups(size_t operand_index, ptrdiff_t first, const strided_rows<float>& groups, size_t n) const {
+  void copy_groups(size_t operand_index, ptrdiff_t first_offset, const strided_rows<float>& groups, size_t n) const {
     const view& tensor = operands_[operand_index];
     const VELTNDArrayDescriptor descriptor = element_descriptor_of(tensor),
                                 fp32 = type_descriptor(VELTDataTypeFloat32);
-    const auto convert = [&](ptrdiff_t offset, float* converted, size_t count) {
+    const auto convert_elements = [&](ptrdiff_t offset, float* fp32_values, size_t count) {
       std::byte* const elements = element_ptr(tensor, offset);
-      if (copies_back) convert_descriptor_elements(elements, descriptor, converted, fp32, count);
-      else convert_descriptor_elements(converted, fp32, elements, descriptor, count);
+      if (copies_back) convert_descriptor_elements(elements, descriptor, fp32_values, fp32, count);
+      else convert_descriptor_elements(fp32_values, fp32, elements, descriptor, count);
     };
-    loop_nest<N> group_nest = plan_.group;
-    size_t element = 0;
+    loop_nest<N> group_nest = plan_.element_nest;
+    size_t element_index = 0;
     if (plan_.group_stride[operand_index] != 1) {
       size_t run_length = 1;
       if (group_nest.rank != 0 && group_nest.stride[operand_index][0] == 1)
@@ -95,13 +100,14 @@ template <size_t N> class softmax_groups {
       if (are_groups_adjacent) run_length *= std::exchange(n, 1);
       return for_each_run(group_nest, all_runs(group_nest), [&](const auto& offset, size_t) {
         for (size_t r = 0; r < n; ++r)
-          convert(first + offset[operand_index] + static_cast<ptrdiff_t>(r) * plan_.group_stride[operand_index],
-                  groups.data + r * groups.row_stride + element, run_length);
-        element += run_length;
+          convert_elements(
+              first_offset + offset[operand_index] + static_cast<ptrdiff_t>(r) * plan_.group_stride[operand_index],
+              groups.data + r * groups.row_stride + element_index, run_length);
+        element_index += run_length;
       });
     }
-    if (!processes_columns_ && group_nest.rank == 1 && tensor.data_type == VELTDataTypeFloat32) {
-      float* const columns = static_cast<float*>(tensor.data) + first;
+    if (!uses_interleaved_groups_ && group_nest.rank == 1 && tensor.data_type == VELTDataTypeFloat32) {
+      float* const columns = static_cast<float*>(tensor.data) + first_offset;
       const auto stride = static_cast<size_t>(group_nest.stride[operand_index][0]);
       if (copies_back)
         return transpose_2d(sizeof(float), plan_.group_length(), n, groups.data, groups.row_stride, columns, stride);
@@ -111,23 +117,23 @@ template <size_t N> class softmax_groups {
     constexpr size_t max_rows = 16;
     float transposed[max_rows][max_groups];
     for_each_run(group_nest, all_runs(group_nest), [&](const auto& offset, size_t) {
-      const size_t k = element % max_rows, rows = std::min(max_rows, plan_.group_length() - (element - k));
-      float* const out_rows = groups.data + (element - k);
-      if (copies_back && !processes_columns_ && k == 0)
+      const size_t k = element_index % max_rows, rows = std::min(max_rows, plan_.group_length() - (element_index - k));
+      float* const out_rows = groups.data + (element_index - k);
+      if (copies_back && !uses_interleaved_groups_ && k == 0)
         transpose_2d(sizeof(float), rows, n, out_rows, groups.row_stride, transposed, max_groups);
-      convert(first + offset[operand_index], processes_columns_ ? groups.data + element * groups.stride : transposed[k],
-              n);
-      if (!copies_back && !processes_columns_ && k + 1 == rows)
+      convert_elements(first_offset + offset[operand_index],
+                       uses_interleaved_groups_ ? groups.data + element_index * groups.stride : transposed[k], n);
+      if (!copies_back && !uses_interleaved_groups_ && k + 1 == rows)
         transpose_2d(sizeof(float), n, rows, transposed, max_groups, out_rows, groups.row_stride);
-      ++element;
+      ++element_index;
     });
   }
 
   const std::array<view, N> operands_;
   softmax_plan<N> plan_;
-  const bool processes_columns_;
+  const bool uses_interleaved_groups_;
   // Number of groups that are copied to buffers at a time; 0: kernels access the operands directly.
-  size_t groups_per_pass_ = 0;
+  size_t groups_per_buffer_ = 0;
 };
 
 softmax_kind softmax_kind_of(const VELTActivation& activation) {
@@ -139,26 +145,27 @@ softmax_kind softmax_kind_of(const VELTActivation& activation) {
 int apply_softmax(const VELTActivation& activation, uint32_t axes, const std::array<view, 2>& operands,
                   const filter_parameters& parameters, size_t threads) {
   const softmax_kind kind = softmax_kind_of(activation);
-  const auto compute = [&](const auto& groups, size_t n, size_t group_length) {
+  const auto compute_rows = [&](const auto& groups, size_t n, size_t group_length) {
     const auto& [out, in] = groups;
     softmax_each_row(VELTDataTypeFloat32, kind, {out.data, out.row_stride, out.stride},
                      {in.data, in.row_stride, in.stride}, n, group_length);
   };
-  return softmax_groups<2>(axes, operands, false).execute(parameters, threads, false, compute);
+  return softmax_groups<2>(axes, operands, false).execute(parameters, threads, false, compute_rows);
 }
 
 int apply_softmax_backward(const VELTActivation& activation, uint32_t axes, const softmax_gradient& gradient,
                            const filter_parameters& parameters, size_t threads) {
-  const auto compute = [&](const auto& groups, size_t n, size_t group_length) {
+  const auto compute_row_gradients = [&](const auto& groups, size_t n, size_t group_length) {
     const auto stride = [&](size_t i) { return static_cast<ptrdiff_t>(groups[i].row_stride); };
     activation_backward_operands first_group;
     first_group.in_delta = groups[0].data;
     first_group.out_delta = groups[1].data;
-    (gradient.forward_is_input ? first_group.in : first_group.out) = groups[2].data;
+    (gradient.uses_forward_input ? first_group.in : first_group.out) = groups[2].data;
     first_group.accumulates_in_delta = gradient.accumulate;
     softmax_rows_backward(softmax_kind_of(activation), first_group, {n, stride(2), stride(1), stride(0)}, group_length);
   };
-  return softmax_groups<3>(axes, gradient.operands, true).execute(parameters, threads, gradient.accumulate, compute);
+  return softmax_groups<3>(axes, gradient.operands, true)
+      .execute(parameters, threads, gradient.accumulate, compute_row_gradients);
 }
 
 }  // namespace velt

@@ -35,7 +35,7 @@ int apply_softmax(const VELTActivation& activation, uint32_t axes, const std::ar
 // the forward call. `accumulate` adds to the first operand instead of overwriting it.
 struct softmax_gradient {
   std::array<view, 3> operands;
-  bool forward_is_input = false, accumulate = false;
+  bool uses_forward_input = false, accumulate = false;
 };
 int apply_softmax_backward(const VELTActivation& activation, uint32_t axes, const softmax_gradient& gradient,
                            const filter_parameters& parameters, size_t threads);

@@ -23,7 +23,7 @@ bool check_data_pointers(const arithmetic_filter& filter, const arithmetic_call&
   return !has_batch || call.out_stride != 0 || log_error("VELT Arithmetic Filter: batch_size>1 and out_stride is 0");
 }
 
-using operand_views = std::array<view, 4>;  // views of the output, then of the inputs
+using operand_views = std::array<view, 4>;  // views of the output and the inputs, in this order
 
 // Checks that tensors with the same address have the same descriptor and type. Logs an error and returns false
 // otherwise.
@@ -71,7 +71,7 @@ bool compute_outputs(const arithmetic_filter& filter, const operand_views& views
   const std::span<const view, N> tensors(views.data(), N);
   const kernel_operands<N> operands(tensors);
   const size_t threads = filter.thread_count();
-  nest_plan<N> plan = plan_elementwise(tensors, run_rule::first_axis_first);
+  nest_plan<N> plan = plan_elementwise(tensors, axis_merge_order::first_axis_first);
   plan.split = split_filter_work({plan.nest.run_count(), 1, plan.nest.run_length, true},
                                  filter.function->is_transcendental, threads);
   const bool fuses_activation = is_elementwise_activation(filter.activation) && plan.nest.run_length > 1;

@@ -21,27 +21,29 @@ struct backward_operands {
   size_t batch_size;
   size_t input_count;
   // Index of the first input that can have a gradient; 1 for a selection, whose first input is the condition.
-  size_t first_gradient;
-  const VELTDescriptorType* types;  // types of the inputs, followed by the type of the output
+  size_t first_differentiable_input;
+  const VELTDescriptorType* descriptor_types;  // types of the inputs, followed by the type of the output
   VELTDataType data_type;           // data type of all gradients
   view in[3], in_delta[3], out, out_delta;
-  const VELTNDArrayDescriptor* descriptors[3];  // descriptors of the inputs' gradients, or null
+  const VELTNDArrayDescriptor* gradient_descriptors[3];  // descriptors of the inputs' gradients, or null
   size_t in_delta_stride[3], out_delta_stride;
 
   bool has_gradient(size_t i) const { return in_delta[i].data != nullptr; }
   bool is_in_place(size_t i) const { return in_delta[i].data == out_delta.data; }
-  bool shares_buffer(size_t i, size_t j) const { return has_gradient(i) && in_delta[i].data == in_delta[j].data; }
+  bool have_common_gradient_buffer(size_t i, size_t j) const {
+    return has_gradient(i) && in_delta[i].data == in_delta[j].data;
+  }
   // Whether input i was broadcast, so that each element of its gradient is a sum.
-  bool is_reduced(size_t i) const {
+  bool is_broadcast_input(size_t i) const {
     for (size_t k = 0; k < out_delta.rank; ++k)
       if (out_delta.size[k] > 1 && broadcast_stride(in_delta[i], out_delta, k) == 0) return true;
     return false;
   }
-  // Whether the gradients of inputs i and j are added in a common buffer. This is the case if both inputs are the same
+  // Whether the gradients of inputs i and j are summed in a common buffer. This is the case if both inputs are the same
   // tensor, or if the elements of the gradient are sums anyway. Other gradients with a common buffer overwrite each
   // other, unless they accumulate.
-  bool shares_gradient(size_t i, size_t j) const {
-    return shares_buffer(i, j) && (in[i].data == in[j].data || is_reduced(i));
+  bool have_common_gradient_sum(size_t i, size_t j) const {
+    return have_common_gradient_buffer(i, j) && (in[i].data == in[j].data || is_broadcast_input(i));
   }
 };
 
@@ -67,8 +69,8 @@ bool check_backward_call(const arithmetic_filter& filter, const arithmetic_call&
   if (!needs_forward_inputs(filter, call.out)) return true;
   if (!call.in) return log_error("VELT Arithmetic Filter: in is NULL, but it is required for backward compute");
   for (size_t i = 0; i < call.input_count; ++i) {
-    const bool has_items = has_batch && filter.operands[i].type == VELTSample;
-    if (!call.in[i] || (has_items && (!call.in_stride || call.in_stride[i] == 0)))
+    const bool has_batch_items = has_batch && filter.operands[i].type == VELTSample;
+    if (!call.in[i] || (has_batch_items && (!call.in_stride || call.in_stride[i] == 0)))
       return log_error("VELT Arithmetic Filter: in[%zu] is not valid", i);
   }
   return true;
@@ -89,10 +91,10 @@ bool make_views(const arithmetic_filter& filter, const arithmetic_call& call, co
     const void* const data = call.in ? call.in[i] : nullptr;
     if (data && !make_view(input.descriptor, input.type, call.in_stride ? call.in_stride[i] : 0, data, args.in[i]))
       return false;
-    args.descriptors[i] = deltas.in[i] && deltas.in[i]->data ? deltas.in[i] : nullptr;
+    args.gradient_descriptors[i] = deltas.in[i] && deltas.in[i]->data ? deltas.in[i] : nullptr;
     args.in_delta_stride[i] = deltas.in_stride[i];
-    if (args.descriptors[i] && !make_view(*args.descriptors[i], input.type, deltas.in_stride[i],
-                                          args.descriptors[i]->data, args.in_delta[i]))
+    if (args.gradient_descriptors[i] && !make_view(*args.gradient_descriptors[i], input.type, deltas.in_stride[i],
+                                                   args.gradient_descriptors[i]->data, args.in_delta[i]))
       return false;
   }
   return (!call.out || make_view(output.descriptor, output.type, call.out_stride, call.out, args.out)) &&
@@ -100,33 +102,36 @@ bool make_views(const arithmetic_filter& filter, const arithmetic_call& call, co
 }
 
 // Whether all elements of a tensor have different offsets. If two elements shared their memory, it would only receive
-// the last part of their sums. The function searches for index differences, not all 0, that lead to the same offset.
+// the last part of their sums. The function searches for two different indices that have the same offset.
 bool have_distinct_offsets(view tensor) {
   for (size_t n = tensor.rank; n > 1; --n) {     // sort the dimensions by ascending stride
     const ptrdiff_t* const max_stride = std::max_element(tensor.stride, tensor.stride + n);
     tensor = transposed(tensor, static_cast<size_t>(max_stride - tensor.stride), n - 1);
   }
-  const auto has_collision = [&](auto&& recurse, size_t n, ptrdiff_t offset, bool has_moved) -> bool {
-    if (n-- == 0) return has_moved && offset == 0;
-    const ptrdiff_t stride = tensor.stride[n], max_index = static_cast<ptrdiff_t>(tensor.size[n]) - 1;
-    if (max_index == 0) return recurse(recurse, n, offset, has_moved);
+  const auto has_overlapping_elements = [&](auto&& recurse, size_t dimension_count, ptrdiff_t offset_difference,
+                                            bool has_different_index) -> bool {
+    if (dimension_count-- == 0) return has_different_index && offset_difference == 0;
+    const ptrdiff_t stride = tensor.stride[dimension_count],
+                    max_index = static_cast<ptrdiff_t>(tensor.size[dimension_count]) - 1;
+    if (max_index == 0) return recurse(recurse, dimension_count, offset_difference, has_different_index);
     if (stride == 0) return true;
-    ptrdiff_t max_offset = 0;                    // The largest offset that the remaining dimensions can compensate.
-    for (size_t k = 0; k < n; ++k) max_offset += static_cast<ptrdiff_t>(tensor.size[k] - 1) * tensor.stride[k];
-    for (ptrdiff_t i = std::max(-max_index, (-max_offset - offset) / stride);
-         i <= std::min(max_index, (max_offset - offset) / stride); ++i)
-      if (recurse(recurse, n, offset + i * stride, has_moved || i != 0)) return true;
+    ptrdiff_t max_offset = 0;                    // the largest offset that the remaining dimensions can compensate
+    for (size_t k = 0; k < dimension_count; ++k)
+      max_offset += static_cast<ptrdiff_t>(tensor.size[k] - 1) * tensor.stride[k];
+    for (ptrdiff_t i = std::max(-max_index, (-max_offset - offset_difference) / stride);
+         i <= std::min(max_index, (max_offset - offset_difference) / stride); ++i)
+      if (recurse(recurse, dimension_count, offset_difference + i * stride, has_different_index || i != 0)) return true;
     return false;
   };
-  return !has_collision(has_collision, tensor.rank, 0, false);
+  return !has_overlapping_elements(has_overlapping_elements, tensor.rank, 0, false);
 }
 
 // Checks that each input has a gradient with the descriptor of the input, except for constants, which must have none.
 // Messages number the inputs from the first one that can have a gradient.
 bool check_gradient_tensors(const backward_operands& args, const VELTNDArrayDescriptor* const* descriptors) {
   const bool has_batch = args.batch_size > 1;
-  for (size_t i = args.first_gradient, reported_index = 0; i < args.input_count; ++i, ++reported_index) {
-    if (args.types[i] == VELTConstant) {
+  for (size_t i = args.first_differentiable_input, reported_index = 0; i < args.input_count; ++i, ++reported_index) {
+    if (args.descriptor_types[i] == VELTConstant) {
       if (args.has_gradient(i))
         return log_error(
             "VELT Arithmetic Filter: input%zu delta data pointer is not NULL. cannot compute gradient for "
@@ -140,7 +145,7 @@ bool check_gradient_tensors(const backward_operands& args, const VELTNDArrayDesc
     if (!descriptors[i]->data)
       return log_error("VELT Arithmetic Filter: in_delta%zu->data is NULL but in%zu type is not VELTConstant",
                        reported_index, reported_index);
-    if (has_batch && args.types[i] == VELTSample && args.in_delta_stride[i] == 0)
+    if (has_batch && args.descriptor_types[i] == VELTSample && args.in_delta_stride[i] == 0)
       return log_error("VELT Arithmetic Filter: in%zu type is VELTSample but in_delta_stride[%zu] is 0", reported_index,
                        reported_index);
     if (args.in_delta[i].data_type != args.data_type ||
@@ -159,21 +164,20 @@ bool check_gradient_tensors(const backward_operands& args, const VELTNDArrayDesc
 }
 
 bool check_shared_gradients(const backward_operands& args, size_t i) {
-  const size_t reported_index = i - args.first_gradient;
+  const size_t reported_index = i - args.first_differentiable_input;
   for (size_t j = i + 1, other_reported_index = reported_index + 1; j < args.input_count; ++j, ++other_reported_index) {
-    if (!args.shares_buffer(i, j)) continue;
-    const char* const difference = !views_equal(args.in_delta[i], args.in_delta[j]) ? "descriptors are different"
-                                   : args.types[i] != args.types[j]                 ? "different data types"
-                                   : args.in_delta_stride[i] != args.in_delta_stride[j]
-                                       ? "different in_delta_stride"
-                                                                                        : nullptr;
+    if (!args.have_common_gradient_buffer(i, j)) continue;
+    const char* const difference = !views_equal(args.in_delta[i], args.in_delta[j])       ? "descriptors are different"
+                                   : args.descriptor_types[i] != args.descriptor_types[j] ? "different data types"
+                                   : args.in_delta_stride[i] != args.in_delta_stride[j]   ? "different in_delta_stride"
+                                                                                          : nullptr;
     if (difference)
       return log_error("VELT Arithmetic Filter: input%zu delta and input%zu delta has the same data pointer, but %s",
                        reported_index, other_reported_index, difference);
   }
   for (size_t j = i + 1; j < args.input_count; ++j)
     if (args.has_gradient(i) && args.in[i].data && args.in[i].data == args.in[j].data &&
-        args.has_gradient(j) && !args.shares_buffer(i, j))
+        args.has_gradient(j) && !args.have_common_gradient_buffer(i, j))
       return log_error(
           "VELT Arithmetic Filter: forward input pointer points to the same array but input gradient pointers "
           "point to different arrays");
@@ -186,7 +190,7 @@ bool check_gradient_in_place(const backward_operands& args, size_t i) {
     return log_error(
         "VELT Arithmetic Filter: descriptors for out_delta that is being processed in-place and in1_delta must "
         "exactly match");
-  if (args.batch_size > 1 && args.types[i] != args.types[args.input_count])
+  if (args.batch_size > 1 && args.descriptor_types[i] != args.descriptor_types[args.input_count])
     return log_error(
         "VELT Arithmetic Filter: input1 delta is being processed in-place but input type and output type are "
         "different");
@@ -194,17 +198,17 @@ bool check_gradient_in_place(const backward_operands& args, size_t i) {
     return log_error(
         "VELT Arithmetic Filter: input1 delta and output delta has the same data pointer (inplace), but "
         "different in_delta_stride");
-  return !is_accumulated_gradient(args.descriptors[i]) ||
+  return !is_accumulated_gradient(args.gradient_descriptors[i]) ||
          log_error(
              "VELT Arithmetic Filter: input1 delta and output delta has the same data pointer (inplace), but "
              "in1_delta.flags indicates to accumulate result");
 }
 
 bool check_backward_aliasing(const backward_operands& args) {
-  for (size_t i = args.first_gradient; i < args.input_count; ++i)
+  for (size_t i = args.first_differentiable_input; i < args.input_count; ++i)
     if (!check_shared_gradients(args, i) || !check_gradient_in_place(args, i)) return false;
-  for (size_t i = args.first_gradient; i < args.input_count && args.batch_size > 1; ++i)
-    if (args.types[i] == VELTSample && args.types[args.input_count] != VELTSample)
+  for (size_t i = args.first_differentiable_input; i < args.input_count && args.batch_size > 1; ++i)
+    if (args.descriptor_types[i] == VELTSample && args.descriptor_types[args.input_count] != VELTSample)
       return log_error(
           "VELT Arithmetic Filter: output dimension smaller than input is not supported. batch size>1, an input "
           "type is VELTSample but out_type is not VELTSample");
@@ -220,11 +224,11 @@ bool check_backward_aliasing(const backward_operands& args) {
 // is added to itself. Logs an error and returns false otherwise.
 bool check_in_place_gradients(const backward_operands& args, const arithmetic_function& function,
                               bool uses_forward_output) {
-  for (size_t i = args.first_gradient; i < args.input_count; ++i) {
+  for (size_t i = args.first_differentiable_input; i < args.input_count; ++i) {
     if (!args.is_in_place(i)) continue;
     bool is_allowed = uses_forward_output || !(function.gradient_inputs[i] >> i & 1);
-    for (size_t j = args.first_gradient; j < args.input_count; ++j)
-      if (j != i && args.shares_gradient(i, j))
+    for (size_t j = args.first_differentiable_input; j < args.input_count; ++j)
+      if (j != i && args.have_common_gradient_sum(i, j))
         is_allowed &= args.input_count == 2 && !(function.gradient_inputs[i] >> j & 1);
     if (!is_allowed)
       return log_error(
@@ -251,7 +255,7 @@ struct gradient_buffers {
   // Allocates buffers for gradients that are sums. Returns false if memory is exhausted. Doesn't write to the gradients
   // yet.
   bool allocate(const backward_operands& args, const filter_parameters& parameters) {
-    for (size_t i = args.first_gradient; i < args.input_count; ++i) {
+    for (size_t i = args.first_differentiable_input; i < args.input_count; ++i) {
       if (!args.has_gradient(i)) continue;
       gradient_views[i] = args.in_delta[i];
       const size_t first_sharing_input = find_first_sharing_input(args, i);
@@ -269,16 +273,16 @@ struct gradient_buffers {
   }
 
   void initialize_sums(const backward_operands& args) {
-    for (size_t i = args.first_gradient; i < args.input_count; ++i) {
+    for (size_t i = args.first_differentiable_input; i < args.input_count; ++i) {
       if (!args.has_gradient(i)) continue;
-      const bool accumulate = is_accumulated_gradient(args.descriptors[i]);
+      const bool accumulate = is_accumulated_gradient(args.gradient_descriptors[i]);
       write_modes[i] = args.is_in_place(i) ? gradient_mode::store : gradient_mode::add;
       if (find_first_sharing_input(args, i) != i || args.is_in_place(i)) continue;
       if (gradient_sums[i])
         gradient_sums[i]->initialize_sums(accumulate);
       else if (accumulate)
         continue;
-      else if (args.is_reduced(i))
+      else if (args.is_broadcast_input(i))
         canonical_zero_fill(gradient_views[i], gradient_views[i].data);
       else
         write_modes[i] =
@@ -297,14 +301,14 @@ struct gradient_buffers {
 
  private:
   static size_t find_first_sharing_input(const backward_operands& args, size_t i) {
-    size_t first_sharing_input = args.first_gradient;
-    while (first_sharing_input != i && !args.shares_gradient(first_sharing_input, i)) ++first_sharing_input;
+    size_t first_sharing_input = args.first_differentiable_input;
+    while (first_sharing_input != i && !args.have_common_gradient_sum(first_sharing_input, i)) ++first_sharing_input;
     return first_sharing_input;
   }
   static bool has_summed_gradient(const backward_operands& args, size_t i) {
-    for (size_t j = args.first_gradient; j < args.input_count; ++j)
-      if (j != i && args.shares_gradient(i, j)) return true;
-    return args.is_reduced(i);
+    for (size_t j = args.first_differentiable_input; j < args.input_count; ++j)
+      if (j != i && args.have_common_gradient_sum(i, j)) return true;
+    return args.is_broadcast_input(i);
   }
 };
 
@@ -327,7 +331,7 @@ bool check_inputs_not_overwritten(const arithmetic_filter& filter, const backwar
       (filter.function->code == VELTArithmeticMin || filter.function->code == VELTArithmeticMax) &&
       std::ranges::count(clamping_functions, filter.activation.function) != 0;
   for (size_t i = output_can_replace_input ? 1 : 0; i < args.input_count; ++i)
-    if (filter.get_read_input_mask() >> i & 1 && args.in[i].data == args.out.data)
+    if (filter.get_gradient_input_mask() >> i & 1 && args.in[i].data == args.out.data)
       return log_error("VELT Arithmetic Filter: the gradient needs in[%zu], which the output has replaced", i);
   return true;
 }
@@ -339,8 +343,9 @@ std::optional<size_t> find_axis_to_split(const backward_plan& plan, const nest_o
   for (size_t i = first_delta; i < first_input; ++i) {
     const view* const gradient = operands[i].tensor;
     if (!gradient) continue;
-    const size_t terms = element_count(out_delta) / element_count(*gradient), run_length = plan.nest.run_length;
-    if ((plan.broadcast[i] ? terms / run_length + run_length / 16 : terms) <= max_terms_per_sum) continue;
+    const size_t terms_per_sum = element_count(out_delta) / element_count(*gradient), run_length = plan.nest.run_length;
+    if ((plan.broadcast[i] ? terms_per_sum / run_length + run_length / 16 : terms_per_sum) <= max_terms_per_sum)
+      continue;
     size_t axis = out_delta.rank - 1;
     while (gradient->size[axis] == out_delta.size[axis]) --axis;
     return axis;
@@ -396,12 +401,12 @@ class gradient_computation {
 void compute_gradients(const arithmetic_filter& filter, const backward_operands& args,
                        const arithmetic_backward_kernel& kernel, bool uses_forward_output, gradient_buffers& buffers) {
   const size_t input_count = args.input_count;
-  const unsigned read_mask = input_count == 3 ? 7 : filter.get_read_input_mask();
+  const unsigned read_input_mask = input_count == 3 ? 7 : filter.get_gradient_input_mask();
   nest_operands operands;
   operands[0] = {&args.out_delta, true};
   for (size_t i = 0; i < input_count; ++i) {
     const view& forward_tensor = uses_forward_output ? args.out : args.in[i];
-    const bool is_read = read_mask >> i & 1, has_gradient = buffers.gradient_views[i].data;
+    const bool is_read = read_input_mask >> i & 1, has_gradient = buffers.gradient_views[i].data;
     if (has_gradient) operands[first_delta + i] = {&buffers.gradient_views[i], true};
     // Skip an input that is neither read nor has a gradient. Its size may be smaller than a run.
     if (forward_tensor.data && (is_read || has_gradient)) operands[first_input + i] = {&forward_tensor, is_read};
@@ -435,8 +440,8 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
   backward_operands args{};
   args.batch_size = call.batch_size;
   args.input_count = filter.input_count();
-  args.first_gradient = is_select ? 1 : 0;
-  args.types = types;
+  args.first_differentiable_input = is_select ? 1 : 0;
+  args.descriptor_types = types;
   args.data_type = filter.output().descriptor.data_type;
   args.out_delta_stride = deltas.out_stride;
   if (!make_views(filter, call, deltas, args)) return -1;

@@ -26,7 +26,7 @@ struct arithmetic_filter : filter_record {
   const arithmetic_operand& output() const { return operands[input_count()]; }
   size_t thread_count() const { return layer_thread_count(parameters); }
   // Returns which inputs the gradients depend on, as a mask: bit i is for input i.
-  unsigned get_read_input_mask() const {
+  unsigned get_gradient_input_mask() const {
     unsigned mask = 0;
     for (size_t i = 0; i < input_count(); ++i)
       if (operands[i].type != VELTConstant) mask |= function->gradient_inputs[i];

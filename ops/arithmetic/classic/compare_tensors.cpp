@@ -69,7 +69,7 @@ int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescripto
                                         VELTDataLayoutConvolutionWeightsIOHW, panels_of_32};
   if (std::ranges::find(weights, in0->layout) != std::end(weights))
     return report_failure_with_errno("VELT Compare: Unsupported I/O tensor layout.");
-  run_kernel(*kernel, plan_elementwise<3>(tensors, run_rule::longest, false, false), kernel_operands<3>(tensors));
+  run_kernel(*kernel, plan_elementwise<3>(tensors, axis_merge_order::any, false, false), kernel_operands<3>(tensors));
   return 0;
 }
 

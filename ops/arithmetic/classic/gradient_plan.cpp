@@ -11,7 +11,7 @@
 namespace velt {
 namespace {
 
-// `add_runs_to_sums` adds `count` runs of terms to sums. After each run, it advances the sums by `stride`. If the
+// `add_runs_elementwise` adds `count` runs of terms to sums. After each run, it advances the sums by `stride`. If the
 // stride is 0, all runs are added to the same sums, which `add_to_shared_sums` keeps in registers.
 template <size_t width> void add_to_shared_sums(float* sums, const float* terms, size_t run_length, size_t count) {
   float registers[width];
@@ -20,7 +20,7 @@ template <size_t width> void add_to_shared_sums(float* sums, const float* terms,
     for (size_t k = 0; k < width; ++k) registers[k] = terms[k] + registers[k];
   std::copy_n(registers, width, sums);
 }
-void add_runs_to_sums(float* sums, ptrdiff_t stride, const float* terms, size_t run_length, size_t count) {
+void add_runs_elementwise(float* sums, ptrdiff_t stride, const float* terms, size_t run_length, size_t count) {
   if (stride == 0) {
     for (size_t k = 0, width; k < run_length; k += width) {
       constexpr decltype(&add_to_shared_sums<1>) functions_by_width[] = {add_to_shared_sums<1>, add_to_shared_sums<2>,
@@ -35,14 +35,14 @@ void add_runs_to_sums(float* sums, ptrdiff_t stride, const float* terms, size_t 
 }
 
 // Returns the sum of a run, added in the same order as in the kernels (see gradient_rows.h).
-template <size_t width> float sum_run(const float* terms, size_t n) {
-  const size_t tail_begin = n - width, steps_end = width * std::max<size_t>(1, (n - 1) / width);
-  float sums[width];
-  for (size_t k = 0; k < width; ++k) sums[k] = tail_begin + k < steps_end ? 0 : terms[tail_begin + k];
-  for (size_t i = 0; i < steps_end; i += width)
-    for (size_t k = 0; k < width; ++k) sums[k] = sums[k] + terms[i + k];
-  for (size_t half = width / 2; half > 0; half /= 2)
-    for (size_t k = 0; k < half; ++k) sums[k] += sums[k + half];
+template <size_t lane_count> float sum_run(const float* terms, size_t n) {
+  const size_t tail_begin = n - lane_count, blocks_end = lane_count * std::max<size_t>(1, (n - 1) / lane_count);
+  float sums[lane_count];
+  for (size_t k = 0; k < lane_count; ++k) sums[k] = tail_begin + k < blocks_end ? 0 : terms[tail_begin + k];
+  for (size_t i = 0; i < blocks_end; i += lane_count)
+    for (size_t k = 0; k < lane_count; ++k) sums[k] = sums[k] + terms[i + k];
+  for (size_t half_width = lane_count / 2; half_width > 0; half_width /= 2)
+    for (size_t k = 0; k < half_width; ++k) sums[k] += sums[k + half_width];
   return sums[0];
 }
 void add_run_totals(float* sums, ptrdiff_t stride, const float* terms, size_t run_length, size_t count) {
@@ -55,30 +55,31 @@ void add_run_totals(float* sums, ptrdiff_t stride, const float* terms, size_t ru
 
 // Computes several short runs in one kernel call. The inputs are first packed into contiguous blocks (see
 // input_packer.h).
-class packed_backward {
+class packed_gradient_computation {
  public:
-  packed_backward(const backward_plan& plan, const nest_operands& operands, const gradient (&gradients)[3],
-                  size_t input_count)
+  packed_gradient_computation(const backward_plan& plan, const nest_operands& operands, const gradient (&gradients)[3],
+                              size_t input_count)
       : plan_(plan), operands_(operands), gradients_(gradients), input_count_(input_count) {}
 
   // Whether runs are short, and all gradients support packed runs: each gradient must have the strides of the output's
   // gradient, or consist of fp32 sums in a buffer of its own.
-  bool is_possible() const {
+  bool supports_operands() const {
     constexpr size_t max_short_run_length = 64;
     if (!has_short_runs(plan_.nest, max_short_run_length)) return false;
     for (size_t i = 0; i < input_count_; ++i) {
-      const view* const tensor = operands_[first_delta + i].tensor;
-      if (!tensor || has_strides_of_output_gradient(i)) continue;
-      if (tensor->data_type != VELTDataTypeFloat32 || gradients_[i].mode != gradient_mode::add) return false;
+      const view* const gradient_view = operands_[first_delta + i].tensor;
+      if (!gradient_view || has_strides_of_output_gradient(i)) continue;
+      if (gradient_view->data_type != VELTDataTypeFloat32 || gradients_[i].mode != gradient_mode::add) return false;
       for (size_t j = 0; j < input_count_; ++j)
-        if (const view* const other = operands_[first_delta + j].tensor; j != i && other && other->data == tensor->data)
+        if (const view* const other_gradient = operands_[first_delta + j].tensor;
+            j != i && other_gradient && other_gradient->data == gradient_view->data)
           return false;
     }
     return true;
   }
 
-  void run(const arithmetic_backward_kernel& kernel, range runs) const {
-    const size_t run_length = plan_.nest.run_length, max_runs = input_packer::max_elements / run_length;
+  void compute_runs(const arithmetic_backward_kernel& kernel, range runs) const {
+    const size_t run_length = plan_.nest.run_length, max_runs_per_call = input_packer::max_elements / run_length;
     input_packer inputs[3];
     alignas(64) float terms[3][input_packer::max_elements];
     for (size_t i = 0; i < input_count_; ++i)
@@ -86,18 +87,19 @@ class packed_backward {
         inputs[i].set_input(plan_.nest, first_input + i, plan_.broadcast[first_input + i], input->data,
                             element_bytes(input->data_type));
     for (range chunk = runs; chunk.begin < runs.end; chunk.begin = chunk.end) {
-      chunk.end = std::min(runs.end, chunk.begin + max_runs);
-      const size_t first = chunk.begin * run_length, n = (chunk.end - chunk.begin) * run_length;
+      chunk.end = std::min(runs.end, chunk.begin + max_runs_per_call);
+      const size_t first_element = chunk.begin * run_length, n = (chunk.end - chunk.begin) * run_length;
       gradient chunk_gradients[3];
       const void* in[3] = {};
       for (size_t i = 0; i < input_count_; ++i) {
-        if (operands_[first_input + i].tensor) in[i] = inputs[i].get_packed_elements(first, n);
+        if (operands_[first_input + i].tensor) in[i] = inputs[i].get_packed_elements(first_element, n);
         if (!operands_[first_delta + i].tensor) continue;
         chunk_gradients[i] = gradients_[i];
-        if (has_strides_of_output_gradient(i)) chunk_gradients[i].data = get_element_address(first_delta + i, first);
+        if (has_strides_of_output_gradient(i))
+          chunk_gradients[i].data = get_element_address(first_delta + i, first_element);
         else chunk_gradients[i] = {terms[i], gradient_mode::store, false, true};
       }
-      kernel.compute_gradients(chunk_gradients, in, get_element_address(0, first), n);
+      kernel.compute_gradients(chunk_gradients, in, get_element_address(0, first_element), n);
       for (size_t i = 0; i < input_count_; ++i)
         if (operands_[first_delta + i].tensor && !has_strides_of_output_gradient(i))
           add_terms_to_gradient(first_delta + i, chunk, terms[i]);
@@ -111,12 +113,12 @@ class packed_backward {
   }
   void* get_element_address(size_t i, size_t element) const { return element_ptr(*operands_[i].tensor, element); }
   void add_terms_to_gradient(size_t operand, range runs, const float* terms) const {
-    const loop_nest<1> sums = extract_operand_nest(plan_.nest, operand);
-    for_each_inner_loop(sums, runs, [&](const auto& offset, size_t count) {
-      (plan_.broadcast[operand] ? add_run_totals : add_runs_to_sums)(
-          static_cast<float*>(operands_[operand].tensor->data) + offset[0], sums.stride[0][0], terms, sums.run_length,
-          count);
-      terms += count * sums.run_length;
+    const loop_nest<1> sum_nest = extract_operand_nest(plan_.nest, operand);
+    for_each_inner_loop(sum_nest, runs, [&](const auto& offset, size_t count) {
+      (plan_.broadcast[operand] ? add_run_totals : add_runs_elementwise)(
+          static_cast<float*>(operands_[operand].tensor->data) + offset[0], sum_nest.stride[0][0], terms,
+          sum_nest.run_length, count);
+      terms += count * sum_nest.run_length;
     });
   }
 
@@ -143,24 +145,24 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
         operands[operand].tensor && stride_of(operand, 0) == 0;
   }
   size_t run_dimension_count = 0;
-  const auto extends_run = [&] {
+  const auto can_extend_run = [&] {
     for (size_t i = 0; i < operand_count; ++i)
-      if (operands[i].limits_runs &&
+      if (operands[i].limits_run_length &&
           stride_of(i, run_dimension_count) != (plan.broadcast[i] ? 0 : static_cast<ptrdiff_t>(nest.run_length)))
         return false;
     return true;
   };
-  for (; run_dimension_count < delta.rank && extends_run(); ++run_dimension_count)
+  for (; run_dimension_count < delta.rank && can_extend_run(); ++run_dimension_count)
     nest.run_length *= delta.size[run_dimension_count];
 
-  const auto is_summed = [&](size_t d) {
+  const auto is_summed_dimension = [&](size_t d) {
     for (size_t i = 0; i < input_count; ++i)
       if (operands[first_delta + i].tensor && stride_of(first_delta + i, d) == 0) return true;
     return false;
   };
   size_t group_count = 1, rows_per_group = 1;
   for (size_t d = run_dimension_count; d < delta.rank; ++d)
-    (is_summed(d) ? rows_per_group : group_count) *= delta.size[d];
+    (is_summed_dimension(d) ? rows_per_group : group_count) *= delta.size[d];
   const auto add_dimensions = [&](auto&& is_included) {
     for (size_t d = run_dimension_count; d < delta.rank; ++d) {
       if (delta.size[d] == 1 || !is_included(d)) continue;
@@ -171,8 +173,8 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
   };
   const bool has_sums = rows_per_group != 1;
   if (split_filter_work({group_count, rows_per_group, nest.run_length, false}, transcendental, threads).parallel) {
-    add_dimensions(is_summed);
-    add_dimensions([&](size_t d) { return !is_summed(d); });
+    add_dimensions(is_summed_dimension);
+    add_dimensions([&](size_t d) { return !is_summed_dimension(d); });
   } else {
     add_dimensions([](size_t) { return true; });
     rows_per_group *= std::exchange(group_count, 1);
@@ -181,26 +183,26 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
     merge_dimensions(nest);
     // If there are sums, the inner loop must be the first dimension, because the order of the terms must not change.
     const size_t inner_axis = has_sums ? 0 : find_inner_dimension(nest);
-    plan.inner_length = nest.size[inner_axis];
-    for (size_t i = 0; i < operand_count; ++i) plan.inner_stride[i] = nest.stride[i][inner_axis];
+    plan.strided_call_length = nest.size[inner_axis];
+    for (size_t i = 0; i < operand_count; ++i) plan.call_strides[i] = nest.stride[i][inner_axis];
     nest.remove_dimension(inner_axis);
-    (rows_per_group > 1 ? rows_per_group : group_count) /= plan.inner_length;
+    (rows_per_group > 1 ? rows_per_group : group_count) /= plan.strided_call_length;
   }
   const bool sums_within_runs = std::any_of(&plan.broadcast[first_delta], &plan.broadcast[first_input],
                                             [](bool is_broadcast) { return is_broadcast; });
-  const bool can_split_runs = plan.inner_length ? !has_sums : !sums_within_runs;
-  plan.split =
-      split_filter_work({group_count, rows_per_group, plan.length(), can_split_runs}, transcendental, threads);
+  const bool can_split_runs = plan.strided_call_length ? !has_sums : !sums_within_runs;
+  plan.split = split_filter_work({group_count, rows_per_group, plan.elements_per_call(), can_split_runs},
+                                 transcendental, threads);
   return plan;
 }
 
 void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan& plan, const nest_operands& operands,
                   const gradient (&gradients)[3], size_t input_count, size_t threads) {
-  if (const packed_backward packed(plan, operands, gradients, input_count); packed.is_possible()) {
+  if (const packed_gradient_computation packed(plan, operands, gradients, input_count); packed.supports_operands()) {
     work_split split = plan.split;
     split.run_chunk_length = plan.nest.run_length;
     return for_each_chunk(split, plan.nest.run_length, threads,
-                          [&](range rows, size_t, size_t) { packed.run(kernel, rows); });
+                          [&](range runs, size_t, size_t) { packed.compute_runs(kernel, runs); });
   }
   // Element sizes in bytes, computed before the loop, because runs may be short.
   std::array<ptrdiff_t, operand_count> element_size{};
@@ -208,17 +210,17 @@ void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan&
     if (operands[i].tensor) element_size[i] = static_cast<ptrdiff_t>(element_bytes(operands[i].tensor->data_type));
   // Kernels expect the inner strides in this order: gradients, inputs, gradient of the output.
   ptrdiff_t strides[operand_count] = {};
-  std::copy_n(&plan.inner_stride[first_delta], input_count, strides);
-  std::copy_n(&plan.inner_stride[first_input], input_count, strides + input_count);
-  strides[2 * input_count] = plan.inner_stride[0];
+  std::copy_n(&plan.call_strides[first_delta], input_count, strides);
+  std::copy_n(&plan.call_strides[first_input], input_count, strides + input_count);
+  strides[2 * input_count] = plan.call_strides[0];
 
-  for_each_chunk(plan.split, plan.length(), threads, [&](range rows, size_t column, size_t n) {
-    for_each_run(plan.nest, rows, [&](const auto& offset, size_t) {
+  for_each_chunk(plan.split, plan.elements_per_call(), threads, [&](range runs, size_t first_element, size_t n) {
+    for_each_run(plan.nest, runs, [&](const auto& offset, size_t) {
       const auto element_pointer = [&](size_t i) -> void* {
         if (!operands[i].tensor) return nullptr;
-        const ptrdiff_t stride = plan.inner_length ? plan.inner_stride[i] : !plan.broadcast[i],
-                        elements = offset[i] + static_cast<ptrdiff_t>(column) * stride;
-        return static_cast<std::byte*>(operands[i].tensor->data) + elements * element_size[i];
+        const ptrdiff_t stride = plan.strided_call_length ? plan.call_strides[i] : !plan.broadcast[i],
+                        element_offset = offset[i] + static_cast<ptrdiff_t>(first_element) * stride;
+        return static_cast<std::byte*>(operands[i].tensor->data) + element_offset * element_size[i];
       };
       gradient run_gradients[3];
       const void* in[3];
@@ -227,7 +229,7 @@ void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan&
         run_gradients[i].data = element_pointer(first_delta + i);
         in[i] = element_pointer(first_input + i);
       }
-      if (plan.inner_length)
+      if (plan.strided_call_length)
         kernel.compute_strided_gradients(run_gradients, in, element_pointer(0), n, strides);
       else
         kernel.compute_gradients(run_gradients, in, element_pointer(0), n);

@@ -15,18 +15,18 @@ constexpr size_t first_delta = 1, first_input = 4, operand_count = 7;
 
 struct nest_operand {
   const view* tensor = nullptr;  // null if the operand is missing
-  bool limits_runs = false;
+  bool limits_run_length = false;
 };
 using nest_operands = std::array<nest_operand, operand_count>;
 
 struct backward_plan {
   loop_nest<operand_count> nest;
   std::array<bool, operand_count> broadcast{};  // whether an operand has one element for a whole run
-  // If runs have a single element, the number of runs that a kernel call computes, otherwise 0.
-  size_t inner_length = 0;
-  std::array<ptrdiff_t, operand_count> inner_stride{};
+  // If runs have a single element: the number of runs that a strided kernel call computes. Otherwise 0.
+  size_t strided_call_length = 0;
+  std::array<ptrdiff_t, operand_count> call_strides{};
   work_split split;
-  size_t length() const { return inner_length ? inner_length : nest.run_length; }
+  size_t elements_per_call() const { return strided_call_length ? strided_call_length : nest.run_length; }
 };
 
 // Returns a plan for computing the gradients of the inputs. A run covers the innermost dimensions in which all operands

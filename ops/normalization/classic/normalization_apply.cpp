@@ -24,11 +24,11 @@ void normalize_batch(const normalization_filter& filter, const filter_call& call
   const auto make_indices = [&](bool is_present, uint32_t dimensions) {
     return make_index_view(images, is_present ? dimensions : 0);
   };
-  const uint32_t varying_dimensions = gamma_and_beta_dimensions(filter);
+  const uint32_t parameter_axes = gamma_and_beta_dimensions(filter);
   const normalized_groups groups({images,
                                   make_images_view(filter, parameters.o_desc, call.batch_size, call.out_stride),
-                                  make_indices(filter.has_gamma(), varying_dimensions),
-                                  make_indices(filter.has_beta(), varying_dimensions),
+                                  make_indices(filter.has_gamma(), parameter_axes),
+                                  make_indices(filter.has_beta(), parameter_axes),
                                   {},
                                   make_indices(true, norm_channel | norm_group),
                                   make_indices(is_training, ~normalized_axes),

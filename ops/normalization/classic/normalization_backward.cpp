@@ -52,16 +52,16 @@ class backward_pass {
 
   void compute_deltas() const {
     const uint32_t all_dimensions = (1u << norm_rank) - 1, normalized_axes = normalized_dimensions(filter_),
-                   other_dimensions = all_dimensions & ~gamma_and_beta_dimensions(filter_);
+                   parameter_sum_axes = all_dimensions & ~gamma_and_beta_dimensions(filter_);
     if (deltas_.in && (deltas_.beta || deltas_.gamma) && filter_.type == filter_type::instance_normalization) {
-      const image_groups channel_groups = make_groups(other_dimensions);
+      const image_groups channel_groups = make_groups(parameter_sum_axes);
       const size_t plane_size = filter_.layer.i_desc.size[0] * filter_.layer.i_desc.size[1];
       if (channel_groups.has_broadcast_statistics() && channel_groups.run_length() == plane_size &&
           plane_size <= float_tensor::buffer_size)
         return compute_plane_deltas(channel_groups);
     }
-    if (!deltas_.in || normalized_axes != other_dimensions) compute_parameter_deltas(make_groups(other_dimensions));
-    if (deltas_.in) compute_input_deltas(make_groups(normalized_axes), normalized_axes == other_dimensions);
+    if (!deltas_.in || normalized_axes != parameter_sum_axes) compute_parameter_deltas(make_groups(parameter_sum_axes));
+    if (deltas_.in) compute_input_deltas(make_groups(normalized_axes), normalized_axes == parameter_sum_axes);
   }
 
  private:
@@ -73,14 +73,14 @@ class backward_pass {
   image_groups make_groups(uint32_t normalized_axes) const { return {views_, normalized_axes}; }
   size_t threads() const { return layer_thread_count(filter_.parameters); }
 
-  // Splits a run into blocks that fit into fp32 buffers, and calls visit_block(offsets, n, first, gradient, x_hat) for
-  // each block. `first` is the index of the block's first element in the run.
+  // Splits a run into blocks that fit into fp32 buffers, and calls visit_block(offsets, n, first_element, gradient,
+  // x_hat) for each block. `first_element` is the index of the block's first element in the run.
   template <class F> void for_each_fp32_block(const offsets& run_offset, size_t n, F&& visit_block) const {
-    for (size_t first = 0, count; first < n; first += count) {
-      count = std::min(n - first, float_tensor::buffer_size);
+    for (size_t first_element = 0, count; first_element < n; first_element += count) {
+      count = std::min(n - first_element, float_tensor::buffer_size);
       offsets offset = run_offset;
       for (size_t i : {out_delta_index, out_index, in_delta_index, x_hat_index})
-        offset[i] += static_cast<ptrdiff_t>(first);
+        offset[i] += static_cast<ptrdiff_t>(first_element);
       float_tensor::fp32_buffer out_delta, out, activation_delta;
       const float* gradient = deltas_.out.read_as_fp32(offset[out_delta_index], count, out_delta);
       if (filter_.layer.activation.function != 0) {
@@ -91,7 +91,7 @@ class backward_pass {
                                   count);
         gradient = activation_delta;
       }
-      visit_block(offset, count, first, gradient, filter_.x_hat + offset[x_hat_index]);
+      visit_block(offset, count, first_element, gradient, filter_.x_hat + offset[x_hat_index]);
     }
   }
 
@@ -102,8 +102,8 @@ class backward_pass {
   // Computes the sums of some groups: calls add_run(offsets, n, group) for each run, which adds the run to `sums`. If
   // there are many runs, totals are kept in double precision.
   template <class F>
-  static void accumulate_runs(const image_groups& groups, const group_chunk& chunk, group_sums& sums,
-                              const F& add_run) {
+  static void accumulate_group_sums(const image_groups& groups, const group_chunk& chunk, group_sums& sums,
+                                    const F& add_run) {
     std::fill_n(sums.gradient, (chunk.group_count + 7) / 8 * 8, 0.0f);
     std::fill_n(sums.gradient_times_x_hat, (chunk.group_count + 7) / 8 * 8, 0.0f);
     const bool has_many_runs = chunk.runs.end > max_fp32_terms;
@@ -119,19 +119,21 @@ class backward_pass {
     if (has_many_runs) precise_gradients->store_totals(), precise_products->store_totals();
   }
 
-  // For each group, sums the gradients, and the gradients times the normalized input. With `includes_gamma`, all terms
-  // are multiplied by gamma, which then varies inside of groups.
-  void sum_gradients(const image_groups& groups, const group_chunk& chunk, bool includes_gamma,
+  // For each group, sums the gradients, and the gradients times the normalized input. With `multiplies_by_gamma`, all
+  // terms are multiplied by gamma, which then varies inside of groups.
+  void sum_gradients(const image_groups& groups, const group_chunk& chunk, bool multiplies_by_gamma,
                      group_sums& sums) const {
-    accumulate_runs(groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t group) {
+    accumulate_group_sums(groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t group) {
       for_each_fp32_block(
-          run_offset, n, [&](const offsets&, size_t count, size_t first, const float* gradient, const float* x_hat) {
+          run_offset, n,
+          [&](const offsets&, size_t count, size_t first_element, const float* gradient, const float* x_hat) {
             if (!groups.has_broadcast_statistics())
-              return kernels_.accumulate_gradients(sums.gradient + first, sums.gradient_times_x_hat + first, gradient,
-                                                   x_hat, count);
+              return kernels_.accumulate_gradients(sums.gradient + first_element,
+                                                   sums.gradient_times_x_hat + first_element, gradient, x_hat, count);
             float_tensor::fp32_buffer buffer;
-            const normalization_operand gamma =
-                includes_gamma ? load_gamma(groups, run_offset, first, count, buffer) : normalization_operand{};
+            const normalization_operand gamma = multiplies_by_gamma
+                                                    ? load_gamma(groups, run_offset, first_element, count, buffer)
+                                                    : normalization_operand{};
             const auto [gradient_sum, product_sum] = kernels_.sum_gradients(gradient, x_hat, gamma, count);
             sums.gradient[group] += gradient_sum;
             sums.gradient_times_x_hat[group] += product_sum;
@@ -139,13 +141,14 @@ class backward_pass {
     });
   }
 
-  normalization_operand load_gamma(const image_groups& groups, const offsets& run_offset, size_t first, size_t n,
-                                   float_tensor::fp32_buffer& buffer) const {
+  normalization_operand load_gamma(const image_groups& groups, const offsets& run_offset, size_t first_element,
+                                   size_t n, float_tensor::fp32_buffer& buffer) const {
     if (!gamma_) return {};
     const bool is_broadcast = groups.is_broadcast(parameter_index);
-    return {gamma_.read_as_fp32(run_offset[parameter_index] + (is_broadcast ? 0 : static_cast<ptrdiff_t>(first)),
-                                is_broadcast ? 1 : n, buffer),
-            is_broadcast};
+    return {
+        gamma_.read_as_fp32(run_offset[parameter_index] + (is_broadcast ? 0 : static_cast<ptrdiff_t>(first_element)),
+                            is_broadcast ? 1 : n, buffer),
+        is_broadcast};
   }
 
   // Writes the gradients of beta and gamma. Each group in the chunk belongs to one element of the parameters, and
@@ -174,10 +177,10 @@ class backward_pass {
       group_sums sums;
       sum_gradients(groups, chunk, gamma_varies, sums);
       if (writes_parameter_deltas) write_parameter_deltas(chunk, sums);
-      alignas(64) float factors[image_groups::max_groups];
+      alignas(64) float gradient_scales[image_groups::max_groups];
       for (size_t i = 0; i < chunk.group_count; ++i) {
         const offsets group_offset = groups.group_offsets(chunk, i);
-        factors[i] = filter_.inverse_variance[group_offset[statistic_index]];
+        gradient_scales[i] = filter_.inverse_variance[group_offset[statistic_index]];
         if (gamma_varies || !gamma_) continue;
         const float gamma = gamma_.read_as_fp32(group_offset[parameter_index]);
         sums.gradient[i] *= gamma;
@@ -186,18 +189,18 @@ class backward_pass {
       groups.visit_runs(chunk, [&](const offsets& run_offset, size_t n, size_t group) {
         for_each_fp32_block(
             run_offset, n,
-            [&](const offsets& offset, size_t count, size_t first, const float* gradient, const float* x_hat) {
+            [&](const offsets& offset, size_t count, size_t first_element, const float* gradient, const float* x_hat) {
               const bool is_broadcast = groups.has_broadcast_statistics();
-              const size_t sum_index = is_broadcast ? group : first;
+              const size_t sum_index = is_broadcast ? group : first_element;
               float_tensor::fp32_buffer gamma;
               write_input_deltas(offset,
                                  {nullptr,
                                   gradient,
                                   x_hat,
-                                  load_gamma(groups, run_offset, first, count, gamma),
+                                  load_gamma(groups, run_offset, first_element, count, gamma),
                                   {sums.gradient + sum_index, is_broadcast},
                                   {sums.gradient_times_x_hat + sum_index, is_broadcast},
-                                  {factors + sum_index, is_broadcast},
+                                  {gradient_scales + sum_index, is_broadcast},
                                   {}},
                                  group_size, count);
             });
@@ -210,7 +213,7 @@ class backward_pass {
   void compute_plane_deltas(const image_groups& channel_groups) const {
     channel_groups.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
       group_sums sums;
-      accumulate_runs(channel_groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t channel) {
+      accumulate_group_sums(channel_groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t channel) {
         for_each_fp32_block(run_offset, n,
                             [&](const offsets& offset, size_t, size_t, const float* gradient, const float* x_hat) {
                               const auto [gradient_sum, product_sum] = kernels_.sum_gradients(gradient, x_hat, {}, n);
@@ -256,7 +259,7 @@ class backward_pass {
 
 // --- Arguments --------------------------------------------------------------------------------------------------
 
-template <class... T> int fail(format_for<T...> reason, T... values) {
+template <class... T> int report_backward_failure(format_for<T...> reason, T... values) {
   return report_failure("VELT Normalization Apply Backward: %s", reason.to_text(values...).c_str());
 }
 
@@ -270,7 +273,7 @@ struct parameter_delta {
 
 int check_delta_is_requested(const parameter_delta& gradient) {
   if (gradient.delta || !gradient.parameter.data) return 0;
-  return fail(
+  return report_backward_failure(
       "Normalization %s delta pointer is NULL. backward computation of all active parameters must be "
       "done in a single function call.",
       gradient.name);
@@ -279,18 +282,21 @@ int check_delta_is_requested(const parameter_delta& gradient) {
 int check_parameter_delta(const normalization_filter& filter, const parameter_delta& gradient) {
   if (!gradient.delta) return 0;
   if (!gradient.delta->data)
-    return fail("cannot compute %s delta because %s delta data pointer is NULL", gradient.name, gradient.name);
+    return report_backward_failure("cannot compute %s delta because %s delta data pointer is NULL", gradient.name,
+                                   gradient.name);
   if (is_accumulated_gradient(gradient.delta))
-    return fail("VELTNDArrayFlagBackpropAccumulate is no supported for %s_delta.", gradient.name);
+    return report_backward_failure("VELTNDArrayFlagBackpropAccumulate is no supported for %s_delta.", gradient.name);
   VELTNDArrayDescriptor delta = ndarray_with_strides(*gradient.delta);
   if (gradient.parameter.data && !ndarray_shapes_compatible(delta, gradient.parameter))
-    return fail("%s delta and %s must have the same sizes and strides", gradient.name, gradient.name);
+    return report_backward_failure("%s delta and %s must have the same sizes and strides", gradient.name,
+                                   gradient.name);
   if (filter.type == filter_type::layer_normalization) {
     if (ndarray_matches_shape_up_to_axis(delta, filter.layer.i_desc, filter.layer.normalization_axis)) return 0;
     return report_failure(gradient.shape_message);
   }
   if (element_count_if_packed(delta) == filter.channels()) return 0;
-  return fail("%s delta should be contiguous and same size as number of input channels", gradient.name);
+  return report_backward_failure("%s delta should be contiguous and same size as number of input channels",
+                                 gradient.name);
 }
 
 // Returns 0 if a gradient is contiguous and has the sizes of its image. Otherwise logs an error and returns -1.
@@ -298,35 +304,40 @@ int check_image_delta(const normalization_filter& filter, const VELTNDArrayDescr
                       const VELTNDArrayDescriptor& image, const char* sizes_message,
                       const char* not_contiguous_message) {
   const VELTNDArrayDescriptor with_strides = ndarray_with_strides(delta);
-  if (!ndarray_sizes_match(with_strides, image)) return fail(sizes_message);
-  return element_count_if_packed(with_strides) == filter.sample_count() ? 0 : fail(not_contiguous_message);
+  if (!ndarray_sizes_match(with_strides, image)) return report_backward_failure(sizes_message);
+  return element_count_if_packed(with_strides) == filter.sample_count() ? 0
+                                                                     : report_backward_failure(not_contiguous_message);
 }
 
 int check_arguments(const normalization_filter& filter, const filter_call& call, const filter_gradients& gradients,
                     const parameter_delta& beta, const parameter_delta& gamma) {
   if (check_delta_is_requested(beta) != 0 || check_delta_is_requested(gamma) != 0) return -1;
   if (!filter.x_hat || !filter.inverse_variance)
-    return fail("make sure to run normalization forward with training flag enabled before running normalization "
-                "backward");
+    return report_backward_failure(
+        "make sure to run normalization forward with training flag enabled before running normalization "
+        "backward");
   if (call.batch_size > filter.max_batch_size)
-    return fail("batch_size is larger than that of the last forward call with training flag enabled");
+    return report_backward_failure(
+        "batch_size is larger than that of the last forward call with training flag enabled");
   if (filter.layer.activation.function != 0) {
-    if (!call.out) return fail("cannot compute activation backward, output is NULL");
+    if (!call.out) return report_backward_failure("cannot compute activation backward, output is NULL");
     if (activation_backward_needs_input(filter.layer.activation, false))
-      return fail("Fusion of normalization with activation is unsupported for given activation function");
+      return report_backward_failure(
+          "Fusion of normalization with activation is unsupported for given activation function");
   }
   if (gradients.in_delta) {
-    if (!gradients.in_delta->data) return fail("cannot compute input delta because input delta data pointer is NULL");
+    if (!gradients.in_delta->data)
+      return report_backward_failure("cannot compute input delta because input delta data pointer is NULL");
     if (check_image_delta(filter, *gradients.in_delta, filter.layer.i_desc,
                           "Error normalization input delta and input must have the same sizes",
                           "in delta should be contiguous and same size as input size") != 0)
       return -1;
   }
   if (check_parameter_delta(filter, beta) != 0 || check_parameter_delta(filter, gamma) != 0) return -1;
-  if (!gradients.out_delta || !gradients.out_delta->data) return fail("out delta data is NULL");
+  if (!gradients.out_delta || !gradients.out_delta->data) return report_backward_failure("out delta data is NULL");
   for (const VELTNDArrayDescriptor* delta : {gradients.in_delta, gradients.out_delta, beta.delta, gamma.delta})
     if (delta && !dispatch_by_type(delta->data_type, [](auto) {}))
-      return fail("the data type of a delta isn't supported");
+      return report_backward_failure("the data type of a delta isn't supported");
   return check_image_delta(filter, *gradients.out_delta, filter.layer.o_desc,
                            "Error Normalization output delta and output must have the same sizes",
                            "out delta should be contiguous and same size as input size");

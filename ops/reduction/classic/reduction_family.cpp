@@ -21,11 +21,13 @@ struct tensor_names { const char *delta, *layer; };
 
 // Converts the descriptor of a gradient to a view. Returns 0, or an error code after logging an error if the gradient
 // doesn't have the shape of its tensor.
-int load_delta(const VELTNDArrayDescriptor& delta, const view& shape, const tensor_names& names, view& delta_view) {
+int load_delta(const VELTNDArrayDescriptor& delta, const view& layer_tensor, const tensor_names& names,
+               view& delta_view) {
   if (const int status = ndarray_to_canonical(delta, delta_view); status != 0) return status;
   constexpr const char* format = "VELT Reduction Backward: %s must have the same %s as %s";
-  if (delta_view.rank != shape.rank) return report_failure(format, names.delta, "number of dimensions", names.layer);
-  return std::equal(shape.size, shape.size + shape.rank, delta_view.size)
+  if (delta_view.rank != layer_tensor.rank)
+    return report_failure(format, names.delta, "number of dimensions", names.layer);
+  return std::equal(layer_tensor.size, layer_tensor.size + layer_tensor.rank, delta_view.size)
              ? 0
              : report_failure(format, names.delta, "shape", names.layer);
 }

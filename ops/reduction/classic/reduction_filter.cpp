@@ -20,9 +20,9 @@ bool check_types(const reduction_layer_parameters& layer) {
 }
 
 // Whether all tensors have the same layout. Direct calls, which don't create a layer, only require the same rank.
-bool check_ranks(const reduction_layer_parameters& layer, bool is_direct, const reduction& args) {
+bool check_ranks(const reduction_layer_parameters& layer, bool is_direct_call, const reduction& args) {
   const auto has_same_rank = [&](const VELTNDArrayDescriptor& descriptor, const view& operand, const char* name) {
-    return (is_direct ? operand.rank == args.input.rank : descriptor.layout == layer.i_desc.layout) ||
+    return (is_direct_call ? operand.rank == args.input.rank : descriptor.layout == layer.i_desc.layout) ||
            report_failure<false>(
                "VELT Reduction Create: i_desc and %s must have the same number of dimensions (%zu vs %zu)", name,
                args.input.rank, operand.rank);
@@ -33,7 +33,7 @@ bool check_ranks(const reduction_layer_parameters& layer, bool is_direct, const 
 
 // Finds the axes that are reduced: those along which only the output has size 1. Returns false after logging an error
 // if sizes don't match. If tensors are packed, error messages number the axes from the innermost one.
-bool find_reduced_axes(reduction& args, bool is_packed, bool is_direct) {
+bool find_reduced_axes(reduction& args, bool is_packed, bool is_direct_call) {
   size_t reduced_count = 0;
   for (size_t i = 0; i < args.input.rank; ++i) {
     const size_t k = is_packed && args.innermost == innermost_axis::last ? args.input.rank - 1 - i : i;
@@ -46,7 +46,7 @@ bool find_reduced_axes(reduction& args, bool is_packed, bool is_direct) {
     if (output_size == 1 && input_size != 1) {
       args.reduced_axes |= 1u << k;
       ++reduced_count;
-    } else if (is_direct && input_size < output_size) {
+    } else if (is_direct_call && input_size < output_size) {
       return report_failure<false>(
           "VELT Reduction Direct Apply: Size of the dimensions of the output can not be greater than the size "
           "of the input\n");
@@ -58,7 +58,7 @@ bool find_reduced_axes(reduction& args, bool is_packed, bool is_direct) {
     }
   }
   if (!returns_indices(args.function) || reduced_count == 0) return true;
-  const char* const call_name = is_direct ? "Direct Apply" : "Create";
+  const char* const call_name = is_direct_call ? "Direct Apply" : "Create";
   if (reduced_count > 1)
     return report_failure<false>("VELT Reduction %s: ArgMin/ArgMax reduction is only supported on a single axis",
                                  call_name);
@@ -68,19 +68,19 @@ bool find_reduced_axes(reduction& args, bool is_packed, bool is_direct) {
 
 // Converts the parameters of a layer or a direct call to `args`. Returns false after logging an error if the parameters
 // are invalid.
-bool prepare_reduction(const reduction_layer_parameters& layer, size_t threads, bool is_direct, reduction& args) {
+bool prepare_reduction(const reduction_layer_parameters& layer, size_t threads, bool is_direct_call, reduction& args) {
   args.function = layer.function;
   args.epsilon = layer.epsilon;
   args.threads = threads;
   if (ndarray_to_canonical(layer.i_desc, args.input) != 0 || ndarray_to_canonical(layer.o_desc, args.output) != 0 ||
       !check_types(layer) || (layer.w_desc.data && ndarray_to_canonical(layer.w_desc, args.weights) != 0) ||
-      !check_ranks(layer, is_direct, args))
+      !check_ranks(layer, is_direct_call, args))
     return false;
   const view& input = args.input;
   args.innermost =
       input.rank != 0 && input.stride[0] > input.stride[input.rank - 1] ? innermost_axis::last : innermost_axis::first;
   const bool are_packed = is_packed(input, args.innermost) && is_packed(args.output, args.innermost);
-  if (!find_reduced_axes(args, are_packed, is_direct)) return false;
+  if (!find_reduced_axes(args, are_packed, is_direct_call)) return false;
   args.sum_order = classic_layer_sum_order(are_packed, args.input, args.output);
   return true;
 }

@@ -14,9 +14,9 @@ namespace {
 // Whether a result has k elements along the axis, and the sizes of the input along all other axes. Logs an error if it
 // doesn't.
 bool check_result_shape(const char* name, const view& result, const view& input, size_t axis, size_t k) {
-  view expected = input;
-  expected.size[axis] = result.size[axis];
-  if (!have_same_sizes(result, expected))
+  view expected_shape = input;
+  expected_shape.size[axis] = result.size[axis];
+  if (!have_same_sizes(result, expected_shape))
     return log_error("VELT TopK: %s tensor is not consistent with input tensor\n", name);
   return result.size[axis] == k ||
          log_error("VELT TopK: %s tensor size[%zu]=%zu should be K=%zu\n", name, axis, result.size[axis], k);
@@ -30,14 +30,14 @@ int check_in_top_k_operands(const view& columns, const view& test_indices, const
   if (result.data_type != VELTDataTypeBoolean)
     return report_failure_with_errno(
         "VELT InTopK: Unsupported output data type for this operation (supported data types are: boolean)\n");
-  const auto refuse_shape = [](const char* name, int status) {
+  const auto report_shape_error = [](const char* name, int status) {
     log_error("VELT InTopK: input tensor with axis removed is not congruent with %s tensor\n", name);
     return status;
   };
-  if (test_indices.rank != columns.rank) return refuse_shape("test_indices", -2);
-  if (result.rank != columns.rank) return refuse_shape("output", -3);
-  if (!have_same_sizes(test_indices, columns)) return refuse_shape("test_indices", -2);
-  if (!have_same_sizes(result, columns)) return refuse_shape("output", -2);
+  if (test_indices.rank != columns.rank) return report_shape_error("test_indices", -2);
+  if (result.rank != columns.rank) return report_shape_error("output", -3);
+  if (!have_same_sizes(test_indices, columns)) return report_shape_error("test_indices", -2);
+  if (!have_same_sizes(result, columns)) return report_shape_error("output", -2);
   if (columns.data_type != VELTDataTypeFloat32 && columns.data_type != VELTDataTypeFloat16)
     return report_failure_with_errno(
         "VELT InTopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");

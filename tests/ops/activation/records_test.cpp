@@ -12,7 +12,7 @@ namespace {
 // x [2, 3, 2]: batch, channels and two adjacent elements; one slope for each channel.
 velt_graph_activation_params make_per_channel_record() {
   velt_graph_activation_params params{VELTDataTypeFloat32, VELTActivationFunctionPReLUPerChannel, 0, 0, {}};
-  params.runs = make_runs_record(nest_plan<2>{{.run_length = 2}, {}, make_single_chunk(1, 2)});
+  params.runs = serialize_plan(nest_plan<2>{{.run_length = 2}, {}, make_single_chunk(1, 2)});
   for (auto& stride : params.runs.non_contig_stride) stride[0] = 6, stride[1] = 2;
   params.runs.non_contig_size[0] = 2;
   params.runs.non_contig_size[1] = 3;
@@ -48,7 +48,7 @@ TEST(ActivationRecord, SlopesPerChannelAreOnesOfEveryKind) {
 
 TEST(ActivationRecord, KeepsNumbersThatNoModelGives) {
   velt_graph_activation_params softplus{VELTDataTypeFloat32, VELTActivationFunctionSoftplus, 1, 1, {}};
-  softplus.runs = make_runs_record(nest_plan<2>{{.run_length = 12}, {}, make_single_chunk(1, 12)});
+  softplus.runs = serialize_plan(nest_plan<2>{{.run_length = 12}, {}, make_single_chunk(1, 12)});
   std::vector<float> x(12, 100), y(12);
   ASSERT_EQ(single_call_graph(0x700, softplus, {3}).graph.run({y.data(), x.data()}), 0);
   EXPECT_EQ(y, x);
