@@ -24,9 +24,9 @@ uint64_t make_trace_id(const GraphOptionsInternal& options, const void* program)
   return 0;
 }
 
-// Transfers ownership of the image's memory to the caller. A memory mapping becomes read-only.
-velt_graph_t release_image_to_caller(IR::OutputImage& image, bool is_mapping) {
-  const std::span bytes = image.release();
+// Transfers ownership of the output's memory to the caller. A memory mapping becomes read-only.
+velt_graph_t release_output_to_caller(IR::OutputBuffer& output, bool is_mapping) {
+  const std::span bytes = output.release();
   if (is_mapping && !bytes.empty()) mprotect(bytes.data(), bytes.size(), PROT_READ);
   return {bytes.data(), bytes.size()};
 }
@@ -67,8 +67,8 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
 velt_graph_t compile_graph_buffer(program_holder holder, const char* function_name,
                                   const GraphOptionsInternal& options) {
   const std::unique_ptr<Program> program = compile_graph_program(std::move(holder), function_name, options);
-  if (!program || !IR::commit_outputs(*program->graph_image, program->weights_image.get())) return null_graph;
-  return release_image_to_caller(*program->graph_image, program->graph_image->is_file());
+  if (!program || !IR::commit_outputs(*program->graph_output, program->weights_output.get())) return null_graph;
+  return release_output_to_caller(*program->graph_output, program->graph_output->is_file());
 }
 
 velt_graph_t repack_weights_compile(program_holder holder, const char* function_name,
@@ -91,12 +91,12 @@ velt_graph_t repack_weights_compile(program_holder holder, const char* function_
 
   const std::unique_ptr<Program> program = compile_graph_program(std::move(holder), function_name, options);
   if (!program) return null_graph;
-  IR::gen::mark_graph_complete(program->graph_image->data());
+  IR::gen::mark_graph_complete(program->graph_output->data());
   const auto* existing_data = static_cast<const std::byte*>(existing_graph.data);
-  if (!std::ranges::equal(program->graph_image->bytes(), std::span{existing_data, header.total_file_size}))
+  if (!std::ranges::equal(program->graph_output->bytes(), std::span{existing_data, header.total_file_size}))
     return reject_graph();
-  if (!IR::commit_outputs(*program->graph_image, program->weights_image.get())) return null_graph;
-  return program->weights_image->is_file() ? null_graph : release_image_to_caller(*program->weights_image, true);
+  if (!IR::commit_outputs(*program->graph_output, program->weights_output.get())) return null_graph;
+  return program->weights_output->is_file() ? null_graph : release_output_to_caller(*program->weights_output, true);
 }
 
 }  // namespace velt::graph_compiler

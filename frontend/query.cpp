@@ -2,7 +2,7 @@
 #include "foundation/config.h"
 #include "graph/ir/access.h"
 #include "graph/ir/argument_query.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/ir/lookup.h"
 #include "graph/ir/print.h"
 #include "graph/ir/version_check.h"
@@ -71,7 +71,7 @@ int fill_with_context_sizes(velt_graph_context_t context, const char* entry_poin
       get_function_workspace_size(locked_context, function);
     return fill_result(locked_context, SizeSource::current);
   };
-  return with_locked_context(context, entry_point, fill_current_sizes, LeaseScope::linked_contexts);
+  return with_locked_context(context, entry_point, fill_current_sizes, LockScope::linked_contexts);
 }
 
 int copy_argument_names(const GraphView& graph, const char* entry_point, const char* function, uint64_t first_argument,

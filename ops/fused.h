@@ -1,8 +1,8 @@
 // Operations that run fused with the ones after them, if that is faster. Each function is the `run_fused` of a row in a
-// table of kernels: see graph/ir/kernel_row.h.
+// table of kernels: see graph/ir/kernel_info.h.
 #pragma once
 
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/runtime/op_call.h"
 
 #include <span>

@@ -1,6 +1,6 @@
 // Every kernel id of the serialized graph. A family that is built lists its kernels in `ops/<family>/kernels.cpp`;
 // here stands that table's name.
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 
 #include "platform/process_lock.h"
 
@@ -43,11 +43,11 @@ namespace velt {
   sparse_convolution_kernels, \
   volume_convolution_kernels
 
-extern const std::span<const KernelRow> VELT_KERNEL_TABLES;
+extern const std::span<const KernelInfo> VELT_KERNEL_TABLES;
 
 // Made at first use: nothing runs when the library is loaded.
-std::span<const std::span<const KernelRow>> get_kernel_tables() {
-  return platform::lazy_static<[] { return std::to_array<std::span<const KernelRow>>({VELT_KERNEL_TABLES}); }>();
+std::span<const std::span<const KernelInfo>> get_kernel_tables() {
+  return platform::lazy_static<[] { return std::to_array<std::span<const KernelInfo>>({VELT_KERNEL_TABLES}); }>();
 }
 
 namespace {
@@ -56,35 +56,35 @@ namespace {
 constexpr uint32_t direct_ids = 0x3100;
 
 struct kernel_index {
-  std::array<const KernelRow*, direct_ids> direct{};
-  std::vector<const KernelRow*> others;              // by id
+  std::array<const KernelInfo*, direct_ids> direct{};
+  std::vector<const KernelInfo*> others;             // by id
 
   // Out of line: every operation that runs comes through `find_kernel`, only the first one through here.
   [[gnu::noinline]] kernel_index() {
-    for (const std::span<const KernelRow> table : get_kernel_tables())
-      for (const KernelRow& row : table) {
+    for (const std::span<const KernelInfo> table : get_kernel_tables())
+      for (const KernelInfo& row : table) {
         if (row.id < direct_ids) direct[row.id] = &row;
         else others.push_back(&row);
       }
-    std::ranges::sort(others, {}, &KernelRow::id);
+    std::ranges::sort(others, {}, &KernelInfo::id);
   }
 
-  [[gnu::noinline]] const KernelRow* search(uint32_t id) const {
-    const auto found = std::ranges::lower_bound(others, id, {}, &KernelRow::id);
+  [[gnu::noinline]] const KernelInfo* search(uint32_t id) const {
+    const auto found = std::ranges::lower_bound(others, id, {}, &KernelInfo::id);
     return found != others.end() && (*found)->id == id ? *found : nullptr;
   }
 };
 
 }  // namespace
 
-const KernelRow* find_kernel(uint32_t id) {
+const KernelInfo* find_kernel(uint32_t id) {
   const kernel_index& index = platform::lazy_static<[] { return kernel_index(); }>();
   return id < direct_ids ? index.direct[id] : index.search(id);
 }
 
 const char* get_kernel_name(uint32_t id) {
-  const KernelRow* row = find_kernel(id);
-  return row && row->name ? row->name : "UNKNOWN";
+  const KernelInfo* kernel = find_kernel(id);
+  return kernel && kernel->name ? kernel->name : "UNKNOWN";
 }
 
 }  // namespace velt

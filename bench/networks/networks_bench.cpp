@@ -10,7 +10,7 @@
 // alone, and the time of Debian's kernel library for deep learning for each convolution.
 #include "bench/networks/beside_dnnl.h"
 #include "graph/ir/access.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/ir/lookup.h"
 #include "graph/runtime/arguments.h"
 #include "graph/runtime/entry.h"
@@ -129,7 +129,7 @@ class network {
         for (int repetition = 0; repetition < repetitions; ++repetition) {
           if (repetitions > 1) flush_weights(graph, graph.operations[i]);
           const OpCall call{graph, graph.operations[i], scratch};
-          const KernelRow* const row = find_kernel(call.op.kernel_id);
+          const KernelInfo* const row = find_kernel(call.op.kernel_id);
           double& best = min_seconds[i - begin];
           best = std::min(best, seconds([&] {
             operation_count =

@@ -293,8 +293,8 @@ int aliasing_opt_pass(Program& program) {
     changed |= optimize_mutable_accesses(*function);
     if (std::exchange(function->aliasing_done, true)) continue;
     // Outer blocks come first: a nested block must refer to views that already exist.
-    visit_blocks_pre_order<Subgraph>(*function,
-                                     [&](Subgraph& block) { return changed |= alias_block_tensors(block), true; });
+    visit_subgraphs_pre_order<Subgraph>(*function,
+                                        [&](Subgraph& block) { return changed |= alias_block_tensors(block), true; });
   }
   return changed;
 }

@@ -18,7 +18,7 @@ using operation_set = arena_set<const Operation*>;
 operation_set find_sparse_weight_producers(const Function& function) {
   std::vector<const Operation*> worklist;
   if (function.options()->wants_small_graph())
-    visit_blocks_pre_order(function, [&](const Subgraph& block) {
+    visit_subgraphs_pre_order(function, [&](const Subgraph& block) {
       for (const Operation* op : block.unordered_operations())
         if (dynamic_cast<const op::sparse_to_dense*>(op)) worklist.push_back(op);
       return true;
@@ -136,7 +136,7 @@ class constant_folder {
         insert_copy(block_, {"copy_constant", "internal.copy_constant", op->location}, constant, folded_tensor);
       added_constants.push_back(constant);
     }
-    block_.retire_operation(op);
+    block_.discard_operation(op);
     for (const Tensor* constant : added_constants)
       for (Operation* user : block_.users_of(constant)) enqueue_if_foldable(user);
   }
@@ -156,7 +156,7 @@ int constexpr_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
     const operation_set sparse_weight_producers = find_sparse_weight_producers(*function);
-    visit_blocks_post_order(
+    visit_subgraphs_post_order(
         *function, [&](Subgraph& block) {
       return changed |= constant_folder(block, sparse_weight_producers).fold_operations(), true;
     });

@@ -145,7 +145,7 @@ int fusion_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
     const enabled_fusions function_fusions(*function);
-    visit_blocks_post_order(
+    visit_subgraphs_post_order(
         *function, [&](const Subgraph& block) {
       return changed |= fusion_matcher(block, function_fusions).apply_matches(), true;
     });

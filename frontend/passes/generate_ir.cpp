@@ -2,7 +2,7 @@
 // creates the graph.
 #include "frontend/passes/passes.h"
 #include "graph/compiler/subgraph.h"
-#include "graph/ir/output_image.h"
+#include "graph/ir/output_buffer.h"
 #include "ops/control/control_op.h"
 
 #include <algorithm>
@@ -49,7 +49,7 @@ class FunctionWriter {
   // Numbers the blocks depth-first, so that a block has a lower number than the blocks nested in it.
   void add_subgraphs() {
     std::vector<Subgraph*> blocks;
-    visit_blocks_pre_order<Subgraph>(function_, [&](Subgraph& block) { return blocks.push_back(&block), true; });
+    visit_subgraphs_pre_order<Subgraph>(function_, [&](Subgraph& block) { return blocks.push_back(&block), true; });
     for (Subgraph* block : blocks) {
       auto ir_block = std::make_unique<IR::gen::Subgraph>();
       ir_block->is_control_flow_body = block->is_control_flow_body;
@@ -205,7 +205,7 @@ class FunctionWriter {
 int generate_ir_pass(Program& program) {
   const GraphOptionsInternal& options = *program.options();
   IR::gen::Builder builder;
-  builder.small_graph = options.wants_small_graph();
+  builder.minimize_size = options.wants_small_graph();
   builder.deduplication_mode = options.deduplication_mode;
   builder.separate_weights = options.separates_weights();
   builder.needs_tensor_names = options.get_generate_debug_info();
@@ -234,8 +234,8 @@ int generate_ir_pass(Program& program) {
 
   IR::Outputs outputs = IR::write_outputs(builder, options);
   if (!outputs.graph) return -1;
-  program.graph_image = std::move(outputs.graph);
-  program.weights_image = std::move(outputs.weights);
+  program.graph_output = std::move(outputs.graph);
+  program.weights_output = std::move(outputs.weights);
   return 1;
 }
 

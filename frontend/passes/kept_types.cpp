@@ -160,7 +160,7 @@ class unconverted_tensors::loop_variables {
   };
 
   explicit loop_variables(const Function& function) {
-    visit_blocks_post_order(function, [&](const Subgraph& block) {
+    visit_subgraphs_post_order(function, [&](const Subgraph& block) {
       block.visit_operations([&](const Operation* op) {
         const auto* loop = dynamic_cast<const op::while_loop*>(op);
         for (size_t i = 0; loop && i < loop->body_results.size(); ++i) {
@@ -220,7 +220,7 @@ void unconverted_tensors::find_fp32_operations() {
     if (tensor->data_type == conversion_.old_type && visited.emplace(tensor, reason).second)
       worklist.emplace_back(tensor, reason);
   };
-  visit_blocks_post_order(function_, [&](const Subgraph& block) {
+  visit_subgraphs_post_order(function_, [&](const Subgraph& block) {
     block.visit_operations([&](const Operation* op) {
       if (computes_from_reductions(*op, reduction_results))
         for (const auto& [name, result] : op->outputs()) reduction_results.insert(result);
@@ -283,7 +283,7 @@ void unconverted_tensors::collect_integer_tensors(loop_variables& loops, bool in
       if (input->as_mutable())
         for (Operation* user : function_.users_of(input))
           if (Tensor* read = user->reads(input) ? user->find_output("output") : nullptr) keep_type(read);
-  visit_blocks_post_order(function_, [&](Subgraph& block) {
+  visit_subgraphs_post_order(function_, [&](Subgraph& block) {
     block.visit_operations([&](Operation* op) {
       for (const auto& [name, tensor] : op->outputs())
         if ((include_possible_integers && may_return_integers(*op)) ||

@@ -31,17 +31,18 @@ bool fuse_operations(const Subgraph& block) {
 int local_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions)
-    visit_blocks_post_order(*function, [&](const Subgraph& block) { return changed |= fuse_operations(block), true; });
+    visit_subgraphs_post_order(*function,
+                               [&](const Subgraph& block) { return changed |= fuse_operations(block), true; });
   return changed;
 }
 
 int dead_code_elimination(Subgraph& root) {
   int changed = 0;
-  visit_blocks_post_order(root, [&](Subgraph& block) {
+  visit_subgraphs_post_order(root, [&](Subgraph& block) {
     for (Operation* op : block.dag.unreachable_operations()) {
-      const std::vector<Operation::NestedBlock> blocks = op->carried_tensors();
-      block.retire_operation(op);
-      for (const Operation::NestedBlock& nested : blocks) block.remove_child(nested.subgraph);
+      const std::vector<Operation::CarriedTensors> blocks = op->carried_tensors();
+      block.discard_operation(op);
+      for (const Operation::CarriedTensors& nested : blocks) block.remove_child(nested.subgraph);
       changed = 1;
     }
     return true;

@@ -17,7 +17,7 @@ int persistent_memory_layout_pass(Program& program) {
     function_offset = align_up(function_offset, uint64_t{256});
     uint64_t function_size = 0;
     const bool wants_small_graph = function->options()->wants_small_graph();
-    visit_blocks_post_order(*function, [&](Subgraph& block) {
+    visit_subgraphs_post_order(*function, [&](Subgraph& block) {
       std::set<const Tensor*> assigned_tensors;
       for (Operation* op : block.operations) {
         Tensor* persistent_tensor = op->get_persistent_memory();
@@ -45,18 +45,20 @@ uint64_t plan_shape_workspace(const WorkspacePlan& plan) {
     if (tensor.id.storage() != IR::Storage::shape_workspace) continue;
     size = align_up(size, std::max<uint64_t>(1, tensor.target_or_alignment));
     tensor.data_offset = size;
-    size += uint64_t(compute_byte_size(get_tensor_declared_shape(plan.view, tensor)));
+    size += uint64_t(compute_byte_size(get_tensor_declared_shape(plan.graph, tensor)));
   }
   return size;
 }
 
 // Reports a record that verification rejects, for example an operation with parameters that its kernel doesn't support.
 // The graph couldn't be loaded.
-int report_invalid_record(const GraphView& graph, const ImageFault& fault, const GraphOptionsInternal& options) {
-  const bool has_description = std::string_view(fault.record_kind) == "operation" && !graph.debug_operations.empty();
-  options.report(error, ("the model can't be compiled, its " + std::string(fault.record_kind) + " " +
-                         std::to_string(fault.index) + " would be invalid").c_str(),
-                 has_description ? get_op_description(graph, fault.index) : nullptr);
+int report_invalid_record(const GraphView& graph, const InvalidRecord& invalid_record,
+                          const GraphOptionsInternal& options) {
+  const bool has_description =
+      std::string_view(invalid_record.record_kind) == "operation" && !graph.debug_operations.empty();
+  options.report(error, ("the model can't be compiled, its " + std::string(invalid_record.record_kind) + " " +
+                         std::to_string(invalid_record.index) + " would be invalid").c_str(),
+                 has_description ? get_op_description(graph, invalid_record.index) : nullptr);
   return -1;
 }
 
@@ -66,14 +68,14 @@ int report_invalid_record(const GraphView& graph, const ImageFault& fault, const
 // isn't visible to other processes yet.
 int workspace_layout_pass(Program& program) {
   GraphView graph;
-  std::byte* image = program.graph_image->data();
-  init_graph_sections(graph, image, program.graph_image->size(), true);
+  std::byte* graph_data = program.graph_output->data();
+  init_graph_sections(graph, graph_data, program.graph_output->size(), true);
   if (graph.status != ViewStatus::valid) return -1;
-  if (const std::optional<ImageFault> fault = verify_image(graph, true))
-    return report_invalid_record(graph, *fault, *program.options());
+  if (const std::optional<InvalidRecord> invalid_record = verify_graph(graph, true))
+    return report_invalid_record(graph, *invalid_record, *program.options());
   std::vector<uint64_t> capacities;
-  const WorkspacePlan plan = make_image_plan(graph, capacities, *program.options());
-  reinterpret_cast<IR::SerializedHeader*>(image)->shape_workspace_size = plan_shape_workspace(plan);
+  const WorkspacePlan plan = make_workspace_plan(graph, capacities, *program.options());
+  reinterpret_cast<IR::SerializedHeader*>(graph_data)->shape_workspace_size = plan_shape_workspace(plan);
 
   for (size_t k = 0; k < program.functions.size(); ++k) {
     auto& function_record = const_cast<IR::SerializedFunction&>(graph.functions[k]);

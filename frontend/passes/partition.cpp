@@ -209,7 +209,7 @@ class partitioner {
   // variables of a loop change their shapes, its blocks are planned in each iteration, when the values of all inputs
   // are known.
   bool partition_nested_blocks(const Operation& op) {
-    for (const Operation::NestedBlock& block : op.carried_tensors()) {
+    for (const Operation::CarriedTensors& block : op.carried_tensors()) {
       std::vector<Tensor*> inputs;
       for (const auto& [name, tensor] : op.inputs()) inputs.push_back(tensor);
       inputs.insert(inputs.end(), block.tensors.begin(), block.tensors.end());
@@ -301,7 +301,7 @@ partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>&
 // Appends a function to `order`, after all functions that it calls.
 void append_after_callees(const Program& program, Function& function, std::vector<Function*>& order) {
   if (std::ranges::count(order, &function)) return;
-  visit_blocks_pre_order(function, [&](const Subgraph& block) {
+  visit_subgraphs_pre_order(function, [&](const Subgraph& block) {
     block.visit_operations([&](const Operation* op) {
       if (const std::string* name = op->called_function())
         append_after_callees(program, *program.find_function(*name), order);
@@ -314,7 +314,7 @@ void append_after_callees(const Program& program, Function& function, std::vecto
 
 // Marks calls of functions whose result sizes are only known after the call.
 void mark_size_computing_calls(const Program& program, Function& function) {
-  visit_blocks_post_order(function, [&](Subgraph& block) {
+  visit_subgraphs_post_order(function, [&](Subgraph& block) {
     block.visit_operations([&](Operation* op) {
       if (auto* call = dynamic_cast<op::call*>(op))
         call->computes_sizes = program.find_function(call->function_name)->has_dynamic_partition;
@@ -349,7 +349,7 @@ int handle_dynamic_while_loops(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
     std::vector<op::while_loop*> loops;
-    visit_blocks_post_order(*function, [&](Subgraph& block) {
+    visit_subgraphs_post_order(*function, [&](Subgraph& block) {
       if (block.children.empty()) return true;         // no nested blocks, so no loops
       block.visit_operations([&](Operation* op) {
         if (as_shape_changing_loop(op)) loops.push_back(static_cast<op::while_loop*>(op));
@@ -360,8 +360,8 @@ int handle_dynamic_while_loops(Program& program) {
     for (op::while_loop* loop : loops) {
       Subgraph& block = *loop->owner;
       loop->own_subgraph = block.children.emplace_back(std::make_unique<Subgraph>(&block)).get();
-      loop->own_subgraph->adopt_block(loop->cond_block);
-      loop->own_subgraph->adopt_block(loop->body_block);
+      loop->own_subgraph->adopt_subgraph(loop->cond_block);
+      loop->own_subgraph->adopt_subgraph(loop->body_block);
       changed = 1;
     }
   }

@@ -15,7 +15,7 @@ struct compiler_pass {
   std::string name;
 };
 
-// Returns all passes in the order of execution. The last ones write the serialized graph to `Program::graph_image`.
+// Returns all passes in the order of execution. The last ones write the serialized graph to `Program::graph_output`.
 std::vector<compiler_pass> compiler_passes();
 
 // Runs the passes in order. Returns false if one fails. If `trace_id` isn't 0, each pass is recorded as a trace

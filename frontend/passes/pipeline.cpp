@@ -38,7 +38,7 @@ compiler_pass make_pass_reporting_errors(std::string name, ProcessFunction proce
 // first nonzero result.
 template <class ProcessOperation> int for_each_operation(Subgraph& root, ProcessOperation process_operation) {
   int status = 0;
-  visit_blocks_post_order(root, [&](Subgraph& block) {
+  visit_subgraphs_post_order(root, [&](Subgraph& block) {
     for (Operation* op : block.operations)
       if ((status = std::invoke(process_operation, *op, block.target_unit_of(op)))) return false;
     return true;
@@ -51,7 +51,7 @@ template <class ProcessOperation> int for_each_operation(Subgraph& root, Process
 // These depend on the element type, so the types are converted first.
 int convert_types_and_strides(Function& function) {
   const int result = transform_precision(function);
-  visit_blocks_post_order(function, [](Subgraph& block) {
+  visit_subgraphs_post_order(function, [](Subgraph& block) {
     for (const auto& tensor : block.tensors)
       if (tensor->is_buffer() && tensor->has_dynamic_strides() && !tensor->has_dynamic_shape())
         static_cast<TensorBuffer&>(*tensor).resolve_dynamic_strides();
@@ -71,7 +71,7 @@ compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes) {
               changed = false;
               for (const compiler_pass& pass : passes) {
                 const int result = pass.run(program);
-                program.free_retired_operations();
+                program.free_discarded_operations();
                 if (result < 0) return result;
                 changed |= result != 0;
               }
@@ -115,7 +115,7 @@ bool run_passes(Program& program, const std::vector<compiler_pass>& passes, uint
     const std::string interval_name = trace_id ? std::to_string(i) + ": " + passes[i].name : std::string();
     const platform::marked_interval interval(trace_id, "compiler_pass", interval_name.c_str());
     const int result = passes[i].run(program);
-    program.free_retired_operations();
+    program.free_discarded_operations();
     if (result < 0) return false;
   }
   return true;

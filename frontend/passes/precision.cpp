@@ -72,8 +72,8 @@ class precision_converter {
       return 0;
 
     if (conversion_.new_type == VELTDataTypeFloat16)
-      visit_blocks_post_order(function_, [&](Subgraph& block) { return raise_tiny_constants(block), true; });
-    visit_blocks_post_order(function_, [&](Subgraph& block) {
+      visit_subgraphs_post_order(function_, [&](Subgraph& block) { return raise_tiny_constants(block), true; });
+    visit_subgraphs_post_order(function_, [&](Subgraph& block) {
       block.visit_operations([&](Operation* op) { return convert_operation(block, *op), 0; });
       return true;
     });
@@ -84,9 +84,9 @@ class precision_converter {
     for (Tensor* output : boundary_outputs_)
       if (unconverted_tensors_.contains(output) == conversion_.converts_arguments) cast_output(output);
     if (conversion_.is_narrowing || !unconverted_tensors_.empty())
-      visit_blocks_post_order(function_, [&](Subgraph& block) { return cast_unconverted_operands(block), true; });
-    visit_blocks_post_order(function_, [&](Subgraph& block) { return cast_call_arguments(block), true; });
-    visit_blocks_post_order(function_, [&](Subgraph& block) { return cast_around_interleaving(block), true; });
+      visit_subgraphs_post_order(function_, [&](Subgraph& block) { return cast_unconverted_operands(block), true; });
+    visit_subgraphs_post_order(function_, [&](Subgraph& block) { return cast_call_arguments(block), true; });
+    visit_subgraphs_post_order(function_, [&](Subgraph& block) { return cast_around_interleaving(block), true; });
     return 1;
   }
 
@@ -113,7 +113,7 @@ class precision_converter {
   // type (see kept_types.cpp).
   bool convert_callees() {
     bool succeeded = true;
-    visit_blocks_pre_order(function_, [&](Subgraph& block) {
+    visit_subgraphs_pre_order(function_, [&](Subgraph& block) {
       block.visit_operations([&](Operation* op) {
         Function* callee = find_callee(*op);
         return int(callee && !callee->unconverted_outputs && !(succeeded = transform_precision(*callee) >= 0));
@@ -154,7 +154,7 @@ class precision_converter {
   void convert_operation(Subgraph& block, Operation& op) {
     bool changed = false;
     op.set_precision(conversion_.new_type);
-    for (const Operation::NestedBlock& nested : op.carried_tensors()) enclosing_operations_[nested.subgraph] = &op;
+    for (const Operation::CarriedTensors& nested : op.carried_tensors()) enclosing_operations_[nested.subgraph] = &op;
     for (const auto& [name, tensor] : op.outputs())
       if (!must_keep_type(tensor)) changed |= try_convert_type(*tensor);
     for (const auto& [name, tensor] : op.inputs())

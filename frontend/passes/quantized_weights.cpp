@@ -18,7 +18,7 @@ namespace {
 
 template <class F> void for_each_program_operation(Program& program, F&& process_operation) {
   for (const auto& function : program.functions)
-    visit_blocks_post_order(*function, [&](Subgraph& block) {
+    visit_subgraphs_post_order(*function, [&](Subgraph& block) {
       block.visit_operations([&](Operation* op) { return process_operation(*op), 0; });
       return true;
     });
@@ -203,7 +203,7 @@ void decompress_per_reader(Program& program) {
       op::release_captured_tensor(*reader->owner, weights);
     }
     if (block.find_users_and_producers(weights).size() == 1 && !block.is_visible_outside(weights))
-      block.retire_operation(decompression);
+      block.discard_operation(decompression);
   }
 }
 

@@ -82,7 +82,7 @@ void schedule_subgraph(Subgraph& block) {
 
 int scheduler_pass(Program& program) {
   for (const auto& function : program.functions)
-    visit_blocks_post_order(*function, [](Subgraph& block) { return schedule_subgraph(block), true; });
+    visit_subgraphs_post_order(*function, [](Subgraph& block) { return schedule_subgraph(block), true; });
   return 1;
 }
 

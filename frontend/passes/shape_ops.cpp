@@ -75,7 +75,7 @@ class shape_operation_replacer {
 int shape_op_replacement_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions)
-    visit_blocks_post_order(*function, [&](Subgraph& block) {
+    visit_subgraphs_post_order(*function, [&](Subgraph& block) {
       changed |= shape_operation_replacer(block).replace_shape_operations();
       return true;
     });

@@ -128,7 +128,7 @@ class slice_mover {
     const std::string name_suffix = copy ? ", op=" + std::to_string(op.id) + "}" : "}";
     for (const SlicedOperand& operand : operands) op.set_input(operand.name, add_slice(slice, operand, name_suffix));
     Tensor* slice_output = slice.output("output");
-    function_.retire_operation(&slice);
+    function_.discard_operation(&slice);
     op.set_output("output", slice_output);
     return true;
   }

@@ -63,7 +63,7 @@ class state_accesses {
 
     const bool has_other_readers = find_sole_user(value) != copy_to_state;
     const std::string location = copy_to_state->location;
-    function_.retire_operation(copy_to_state);
+    function_.discard_operation(copy_to_state);
     value_producer->rebind_outputs(value, next_version);
     read_state_directly(*value_producer, previous_version);
     std::vector<Operation*> writers = value_producer->make_in_place(previous_version, can_be_delayed);
@@ -125,7 +125,7 @@ class state_accesses {
       if (is_needed) continue;
       // Control dependencies on the snapshot become dependencies on the state.
       for (Operation* user : users) user->rebind_inputs(snapshot, version);
-      function_.retire_operation(copy);
+      function_.discard_operation(copy);
       changed_ = true;
     }
   }

@@ -19,7 +19,7 @@ int reject_oversized_outputs(const Operation& op) {
 // value. Returns this value, or 0.
 template <class F> int visit_nested_operations(const Subgraph& root, F&& visit_operation) {
   int result = 0;
-  visit_blocks_pre_order(root, [&](const Subgraph& block) {
+  visit_subgraphs_pre_order(root, [&](const Subgraph& block) {
     if (!result) result = block.visit_operations(visit_operation);
     return result == 0;
   });
@@ -49,7 +49,7 @@ bool every_call_has_at_most_one_instance(const Program& program, const Function&
 
 int validate(Subgraph& root, bool stop_at_first) {
   int result = 0;
-  visit_blocks_post_order(root, [&](const Subgraph& block) {
+  visit_subgraphs_post_order(root, [&](const Subgraph& block) {
     if (const Operation* op = block.dag.find_operation_on_cycle()) {
       reject(*op, error, "operation depends on its own result");
       result = -1;
@@ -79,7 +79,7 @@ int validate_graph_pass(Program& program) {
 
 int detect_streaming(Subgraph& root) {
   int status = 0;
-  visit_blocks_post_order(root, [&](const Subgraph& block) {
+  visit_subgraphs_post_order(root, [&](const Subgraph& block) {
     status = block.visit_operations([](Operation* op) { return op->detect_streaming(); });
     return status == 0;
   });

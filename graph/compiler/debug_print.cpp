@@ -68,18 +68,18 @@ void Subgraph::print_contents(std::FILE* file, int indent) const {
   print_line(file, indent, "Tensors");
   for (const Tensor* tensor : tensors_sorted_by_id()) print_tensor(*tensor, file, indent + 1);
   print_line(file, indent, "Operations:");
-  std::set<const Subgraph*> printed_blocks;
+  std::set<const Subgraph*> printed_subgraphs;
   visit_operations([&](const Operation* op) {
     op->debug_print(file, indent + 1);
-    const auto print_block = [&](const Subgraph* nested) {
-      if (printed_blocks.insert(nested).second) nested->debug_print(file, indent + 2);
+    const auto print_subgraph = [&](const Subgraph* nested) {
+      if (printed_subgraphs.insert(nested).second) nested->debug_print(file, indent + 2);
     };
-    for (const Operation::NestedBlock& nested_block : op->carried_tensors()) print_block(nested_block.subgraph);
-    if (const Subgraph* block = op->invoked_partition()) print_block(block);
+    for (const Operation::CarriedTensors& carried : op->carried_tensors()) print_subgraph(carried.subgraph);
+    if (const Subgraph* partition = op->invoked_partition()) print_subgraph(partition);
     return 0;
   });
   for (const auto& child : children)
-    if (!printed_blocks.contains(child.get())) child->debug_print(file, 0);
+    if (!printed_subgraphs.contains(child.get())) child->debug_print(file, 0);
 }
 
 }  // namespace velt::graph_compiler

@@ -49,14 +49,14 @@ void Operation::set_output(std::string_view name, Tensor* tensor) {
 }
 
 void Operation::remove_input(std::string_view name) {
-  const auto found =
+  const auto removed_entry =
       std::find_if(inputs_.begin(), inputs_.end(), [&](const auto& entry) { return entry.first == name; });
-  if (found == inputs_.end()) {
+  if (removed_entry == inputs_.end()) {
     if (index_in_owner_ != not_owned) throw_key_not_found();
     return;
   }
-  if (index_in_owner_ != not_owned) owner->dag.remove_user(found->second);
-  inputs_.remove(found);
+  if (index_in_owner_ != not_owned) owner->dag.remove_user(removed_entry->second);
+  inputs_.remove(removed_entry);
 }
 
 void Operation::remove_inputs_if(const std::function<bool(const Tensor*)>& predicate) {

@@ -146,9 +146,9 @@ class Operation : public arena_allocated {
   virtual ShapeDeduction make_shape_deduce_op() const { return {}; }
   // Whether the operation can be executed during shape inference, when there is no scratch memory.
   virtual bool can_partition() const { return true; }
-  struct NestedBlock { Subgraph* subgraph; std::vector<Tensor*> tensors; };
-  // Returns the nested blocks that the operation executes, each with the tensors that the block reads.
-  virtual std::vector<NestedBlock> carried_tensors() const { return {}; }
+  struct CarriedTensors { Subgraph* subgraph; std::vector<Tensor*> tensors; };
+  // Returns the nested subgraphs that the operation executes, each with the tensors that the subgraph reads.
+  virtual std::vector<CarriedTensors> carried_tensors() const { return {}; }
   // returns tensors whose memory the operation uses though they aren't bound to it
   virtual TensorSet extra_dependencies() const { return {}; }
 

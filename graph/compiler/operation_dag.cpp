@@ -112,7 +112,7 @@ OperationDAG::Predecessors OperationDAG::collect_predecessors(bool include_sched
 
 namespace {
 
-constexpr auto ignore_operation = [](const Operation&) {};
+constexpr auto no_callback = [](const Operation&) {};
 
 struct Traversal {
   std::vector<uint32_t> sorted_indices;      // topological order: every operation comes after its predecessors
@@ -147,7 +147,7 @@ Traversal traverse_depth_first(const Predecessors& predecessors, std::vector<uin
   }
   return result;
 }
-constexpr auto keep_order = [](std::span<uint32_t>) {};
+constexpr auto keep_sibling_order = [](std::span<uint32_t>) {};
 
 // Returns the size in bytes of the operation's largest output. The scheduler computes smaller tensors first.
 //
@@ -194,7 +194,7 @@ OperationDAG::Order OperationDAG::dependency_order() const {
   std::vector<uint32_t> roots = output_producer_indices();
   std::ranges::reverse(roots);
   const Traversal traversal =
-      traverse_depth_first(collect_predecessors(false, ignore_operation), std::move(roots), keep_order);
+      traverse_depth_first(collect_predecessors(false, no_callback), std::move(roots), keep_sibling_order);
   cached_cycle_operation_ =
       traversal.operation_on_cycle ? owner_.owned_operations_[*traversal.operation_on_cycle].get() : nullptr;
   cached_order_.operations_ = std::make_shared<const std::vector<Operation*>>(get_operations(traversal.sorted_indices));
@@ -235,7 +235,7 @@ const Operation* OperationDAG::find_operation_on_cycle() const {
   std::vector<uint32_t> stack(owner_.owned_operations_.size());
   std::iota(stack.rbegin(), stack.rend(), 0u);
   const Traversal traversal =
-      traverse_depth_first(collect_predecessors(true, ignore_operation), std::move(stack), keep_order);
+      traverse_depth_first(collect_predecessors(true, no_callback), std::move(stack), keep_sibling_order);
   return traversal.operation_on_cycle ? owner_.owned_operations_[*traversal.operation_on_cycle].get() : nullptr;
 }
 

@@ -41,7 +41,7 @@ bool Pattern::might_match(const Tensor* tensor) const {
   const Operation* producer = find_producer_of_accepted_kind(*this, tensor);
   return producer && std::ranges::all_of(inputs, [&](const auto& input) {
     const auto matches_input = [&](const auto& entry) { return matches_ignoring_inputs(*input.second, entry.second); };
-    if (details.any_order) return std::ranges::any_of(producer->inputs(), matches_input);
+    if (options.any_order) return std::ranges::any_of(producer->inputs(), matches_input);
     const auto named_input = producer->inputs().find(input.first);
     return named_input != producer->inputs().end() && matches_input(*named_input);
   });
@@ -71,14 +71,14 @@ class PatternMatcher {
     // A tensor that is computed in an enclosing subgraph can only match as an operand, not as an intermediate result.
     if (pattern.form == Pattern::Form::operation_output && tensor->owner != root_->owner) return false;
     if (!matches_ignoring_inputs(pattern, tensor)) return false;
-    const std::array previous_sizes =
+    const std::array previous_list_sizes =
         std::apply([](auto&... list) { return std::array{list.size()...}; }, partial_result_lists());
     if (match_structure(pattern, tensor)) {
-      if (!pattern.details.name.empty()) match_.record_name(pattern.details.name, tensor);
-      if (!pattern.details.predicate || pattern.details.predicate(*tensor, match_))
+      if (!pattern.options.name.empty()) match_.record_name(pattern.options.name, tensor);
+      if (!pattern.options.predicate || pattern.options.predicate(*tensor, match_))
         return matched_patterns_.emplace_back(&pattern, tensor), true;
     }
-    std::apply([&, i = size_t{0}](auto&... list) mutable { (list.resize(previous_sizes[i++]), ...); },
+    std::apply([&, i = size_t{0}](auto&... list) mutable { (list.resize(previous_list_sizes[i++]), ...); },
                partial_result_lists());
     return false;
   }
@@ -89,12 +89,12 @@ class PatternMatcher {
     if (!match_inputs(pattern, *producer)) return false;
     match_.operations.push_back(producer);
     if (tensor != root_)
-      (pattern.details.keeps_result ? match_.kept_tensors : match_.internal_tensors).push_back(tensor);
+      (pattern.options.keeps_result ? match_.kept_tensors : match_.internal_tensors).push_back(tensor);
     return true;
   }
 
   bool match_inputs(const Pattern& pattern, const Operation& producer) {
-    if (!pattern.details.any_order)
+    if (!pattern.options.any_order)
       return std::ranges::all_of(pattern.inputs, [&](const auto& input) {
         Tensor* tensor = producer.find_input(input.first);
         return tensor && match_tensor(*input.second, tensor);
@@ -124,10 +124,10 @@ class PatternMatcher {
   // Whether a predicate has recorded a tensor of an enclosing subgraph that no operation of this subgraph uses yet. A
   // rewrite that uses such a tensor would add a new input to the subgraph.
   bool uses_uncaptured_tensors() const {
-    const Subgraph* block = root_->owner;
+    const Subgraph* subgraph = root_->owner;
     return std::ranges::any_of(match_.named_tensors_, [&](const auto& entry) {
       const Tensor* tensor = entry.second;
-      return tensor->owner != block && !tensor->is_constant() && block->users_of(tensor).empty();
+      return tensor->owner != subgraph && !tensor->is_constant() && subgraph->users_of(tensor).empty();
     });
   }
 
@@ -138,24 +138,24 @@ class PatternMatcher {
 
 PatternMatchResult Pattern::match(Tensor* tensor) const { return PatternMatcher().match(*this, tensor); }
 
-PatternPointer produced_by(std::string_view kinds, Pattern::Inputs inputs, PatternDetails details) {
+PatternPointer produced_by(std::string_view kinds, Pattern::Inputs inputs, PatternOptions options) {
   assert(std::ranges::is_sorted(inputs, {}, &Pattern::Inputs::value_type::first));
   std::vector<std::string_view> kind_list;
   for (size_t separator; (separator = kinds.find('|')) != kinds.npos; kinds.remove_prefix(separator + 1))
     kind_list.push_back(kinds.substr(0, separator));
   kind_list.push_back(kinds);
   return std::make_shared<const Pattern>(Pattern::Form::operation_output, std::move(kind_list), std::move(inputs),
-                                         std::move(details));
+                                         std::move(options));
 }
 
 static PatternPointer make_leaf_pattern(Pattern::Form form, std::string_view name, PatternPredicate predicate) {
   return std::make_shared<const Pattern>(form, std::vector<std::string_view>(), Pattern::Inputs(),
-                                         PatternDetails{.name = name, .predicate = std::move(predicate)});
+                                         PatternOptions{.name = name, .predicate = std::move(predicate)});
 }
 
-PatternPointer commutative_op(std::string_view kind, PatternPointer a, PatternPointer b, PatternDetails details) {
-  details.any_order = true;
-  return produced_by(kind, {{"input0", std::move(a)}, {"input1", std::move(b)}}, std::move(details));
+PatternPointer commutative_op(std::string_view kind, PatternPointer a, PatternPointer b, PatternOptions options) {
+  options.any_order = true;
+  return produced_by(kind, {{"input0", std::move(a)}, {"input1", std::move(b)}}, std::move(options));
 }
 
 PatternPointer make_any_pattern(std::string_view name, PatternPredicate predicate) {
@@ -186,14 +186,14 @@ PatternPredicate value_equals(float value) {
 
 void replace_root_producer(const PatternMatchResult& match, std::unique_ptr<Operation> new_producer,
                            std::string_view kind) {
-  Subgraph& block = *match.root->owner;
-  Operation* old_producer = block.find_sole_producer(match.root);
+  Subgraph& subgraph = *match.root->owner;
+  Operation* old_producer = subgraph.find_sole_producer(match.root);
   if (!kind.empty()) {
     new_producer->kind = kind;
     new_producer->type = "internal." + std::string(kind);
   }
   new_producer->location = old_producer->location;
-  block.replace_operation(old_producer, std::move(new_producer));
+  subgraph.replace_operation(old_producer, std::move(new_producer));
 }
 
 }  // namespace velt::graph_compiler

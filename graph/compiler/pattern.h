@@ -47,7 +47,7 @@ using PatternPredicate = std::function<bool(Tensor& candidate, PatternMatchResul
 struct Pattern;
 using PatternPointer = std::shared_ptr<const Pattern>;
 
-struct PatternDetails {
+struct PatternOptions {
   std::string_view name = {};          // the matched tensor is recorded under this name; must be a string literal
   // The input patterns may match the operation's inputs in any order. Each pattern takes the first unused input that
   // matches, in the order of the inputs' names.
@@ -62,7 +62,7 @@ struct Pattern {
   enum class Form { any_tensor, constant_tensor, operation_output } form;
   std::vector<std::string_view> kinds;           // accepted kinds of the operation that produces the tensor
   Inputs inputs;
-  PatternDetails details;
+  PatternOptions options;
 
   PatternMatchResult match(Tensor* tensor) const;
   // Returns false if the pattern certainly doesn't match. A cheap test before `match`, which only compares the kinds of
@@ -71,10 +71,10 @@ struct Pattern {
 };
 
 // Returns a pattern that matches the output of an operation. `kinds` lists the accepted kinds, such as "linear|matmul".
-PatternPointer produced_by(std::string_view kinds, Pattern::Inputs inputs, PatternDetails details = {});
+PatternPointer produced_by(std::string_view kinds, Pattern::Inputs inputs, PatternOptions options = {});
 // Returns a pattern that matches the output of an operation whose inputs "input0" and "input1" match `a` and `b`, or
 // `b` and `a`.
-PatternPointer commutative_op(std::string_view kind, PatternPointer a, PatternPointer b, PatternDetails details = {});
+PatternPointer commutative_op(std::string_view kind, PatternPointer a, PatternPointer b, PatternOptions options = {});
 PatternPointer make_any_pattern(std::string_view name = {}, PatternPredicate predicate = {});
 PatternPointer make_constant_pattern(std::string_view name = {}, PatternPredicate predicate = {});
 PatternPointer make_constant_rank_k_pattern(size_t rank, std::string_view name);

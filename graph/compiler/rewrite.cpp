@@ -5,9 +5,9 @@
 namespace velt::graph_compiler {
 
 Operation* find_sole_user(const Tensor* tensor, std::string_view kind) {
-  const Subgraph* block = tensor->owner;
-  if (!block || !block->users_of(tensor).has_exactly(1) || !block->is_private(tensor)) return nullptr;
-  Operation* const user = block->users_of(tensor).front();
+  const Subgraph* subgraph = tensor->owner;
+  if (!subgraph || !subgraph->users_of(tensor).has_exactly(1) || !subgraph->is_private(tensor)) return nullptr;
+  Operation* const user = subgraph->users_of(tensor).front();
   // A user that doesn't read the tensor only has a control dependency on it, because it overwrites a state.
   return (kind.empty() || user->kind == kind) && user->reads(tensor) ? user : nullptr;
 }
@@ -44,14 +44,14 @@ std::optional<std::vector<int64_t>> read_constant_ints(const Tensor* tensor) {
 }
 
 bool has_path(const Tensor* source, const Tensor* destination) {
-  const Subgraph* block = source->owner;
+  const Subgraph* subgraph = source->owner;
   std::vector<const Tensor*> worklist{source};
   arena_set<const Operation*> visited;
   while (!worklist.empty()) {
     const Tensor* tensor = worklist.back();
     worklist.pop_back();
     if (tensor == destination) return true;
-    for (const Operation* user : block->users_of(tensor))
+    for (const Operation* user : subgraph->users_of(tensor))
       if (visited.insert(user).second)
         for (const auto& [name, output] : user->outputs()) worklist.push_back(output);
   }
@@ -68,10 +68,10 @@ bool can_fold(const Operation& op) {
 }
 
 Operation* replace_producer(std::unique_ptr<Operation> op, std::string_view output_name, Tensor* output) {
-  Subgraph& block = *output->owner;
-  block.retire_operation(block.find_sole_producer(output));
+  Subgraph& subgraph = *output->owner;
+  subgraph.discard_operation(subgraph.find_sole_producer(output));
   op->set_output(output_name, output);
-  return block.add_operation(std::move(op));
+  return subgraph.add_operation(std::move(op));
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_to_constant(const Operation& op,

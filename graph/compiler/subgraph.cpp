@@ -19,19 +19,19 @@ Subgraph::~Subgraph() {
   program_->subgraphs_[size_t(id)] = nullptr;
 }
 
-// Destroys the nested blocks in a loop, innermost first, since recursion could overflow the stack.
+// Destroys the nested subgraphs in a loop, innermost first, since recursion could overflow the stack.
 //
-// Allocates no memory, because this function may run after a failed allocation. If the allocation failed while blocks
-// were being moved, some `parent` pointers are wrong, so the loop sets them again.
+// Allocates no memory, because this function may run after a failed allocation. If the allocation failed while
+// subgraphs were being moved, some `parent` pointers are wrong, so the loop sets them again.
 void Subgraph::clear() {
-  for (Subgraph* block = this; block != this || !children.empty();) {
-    if (block->children.empty()) {
-      block = block->parent;
-      block->children.pop_back();
+  for (Subgraph* subgraph = this; subgraph != this || !children.empty();) {
+    if (subgraph->children.empty()) {
+      subgraph = subgraph->parent;
+      subgraph->children.pop_back();
     } else {
-      Subgraph* const nested_block = block->children.back().get();
-      nested_block->parent = block;
-      block = nested_block;
+      Subgraph* const nested_subgraph = subgraph->children.back().get();
+      nested_subgraph->parent = subgraph;
+      subgraph = nested_subgraph;
     }
   }
   outputs.clear();
@@ -49,9 +49,9 @@ void Subgraph::clear() {
   dag.non_inline_bindings_.clear();
 }
 
-bool Subgraph::is_same_or_nested_in(const Subgraph* block) const {
+bool Subgraph::is_same_or_nested_in(const Subgraph* subgraph) const {
   const Subgraph* ancestor = this;
-  while (ancestor && ancestor != block) ancestor = ancestor->parent;
+  while (ancestor && ancestor != subgraph) ancestor = ancestor->parent;
   return ancestor;
 }
 
@@ -113,10 +113,10 @@ std::unique_ptr<Operation> Subgraph::remove_operation(Operation* op) {
   return removed;
 }
 
-void Subgraph::retire_operation(Operation* op) { program_->free_after_pass(remove_operation(op)); }
+void Subgraph::discard_operation(Operation* op) { program_->free_after_pass(remove_operation(op)); }
 
 Operation* Subgraph::replace_operation(Operation* old, std::unique_ptr<Operation> op) {
-  retire_operation(old);
+  discard_operation(old);
   return add_operation_with_id(std::move(op), old->id);
 }
 
@@ -125,12 +125,12 @@ void Subgraph::take_over_output(Tensor* tensor, Operation* op, std::string_view 
   op->set_output(output_name, tensor);
 }
 
-// Calls `visit_block` for this subgraph and its nested blocks if their operations use or produce the tensor. May also
-// call it for blocks whose operations have used the tensor earlier.
-template <class F> void Subgraph::for_each_block_using(const Tensor* tensor, F&& visit_block) const {
+// Calls `visit_subgraph` for this subgraph and its nested subgraphs if their operations use or produce the tensor. May
+// also call it for subgraphs whose operations have used the tensor earlier.
+template <class F> void Subgraph::for_each_subgraph_using(const Tensor* tensor, F&& visit_subgraph) const {
   const auto visit_if_nested = [&](int32_t id) {
-    Subgraph* block = id < 0 ? nullptr : program_->subgraphs_[size_t(id)];
-    if (block && block->is_same_or_nested_in(this)) visit_block(*block);
+    Subgraph* subgraph = id < 0 ? nullptr : program_->subgraphs_[size_t(id)];
+    if (subgraph && subgraph->is_same_or_nested_in(this)) visit_subgraph(*subgraph);
   };
   visit_if_nested(tensor->first_binding_subgraph_id_);
   for (size_t i = 0; i < tensor->other_binding_subgraph_ids_->size(); ++i)
@@ -138,16 +138,16 @@ template <class F> void Subgraph::for_each_block_using(const Tensor* tensor, F&&
 }
 
 void Subgraph::replace_uses(const Tensor* old, Tensor* replacement) {
-  for_each_block_using(old, [&](Subgraph& block) {
-    for (Operation* user : block.users_of(old).to_vector()) user->rebind_inputs(old, replacement);
+  for_each_subgraph_using(old, [&](Subgraph& subgraph) {
+    for (Operation* user : subgraph.users_of(old).to_vector()) user->rebind_inputs(old, replacement);
   });
 }
 
 void Subgraph::replace_tensor(Tensor* old, Tensor* replacement, bool update_outputs) {
   replace_uses(old, replacement);
-  for_each_block_using(old, [&](Subgraph& block) {
-    for (Operation* producer : block.producers_of(old).to_vector()) producer->rebind_outputs(old, replacement);
-    if (update_outputs && block.outputs.erase(old)) block.outputs.insert(replacement);
+  for_each_subgraph_using(old, [&](Subgraph& subgraph) {
+    for (Operation* producer : subgraph.producers_of(old).to_vector()) producer->rebind_outputs(old, replacement);
+    if (update_outputs && subgraph.outputs.erase(old)) subgraph.outputs.insert(replacement);
   });
 }
 
@@ -159,27 +159,29 @@ void Subgraph::move_operations(const OperationSet& ops) {
       if (!is_owned_by_parent || parent->outputs.contains(tensor)) outputs.insert(tensor);
       if (is_owned_by_parent) adopt_tensor(tensor);
     }
-    for (const Operation::NestedBlock& nested_block : op->carried_tensors()) nested_block.subgraph->parent = this;
+    for (const Operation::CarriedTensors& carried : op->carried_tensors()) carried.subgraph->parent = this;
     add_operation(parent->remove_operation(op));
   }
-  // Moves all child blocks in one pass, since there may be thousands. If the allocation fails, no block has moved.
-  const auto moved_blocks =
+  // Moves all child subgraphs in one pass, since there may be thousands. If the allocation fails, no subgraph has
+  // moved.
+  const auto moved_subgraphs =
       std::ranges::stable_partition(parent->children, [&](const auto& child) { return child->parent == parent; });
-  children.insert(children.end(), std::move_iterator(moved_blocks.begin()), std::move_iterator(moved_blocks.end()));
-  parent->children.erase(moved_blocks.begin(), moved_blocks.end());
+  children.insert(children.end(), std::move_iterator(moved_subgraphs.begin()),
+                  std::move_iterator(moved_subgraphs.end()));
+  parent->children.erase(moved_subgraphs.begin(), moved_subgraphs.end());
 }
 
-void Subgraph::adopt_block(Subgraph* block) {
-  auto& siblings = block->parent->children;
-  const auto moved_block =
-      std::find_if(siblings.begin(), siblings.end(), [&](const auto& child) { return child.get() == block; });
-  children.push_back(std::move(*moved_block));
-  siblings.erase(moved_block);
-  block->parent = this;
+void Subgraph::adopt_subgraph(Subgraph* subgraph) {
+  auto& siblings = subgraph->parent->children;
+  const auto moved_subgraph =
+      std::find_if(siblings.begin(), siblings.end(), [&](const auto& child) { return child.get() == subgraph; });
+  children.push_back(std::move(*moved_subgraph));
+  siblings.erase(moved_subgraph);
+  subgraph->parent = this;
 }
 
 void Subgraph::remove_child(Subgraph* child) {
-  std::erase_if(children, [&](const auto& block) { return block.get() == child; });
+  std::erase_if(children, [&](const auto& subgraph) { return subgraph.get() == child; });
 }
 
 // --- Queries ----------------------------------------------------------------------------------------
@@ -187,15 +189,15 @@ void Subgraph::remove_child(Subgraph* child) {
 bool Subgraph::is_visible_outside(const Tensor* tensor) const {
   if (tensor->owner != this || outputs.contains(const_cast<Tensor*>(tensor))) return true;
   // An operation of this kind reads the results of a loop's body, which the loop accesses by address.
-  const auto is_block_output = [](const Operation* user) { return user->kind == "subgraph_outputs_sink"; };
-  return parent && std::ranges::any_of(users_of(tensor), is_block_output);
+  const auto reads_subgraph_output = [](const Operation* user) { return user->kind == "subgraph_outputs_sink"; };
+  return parent && std::ranges::any_of(users_of(tensor), reads_subgraph_output);
 }
 
 bool Subgraph::is_private(const Tensor* tensor) const {
-  const bool is_used_in_other_blocks =
+  const bool is_used_in_other_subgraphs =
       (tensor->first_binding_subgraph_id_ != id && tensor->first_binding_subgraph_id_ != -1) ||
       !tensor->other_binding_subgraph_ids_->empty();
-  return !is_used_in_other_blocks && !is_visible_outside(tensor) && !storage_root(tensor)->is_function_output;
+  return !is_used_in_other_subgraphs && !is_visible_outside(tensor) && !storage_root(tensor)->is_function_output;
 }
 
 Operation* Subgraph::find_sole_producer(const Tensor* tensor) const {
@@ -204,21 +206,21 @@ Operation* Subgraph::find_sole_producer(const Tensor* tensor) const {
 }
 
 Operation* Subgraph::unique_producer_of(const Tensor* tensor) const {
-  Operation* unique = nullptr;
-  for (const Subgraph* block = this; block; block = block->parent) {
-    const OperationList& producers = block->producers_of(tensor);
+  Operation* unique_producer = nullptr;
+  for (const Subgraph* subgraph = this; subgraph; subgraph = subgraph->parent) {
+    const OperationList& producers = subgraph->producers_of(tensor);
     if (producers.empty()) continue;
-    if (unique || !producers.has_exactly(1)) return nullptr;
-    unique = producers.front();
+    if (unique_producer || !producers.has_exactly(1)) return nullptr;
+    unique_producer = producers.front();
   }
-  return unique;
+  return unique_producer;
 }
 
 std::vector<Operation*> Subgraph::find_users_and_producers(const Tensor* tensor) const {
   std::vector<Operation*> result;
-  for_each_block_using(tensor, [&](const Subgraph& block) {
-    result.insert(result.end(), block.users_of(tensor).begin(), block.users_of(tensor).end());
-    result.insert(result.end(), block.producers_of(tensor).begin(), block.producers_of(tensor).end());
+  for_each_subgraph_using(tensor, [&](const Subgraph& subgraph) {
+    result.insert(result.end(), subgraph.users_of(tensor).begin(), subgraph.users_of(tensor).end());
+    result.insert(result.end(), subgraph.producers_of(tensor).begin(), subgraph.producers_of(tensor).end());
   });
   return result;
 }
@@ -239,15 +241,15 @@ std::vector<Tensor*> Subgraph::tensors_sorted_by_id() const {
 
 size_t Subgraph::total_tensor_count() const {
   size_t count = 0;
-  visit_blocks_post_order(*this, [&](const Subgraph& block) { count += block.tensors.size(); return true; });
+  visit_subgraphs_post_order(*this, [&](const Subgraph& subgraph) { count += subgraph.tensors.size(); return true; });
   return count;
 }
 
 bool Subgraph::has_dynamic_shapes() const {
   const auto is_dynamic = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
   bool found_dynamic_shape = false;
-  visit_blocks_post_order(*this, [&](const Subgraph& block) {
-    found_dynamic_shape = block.visit_operations([&](const Operation* op) {
+  visit_subgraphs_post_order(*this, [&](const Subgraph& subgraph) {
+    found_dynamic_shape = subgraph.visit_operations([&](const Operation* op) {
       return std::any_of(op->inputs().begin(), op->inputs().end(), is_dynamic) ||
              std::any_of(op->outputs().begin(), op->outputs().end(), is_dynamic);
     });
@@ -282,8 +284,8 @@ Subgraph::StorageSummary Subgraph::summarize_storage() const {
     if (Tensor* root = storage_root(tensor); !root->is_constant() && is_first_visit(root))
       ids_and_roots.emplace_back(root->id, root);
   };
-  visit_blocks_pre_order(*this, [&](const Subgraph& block) {
-    for (Operation* op : PrefetchedList(block.operations)) {
+  visit_subgraphs_pre_order(*this, [&](const Subgraph& subgraph) {
+    for (Operation* op : PrefetchedList(subgraph.operations)) {
       for (const auto& [name, tensor] : op->inputs()) {
         if (Tensor* base = tensor->view_target_or_self(); !base->is_constant()) add_storage_root(tensor);
         else if (is_first_visit(base)) result.constants.push_back(base);
@@ -294,7 +296,7 @@ Subgraph::StorageSummary Subgraph::summarize_storage() const {
         result.has_dynamic_shapes = result.has_dynamic_shapes || tensor->has_dynamic_shape();
       }
       for (Tensor* tensor : op->extra_dependencies()) add_storage_root(tensor);
-      result.max_scratch_bytes = std::max(result.max_scratch_bytes, op->get_scratch_size(block.target_unit_of(op)));
+      result.max_scratch_bytes = std::max(result.max_scratch_bytes, op->get_scratch_size(subgraph.target_unit_of(op)));
     }
     return true;
   });

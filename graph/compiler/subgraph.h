@@ -1,10 +1,11 @@
-// The compiler's intermediate representation, which the passes change. A program has functions. A function is a block
-// (`Subgraph`) of operations and tensors, with nested blocks for branches, loops and partitions.
+// The compiler's intermediate representation, which the passes change. A program has functions. A function is a
+// `Subgraph` of operations and tensors, with nested subgraphs for branches, loops and partitions. A subgraph is also
+// called a block.
 #pragma once
 
 #include "graph/compiler/operation_dag.h"
 #include "graph/ir/options.h"
-#include "graph/ir/output_image.h"
+#include "graph/ir/output_buffer.h"
 
 #include <concepts>
 #include <map>
@@ -26,7 +27,7 @@ const char* data_type_name(VELTDataType type);
 
 class Subgraph : public arena_allocated {
  public:
-  // Creates a nested block. The caller must add it to `parent->children`.
+  // Creates a nested subgraph. The caller must add it to `parent->children`.
   explicit Subgraph(Subgraph* parent);
   virtual ~Subgraph();
   Subgraph(const Subgraph&) = delete;
@@ -40,12 +41,12 @@ class Subgraph : public arena_allocated {
   uint32_t ir_index = ~0u;                         // index in the serialized graph; set when the graph is written
   heap_optional<std::map<Operation*, OperationSet, OperationById>> extra_scheduling_successors,
       extra_scheduling_predecessors;
-  std::vector<std::unique_ptr<Tensor>> tensors;    // the tensors that this block owns, unordered
+  std::vector<std::unique_ptr<Tensor>> tensors;    // the tensors that this subgraph owns, unordered
   std::vector<Operation*> operations;              // in the order of execution; set by the scheduler
   OperationDAG dag{*this};
 
   virtual void debug_print(std::FILE* file, int indent) const;
-  // Return the function and the program that contain this block, and their compile target and options.
+  // Return the function and the program that contain this subgraph, and their compile target and options.
   Function* function() const { return function_; }
   Program* program() const { return program_; }
   int32_t target() const;
@@ -54,30 +55,31 @@ class Subgraph : public arena_allocated {
   // --- Changes. They keep `dag` up to date. ---
   Tensor* add_tensor(std::unique_ptr<Tensor> tensor);             // assigns an id if the tensor has none
   std::unique_ptr<Tensor> release_tensor(Tensor* tensor);
-  Tensor* adopt_tensor(Tensor* tensor);                           // moves the tensor from the parent to this block
+  Tensor* adopt_tensor(Tensor* tensor);                           // moves the tensor from the parent to this subgraph
   Operation* add_operation(std::unique_ptr<Operation> op);
   Operation* add_operation_with_id(std::unique_ptr<Operation> op, int64_t id);
   template <std::derived_from<Operation> Op> Op* add(std::unique_ptr<Op> op) {
     return static_cast<Op*>(add_operation(std::move(op)));
   }
-  // Removes an operation and returns it. Its inputs and outputs stay bound. Returns null if this block doesn't own the
-  // operation.
+  // Removes an operation and returns it. Its inputs and outputs stay bound. Returns null if this subgraph doesn't own
+  // the operation.
   std::unique_ptr<Operation> remove_operation(Operation* op);
   // Removes an operation, and frees it when the current pass ends, since pointers to it may still be in use until then.
-  void retire_operation(Operation* op);
+  void discard_operation(Operation* op);
   // Removes `old`, and adds `op` with the id of `old`.
   Operation* replace_operation(Operation* old, std::unique_ptr<Operation> op);
   void take_over_output(Tensor* tensor, Operation* op, std::string_view output_name);
-  // Replace a tensor in this block and in all blocks nested in it:
+  // Replace a tensor in this subgraph and in all subgraphs nested in it:
   // - `replace_uses` replaces the tensor where it is an input of an operation.
   // - `replace_tensor` also replaces it where it is an output of an operation. With `update_outputs`, it also replaces
-  //   outputs of blocks.
+  //   outputs of subgraphs.
   void replace_uses(const Tensor* old, Tensor* replacement);
   void replace_tensor(Tensor* old, Tensor* replacement, bool update_outputs);
-  void move_operations(const OperationSet& ops);                  // moves the operations from the parent to this block
-  void adopt_block(Subgraph* block);                              // moves a block from its parent to this one
+  void move_operations(const OperationSet& ops);                  // moves the operations from the parent to this
+                                                                  // subgraph
+  void adopt_subgraph(Subgraph* subgraph);                        // moves a subgraph from its parent to this one
   void remove_child(Subgraph* child);
-  // Frees all operations, tensors and nested blocks. The program owns the arguments of functions, which stay alive.
+  // Frees all operations, tensors and nested subgraphs. The program owns the arguments of functions, which stay alive.
   // Don't read the users and producers of arguments afterwards.
   void clear();
 
@@ -87,22 +89,23 @@ class Subgraph : public arena_allocated {
   size_t operation_count() const { return owned_operations_.size(); }
   const OperationList& producers_of(const Tensor* tensor) const { return dag.producers_of(tensor); }
   const OperationList& users_of(const Tensor* tensor) const { return dag.users_of(tensor); }
-  // Whether the tensor is an output of this block, or belongs to another block.
+  // Whether the tensor is an output of this subgraph, or belongs to another subgraph.
   bool is_visible_outside(const Tensor* tensor) const;
-  // Whether the tensor isn't an output, and only operations of this block use it. Rewrites may change or remove such
+  // Whether the tensor isn't an output, and only operations of this subgraph use it. Rewrites may change or remove such
   // tensors.
   bool is_private(const Tensor* tensor) const;
-  // Returns the tensor's only producer in this block, or null if there are several or none.
+  // Returns the tensor's only producer in this subgraph, or null if there are several or none.
   Operation* find_sole_producer(const Tensor* tensor) const;
-  // Returns the tensor's only producer in this block and all enclosing blocks, or null if there are several or none.
+  // Returns the tensor's only producer in this subgraph and all enclosing subgraphs, or null if there are several or
+  // none.
   Operation* unique_producer_of(const Tensor* tensor) const;
-  // Returns all operations of this block and its nested blocks that use or produce the tensor.
+  // Returns all operations of this subgraph and its nested subgraphs that use or produce the tensor.
   std::vector<Operation*> find_users_and_producers(const Tensor* tensor) const;
   std::vector<Tensor*> tensors_sorted_by_id() const;
   size_t total_tensor_count() const;
   bool has_dynamic_shapes() const;
   TensorSet captured_tensors(bool include_constants) const;
-  // The tensors and the scratch memory that the scheduled operations of a block and its nested blocks need.
+  // The tensors and the scratch memory that the scheduled operations of a subgraph and its nested subgraphs need.
   struct StorageSummary {
     std::vector<Tensor*> constants;                // in the order of their first use
     // Non-constant tensors with memory of their own (not views), sorted by id.
@@ -131,50 +134,50 @@ class Subgraph : public arena_allocated {
   void report_message(uint32_t level, const std::string& location, const std::string& text, uint64_t qef_op_id) const;
 
  protected:
-  Subgraph(Function* self, Program* program);      // creates the top-level block of a function
+  Subgraph(Function* self, Program* program);      // creates the top-level subgraph of a function
 
-  // Prints the tensors, operations and nested blocks. A nested block follows the operation that executes it, with a
-  // deeper indentation. Blocks that no operation executes follow at the end, without indentation.
+  // Prints the tensors, operations and nested subgraphs. A nested subgraph follows the operation that executes it, with
+  // a deeper indentation. Subgraphs that no operation executes follow at the end, without indentation.
   void print_contents(std::FILE* file, int indent) const;
 
  private:
   friend class OperationDAG;
-  bool is_same_or_nested_in(const Subgraph* block) const;
-  template <class F> void for_each_block_using(const Tensor* tensor, F&& visit_block) const;
+  bool is_same_or_nested_in(const Subgraph* subgraph) const;
+  template <class F> void for_each_subgraph_using(const Tensor* tensor, F&& visit_subgraph) const;
 
   Program* program_;
   Function* function_;
-  std::vector<std::unique_ptr<Operation>> owned_operations_;  // the operations of this block, unordered
+  std::vector<std::unique_ptr<Operation>> owned_operations_;  // the operations of this subgraph, unordered
 };
 
-// Call `visit_block` for a subgraph and all blocks nested in it:
-// - `visit_blocks_post_order` visits nested blocks first. Stops if `visit_block` returns false.
-// - `visit_blocks_pre_order` visits nested blocks last. Skips them if `visit_block` returns false.
+// Call `visit_subgraph` for `root` and all subgraphs nested in it:
+// - `visit_subgraphs_post_order` visits nested subgraphs first. Stops if `visit_subgraph` returns false.
+// - `visit_subgraphs_pre_order` visits nested subgraphs last. Skips them if `visit_subgraph` returns false.
 //
-// Both use an explicit stack, since deeply nested blocks would let a recursion overflow the stack.
-template <class Root, class F> void visit_blocks_post_order(Root& root, F&& visit_block) {
-  using Block = std::conditional_t<std::is_const_v<Root>, const Subgraph, Subgraph>;
-  struct frame { Block* block; size_t next_child; };
+// Both use an explicit stack, since deeply nested subgraphs would let a recursion overflow the stack.
+template <class Root, class F> void visit_subgraphs_post_order(Root& root, F&& visit_subgraph) {
+  using SubgraphType = std::conditional_t<std::is_const_v<Root>, const Subgraph, Subgraph>;
+  struct frame { SubgraphType* subgraph; size_t next_child; };
   std::vector<frame> stack{{&root, 0}};
   while (!stack.empty()) {
     frame& top = stack.back();
-    if (top.next_child < top.block->children.size()) {
-      stack.push_back({top.block->children[top.next_child++].get(), 0});
+    if (top.next_child < top.subgraph->children.size()) {
+      stack.push_back({top.subgraph->children[top.next_child++].get(), 0});
       continue;
     }
-    Block* block = top.block;
+    SubgraphType* subgraph = top.subgraph;
     stack.pop_back();
-    if (!visit_block(*block)) return;
+    if (!visit_subgraph(*subgraph)) return;
   }
 }
-template <class Root, class F> void visit_blocks_pre_order(Root& root, F&& visit_block) {
-  using Block = std::conditional_t<std::is_const_v<Root>, const Subgraph, Subgraph>;
-  std::vector<Block*> stack{&root};
+template <class Root, class F> void visit_subgraphs_pre_order(Root& root, F&& visit_subgraph) {
+  using SubgraphType = std::conditional_t<std::is_const_v<Root>, const Subgraph, Subgraph>;
+  std::vector<SubgraphType*> stack{&root};
   while (!stack.empty()) {
-    Block* block = stack.back();
+    SubgraphType* subgraph = stack.back();
     stack.pop_back();
-    if (!visit_block(*block)) continue;
-    for (size_t i = block->children.size(); i-- > 0;) stack.push_back(block->children[i].get());
+    if (!visit_subgraph(*subgraph)) continue;
+    for (size_t i = subgraph->children.size(); i-- > 0;) stack.push_back(subgraph->children[i].get());
   }
 }
 
@@ -228,19 +231,19 @@ class Program {
   size_t total_tensor_count() const;
 
   // Keeps a removed operation allocated until the current pass ends, since pointers to it may still be in use.
-  void free_after_pass(std::unique_ptr<Operation> op) { if (op) retired_operations_.push_back(std::move(op)); }
-  void free_retired_operations() { retired_operations_.clear(); }
+  void free_after_pass(std::unique_ptr<Operation> op) { if (op) discarded_operations_.push_back(std::move(op)); }
+  void free_discarded_operations() { discarded_operations_.clear(); }
 
   // The serialized graph, and the weights if they are written to a separate file. Owned here until the compilation has
   // succeeded.
-  std::unique_ptr<IR::OutputImage> graph_image, weights_image;
+  std::unique_ptr<IR::OutputBuffer> graph_output, weights_output;
 
  private:
   friend class Subgraph;
   const GraphOptionsInternal* options_;
   std::vector<Subgraph*> subgraphs_;               // indexed by subgraph id; null if the subgraph was destroyed
   uint32_t last_traversal_id_ = 0;                 // identifies the last traversal that has marked tensors as visited
-  std::vector<std::unique_ptr<Operation>> retired_operations_;
+  std::vector<std::unique_ptr<Operation>> discarded_operations_;
 };
 
 inline int32_t Subgraph::target() const { return program_->target; }

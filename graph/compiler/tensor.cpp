@@ -81,8 +81,8 @@ int64_t Tensor::data_size_in_bytes() const {
   return bits == size_overflow ? size_overflow : bits / 8 + (bits % 8 != 0);
 }
 
-uint32_t Tensor::required_alignment(bool small_graph) const {
-  if (!small_graph) return 256;
+uint32_t Tensor::required_alignment(bool minimize_size) const {
+  if (!minimize_size) return 256;
   if (alignment_hint == 1) return 128;
   if (data_type <= 2) return 64;
   return std::max<uint32_t>(1, uint32_t(element_bytes(data_type)));
@@ -96,9 +96,9 @@ std::unique_ptr<Tensor> Tensor::to_mutable_tensor() const { return std::make_uni
 
 StorageInfo Tensor::storage_info() const {
   const uint64_t bytes_per_element = get_data_size(data_type);
-  const bool small_graph = owner && owner->options()->wants_small_graph();
+  const bool minimize_size = owner && owner->options()->wants_small_graph();
   const uint64_t row_elements = rank() == 0 ? 1 : uint64_t(rank() == 1 ? shape[0] : strides[rank() - 2]);
-  return {data_type, bytes_per_element * row_elements, required_alignment(small_graph), 1};
+  return {data_type, bytes_per_element * row_elements, required_alignment(minimize_size), 1};
 }
 
 Tensor* storage_root(Tensor* tensor) {

@@ -27,8 +27,9 @@ inline constexpr int64_t size_overflow = std::numeric_limits<int64_t>::max();
 
 class Tensor : public arena_allocated {
   // Members that almost every traversal of a graph reads come first, so that they share few cache lines.
-  // Users and producers in one subgraph, whose id is `first_binding_subgraph_id_`. Other subgraphs hold their own
-  // lists.
+  //
+  // `inline_bindings_` has the users and producers in one subgraph, whose id is `first_binding_subgraph_id_`. Other
+  // subgraphs hold their own lists.
   TensorBindings inline_bindings_;
   int32_t first_binding_subgraph_id_ = -1;
   static constexpr uint32_t not_owned = ~uint32_t{0};
@@ -77,7 +78,7 @@ class Tensor : public arena_allocated {
   virtual int64_t num_elements() const;            // returns -1 if a size is dynamic
   // Returns -1 if a size is dynamic, and `size_overflow` if the result exceeds 63 bits.
   int64_t data_size_in_bytes() const;
-  virtual uint32_t required_alignment(bool small_graph) const;
+  virtual uint32_t required_alignment(bool minimize_size) const;
   virtual bool is_constant() const { return false; }
   virtual bool is_inline_constant() const { return false; }
   virtual bool is_view() const { return false; }

@@ -4,17 +4,17 @@
 namespace velt::graph_compiler {
 namespace {
 
-IR::gen::Tensor make_ir_tensor(const Tensor& tensor, const IR::gen::Builder& builder, bool small_graph) {
+IR::gen::Tensor make_ir_tensor(const Tensor& tensor, const IR::gen::Builder& builder, bool minimize_size) {
   IR::gen::Tensor ir_tensor;
   if (builder.needs_tensor_names || tensor.is_constant()) ir_tensor.name = tensor.name();
   ir_tensor.data_type = tensor.data_type;
   ir_tensor.sizes = tensor.shape;
-  ir_tensor.alignment = tensor.required_alignment(small_graph);
+  ir_tensor.alignment = tensor.required_alignment(minimize_size);
   return ir_tensor;
 }
 
 IR::gen::Tensor make_ir_tensor(const Tensor& tensor, const BufferLayout& layout, const IR::gen::Builder& builder) {
-  IR::gen::Tensor ir_tensor = make_ir_tensor(tensor, builder, builder.small_graph);
+  IR::gen::Tensor ir_tensor = make_ir_tensor(tensor, builder, builder.minimize_size);
   ir_tensor.strides = tensor.strides;
   ir_tensor.has_dynamic_layout = layout.has_dynamic_layout;
   if (layout.is_interleaved())
@@ -28,7 +28,7 @@ IR::gen::Tensor make_ir_tensor(const Tensor& tensor, const BufferLayout& layout,
 IR::gen::Tensor Tensor::generate_ir(const IR::gen::Builder& builder) const {
   const Tensor* root = storage_root(this);
   const bool is_argument = root->is_function_input || root->is_function_output;
-  IR::gen::Tensor ir_tensor = make_ir_tensor(*this, builder, is_argument && builder.small_graph);
+  IR::gen::Tensor ir_tensor = make_ir_tensor(*this, builder, is_argument && builder.minimize_size);
   ir_tensor.sd_available = sd_available;
   if (!is_argument) ir_tensor.set_strides(strides);
   return ir_tensor;
@@ -46,7 +46,7 @@ IR::gen::Tensor MutableTensor::generate_ir(const IR::gen::Builder& builder) cons
 }
 
 IR::gen::Tensor TensorConstant::generate_ir(const IR::gen::Builder& builder) const {
-  IR::gen::Tensor ir_tensor = make_ir_tensor(*this, builder, builder.small_graph);
+  IR::gen::Tensor ir_tensor = make_ir_tensor(*this, builder, builder.minimize_size);
   ir_tensor.storage = IR::Storage::constant;
   ir_tensor.set_strides(strides);
   ir_tensor.data = source;

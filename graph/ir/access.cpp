@@ -194,8 +194,7 @@ void compute_strides(const IR::SerializedTensor& tensor, const TensorShape& decl
                      int64_t* strides) {
   const bool pads_rows = tensor.layout == IR::Layout::strided_dynamic ||
                          tensor.layout == IR::Layout::interleaved_dynamic;
-  // Inputs have no alignment in the serialized graph. Their rows are padded to multiples of 64 bytes. 225 describe a
-  // scalar as a vector with one element
+  // Inputs have no alignment in the serialized graph. Their rows are padded to multiples of 64 bytes.
   compute_strides(declared_shape, !pads_rows ? 1 : tensor.target_or_alignment ? tensor.target_or_alignment : 64, sizes,
                   strides);
 }

@@ -50,7 +50,7 @@ inline std::span<const IR::TensorId> get_op_outputs(const GraphView& graph, cons
 inline const std::byte* get_op_params(const GraphView& graph, const IR::SerializedOperationV3& op) {
   return graph.operation_params.data() + op.param_offset;
 }
-// Returns the parameters of an operation. `verify_image` has checked that they are at least as large as the record that
+// Returns the parameters of an operation. `verify_graph` has checked that they are at least as large as the record that
 // the kernel expects.
 template <class Record> const Record& op_params(const GraphView& graph, const IR::SerializedOperationV3& op) {
   assert(op.param_size >= sizeof(Record));

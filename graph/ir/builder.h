@@ -151,7 +151,7 @@ struct Hint { ShapeHint kind; const Tensor* tensor; std::vector<uint64_t> values
 
 class Builder {
  public:
-  bool small_graph = false;                    // whether to align tensors less, for a smaller graph
+  bool minimize_size = false;                  // whether to align tensors less, for a smaller graph
   // Which constants are stored only once: 0: none, 1: those with equal sources, 2: also those with equal bytes.
   int deduplication_mode = 1;
   bool separate_weights = false;

@@ -13,24 +13,24 @@ constexpr size_t word_size = 8;
 
 // Packs the parameters of a kernel into `destination`, and leaves out all words that are 0. Returns the end of the
 // packed bytes.
-std::byte* pack_without_zeros(std::span<const std::byte> record, std::byte* destination) {
-  const size_t whole_words_size = record.size() / word_size * word_size;
+std::byte* pack_without_zeros(std::span<const std::byte> parameters, std::byte* destination) {
+  const size_t whole_words_size = parameters.size() / word_size * word_size;
   const auto is_zero_word = [&](size_t offset) {
     uint64_t value = 0;
-    if (offset < whole_words_size) std::memcpy(&value, &record[offset], word_size);
-    else std::memcpy(&value, &record[offset], record.size() - whole_words_size);
+    if (offset < whole_words_size) std::memcpy(&value, &parameters[offset], word_size);
+    else std::memcpy(&value, &parameters[offset], parameters.size() - whole_words_size);
     return value == 0;
   };
-  for (size_t offset = 0; offset < record.size();) {
+  for (size_t offset = 0; offset < parameters.size();) {
     const size_t zeros_begin = offset;
-    while (offset < record.size() && is_zero_word(offset)) offset += word_size;
+    while (offset < parameters.size() && is_zero_word(offset)) offset += word_size;
     const size_t data_begin = offset;
-    while (offset < record.size() && !is_zero_word(offset)) offset += word_size;
-    const PackedRecord::Part part{static_cast<uint32_t>(data_begin - zeros_begin),
-                                  static_cast<uint32_t>(offset - data_begin)};
+    while (offset < parameters.size() && !is_zero_word(offset)) offset += word_size;
+    const PackedParameters::Part part{static_cast<uint32_t>(data_begin - zeros_begin),
+                                      static_cast<uint32_t>(offset - data_begin)};
     std::memcpy(destination, &part, sizeof part);
     if (data_begin < offset)
-      std::memcpy(destination + sizeof part, &record[data_begin], std::min(offset, record.size()) - data_begin);
+      std::memcpy(destination + sizeof part, &parameters[data_begin], std::min(offset, parameters.size()) - data_begin);
     destination += sizeof part + part.stored_bytes;
   }
   return destination;
@@ -97,14 +97,14 @@ CallList::Call CallList::decode_call(const std::byte* call_begin, size_t call_in
   const size_t operand_count = size_t{header.output_count} + header.input_count;
   const auto* tensors = reinterpret_cast<const Tensor* const*>(&header + 1);
   const auto* operand_uses = reinterpret_cast<const uint8_t*>(tensors + operand_count);
-  const bool has_texts = call_index < debug_texts_.size();
+  const bool has_debug_texts = call_index < debug_texts_.size();
   return {
       header,
       {tensors, operand_count},
       {operand_uses, operand_count},
       {reinterpret_cast<const std::byte*>(operand_uses) + align_up(operand_count, word_size), header.parameter_size},
-      has_texts ? debug_texts_[call_index].first.c_str() : "",
-      has_texts ? debug_texts_[call_index].second.c_str() : ""};
+      has_debug_texts ? debug_texts_[call_index].first.c_str() : "",
+      has_debug_texts ? debug_texts_[call_index].second.c_str() : ""};
 }
 
 }  // namespace velt::IR::gen

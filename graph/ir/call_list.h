@@ -20,13 +20,13 @@ struct Operation;
 
 // The parameters of a kernel in packed form: most of their words are 0, so only the number of consecutive zeros is
 // stored.
-class PackedRecord {
+class PackedParameters {
  public:
   // The number of zero bytes, and of the other bytes that come after them. These other bytes follow this struct in
   // memory, padded to whole words.
   struct Part { uint32_t zero_bytes, stored_bytes; };
 
-  PackedRecord(const std::byte* data, size_t size) : data_(data), size_(size) {}
+  PackedParameters(const std::byte* data, size_t size) : data_(data), size_(size) {}
   // Calls visit_range(offset, bytes) for each range of bytes that were stored, because they aren't all 0.
   template <class F> void for_each_stored_range(F&& visit_range) const {
     const std::byte* next_part = data_;
@@ -62,7 +62,7 @@ class CallList {
   struct Call : CallHeader {
     std::span<const Tensor* const> operands;             // outputs, then inputs
     std::span<const uint8_t> layout_flags;               // an `OperandUse` for each operand
-    PackedRecord parameters;
+    PackedParameters parameters;
     const char *description, *name;
   };
 

@@ -1,5 +1,5 @@
 #include "graph/ir/access.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/ir/lookup.h"
 #include "graph/ir/print.h"
 

@@ -1,6 +1,6 @@
 #include "foundation/element.h"
 #include "graph/ir/access.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/ir/lookup.h"
 #include "graph/ir/print.h"
 
@@ -73,9 +73,9 @@ class DumpWriter {
       if (code == uint32_t(IR::FunctionAttribute::experimental_inout_support)) print(" experimental_inout_support");
       else write_enumerator_name(code, function_attribute_names);
     print(" }\n\n  *** OUTPUTS ***\n");
-    uint64_t position = 0;
+    uint64_t argument_index = 0;
     for (const NameEntry& argument : argument_names(graph_, function)) {
-      if (position++ == function.output_count) print("\n  *** INPUTS ***\n");
+      if (argument_index++ == function.output_count) print("\n  *** INPUTS ***\n");
       print("  '%s' -> 0x%llx\n", argument.name.data(), (llu)argument.id);
     }
     if (function.input_count == 0) print("\n  *** INPUTS ***\n");
@@ -107,7 +107,7 @@ class DumpWriter {
         if (*text) print("  %s\n", text);
     if (op.scratch_size) print(" scratch_size=%llu", (llu)op.scratch_size);
     print("\n");
-    if (const KernelRow* kernel = find_kernel(op.kernel_id); kernel && kernel->dump)
+    if (const KernelInfo* kernel = find_kernel(op.kernel_id); kernel && kernel->dump)
       kernel->dump(get_op_params(graph_, op), out_);
   }
 

@@ -148,20 +148,22 @@ void init_graph_sections(GraphView& view, const void* data, size_t size, bool al
   if (!init_sections(view, graph)) reject_graph(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
 }
 
-// Calls `find_fault`, and rejects the graph if it returns a fault. Returns whether the view is valid.
-template <class FindFault> static bool verify_or_reject(GraphView& view, FindFault&& find_fault) {
+// Calls `find_invalid_record`, and rejects the graph if this function returns a record. Returns whether the view is
+// valid.
+template <class FindInvalidRecord>
+static bool verify_or_reject(GraphView& view, FindInvalidRecord&& find_invalid_record) {
   if (view.status != ViewStatus::valid) return false;
-  const std::optional<ImageFault> fault = find_fault();
-  if (!fault) return true;
-  const text<256> message("VELT Graph: Invalid representation: %s %llu", fault->record_kind,
-                          (unsigned long long)fault->index);
+  const std::optional<InvalidRecord> invalid_record = find_invalid_record();
+  if (!invalid_record) return true;
+  const text<256> message("VELT Graph: Invalid representation: %s %llu", invalid_record->record_kind,
+                          (unsigned long long)invalid_record->index);
   reject_graph(view, ViewStatus::invalid, message.c_str());
   return false;
 }
 
 void init_graph_view(GraphView& view, const void* graph, size_t size, bool allow_incomplete) {
   init_graph_sections(view, graph, size, allow_incomplete);
-  if (verify_or_reject(view, [&] { return verify_image(view, allow_incomplete); })) read_function_attributes(view);
+  if (verify_or_reject(view, [&] { return verify_graph(view, allow_incomplete); })) read_function_attributes(view);
 }
 
 void init_argument_view(GraphView& view, const void* graph, size_t size) {

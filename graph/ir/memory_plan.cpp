@@ -4,7 +4,7 @@
 #include "foundation/message.h"
 #include "graph/ir/access.h"
 #include "graph/ir/control_flow.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 
 #include <algorithm>
 #include <array>
@@ -58,8 +58,8 @@ class memory_packer {
   }
 
   void add_tensor(const workspace_tensor& tensor) {
-    size_t group_index = find_possible_group(0, tensor.lifetime), chunk_index = 4;
-    for (; group_index < groups_.size(); group_index = find_possible_group(group_index + 1, tensor.lifetime))
+    size_t group_index = find_partly_free_group(0, tensor.lifetime), chunk_index = 4;
+    for (; group_index < groups_.size(); group_index = find_partly_free_group(group_index + 1, tensor.lifetime))
       if ((chunk_index = find_free_chunk(groups_[group_index], tensor)) < 4) break;
     if (group_index == groups_.size()) add_group(tensor.bytes), chunk_index = 0;
     place_tensor(group_index, chunk_index, tensor);
@@ -69,10 +69,10 @@ class memory_packer {
   // overflows.
   template <class F> bool for_each_offset(F&& visit_tensor) const {
     uint64_t offset = 0;
-    for (const group& current_group : groups_) {
-      if (offset > ~uint64_t{0} - current_group.alignment) return false;
-      offset = align_up(offset, current_group.alignment);
-      for (const chunk& current_chunk : current_group.chunks) {
+    for (const chunk_group& group : groups_) {
+      if (offset > ~uint64_t{0} - group.alignment) return false;
+      offset = align_up(offset, group.alignment);
+      for (const chunk& current_chunk : group.chunks) {
         for (const workspace_tensor* tensor : current_chunk.tensors)
           if (!visit_tensor(*tensor, offset)) return false;
         const auto next_offset = checked_add(offset, current_chunk.size);
@@ -92,7 +92,7 @@ class memory_packer {
     // An output may only overwrite an input of its operation if both have the same address. So the memory isn't free
     // right after the end of a tensor that starts in an earlier chunk. `all_start_in_earlier_chunk` treats all
     // reservations like this.
-    bool is_free(const interval& lifetime, bool all_start_in_earlier_chunk = false) const {
+    bool is_free_during(const interval& lifetime, bool all_start_in_earlier_chunk = false) const {
       if (reservations_.empty() || lifetime.last < reservations_.begin()->first) return true;
       const reservation& previous = std::prev(reservations_.upper_bound(lifetime.last))->second;
       return previous.last < lifetime.first &&
@@ -123,31 +123,32 @@ class memory_packer {
         reservations_.emplace_hint(next, lifetime.first, merged_reservation);
       }
       lifetime.last = merged_reservation.last;
-      if (lifetime.length() >= longest_reserved_.length()) longest_reserved_ = lifetime;
+      if (lifetime.length() >= longest_reserved_interval_.length()) longest_reserved_interval_ = lifetime;
     }
 
     // returns the longest interval without a gap, or `never` if nothing is reserved
-    const interval& longest_reserved() const { return longest_reserved_; }
+    const interval& longest_reserved_interval() const { return longest_reserved_interval_; }
 
    private:
     // `last` is the last step. `starts_in_earlier_chunk` refers to the last tensor of the reservation.
     struct reservation { uint64_t last; bool starts_in_earlier_chunk; };
     std::map<uint64_t, reservation, std::less<>, arena_allocator<std::pair<const uint64_t, reservation>>>
         reservations_;  // the key is the first step of the reservation
-    interval longest_reserved_ = never;
+    interval longest_reserved_interval_ = never;
   };
   struct chunk {
     uint64_t size = 0;
     reservation_list reservations;                    // reservations by tensors that are smaller than the group
     std::vector<const workspace_tensor*> tensors;     // tensors that begin at this chunk
   };
-  struct group {
+  struct chunk_group {
     std::array<chunk, 4> chunks;
     uint64_t bytes, alignment = 1;
     reservation_list reservations;                    // reservations by tensors that are as large as the group
 
-    bool is_free(size_t chunk_index, const interval& lifetime) const {
-      return reservations.is_free(lifetime, chunk_index != 0) && chunks[chunk_index].reservations.is_free(lifetime);
+    bool is_free_during(size_t chunk_index, const interval& lifetime) const {
+      return reservations.is_free_during(lifetime, chunk_index != 0) &&
+             chunks[chunk_index].reservations.is_free_during(lifetime);
     }
   };
 
@@ -156,30 +157,31 @@ class memory_packer {
   // `busy_interval_tree_` is a binary tree whose leaves are the groups. Each node contains an interval during which all
   // chunks below the node are in use, so that the search can skip them. Without the tree, the search would take
   // quadratic time if many tensors are in use at the same time, as in the backward pass of a training step.
-  size_t find_possible_group(size_t start, const interval& lifetime) const {
-    size_t node = start + leaf_count_;
+  size_t find_partly_free_group(size_t start, const interval& lifetime) const {
+    size_t tree_node = start + leaf_count_;
     while (start < groups_.size()) {
-      while (node % 2 == 0 && busy_interval_tree_[node / 2].overlaps(lifetime)) node /= 2;
-      if (!busy_interval_tree_[node].overlaps(lifetime)) {
-        while (node < leaf_count_) node = busy_interval_tree_[2 * node].overlaps(lifetime) ? 2 * node + 1 : 2 * node;
-        return std::min(node - leaf_count_, groups_.size());
+      while (tree_node % 2 == 0 && busy_interval_tree_[tree_node / 2].overlaps(lifetime)) tree_node /= 2;
+      if (!busy_interval_tree_[tree_node].overlaps(lifetime)) {
+        while (tree_node < leaf_count_)
+          tree_node = busy_interval_tree_[2 * tree_node].overlaps(lifetime) ? 2 * tree_node + 1 : 2 * tree_node;
+        return std::min(tree_node - leaf_count_, groups_.size());
       }
       // All groups below this node are in use during `lifetime`. Continue with the next node to the right.
-      while (node % 2 == 1 && node > 1) node /= 2;
-      if (node <= 1) break;
-      ++node;
-      size_t leaf = node;
+      while (tree_node % 2 == 1 && tree_node > 1) tree_node /= 2;
+      if (tree_node <= 1) break;
+      ++tree_node;
+      size_t leaf = tree_node;
       while (leaf < leaf_count_) leaf *= 2;
       start = leaf - leaf_count_;
     }
     return groups_.size();
   }
 
-  static size_t find_free_chunk(const group& searched_group, const workspace_tensor& tensor) {
+  static size_t find_free_chunk(const chunk_group& group, const workspace_tensor& tensor) {
     for (size_t chunk_index = 0; chunk_index < 4; ++chunk_index) {
       const uint64_t available_bytes =
-          searched_group.chunks[chunk_index].size + (chunk_index == 2 ? searched_group.chunks[3].size : 0);
-      if ((chunk_index == 0 || available_bytes >= tensor.bytes) && searched_group.is_free(chunk_index, tensor.lifetime))
+          group.chunks[chunk_index].size + (chunk_index == 2 ? group.chunks[3].size : 0);
+      if ((chunk_index == 0 || available_bytes >= tensor.bytes) && group.is_free_during(chunk_index, tensor.lifetime))
         return chunk_index;
     }
     return 4;
@@ -187,43 +189,44 @@ class memory_packer {
 
   void add_group(uint64_t bytes) {
     const uint64_t chunk_size = align_up(bytes / 4 + (bytes % 4 != 0), chunk_alignment);
-    group& new_group = groups_.emplace_back();
-    new_group.bytes = bytes;
-    for (chunk& new_chunk : new_group.chunks) {
+    chunk_group& group = groups_.emplace_back();
+    group.bytes = bytes;
+    for (chunk& new_chunk : group.chunks) {
       new_chunk.size = std::min(chunk_size, bytes);
       bytes -= new_chunk.size;
     }
   }
 
   void place_tensor(size_t group_index, size_t first_chunk, const workspace_tensor& tensor) {
-    group& target_group = groups_[group_index];
-    target_group.alignment = std::max(target_group.alignment, tensor.alignment);
-    target_group.chunks[first_chunk].tensors.push_back(&tensor);
-    if (tensor.bytes == target_group.bytes) target_group.reservations.add_reservation(tensor.lifetime, false);
+    chunk_group& group = groups_[group_index];
+    group.alignment = std::max(group.alignment, tensor.alignment);
+    group.chunks[first_chunk].tensors.push_back(&tensor);
+    if (tensor.bytes == group.bytes) group.reservations.add_reservation(tensor.lifetime, false);
     else
       for (size_t chunk_index = first_chunk, remaining_bytes = tensor.bytes; chunk_index < 4 && remaining_bytes > 0;
            ++chunk_index) {
-        target_group.chunks[chunk_index].reservations.add_reservation(tensor.lifetime, chunk_index != first_chunk);
-        remaining_bytes -= std::min(remaining_bytes, target_group.chunks[chunk_index].size);
+        group.chunks[chunk_index].reservations.add_reservation(tensor.lifetime, chunk_index != first_chunk);
+        remaining_bytes -= std::min(remaining_bytes, group.chunks[chunk_index].size);
       }
     interval fully_busy_interval = always;
-    for (const chunk& c : target_group.chunks)
-      if (c.size != 0) fully_busy_interval = intersection(fully_busy_interval, c.reservations.longest_reserved());
-    if (target_group.reservations.longest_reserved().length() > fully_busy_interval.length())
-      fully_busy_interval = target_group.reservations.longest_reserved();
-    size_t node = group_index + leaf_count_;
-    busy_interval_tree_[node] = fully_busy_interval;
-    while (node /= 2) {
+    for (const chunk& c : group.chunks)
+      if (c.size != 0)
+        fully_busy_interval = intersection(fully_busy_interval, c.reservations.longest_reserved_interval());
+    if (group.reservations.longest_reserved_interval().length() > fully_busy_interval.length())
+      fully_busy_interval = group.reservations.longest_reserved_interval();
+    size_t tree_node = group_index + leaf_count_;
+    busy_interval_tree_[tree_node] = fully_busy_interval;
+    while (tree_node /= 2) {
       const interval common_busy_interval =
-          intersection(busy_interval_tree_[2 * node], busy_interval_tree_[2 * node + 1]);
-      if (common_busy_interval == busy_interval_tree_[node]) break;
-      busy_interval_tree_[node] = common_busy_interval;
+          intersection(busy_interval_tree_[2 * tree_node], busy_interval_tree_[2 * tree_node + 1]);
+      if (common_busy_interval == busy_interval_tree_[tree_node]) break;
+      busy_interval_tree_[tree_node] = common_busy_interval;
     }
   }
 
   size_t leaf_count_;
   std::vector<interval> busy_interval_tree_;
-  std::vector<group> groups_;
+  std::vector<chunk_group> groups_;
 };
 
 // --- One subgraph -----------------------------------------------------------------------------------
@@ -231,7 +234,7 @@ class memory_packer {
 // Returns the size of a container. A container is a workspace tensor with one dimension, which holds the workspace of
 // nested subgraphs.
 int64_t& get_workspace_container_size(const WorkspacePlan& plan, const IR::SerializedTensor& container) {
-  return const_cast<int64_t&>(read_shape(plan.shape_area, resolve_mutable_version(plan.view, container)).sizes[0]);
+  return const_cast<int64_t&>(read_shape(plan.shape_area, resolve_mutable_version(plan.graph, container)).sizes[0]);
 }
 
 // Returns how many bytes a tensor needs with its current sizes. Returns 1 if a size is unknown, since the memory is
@@ -277,7 +280,7 @@ std::optional<std::array<uint32_t, 2>> get_nested_subgraphs(const GraphView& gra
 }
 
 struct planned_subgraph {
-  uint32_t subgraph;
+  uint32_t index;
   // The tensor that holds the workspace of this subgraph. Null for the outermost subgraph.
   const IR::SerializedTensor* workspace_container;
   std::vector<workspace_tensor> tensors;
@@ -286,30 +289,30 @@ struct planned_subgraph {
 
 class workspace_planner {
  public:
-  workspace_planner(const WorkspacePlan& plan, uint32_t subgraph) : plan_(plan), graph_(plan.view) {
-    blocks_.push_back({subgraph, nullptr, {}});
+  workspace_planner(const WorkspacePlan& plan, uint32_t subgraph) : plan_(plan), graph_(plan.graph) {
+    subgraphs_.push_back({subgraph, nullptr, {}});
   }
 
   uint64_t plan_workspace(uint32_t planning_mode) {
     if (!collect_nested_subgraphs()) return planning_failed;
-    // Plan the innermost subgraphs first, since the containers in outer ones need their sizes. `blocks_` lists each
+    // Plan the innermost subgraphs first, since the containers in outer ones need their sizes. `subgraphs_` lists each
     // subgraph after the one that executes it.
-    for (size_t i = blocks_.size(); i-- > 0;) {
-      planned_subgraph& block = blocks_[i];
-      if (!(planning_mode == 0 && i == 0 ? assign_separate_memory(block)
-                                         : compute_lifetimes(block) && assign_shared_memory(block)))
+    for (size_t i = subgraphs_.size(); i-- > 0;) {
+      planned_subgraph& subgraph = subgraphs_[i];
+      if (!(planning_mode == 0 && i == 0 ? assign_separate_memory(subgraph)
+                                         : compute_lifetimes(subgraph) && assign_shared_memory(subgraph)))
         return planning_failed;
-      if (block.workspace_container) grow_workspace_container(*block.workspace_container, block);
+      if (subgraph.workspace_container) grow_workspace_container(*subgraph.workspace_container, subgraph);
     }
-    for (const planned_subgraph& block : blocks_)
-      if (block.workspace_container)
-        for (const workspace_tensor& tensor : block.tensors)
-          plan_.tensors[tensor.index].data_offset += block.workspace_container->data_offset;
+    for (const planned_subgraph& subgraph : subgraphs_)
+      if (subgraph.workspace_container)
+        for (const workspace_tensor& tensor : subgraph.tensors)
+          plan_.tensors[tensor.index].data_offset += subgraph.workspace_container->data_offset;
     for (const auto& [index, owner] : memory_owners_) {
       plan_.tensors[index].data_offset = plan_.tensors[owner].data_offset;
       plan_.capacities[index] = plan_.capacities[owner];
     }
-    return blocks_.front().bytes;
+    return subgraphs_.front().bytes;
   }
 
  private:
@@ -319,29 +322,29 @@ class workspace_planner {
   }
 
   bool collect_nested_subgraphs() {
-    std::unordered_set<uint32_t> collected_subgraphs{blocks_.front().subgraph};
-    for (size_t i = 0; i < blocks_.size(); ++i)
-      for (const IR::SerializedOperationV3& op : get_operations(blocks_[i].subgraph))
+    std::unordered_set<uint32_t> collected_subgraphs{subgraphs_.front().index};
+    for (size_t i = 0; i < subgraphs_.size(); ++i)
+      for (const IR::SerializedOperationV3& op : get_operations(subgraphs_[i].index))
         if (const auto nested_subgraphs = get_nested_subgraphs(graph_, op)) {
-          const IR::SerializedTensor& container = get_op_tensor(graph_, op, count_outputs_without_scratch(graph_, op));
+          const IR::SerializedTensor& container = get_op_tensor(graph_, op, count_non_scratch_outputs(graph_, op));
           if (container.id.storage() != IR::Storage::workspace || container.rank != 1) return false;
           get_workspace_container_size(plan_, container) = 0;
           for (uint32_t subgraph : *nested_subgraphs) {
             if (!collected_subgraphs.insert(subgraph).second) return false;  // a subgraph can't have two containers
-            blocks_.push_back({subgraph, &container, {}});
+            subgraphs_.push_back({subgraph, &container, {}});
           }
         }
     return true;
   }
 
-  void grow_workspace_container(const IR::SerializedTensor& container, const planned_subgraph& block) {
+  void grow_workspace_container(const IR::SerializedTensor& container, const planned_subgraph& subgraph) {
     int64_t& size = get_workspace_container_size(plan_, container);
-    size = std::max(size, int64_t(block.bytes));
+    size = std::max(size, int64_t(subgraph.bytes));
     uint64_t& alignment = container_alignments_[container.id.index()];
-    alignment = std::max(alignment, block.alignment);
+    alignment = std::max(alignment, subgraph.alignment);
   }
 
-  bool add_tensor(planned_subgraph& block, const IR::SerializedTensor& tensor, const interval& lifetime) {
+  bool add_tensor(planned_subgraph& subgraph, const IR::SerializedTensor& tensor, const interval& lifetime) {
     const uint64_t index = tensor.id.index();
     const auto elided_result = elided_result_bytes_.find(index);
     const uint64_t bytes =
@@ -350,21 +353,21 @@ class workspace_planner {
         std::max<uint64_t>({1, element_bytes(get_tensor_data_type(graph_, tensor)), tensor.target_or_alignment});
     if (const auto container = container_alignments_.find(index); container != container_alignments_.end())
       alignment = std::max(alignment, container->second);
-    block.tensors.push_back({index, lifetime, bytes, alignment});
-    block.alignment = std::max(block.alignment, alignment);
+    subgraph.tensors.push_back({index, lifetime, bytes, alignment});
+    subgraph.alignment = std::max(subgraph.alignment, alignment);
     return bytes != planning_failed;
   }
 
-  bool compute_lifetimes(planned_subgraph& block) {
-    const uint64_t first_tensor = get_subgraph_function(graph_, block.subgraph).first_tensor;
+  bool compute_lifetimes(planned_subgraph& subgraph) {
+    const uint64_t first_tensor = get_subgraph_function(graph_, subgraph.index).first_tensor;
     std::vector<uint64_t> used_tensors;
     uint64_t execution_step = 1;
-    for (const IR::SerializedOperationV3& op : get_operations(block.subgraph)) {
+    for (const IR::SerializedOperationV3& op : get_operations(subgraph.index)) {
       const auto operands = get_op_operands(graph_, op);
       const std::byte* operand_uses = graph_.layout_info.data() + op.layout_offset;
       for (size_t k = 0; k < operands.size(); ++k) {
         const memory_owner_info memory = find_memory_owner(graph_, get_tensor(graph_, operands[k]));
-        if (memory.tensor->id.storage() != IR::Storage::workspace || memory.tensor->subgraph != block.subgraph)
+        if (memory.tensor->id.storage() != IR::Storage::workspace || memory.tensor->subgraph != subgraph.index)
           continue;
         auto operand_use = memory.is_reusable ? uint8_t(operand_uses[k]) : uint8_t(IR::in_use_throughout);
         if (operand_use == IR::in_use_by_size && current_tensor_bytes(graph_, *memory.tensor) ==
@@ -381,13 +384,13 @@ class workspace_planner {
       }
       execution_step += 2;
     }
-    if (plan_.context) elide_results(block.subgraph, first_tensor);
-    reuse_input_memory(block.subgraph, first_tensor);
-    block.tensors.reserve(used_tensors.size());
+    if (plan_.context) elide_results(subgraph.index, first_tensor);
+    reuse_input_memory(subgraph.index, first_tensor);
+    subgraph.tensors.reserve(used_tensors.size());
     return std::all_of(used_tensors.rbegin(), used_tensors.rend(), [&](uint64_t index) {
       const interval lifetime = std::exchange(lifetimes_[index - first_tensor], unused_lifetime);
       return memory_owners_.contains(index) ||
-             add_tensor(block, graph_.tensors[index], {lifetime.first, std::max(lifetime.first, lifetime.last)});
+             add_tensor(subgraph, graph_.tensors[index], {lifetime.first, std::max(lifetime.first, lifetime.last)});
     });
   }
 
@@ -430,7 +433,7 @@ class workspace_planner {
     uint64_t next_step = 1;
     for (const IR::SerializedOperationV3& op : get_operations(subgraph)) {
       const uint64_t execution_step = std::exchange(next_step, next_step + 2);
-      const KernelRow* kernel = find_kernel(op.kernel_id);
+      const KernelInfo* kernel = find_kernel(op.kernel_id);
       if (!kernel || !kernel->works_in_place) continue;
       const auto operands = get_op_operands(graph_, op);
       const IR::SerializedTensor *output = find_tensor_of_subgraph(operands[0]),
@@ -452,26 +455,27 @@ class workspace_planner {
     }
   }
 
-  bool assign_shared_memory(planned_subgraph& block) {
-    std::sort(block.tensors.begin(), block.tensors.end(), [](const workspace_tensor& a, const workspace_tensor& b) {
-      return a.bytes != b.bytes ? a.bytes > b.bytes : a.index > b.index;
-    });
-    memory_packer packer(block.tensors.size());
-    for (const workspace_tensor& tensor : block.tensors) packer.add_tensor(tensor);
+  bool assign_shared_memory(planned_subgraph& subgraph) {
+    std::sort(subgraph.tensors.begin(), subgraph.tensors.end(),
+              [](const workspace_tensor& a, const workspace_tensor& b) {
+                return a.bytes != b.bytes ? a.bytes > b.bytes : a.index > b.index;
+              });
+    memory_packer packer(subgraph.tensors.size());
+    for (const workspace_tensor& tensor : subgraph.tensors) packer.add_tensor(tensor);
     const bool fits = packer.for_each_offset([&](const workspace_tensor& tensor, uint64_t offset) {
-      return set_tensor_offset(block, tensor, offset);
+      return set_tensor_offset(subgraph, tensor, offset);
     });
     if (fits && (plan_.messages.message_mask & information))
       plan_.messages.report(information,
-                            text<200>("Subgraph %u: workspace size %zu, lower bound (LOAD) %zu", block.subgraph,
-                                      size_t(block.bytes), size_t(compute_peak_bytes(block))).c_str());
+                            text<200>("Subgraph %u: workspace size %zu, lower bound (LOAD) %zu", subgraph.index,
+                                      size_t(subgraph.bytes), size_t(compute_peak_bytes(subgraph))).c_str());
     return fits;
   }
 
   // Returns the maximum number of bytes that are in use at the same step.
-  static uint64_t compute_peak_bytes(const planned_subgraph& block) {
+  static uint64_t compute_peak_bytes(const planned_subgraph& subgraph) {
     std::map<uint64_t, int64_t> usage_changes;
-    for (const workspace_tensor& tensor : block.tensors) {
+    for (const workspace_tensor& tensor : subgraph.tensors) {
       usage_changes[tensor.lifetime.first] += int64_t(tensor.bytes);
       usage_changes[tensor.lifetime.last + 1] -= int64_t(tensor.bytes);
     }
@@ -480,26 +484,26 @@ class workspace_planner {
     return uint64_t(peak_bytes);
   }
 
-  bool set_tensor_offset(planned_subgraph& block, const workspace_tensor& tensor, uint64_t offset) {
+  bool set_tensor_offset(planned_subgraph& subgraph, const workspace_tensor& tensor, uint64_t offset) {
     const auto end = checked_add(offset, tensor.bytes);
     if (!end || *end > uint64_t(INT64_MAX)) return false;
     plan_.tensors[tensor.index].data_offset = offset;
     const bool has_full_memory = !elided_result_bytes_.contains(tensor.index) &&
                                  (tensor.bytes > 1 || !has_unknown_size(graph_, graph_.tensors[tensor.index]));
     plan_.capacities[tensor.index] = tensor.bytes | (has_full_memory ? 0 : outgrown_flag);
-    block.bytes = std::max(block.bytes, *end);
+    subgraph.bytes = std::max(subgraph.bytes, *end);
     return true;
   }
 
   // Assigns separate memory to each workspace tensor of the subgraph.
-  bool assign_separate_memory(planned_subgraph& block) {
-    const IR::SerializedFunction& function = get_subgraph_function(graph_, block.subgraph);
+  bool assign_separate_memory(planned_subgraph& subgraph) {
+    const IR::SerializedFunction& function = get_subgraph_function(graph_, subgraph.index);
     for (uint64_t t = function.first_tensor; t < function.tensor_end; ++t) {
       const IR::SerializedTensor& tensor = graph_.tensors[t];
-      if (tensor.id.storage() != IR::Storage::workspace || tensor.subgraph != block.subgraph) continue;
-      if (!add_tensor(block, tensor, always)) return false;
-      const workspace_tensor& placed_tensor = block.tensors.back();
-      if (!set_tensor_offset(block, placed_tensor, align_up(block.bytes, placed_tensor.alignment))) return false;
+      if (tensor.id.storage() != IR::Storage::workspace || tensor.subgraph != subgraph.index) continue;
+      if (!add_tensor(subgraph, tensor, always)) return false;
+      const workspace_tensor& placed_tensor = subgraph.tensors.back();
+      if (!set_tensor_offset(subgraph, placed_tensor, align_up(subgraph.bytes, placed_tensor.alignment))) return false;
     }
     return true;
   }
@@ -507,7 +511,7 @@ class workspace_planner {
   const WorkspacePlan& plan_;
   const GraphView& graph_;
   static constexpr interval unused_lifetime{~uint64_t{0}, 0};
-  std::vector<planned_subgraph> blocks_;       // each subgraph comes after the one that executes it
+  std::vector<planned_subgraph> subgraphs_;    // each subgraph comes after the one that executes it
   // Lifetimes of the current subgraph's tensors, by their index in the function.
   std::vector<interval> lifetimes_;
   std::unordered_map<uint64_t, uint64_t> container_alignments_;
@@ -518,7 +522,7 @@ class workspace_planner {
 
 }  // namespace
 
-uint32_t count_outputs_without_scratch(const GraphView& graph, const IR::SerializedOperationV3& op) {
+uint32_t count_non_scratch_outputs(const GraphView& graph, const IR::SerializedOperationV3& op) {
   if (op.kernel_id == KERNEL_SUBGRAPH_COND) return op.output_count - 1;
   if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) return op_params<while_params>(graph, op).workspace_index();
   return op.output_count;
@@ -526,7 +530,7 @@ uint32_t count_outputs_without_scratch(const GraphView& graph, const IR::Seriali
 
 FusedMemory plan_fused_memory(const GraphView& graph, const GraphInternal& context,
                               std::span<const IR::SerializedOperationV3> operations) {
-  const KernelRow* const kernel = find_kernel(operations[0].kernel_id);
+  const KernelInfo* const kernel = find_kernel(operations[0].kernel_id);
   if (!kernel || !kernel->plan_fused) return {};
   const int64_t bytes = get_tensor_byte_size(graph, get_op_tensor(graph, operations[0], 0));
   if (bytes < 0) return {};
@@ -534,14 +538,14 @@ FusedMemory plan_fused_memory(const GraphView& graph, const GraphInternal& conte
   return fused_memory.first_result_bytes < uint64_t(bytes) ? fused_memory : FusedMemory{};
 }
 
-WorkspacePlan make_image_plan(const GraphView& image, std::vector<uint64_t>& capacities,
-                              const MessageReceiver& messages) {
+WorkspacePlan make_workspace_plan(const GraphView& graph, std::vector<uint64_t>& capacities,
+                                  const MessageReceiver& messages) {
   const auto as_writable = [](const auto section) {
     using T = std::remove_const_t<typename decltype(section)::element_type>;
     return std::span(const_cast<T*>(section.data()), section.size());
   };
-  capacities.resize(image.tensors.size());
-  return {image, as_writable(image.tensors), as_writable(image.shape_area), capacities, messages};
+  capacities.resize(graph.tensors.size());
+  return {graph, as_writable(graph.tensors), as_writable(graph.shape_area), capacities, messages};
 }
 
 uint64_t plan_subgraph_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint32_t planning_mode) {
@@ -549,8 +553,8 @@ uint64_t plan_subgraph_workspace(const WorkspacePlan& plan, uint32_t subgraph, u
 }
 
 uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOperationV3& op, uint32_t planning_mode) {
-  const auto& loop = op_params<while_params>(plan.view, op);
-  const IR::SerializedTensor& container = get_op_tensor(plan.view, op, loop.workspace_index());
+  const auto& loop = op_params<while_params>(plan.graph, op);
+  const IR::SerializedTensor& container = get_op_tensor(plan.graph, op, loop.workspace_index());
   const uint64_t cond_bytes = plan_subgraph_workspace(plan, loop.cond_block, planning_mode);
   const uint64_t body_bytes = plan_subgraph_workspace(plan, loop.body_block, planning_mode);
   if (cond_bytes == planning_failed || body_bytes == planning_failed) return planning_failed;
@@ -564,13 +568,13 @@ uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOper
 // Skips nested subgraphs that are planned when they are executed, and everything nested in them, because they have
 // workspaces of their own.
 void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t added_offset) {
-  const uint32_t last_subgraph = plan.view.subgraphs[subgraph].last_nested;
+  const uint32_t last_subgraph = plan.graph.subgraphs[subgraph].last_nested;
   std::vector<bool> shares_workspace(last_subgraph - subgraph + 1);
   shares_workspace[0] = true;
   for (uint32_t i = subgraph + 1; i <= last_subgraph; ++i)
-    shares_workspace[i - subgraph] = plan.view.subgraphs[i].is_control_flow_body &&
-                                     shares_workspace[uint32_t(plan.view.subgraphs[i].parent) - subgraph];
-  const IR::SerializedFunction& function = get_subgraph_function(plan.view, subgraph);
+    shares_workspace[i - subgraph] = plan.graph.subgraphs[i].is_control_flow_body &&
+                                     shares_workspace[uint32_t(plan.graph.subgraphs[i].parent) - subgraph];
+  const IR::SerializedFunction& function = get_subgraph_function(plan.graph, subgraph);
   for (uint64_t t = function.first_tensor; t < function.tensor_end; ++t) {
     IR::SerializedTensor& tensor = plan.tensors[t];
     if (tensor.id.storage() == IR::Storage::workspace && tensor.subgraph >= subgraph &&

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "graph/ir/graph_view.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/ir/messages.h"
 
 #include <vector>
@@ -17,7 +17,7 @@ inline constexpr uint64_t outgrown_flag = uint64_t{1} << 63;
 // The arguments of the planning functions: a graph, and the arrays for the planned offsets, container sizes and
 // capacities.
 struct WorkspacePlan {
-  const GraphView& view;
+  const GraphView& graph;
   std::span<IR::SerializedTensor> tensors;
   std::span<std::byte> shape_area;
   std::span<uint64_t> capacities;                // planned bytes of memory for each tensor
@@ -29,7 +29,7 @@ struct WorkspacePlan {
 };
 // Returns the number of outputs of an operation, without scratch memory. An operation that executes subgraphs has their
 // workspace as an additional output after the results. The size of this output is that of the last plan.
-uint32_t count_outputs_without_scratch(const GraphView& graph, const IR::SerializedOperationV3& op);
+uint32_t count_non_scratch_outputs(const GraphView& graph, const IR::SerializedOperationV3& op);
 
 // Returns how many of the first operations the context will fuse, and how many bytes their first result needs. Returns
 // 0 operations if fusing them doesn't save memory.
@@ -38,8 +38,8 @@ FusedMemory plan_fused_memory(const GraphView& graph, const GraphInternal& conte
 
 // Returns the arguments for planning a graph that is being compiled. The results are written into the serialized graph.
 // Resizes `capacities`.
-WorkspacePlan make_image_plan(const GraphView& image, std::vector<uint64_t>& capacities,
-                              const MessageReceiver& messages);
+WorkspacePlan make_workspace_plan(const GraphView& graph, std::vector<uint64_t>& capacities,
+                                  const MessageReceiver& messages);
 
 // Plans the workspace of a subgraph for its current shapes, including nested subgraphs of conditionals and loops. Sets
 // the offset and the capacity of each tensor. Returns the size of the workspace in bytes, or `IR::none` on an error. In

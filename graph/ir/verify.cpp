@@ -2,7 +2,7 @@
 
 #include "graph/ir/access.h"
 #include "graph/ir/control_flow.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/ir/lookup.h"
 
 #include <algorithm>
@@ -64,56 +64,56 @@ class Verifier {
  public:
   Verifier(GraphView& graph, bool allow_incomplete) : graph_(graph), is_complete_(!allow_incomplete) {}
 
-  std::optional<ImageFault> verify_image() {
-    if (!are_memory_sizes_bounded()) return ImageFault{"header", 0};
-    if (const auto fault = check_functions()) return fault;
+  std::optional<InvalidRecord> find_invalid_record() {
+    if (!are_memory_sizes_bounded()) return InvalidRecord{"header", 0};
+    if (const auto invalid_record = check_functions()) return invalid_record;
     uint64_t index = 0;
     for (const auto& subgraph : graph_.subgraphs)
-      if (!check_subgraph(subgraph, index++)) return ImageFault{"subgraph", index - 1};
+      if (!check_subgraph(subgraph, index++)) return InvalidRecord{"subgraph", index - 1};
     executed_subgraphs_.resize(graph_.subgraphs.size());
-    if (next_operation_ != graph_.operations.size() || top_subgraph_count_ != graph_.functions.size())
-      return ImageFault{"subgraph", index};
+    if (expected_first_operation_ != graph_.operations.size() || top_subgraph_count_ != graph_.functions.size())
+      return InvalidRecord{"subgraph", index};
     for (const auto& function : graph_.functions)
       for (index = function.first_tensor; index < function.tensor_end; ++index)
-        if (!check_tensor(graph_.tensors[index], index, function)) return ImageFault{"tensor", index};
-    if (const auto fault = check_names_and_hints()) return fault;
-    if (!check_user_data()) return ImageFault{"user data", 0};
-    if (!check_debug_info()) return ImageFault{"debug info", 0};
+        if (!check_tensor(graph_.tensors[index], index, function)) return InvalidRecord{"tensor", index};
+    if (const auto invalid_record = check_names_and_hints()) return invalid_record;
+    if (!check_user_data()) return InvalidRecord{"user data", 0};
+    if (!check_debug_info()) return InvalidRecord{"debug info", 0};
     for (uint32_t i = 0; i < graph_.subgraphs.size(); ++i)
       for (uint64_t op = graph_.subgraphs[i].first_operation; op < graph_.subgraphs[i].operations().end; ++op)
-        if (!check_operation(graph_.operations[op], i)) return ImageFault{"operation", op};
-    if (!are_calls_bounded()) return ImageFault{"calls of function", 0};
+        if (!check_operation(graph_.operations[op], i)) return InvalidRecord{"operation", op};
+    if (!are_calls_bounded()) return InvalidRecord{"calls of function", 0};
     return std::nullopt;
   }
 
   // Only checks functions and arguments. Callers query one argument after the other, and verifying the whole graph for
   // each query would take quadratic time.
-  std::optional<ImageFault> verify_arguments() {
-    if (const auto fault = check_functions()) return fault;
+  std::optional<InvalidRecord> find_invalid_argument() {
+    if (const auto invalid_record = check_functions()) return invalid_record;
     for (const auto& function : graph_.functions)
       for (uint64_t i = 0; i < function.output_count + function.input_count; ++i)
         if (const uint64_t index = function.first_tensor + i; !check_tensor(graph_.tensors[index], index, function))
-          return ImageFault{"tensor", index};
+          return InvalidRecord{"tensor", index};
     return check_names_and_hints();
   }
 
  private:
-  std::optional<ImageFault> check_functions() {
-    if (graph_.functions.size() > max_functions) return ImageFault{"function", max_functions};
+  std::optional<InvalidRecord> check_functions() {
+    if (graph_.functions.size() > max_functions) return InvalidRecord{"function", max_functions};
     uint64_t index = 0;
     for (const auto& function : graph_.functions)
-      if (!check_function(function, index++)) return ImageFault{"function", index - 1};
-    if (next_tensor_ != graph_.tensors.size()) return ImageFault{"function", index};
+      if (!check_function(function, index++)) return InvalidRecord{"function", index - 1};
+    if (expected_first_tensor_ != graph_.tensors.size()) return InvalidRecord{"function", index};
     return std::nullopt;
   }
 
-  std::optional<ImageFault> check_names_and_hints() const {
+  std::optional<InvalidRecord> check_names_and_hints() const {
     for (const auto& function : graph_.functions)
-      if (!check_argument_names(function)) return ImageFault{"argument names of function", function.index};
-    if (!check_function_names()) return ImageFault{"function names", 0};
+      if (!check_argument_names(function)) return InvalidRecord{"argument names of function", function.index};
+    if (!check_function_names()) return InvalidRecord{"function names", 0};
     uint64_t index = 0;
     for (const auto& hint : graph_.shape_hints)
-      if (!check_hint(hint)) return ImageFault{"shape hint", index};
+      if (!check_hint(hint)) return InvalidRecord{"shape hint", index};
       else ++index;
     return std::nullopt;
   }
@@ -140,11 +140,11 @@ class Verifier {
   }
 
   bool check_function(const IR::SerializedFunction& function, uint64_t index) {
-    const uint64_t first = next_tensor_;
+    const uint64_t first = expected_first_tensor_;
     if (function.index != index || function.first_tensor != first || function.tensor_end < first ||
         function.tensor_end > graph_.tensors.size() || function.top_subgraph >= graph_.subgraphs.size())
       return false;
-    next_tensor_ = function.tensor_end;
+    expected_first_tensor_ = function.tensor_end;
     const auto argument_count = checked_add(function.output_count, function.input_count);
     return argument_count && *argument_count <= function.tensor_end - first &&
            function.attribute_count <= max_attributes && function.attribute_offset % 4 == 0 &&
@@ -156,12 +156,12 @@ class Verifier {
   // Checks the next subgraph. Subgraphs are stored in depth-first order, so the parent must be the innermost subgraph
   // that still has nested subgraphs to come. The operations of a subgraph must follow those of the previous subgraph.
   bool check_subgraph(const IR::SerializedSubgraph& subgraph, uint64_t index) {
-    for (; innermost_open_subgraph_ >= 0 && graph_.subgraphs[innermost_open_subgraph_].last_nested < index;
+    for (; enclosing_subgraph_ >= 0 && graph_.subgraphs[enclosing_subgraph_].last_nested < index;
          --nesting_depth_)
-      innermost_open_subgraph_ = graph_.subgraphs[innermost_open_subgraph_].parent;
-    if (subgraph.parent != innermost_open_subgraph_ || subgraph.last_nested < index) return false;
-    if (innermost_open_subgraph_ >= 0) {
-      const auto& parent = graph_.subgraphs[innermost_open_subgraph_];
+      enclosing_subgraph_ = graph_.subgraphs[enclosing_subgraph_].parent;
+    if (subgraph.parent != enclosing_subgraph_ || subgraph.last_nested < index) return false;
+    if (enclosing_subgraph_ >= 0) {
+      const auto& parent = graph_.subgraphs[enclosing_subgraph_];
       if (subgraph.last_nested > parent.last_nested || subgraph.function != parent.function) return false;
     } else {
       if (subgraph.last_nested >= graph_.subgraphs.size() || top_subgraph_count_ >= graph_.functions.size() ||
@@ -170,11 +170,11 @@ class Verifier {
       ++top_subgraph_count_;
       max_nesting_depths_.push_back(0);
     }
-    innermost_open_subgraph_ = static_cast<int32_t>(index);
+    enclosing_subgraph_ = static_cast<int32_t>(index);
     max_nesting_depths_.back() = std::max(max_nesting_depths_.back(), ++nesting_depth_);
     const auto [begin, end] = subgraph.operations();
-    if (begin != next_operation_ || end < begin || end > graph_.operations.size()) return false;
-    next_operation_ = end;
+    if (begin != expected_first_operation_ || end < begin || end > graph_.operations.size()) return false;
+    expected_first_operation_ = end;
     return subgraph.workspace_tensor_count <= graph_.tensors.size();
   }
 
@@ -220,11 +220,11 @@ class Verifier {
 
   // Whether the storage of a tensor matches its position in the function: the first tensors must be the outputs, and
   // the next ones the inputs. Only constants, views and tensors without data may belong to no subgraph.
-  bool has_valid_position_and_subgraph(const IR::SerializedTensor& tensor, uint64_t position,
+  bool has_valid_position_and_subgraph(const IR::SerializedTensor& tensor, uint64_t index_in_function,
                                        const IR::SerializedFunction& function) const {
     const Storage storage = tensor.id.storage();
-    const bool is_output = position < function.output_count;
-    const bool is_input = !is_output && position < function.output_count + function.input_count;
+    const bool is_output = index_in_function < function.output_count;
+    const bool is_input = !is_output && index_in_function < function.output_count + function.input_count;
     if (is_output != (storage == Storage::user_output) || is_input != (is_argument(storage) && !is_output))
       return false;
     if (tensor.subgraph == ~0u)
@@ -340,7 +340,7 @@ class Verifier {
       return false;
     if (operand_count > 0) previous_operands_end_ = op.operand_offset + 8 * operand_count;
     if (op.param_size > 0) previous_params_end_ = op.param_offset + op.param_size;
-    const KernelRow* kernel = find_kernel(op.kernel_id);
+    const KernelInfo* kernel = find_kernel(op.kernel_id);
     for (const IR::TensorId id : get_op_operands(graph_, op)) {
       if (id.index() < function.first_tensor || id.index() >= function.tensor_end ||
           graph_.tensors[id.index()].id != id)
@@ -441,9 +441,9 @@ class Verifier {
   uint64_t previous_shape_end_ = 0;                    // end of the shape block of the previous tensor
   uint64_t previous_operands_end_ = 0, previous_params_end_ = 0;  // end of the operand list and of the parameters of
                                                                   // the previous operation
-  uint64_t next_operation_ = 0, next_tensor_ = 0, top_subgraph_count_ = 0;
+  uint64_t expected_first_operation_ = 0, expected_first_tensor_ = 0, top_subgraph_count_ = 0;
   // Innermost subgraph whose nested subgraphs haven't all been checked yet.
-  int32_t innermost_open_subgraph_ = -1;
+  int32_t enclosing_subgraph_ = -1;
   uint32_t nesting_depth_ = 0;                         // nesting depth of the current subgraph; 1 for a top subgraph
   std::vector<uint32_t> max_nesting_depths_;           // maximum nesting depth in each function
   // The number of views from this tensor to the owner of the memory (0 if this isn't a view), and the index of the
@@ -469,9 +469,9 @@ bool has_addressable_size(const TensorShape& shape) {
   return element_count <= max_elements;
 }
 
-std::optional<ImageFault> verify_image(GraphView& view, bool allow_incomplete) {
-  return Verifier(view, allow_incomplete).verify_image();
+std::optional<InvalidRecord> verify_graph(GraphView& view, bool allow_incomplete) {
+  return Verifier(view, allow_incomplete).find_invalid_record();
 }
-std::optional<ImageFault> verify_arguments(GraphView& view) { return Verifier(view, false).verify_arguments(); }
+std::optional<InvalidRecord> verify_arguments(GraphView& view) { return Verifier(view, false).find_invalid_argument(); }
 
 }  // namespace velt

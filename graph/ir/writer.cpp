@@ -161,20 +161,20 @@ class ConstantWriter {
 // the bytes. Thus the same code first computes the size of a section, and then writes it.
 class Section {
  public:
-  uint64_t offset() const { return size_; }           // returns the offset of the next byte
-  void set_memory(std::byte* start) { start_ = start, size_ = 0; }
+  uint64_t size() const { return size_; }             // also the offset of the next byte
+  void set_memory(std::byte* start) { memory_ = start, size_ = 0; }
 
   void align(uint64_t alignment) { size_ = *checked_align_up(size_, alignment); }
   void append(const void* data, size_t size) {
-    if (start_ && size) std::memcpy(start_ + size_, data, size);
+    if (memory_ && size) std::memcpy(memory_ + size_, data, size);
     size_ += size;
   }
   template <class T> void append(const T& value) { append(&value, sizeof value); }
   // Doesn't write the parts of the parameters that are 0, since the memory contains zeros already.
-  void append(const PackedRecord& record, size_t size) {
-    if (start_)
-      record.for_each_stored_range(
-          [&](size_t offset, auto bytes) { std::memcpy(start_ + size_ + offset, bytes.data(), bytes.size()); });
+  void append(const PackedParameters& parameters, size_t size) {
+    if (memory_)
+      parameters.for_each_stored_range(
+          [&](size_t offset, auto bytes) { std::memcpy(memory_ + size_ + offset, bytes.data(), bytes.size()); });
     size_ += size;
   }
   void append_text(const std::string& value) { append(value.c_str(), value.size() + 1); }
@@ -186,7 +186,7 @@ class Section {
   }
 
  private:
-  std::byte* start_ = nullptr;
+  std::byte* memory_ = nullptr;
   uint64_t size_ = 0;
 };
 
@@ -198,7 +198,7 @@ struct Sections {
 
 // The sections before the constants, in the order in which they are written, each with the header field that contains
 // its offset.
-constexpr struct { Section Sections::*section; uint64_t SerializedHeader::*offset; } record_sections[] = {
+constexpr struct { Section Sections::*section; uint64_t SerializedHeader::*offset_field; } section_offset_fields[] = {
     {&Sections::subgraphs, &SerializedHeader::subgraph_offset},
     {&Sections::functions, &SerializedHeader::function_offset},
     {&Sections::function_attributes, &SerializedHeader::function_attribute_offset},
@@ -212,9 +212,9 @@ constexpr struct { Section Sections::*section; uint64_t SerializedHeader::*offse
     {&Sections::shape_area, &SerializedHeader::shape_area_offset},
     {&Sections::parameters, &SerializedHeader::operation_param_section_offset}};
 
-class RecordWriter {
+class SectionWriter {
  public:
-  explicit RecordWriter(const Builder& builder) : builder_(builder) {
+  explicit SectionWriter(const Builder& builder) : builder_(builder) {
     for (const auto& subgraph : builder.subgraphs) subgraphs_.push_back(subgraph.get());
     std::ranges::sort(subgraphs_, {}, &Subgraph::index);
     workspace_tensor_counts_.resize(subgraphs_.size());
@@ -227,13 +227,13 @@ class RecordWriter {
       }
   }
 
-  void write_records(Sections& sections) const {
+  void write_sections(Sections& sections) const {
     write_subgraphs(sections);
     write_functions(sections);
     write_operations(sections);
     for (const auto& tensor : builder_.tensors) write_tensor(sections, *tensor);
     for (const Hint& hint : builder_.shape_hints) {
-      sections.shape_hints.append(SerializedShapeHint{hint.kind, 0, hint.tensor->id, sections.shape_area.offset()});
+      sections.shape_hints.append(SerializedShapeHint{hint.kind, 0, hint.tensor->id, sections.shape_area.size()});
       sections.shape_area.append(hint.values.data(), 8 * hint.values.size());
     }
     write_user_data(sections);
@@ -279,12 +279,12 @@ class RecordWriter {
       const bool has_dynamic_sizes = function.dynamic_sizes || has_dynamic_tensors_[index];
       serialized_function.dynamic_size_flags = (has_dynamic_sizes ? 1 : 0) | (function.unbounded_sizes ? 2 : 0);
       serialized_function.attribute_count = static_cast<uint32_t>(function.attributes.size());
-      serialized_function.attribute_offset = sections.function_attributes.offset();
+      serialized_function.attribute_offset = sections.function_attributes.size();
       for (const uint32_t code : function.attributes) sections.function_attributes.append(code);
       sections.function_names.append_name_entry(index, function.name);
 
       sections.argument_names.align(8);
-      serialized_function.argument_name_offset = sections.argument_names.offset();
+      serialized_function.argument_name_offset = sections.argument_names.size();
       for (uint64_t i = 0; i < function.output_count; ++i, ++output)
         sections.argument_names.append_name_entry(output->tensor->id.word, output->name);
       for (uint64_t i = 0; i < function.input_count; ++i, ++input)
@@ -308,12 +308,12 @@ class RecordWriter {
         SerializedOperationV3 serialized_operation{};
         serialized_operation.kernel_id = call.kernel_id;
         serialized_operation.shape_pass = call.shape_pass != 0;
-        serialized_operation.param_offset = sections.parameters.offset();
+        serialized_operation.param_offset = sections.parameters.size();
         serialized_operation.param_size = call.parameter_size;
         serialized_operation.output_count = call.output_count;
         serialized_operation.input_count = call.input_count;
-        serialized_operation.operand_offset = sections.operands.offset();
-        serialized_operation.layout_offset = sections.layout_info.offset();
+        serialized_operation.operand_offset = sections.operands.size();
+        serialized_operation.layout_offset = sections.layout_info.size();
         serialized_operation.scratch_size = call.scratch_size;
         serialized_operation.persistent_offset = call.persistent_offset;
         sections.operations.append(serialized_operation);
@@ -321,7 +321,7 @@ class RecordWriter {
         for (const Tensor* tensor : call.operands) sections.operands.append(tensor->id);
         sections.layout_info.append(call.layout_flags.data(), call.layout_flags.size());
         for (const char* text : {call.description, call.name}) {
-          sections.debug_operations.append(sections.debug_strings.offset());
+          sections.debug_operations.append(sections.debug_strings.size());
           sections.debug_strings.append_text(text);
         }
       });
@@ -334,7 +334,7 @@ class RecordWriter {
     serialized_tensor.rank = get_rank(tensor);
     serialized_tensor.sd_available = tensor.sd_available;
     serialized_tensor.layout = choose_layout(tensor);
-    serialized_tensor.shape_offset = sections.shape_area.offset();
+    serialized_tensor.shape_offset = sections.shape_area.size();
     serialized_tensor.data_offset = tensor.data_offset;
     switch (tensor.storage) {
       case Storage::user_output:
@@ -350,14 +350,14 @@ class RecordWriter {
     sections.tensors.append(serialized_tensor);
     write_shape(sections.shape_area, tensor, serialized_tensor.layout);
     for (const uint64_t word : *tensor.extra_words) sections.shape_area.append(word);
-    sections.debug_tensor_names.append(sections.debug_strings.offset());
+    sections.debug_tensor_names.append(sections.debug_strings.size());
     sections.debug_strings.append_text(tensor.name);
   }
 
   void write_shape(Section& shape_area, const Tensor& tensor, Layout layout) const {
     if (layout == Layout::mutable_version) return shape_area.append(uint64_t{tensor.version});
     const ShapeBlockOffsets offsets = shape_block_offsets(layout, tensor.sizes.size());
-    [[maybe_unused]] const uint64_t start = shape_area.offset();
+    [[maybe_unused]] const uint64_t start = shape_area.size();
     shape_area.append(uint64_t{tensor.data_type});
     if (offsets.stripe) shape_area.append(uint64_t{tensor.stripes->alignment} << 32 | tensor.stripes->width);
     if (offsets.interleave) shape_area.append(uint64_t{tensor.stripes->interleave});
@@ -370,7 +370,7 @@ class RecordWriter {
     if (offsets.interleave_factors)
       shape_area.append(tensor.interleave_factors->data(), 2 * tensor.interleave_factors->size());
     shape_area.align(8);
-    assert(shape_area.offset() - start == offsets.size);
+    assert(shape_area.size() - start == offsets.size);
   }
 
   void write_user_data(Sections& sections) const {
@@ -397,7 +397,7 @@ class RecordWriter {
   std::vector<uint8_t> has_dynamic_tensors_;
 };
 
-// --- The image --------------------------------------------------------------------------------------
+// --- The serialized graph ---------------------------------------------------------------------------
 
 // Returns a header with the offsets of all sections before the constants. The sizes of the sections must be known.
 SerializedHeader make_header(const Builder& builder, const Sections& sections) {
@@ -405,10 +405,10 @@ SerializedHeader make_header(const Builder& builder, const Sections& sections) {
   header.magic = ~magic;
   header.ir_version = version;
   uint64_t end = sizeof header;
-  for (const auto& [section, offset] : record_sections) {
+  for (const auto& [section, offset_field] : section_offset_fields) {
     const bool is_parameters = section == &Sections::parameters;
-    header.*offset = align_up(end, is_parameters ? sections.parameter_alignment : uint64_t{8});
-    end = header.*offset + (sections.*section).offset();
+    header.*offset_field = align_up(end, is_parameters ? sections.parameter_alignment : uint64_t{8});
+    end = header.*offset_field + (sections.*section).size();
   }
   header.data_section_offset = builder.separate_weights ? none : align_up(end, data_alignment);
   header.total_file_size = end;
@@ -428,21 +428,22 @@ void add_sections_after_constants(SerializedHeader& header, const Sections& sect
   const uint64_t data_end =
       header.data_section_offset == none ? header.total_file_size : header.data_section_offset + data_size;
   header.user_data_offset = align_up(data_end, uint64_t{8});
-  header.total_file_size = header.user_data_offset + sections.user_data.offset();
+  header.total_file_size = header.user_data_offset + sections.user_data.size();
   if (!debug_info) return;
   header.debug_info_offset = align_up(header.total_file_size, data_alignment);
-  header.total_file_size = header.debug_info_offset + 24 + sections.debug_operations.offset() +
-                           sections.debug_tensor_names.offset() + sections.debug_strings.offset();
+  header.total_file_size = header.debug_info_offset + 24 + sections.debug_operations.size() +
+                           sections.debug_tensor_names.size() + sections.debug_strings.size();
 }
 
 // Writes the header, and sets the memory into which the sections are written.
 void write_header_and_place_sections(Sections& sections, const SerializedHeader& header, std::byte* graph) {
-  for (const auto& [section, offset] : record_sections) (sections.*section).set_memory(graph + header.*offset);
+  for (const auto& [section, offset_field] : section_offset_fields)
+    (sections.*section).set_memory(graph + header.*offset_field);
   sections.user_data.set_memory(graph + header.user_data_offset);
   // The offsets of the three sections with debug information. If the graph has none, these sections get no memory.
   uint64_t debug_section_offsets[3] = {header.debug_info_offset + 24};
-  debug_section_offsets[1] = debug_section_offsets[0] + sections.debug_operations.offset();
-  debug_section_offsets[2] = debug_section_offsets[1] + sections.debug_tensor_names.offset();
+  debug_section_offsets[1] = debug_section_offsets[0] + sections.debug_operations.size();
+  debug_section_offsets[2] = debug_section_offsets[1] + sections.debug_tensor_names.size();
   if (header.debug_info_offset)
     std::memcpy(graph + header.debug_info_offset, debug_section_offsets, sizeof debug_section_offsets);
   sections.debug_operations.set_memory(header.debug_info_offset ? graph + debug_section_offsets[0] : nullptr);
@@ -510,15 +511,15 @@ void Builder::add_operation(Operation&& operation) {
 
 struct GraphWriter::State {
   State(Builder& builder, Constants constants, bool debug_info)
-      : builder(builder), constants(std::move(constants)), debug_info(debug_info), record_writer(builder) {
-    record_writer.write_records(sections);
+      : builder(builder), constants(std::move(constants)), debug_info(debug_info), section_writer(builder) {
+    section_writer.write_sections(sections);
     header = make_header(builder, sections);
   }
 
   const Builder& builder;
   const Constants constants;
   const bool debug_info;
-  const RecordWriter record_writer;
+  const SectionWriter section_writer;
   Sections sections;                         // The constructor only counts the bytes of the sections.
                                              // `GraphWriter::write` writes them.
   SerializedHeader header;                   // doesn't contain the offsets of the sections after the constants yet
@@ -535,24 +536,24 @@ GraphWriter::GraphWriter(Builder& builder, bool debug_info) {
 }
 GraphWriter::~GraphWriter() = default;
 
-std::optional<ImageSize> GraphWriter::compute_max_size() const {
+std::optional<OutputSizes> GraphWriter::compute_max_size() const {
   ConstantWriter constant_writer(state_->builder, state_->constants, nullptr);
   if (!constant_writer.write_all_constants()) return std::nullopt;
   SerializedHeader header = state_->header;
   add_sections_after_constants(header, state_->sections, constant_writer.size(), state_->debug_info);
-  return ImageSize{header.total_file_size, state_->builder.separate_weights ? constant_writer.size() : 0};
+  return OutputSizes{header.total_file_size, state_->builder.separate_weights ? constant_writer.size() : 0};
 }
 
-std::optional<ImageSize> GraphWriter::write(std::byte* graph, std::byte* weights) {
-  auto& [builder, constants, debug_info, record_writer, sections, partial_header] = *state_;
+std::optional<OutputSizes> GraphWriter::write(std::byte* graph, std::byte* weights) {
+  auto& [builder, constants, debug_info, section_writer, sections, partial_header] = *state_;
   SerializedHeader header = partial_header;
   ConstantWriter constant_writer(builder, constants,
                                  builder.separate_weights ? weights : graph + header.data_section_offset);
   if (!constant_writer.write_all_constants()) return std::nullopt;
   add_sections_after_constants(header, sections, constant_writer.size(), debug_info);
   write_header_and_place_sections(sections, header, graph);
-  record_writer.write_records(sections);
-  return ImageSize{header.total_file_size, builder.separate_weights ? constant_writer.size() : 0};
+  section_writer.write_sections(sections);
+  return OutputSizes{header.total_file_size, builder.separate_weights ? constant_writer.size() : 0};
 }
 
 }  // namespace velt::IR::gen

@@ -5,7 +5,7 @@
 
 namespace velt::IR::gen {
 
-struct ImageSize { uint64_t graph = 0, weights = 0; };
+struct OutputSizes { uint64_t graph = 0, weights = 0; };
 
 class GraphWriter {
  public:
@@ -15,14 +15,14 @@ class GraphWriter {
 
   // Returns the maximum size of the graph and of separate weights, in bytes. `write` needs less if it finds constants
   // with equal bytes. Returns nullopt if a size doesn't fit into 64 bits.
-  std::optional<ImageSize> compute_max_size() const;
+  std::optional<OutputSizes> compute_max_size() const;
 
   // Writes the graph. Writes the constants to `weights` if `builder.separate_weights` is set, otherwise into the graph.
   // Both buffers must have the size that `compute_max_size` returns, and contain zeros. Returns the number of bytes
   // that were used, or nullopt if the data of a constant can't be read.
   //
   // The graph is incomplete until `mark_graph_complete` is called: its magic number is inverted.
-  std::optional<ImageSize> write(std::byte* graph, std::byte* weights);
+  std::optional<OutputSizes> write(std::byte* graph, std::byte* weights);
 
  private:
   struct State;

@@ -34,7 +34,7 @@ struct PointerArgument {
   void set_memory(std::byte* data, uint64_t size) const { argument = {data, size}; }
   void write_shape(const view&, const char*) const {}
   bool has_capacity(uint64_t bytes) const { return argument.data_ptr_size >= bytes; }
-  void report_output_memory(void*, uint64_t) const {}
+  void write_data_pointer(void*, uint64_t) const {}
 };
 
 struct DescriptorArgument {
@@ -62,7 +62,7 @@ struct DescriptorArgument {
     std::ranges::copy(result.stride, descriptor.stride);
   }
   static bool has_capacity(uint64_t) { return true; }      // a descriptor doesn't contain the size of its memory
-  void report_output_memory(void* data, uint64_t) const { descriptor.data = data; }
+  void write_data_pointer(void* data, uint64_t) const { descriptor.data = data; }
 };
 
 struct TensorArgument {
@@ -79,7 +79,7 @@ struct TensorArgument {
     return layout == Layout::strided_dynamic || layout == Layout::interleaved_dynamic;
   }
 
-  void set_memory(std::byte* data, uint64_t size) const { report_output_memory(data, size); }
+  void set_memory(std::byte* data, uint64_t size) const { write_data_pointer(data, size); }
   void write_shape(const view& result, const char* name) const {
     tensor.name = name;
     tensor.rank = static_cast<uint8_t>(result.rank);
@@ -88,7 +88,7 @@ struct TensorArgument {
     std::copy_n(result.stride, result.rank, tensor.stride);
   }
   bool has_capacity(uint64_t bytes) const { return tensor.data_size_in_bytes >= bytes; }
-  void report_output_memory(void* data, uint64_t size) const {
+  void write_data_pointer(void* data, uint64_t size) const {
     tensor.data = data;
     tensor.data_size_in_bytes = size;
   }
@@ -206,10 +206,10 @@ class ArgumentBinder {
   template <class Argument> void bind_streaming_state(StreamingState& state, uint64_t index) const {
     if constexpr (Argument::has_shape) {
       state.tensor.data = state.window;
-      state.tensor.data_size_in_bytes = state.size;
+      state.tensor.data_size_in_bytes = state.byte_size;
       argument(index) = {&state.tensor, 0};
     } else {
-      argument(index) = {state.window, state.size};
+      argument(index) = {state.window, state.byte_size};
     }
   }
 
@@ -382,18 +382,18 @@ constexpr uint64_t output_alignment = 256;
 // necessary if an operation of the subgraph writes the output without reading it. An output that the operation also
 // reads has memory already. Nested subgraphs that are planned during the execution allocate their outputs themselves,
 // when their sizes are known.
-small_vector<uint8_t, 16> find_written_outputs(const GraphView& context, uint32_t subgraph) {
-  const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
+small_vector<uint8_t, 16> find_written_outputs(const GraphView& graph, uint32_t subgraph) {
+  const IR::SerializedFunction& function = get_subgraph_function(graph, subgraph);
   const bool is_whole_function =
-      subgraph == function.top_subgraph && context.subgraphs[subgraph].last_nested == subgraph;
+      subgraph == function.top_subgraph && graph.subgraphs[subgraph].last_nested == subgraph;
   small_vector<uint8_t, 16> is_written(function.output_count, is_whole_function);
-  const auto storage_root = [&](IR::TensorId id) { return get_storage_root(context, id).id; };
-  const auto [begin, end] = context.subgraphs[subgraph].operations();
+  const auto storage_root = [&](IR::TensorId id) { return get_storage_root(graph, id).id; };
+  const auto [begin, end] = graph.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end && !is_whole_function; ++i) {
-    const IR::SerializedOperationV3& op = context.operations[i];
+    const IR::SerializedOperationV3& op = graph.operations[i];
     if (op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER) continue;
-    const auto inputs = get_op_operands(context, op).subspan(op.output_count);
-    for (const IR::TensorId output : get_op_outputs(context, op)) {
+    const auto inputs = get_op_operands(graph, op).subspan(op.output_count);
+    for (const IR::TensorId output : get_op_outputs(graph, op)) {
       const IR::TensorId id = storage_root(output);
       if (id.storage() == Storage::user_output && std::ranges::count(inputs, id, storage_root) == 0)
         is_written[id.index() - function.first_tensor] = 1;
@@ -481,7 +481,7 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   const bool must_restore_upper_bounds =
       context.shape_bounding && context.shape_deduction_needed[function.top_subgraph];
   if (binder.has_all_sizes &&
-      (binder.has_changed_shapes || must_restore_upper_bounds || needs_planning(context, function)))
+      (binder.has_changed_shapes || must_restore_upper_bounds || needs_workspace_planning(context, function)))
     if (const int result = deduce_function_shapes(context, function); result < 0) {
       reset_shapes(context, function);
       return result;
@@ -555,7 +555,7 @@ int update_output_arguments(GraphInternal& context, const IR::SerializedFunction
       const bool has_caller_memory = argument.data() && argument.has_capacity(bytes);
       void* const data = has_caller_memory ? argument.data() : get_tensor_data(context, tensor);
       if (!data) return -1;
-      argument.report_output_memory(data, bytes);
+      argument.write_data_pointer(data, bytes);
     }
     return 0;
   });

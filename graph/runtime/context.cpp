@@ -3,7 +3,7 @@
 #include "foundation/catch_exceptions.h"
 #include "foundation/config.h"
 #include "foundation/default_fp_environment.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/ir/memory_plan.h"
 #include "graph/runtime/context_state.h"
 #include "graph/runtime/memory_pool.h"
@@ -93,8 +93,8 @@ uint64_t lay_out_context(GraphInternal& context, std::byte* block) {
   return allocator.used_bytes();
 }
 
-uint64_t context_block_size(const GraphView& view) {
-  GraphInternal measured(view);
+uint64_t context_block_size(const GraphView& graph) {
+  GraphInternal measured(graph);
   return lay_out_context(measured, nullptr);
 }
 
@@ -102,7 +102,7 @@ uint64_t context_block_size(const GraphView& view) {
 int init_persistent_memory(GraphInternal& context) {
   for (const IR::SerializedOperationV3& op : context.operations) {
     if (op.persistent_offset == IR::none) continue;
-    const KernelRow* kernel = find_kernel(op.kernel_id);
+    const KernelInfo* kernel = find_kernel(op.kernel_id);
     if (!kernel || !kernel->reset_state) {
       const text<256> message("VELT Graph Initialize Persistent Memory: Unsupported kernel id %u", op.kernel_id);
       return log_graph_message(context, unsupported, message.c_str()), -1;
@@ -168,7 +168,7 @@ void init_context_arrays(GraphInternal& context) {
   init_functions(context);
   context.state->plan_cache.resize(context.operations.size());
   if (context.subgraphs.size() > context.functions.size()) context.state->call_cache.resize(context.operations.size());
-  context.state->helper_choices.resize(context.functions.size());
+  context.state->helper_thread_choices.resize(context.functions.size());
   init_tensors(context);
   context.settings.workspace_allocator = context.settings.output_allocator = pool_allocator(context.pool);
   // Ignore a failure. If an operation has no function to initialize its state, an error is logged, and the operation
@@ -177,9 +177,9 @@ void init_context_arrays(GraphInternal& context) {
 }
 
 // Creates a context in a block that is filled with zeros.
-GraphInternal* construct_context(void* block, const GraphView& view) {
+GraphInternal* construct_context(void* block, const GraphView& graph) {
   auto new_state = std::make_unique<ContextState>();
-  GraphInternal* context = new (block) GraphInternal(view);
+  GraphInternal* context = new (block) GraphInternal(graph);
   context->state = new_state.get();
   lay_out_context(*context, static_cast<std::byte*>(block));
   init_context_arrays(*context);
@@ -189,7 +189,7 @@ GraphInternal* construct_context(void* block, const GraphView& view) {
 
 }  // namespace
 
-TemporaryContext::TemporaryContext(const GraphView& view) : GraphInternal(view) {
+TemporaryContext::TemporaryContext(const GraphView& graph) : GraphInternal(graph) {
   state = &state_;
   BumpAllocator measuring_allocator(nullptr);
   lay_out_function_arrays(*this, measuring_allocator);
@@ -228,15 +228,15 @@ int initialize_context(void* block, const void* graph, size_t size) {
 
 // Uses mmap, because a context may have large arrays of which only a part is ever written. Pages that are never written
 // use no physical memory.
-GraphInternal* allocate_context(const GraphView& view, uint64_t* size) {
-  *size = context_block_size(view);
+GraphInternal* allocate_context(const GraphView& graph, uint64_t* size) {
+  *size = context_block_size(graph);
   if (*size > uint64_t{UINT32_MAX} * page_size) return nullptr;
   const uint64_t pages = align_up(*size, uint64_t{page_size}) / page_size;
   void* mapped = mmap(nullptr, pages * page_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (mapped == MAP_FAILED) return nullptr;
   const auto unmap = [&](void* block) { munmap(block, pages * page_size); };
   std::unique_ptr<void, decltype(unmap)> mapping(mapped, unmap);
-  GraphInternal* context = construct_context(mapped, view);
+  GraphInternal* context = construct_context(mapped, graph);
   context->mapped_pages = static_cast<uint32_t>(pages);
   mapping.release();
   return context;
@@ -279,7 +279,7 @@ uint64_t logged_message_count() { return thread_message_count; }
 int report_failed_op(const GraphInternal& context, const IR::SerializedOperationV3& op, int result,
                      uint64_t previous_message_count) {
   if (previous_message_count != logged_message_count()) return result;
-  const KernelRow* const kernel = find_kernel(op.kernel_id);
+  const KernelInfo* const kernel = find_kernel(op.kernel_id);
   const text<256> message("%s can't work with the sizes or values that it got",
                           kernel && kernel->name ? kernel->name : "the operation");
   return log_graph_message(context, error, message.c_str(), &op), result;

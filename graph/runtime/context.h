@@ -53,7 +53,7 @@ struct ContextSettings : MessageReceiver {
 // large as the value.
 struct StreamingState {
   std::byte *window, *buffer;
-  uint64_t size;
+  uint64_t byte_size;
   // By how many bytes each execution moves the window. If this is `IR::dynamic_size`, `streaming_advance_count`
   // determines the distance.
   int64_t advance_bytes;
@@ -74,7 +74,7 @@ enum ShapeSource : uint8_t { shapes_missing, shapes_set, shapes_from_arguments, 
 
 // A context: a view of a graph, with everything that is needed to execute its functions.
 struct GraphInternal : GraphView {
-  explicit GraphInternal(const GraphView& view) : GraphView(view) {}
+  explicit GraphInternal(const GraphView& graph) : GraphView(graph) {}
 
   // Writable copies of the tensors and their shapes. A context only has them if the graph has dynamic sizes, or if its
   // memory is planned again. Then `tensors` and `shape_area` refer to these copies.
@@ -141,7 +141,7 @@ int initialize_context(void* block, const void* graph, size_t size);
 
 // Allocates a block, creates a context in it, and sets `*size` to the size of the context in bytes. Returns null if
 // memory is exhausted.
-GraphInternal* allocate_context(const GraphView& view, uint64_t* size);
+GraphInternal* allocate_context(const GraphView& graph, uint64_t* size);
 
 // Whether the allocator has allocated outputs that the caller may still read.
 bool has_allocated_outputs(const GraphInternal& context, const Allocator& allocator);

@@ -120,10 +120,10 @@ void replace_output_allocator(GraphInternal& context, const Allocator& allocator
   Allocator& current_allocator = context.settings.output_allocator;
   if (!is_same_allocator(current_allocator, allocator)) {
     std::vector<ReplacedAllocator>& replaced_allocators = context.state->replaced_allocators;
-    const auto is_new_allocator = [&](const ReplacedAllocator& candidate) {
+    const auto matches_new_allocator = [&](const ReplacedAllocator& candidate) {
       return is_same_allocator(candidate.allocator, allocator);
     };
-    auto saved_allocator = std::ranges::find_if(replaced_allocators, is_new_allocator);
+    auto saved_allocator = std::ranges::find_if(replaced_allocators, matches_new_allocator);
     if (saved_allocator == replaced_allocators.end())
       saved_allocator = replaced_allocators.insert(saved_allocator,
                                                    {{}, std::vector<MemoryBlock>(context.subgraph_outputs.size()), {}});
@@ -175,14 +175,14 @@ bool have_compatible_signatures(const GraphView& graph, const IR::SerializedFunc
     const bool writes_input = other_tensor.id.storage() == IR::Storage::user_in_out &&
                               tensor.id.storage() != IR::Storage::user_in_out;
     if (is_called && (writes_input || !have_same_layout(shape, other_shape))) return false;
-    const auto may_differ = [&](size_t k) {
+    const auto may_size_differ = [&](size_t k) {
       return i < function.output_count && std::min(shape.sizes[k], other_shape.sizes[k]) < 0 &&
              all_calls_satisfy(
                  graph, function,
                  [&](const auto& op) { return get_tensor_declared_sizes(graph, get_op_tensor(graph, op, i))[k] < 0; });
     };
     for (size_t k = 0; k < shape.rank; ++k)
-      if (shape.sizes[k] != other_shape.sizes[k] && !may_differ(k)) return false;
+      if (shape.sizes[k] != other_shape.sizes[k] && !may_size_differ(k)) return false;
   }
   return true;
 }
@@ -223,7 +223,7 @@ int64_t read_performance_counter(velt_graph_context_t context, const char* entry
         if (operation >= locked_context.operations.size()) return report_failure(" called on invalid op_id");
         return static_cast<int64_t>(locked_context.performance_data[operation].*field);
       },
-      LeaseScope::context, -1);
+      LockScope::context, -1);
 }
 
 }  // namespace
@@ -266,9 +266,9 @@ void VELTGraphContextDestroy_v2(velt_graph_context_t context) {
   if (context.size < sizeof(GraphInternal))
     return platform::log("VELTGraphContextDestroy: Attempted to destroy a context with size too small.");
   auto* locked_context = static_cast<GraphInternal*>(context.data);
-  ContextLease lease(*locked_context, LeaseScope::context);
-  if (!lease) return;
-  lease.keep_locked();
+  ContextLock lock(*locked_context, LockScope::context);
+  if (!lock) return;
+  lock.keep_locked();
   free_context(locked_context);
 }
 
@@ -380,7 +380,7 @@ int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char
           return set_dynamic_shapes(locked_context, *function, {shapes, shape_count});
         return report_error(locked_context, "VELT Graph: set_dynamic_shapes: function not found: %s", function_name);
       },
-      LeaseScope::linked_contexts);
+      LockScope::linked_contexts);
 }
 
 int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* function_name, uint64_t batch_size) {
@@ -392,14 +392,14 @@ int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* fu
         return report_error(locked_context, "VELT Graph: Called batch size interface, but could not find function: %s",
                             function_name);
       },
-      LeaseScope::linked_contexts);
+      LockScope::linked_contexts);
 }
 
 int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t context, const char* function_name) {
   return with_locked_context<int64_t>(
       context, "VELTGraphContextGetWorkspaceSize",
       [&](GraphInternal& locked_context) { return get_function_workspace_size(locked_context, function_name); },
-      LeaseScope::linked_contexts, -1);
+      LockScope::linked_contexts, -1);
 }
 
 int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name,
@@ -416,7 +416,7 @@ int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const 
         return tensor == IR::none ? report_not_found("Argument", argument_name)
                                   : static_cast<int64_t>(tensor - function->first_tensor);
       },
-      LeaseScope::context, -1);
+      LockScope::context, -1);
 }
 
 void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t buffer_size, void* buffer) {
@@ -460,11 +460,11 @@ int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
 }
 
 int VELTGraphContextReplaceAllFunctions(velt_graph_context_t context, velt_graph_context_t other) {
-  GraphInternal* valid_context = get_valid_context(other, "VELTGraphContextReplaceFunctions");
-  if (!valid_context) return -1;
+  GraphInternal* other_context = get_valid_context(other, "VELTGraphContextReplaceFunctions");
+  if (!other_context) return -1;
   return with_locked_context(context, "VELTGraphContextReplaceFunctions", [&](GraphInternal& locked_context) {
-    for (const NameEntry& entry : function_names(*valid_context))
-      if (replace_function(locked_context, entry.name.data(), *valid_context) != 0) return -1;
+    for (const NameEntry& entry : function_names(*other_context))
+      if (replace_function(locked_context, entry.name.data(), *other_context) != 0) return -1;
     return 0;
   });
 }

@@ -84,20 +84,22 @@ struct CachedCall {
 //
 // But some results grow when other tensors shrink. So to find upper bounds for a caller, shapes are also deduced with
 // combinations of the first and second possible sizes.
-enum class SizeChoice { largest, first, second };
-struct SizeChoices {
-  static constexpr uint32_t max_independent_choices = 4;  // all later choices use the last bit of the mask
-  bool uses_second_size_mask = false;          // if false, all choices take the largest size
-  uint32_t second_size_mask = 0;               // if bit k is set, choice k takes the second size, otherwise the first
-  uint32_t choice_count = 0;
+enum class AssumedSize { largest, first, second };
+struct SizeAssumptions {
+  static constexpr uint32_t max_independent_assumptions = 4;  // all later ones use the last bit of the mask
+  bool uses_second_size_mask = false;          // if false, all assumptions take the largest size
+  // If bit k is set, assumption k takes the second size, otherwise the first.
+  uint32_t second_size_mask = 0;
+  uint32_t assumption_count = 0;
   // Whether operations compute values from sizes that may still change. Only then can a result grow when another size
   // shrinks.
   bool affect_computed_values = false;
-  uint32_t combination_count() const { return 1u << std::min(choice_count, max_independent_choices); }
-  bool can_enlarge_results() const { return choice_count != 0 && affect_computed_values; }
-  SizeChoice choose_next_size() {
-    const bool takes_second_size = second_size_mask >> std::min(choice_count++, max_independent_choices - 1) & 1;
-    return !uses_second_size_mask ? SizeChoice::largest : takes_second_size ? SizeChoice::second : SizeChoice::first;
+  uint32_t combination_count() const { return 1u << std::min(assumption_count, max_independent_assumptions); }
+  bool can_enlarge_results() const { return assumption_count != 0 && affect_computed_values; }
+  AssumedSize choose_next_size() {
+    const bool takes_second_size =
+        second_size_mask >> std::min(assumption_count++, max_independent_assumptions - 1) & 1;
+    return !uses_second_size_mask ? AssumedSize::largest : takes_second_size ? AssumedSize::second : AssumedSize::first;
   }
 };
 
@@ -115,8 +117,8 @@ struct ContextState {
   bool shapes_depend_on_values = false;        // set if shapes depend on elements that operations have computed
   // For each tensor, whether its sizes or values are estimates that the execution may change. Empty if there are none.
   std::vector<bool> estimated_tensors;
-  SizeChoices* size_choices = nullptr;         // null, unless upper bounds of output sizes are being computed for a
-                                               // caller
+  // Null, unless upper bounds of output sizes are being computed for a caller.
+  SizeAssumptions* size_assumptions = nullptr;
   // Set while shapes are deduced for operations that may never be executed, such as those of a function that a branch
   // calls.
   bool may_be_skipped = false;
@@ -127,7 +129,7 @@ struct ContextState {
   // For each operation, in graphs with branches or loops. The operand data of a call may be in the operation's cached
   // plan.
   std::vector<CachedCall> call_cache;
-  std::vector<HelperChoice> helper_choices;    // for each function; reset when shapes change
+  std::vector<HelperThreadChoice> helper_thread_choices;  // for each function; reset when shapes change
   std::vector<OpShapeTraits> op_shape_traits;  // for each operation, if the graph has dynamic sizes
   std::vector<uint64_t> tensor_capacities;
   // Indices of tensors that the subgraph being planned writes, but that belong to an enclosing subgraph. Their values
@@ -162,7 +164,7 @@ struct ContextState {
 // allocate their outputs.
 class TemporaryContext : public GraphInternal {
  public:
-  explicit TemporaryContext(const GraphView& view);
+  explicit TemporaryContext(const GraphView& graph);
   TemporaryContext(const TemporaryContext&) = delete;
 
  private:
@@ -187,7 +189,7 @@ inline void invalidate_addresses(GraphInternal& context) {
 // Makes all operations plan again. Call this after a current size or stride has changed.
 inline void invalidate_plans(GraphInternal& context) {
   ++context.state->shape_version;
-  for (HelperChoice& choice : context.state->helper_choices) choice = {};
+  for (HelperThreadChoice& choice : context.state->helper_thread_choices) choice = {};
 }
 
 }  // namespace velt

@@ -4,7 +4,7 @@
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "graph/ir/adler32.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/runtime/context.h"
 #include "graph/runtime/run_operations.h"
 
@@ -130,7 +130,7 @@ class TracingHooks {
   TracingHooks(GraphInternal& context, std::string_view name)
       : context_(context),
         expected_values_(context.settings.debug_intermediates),
-        checks_finite_(context.settings.nan_inf_checks),
+        finds_non_finite_values_(context.settings.nan_inf_checks),
         execution_name_(name) {
     last_writers_.resize(context.tensors.size());
     for (const IR::SerializedOperationV3& op : context.operations)
@@ -174,16 +174,16 @@ class TracingHooks {
       if (expected_values_) print_hash(id, tensor);
       if (last_writers_[id.index()] != &op) continue;
       if (expected_values_) print_comparison(id, tensor);
-      if (checks_finite_) print_non_finite_element(id, tensor);
+      if (finds_non_finite_values_) print_non_finite_element(id, tensor);
     }
   }
 
  private:
-  using printed_number = unsigned long long;
+  using printf_integer = unsigned long long;
 
   std::string execution_prefix() const { return execution_name_.empty() ? execution_name_ : execution_name_ + ": "; }
-  printed_number op_number(const IR::SerializedOperationV3& op) const { return get_op_index(context_, op); }
-  printed_number op_count() const { return context_.operations.size(); }
+  printf_integer op_number(const IR::SerializedOperationV3& op) const { return get_op_index(context_, op); }
+  printf_integer op_count() const { return context_.operations.size(); }
   const char* tensor_name(IR::TensorId id) const { return get_tensor_debug_name(context_, id.index()); }
 
   TracedTensor make_traced_tensor(const IR::SerializedTensor& serialized_tensor) const {
@@ -191,7 +191,7 @@ class TracingHooks {
   }
 
   void print_hash(IR::TensorId id, const TracedTensor& tensor) const {
-    std::printf("   %s [id=0x%llx] datahash = 0x%x\n", tensor_name(id), printed_number{id.word},
+    std::printf("   %s [id=0x%llx] datahash = 0x%x\n", tensor_name(id), printf_integer{id.word},
                 tensor_data_hash(tensor));
   }
 
@@ -205,12 +205,12 @@ class TracingHooks {
     }
     if (expected == expected_values_->end()) {
       std::printf("  final generator of %s [id=0x%llx] <not in expected_values map>\n", full_name.c_str(),
-                  printed_number{id.word});
+                  printf_integer{id.word});
       return;
     }
     const Difference difference = compare_with_expected(tensor, expected->second);
     std::printf("  final generator of %s [id=0x%llx] abs_diff=%.2e rel_diff=%.2e\n", name.c_str(),
-                printed_number{id.word}, double(difference.absolute), double(difference.relative));
+                printf_integer{id.word}, double(difference.absolute), double(difference.relative));
   }
 
   void print_non_finite_element(IR::TensorId id, const TracedTensor& tensor) const {
@@ -219,12 +219,12 @@ class TracingHooks {
     const bool is_nan = first_element.kind == NonFiniteElement::nan;
     std::printf("%s\nVELT Error, %s:\n Tensor [%s] with tensor_id [0x%llx] starting at index [%d] \n%s\n",
                 std::string(is_nan ? 84 : 83, '_').c_str(), is_nan ? "NAN detected" : "INF detected ", tensor_name(id),
-                printed_number{id.word}, static_cast<int>(first_element.index), std::string(84, '_').c_str());
+                printf_integer{id.word}, static_cast<int>(first_element.index), std::string(84, '_').c_str());
   }
 
   GraphInternal& context_;
   const VELTDebugIntermediateValueMap* expected_values_;
-  bool checks_finite_;
+  bool finds_non_finite_values_;
   std::string execution_name_;
   std::vector<const IR::SerializedOperationV3*> last_writers_;    // for each tensor, the last operation that writes it
   bool was_executed_ = false;
@@ -282,7 +282,7 @@ Difference compare_with_expected(const TracedTensor& tensor, const VELTDebugInte
 
 uint32_t tensor_data_hash(const TracedTensor& tensor) {
   if (element_count(tensor) == 0) return 1;
-  const size_t bytes = element_bytes(tensor.data_type);
+  const size_t element_size = element_bytes(tensor.data_type);
   view contiguous_runs = tensor;
   size_t run_length = 1;                            // number of elements that are contiguous in memory
   for (size_t k = 0; tensor.interleave_factors && k < contiguous_runs.rank; ++k)
@@ -292,8 +292,9 @@ uint32_t tensor_data_hash(const TracedTensor& tensor) {
   uint32_t hash = 1;
   const auto* data = static_cast<const std::byte*>(tensor.data);
   for (uint64_t i = 0; i < element_count(contiguous_runs); ++i)
-    hash = compute_adler32(
-        hash, {data + compute_element_offset(contiguous_runs, i) * static_cast<ptrdiff_t>(bytes), run_length * bytes});
+    hash =
+        compute_adler32(hash, {data + compute_element_offset(contiguous_runs, i) * static_cast<ptrdiff_t>(element_size),
+                               run_length * element_size});
   return hash;
 }
 

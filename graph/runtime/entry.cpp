@@ -40,12 +40,12 @@ GraphInternal* get_valid_context(velt_graph_context_t handle, const char* entry_
 
 // Delegates to the default constructor, so that the object counts as constructed. Then the destructor runs even if an
 // allocation fails in this constructor, and unlocks the contexts that were locked so far.
-ContextLease::ContextLease(GraphInternal& context, LeaseScope scope) : ContextLease() {
+ContextLock::ContextLock(GraphInternal& context, LockScope scope) : ContextLock() {
   if (!try_lock(context)) {
     report_context_in_use(context);
     return;
   }
-  if (scope == LeaseScope::context) return;
+  if (scope == LockScope::context) return;
   for (size_t i = 0; i < locked_contexts_.size(); ++i)
     for (GraphInternal* linked_context : locked_contexts_[i]->function_contexts)
       if (std::ranges::find(locked_contexts_, linked_context) == locked_contexts_.end() && !try_lock(*linked_context)) {
@@ -55,21 +55,21 @@ ContextLease::ContextLease(GraphInternal& context, LeaseScope scope) : ContextLe
       }
 }
 
-ContextLease::~ContextLease() {
+ContextLock::~ContextLock() {
   if (std::uncaught_exceptions() > initial_exceptions_)
     for (GraphInternal* context : locked_contexts_)
       for (const IR::SerializedFunction& function : context->functions) discard_workspace_plan(*context, function);
   unlock_all();
 }
 
-bool ContextLease::try_lock(GraphInternal& context) {
+bool ContextLock::try_lock(GraphInternal& context) {
   locked_contexts_.push_back(&context);
   if (!std::atomic_ref(context.busy).exchange(1, std::memory_order_acquire)) return true;
   locked_contexts_.pop_back();
   return false;
 }
 
-void ContextLease::unlock_all() {
+void ContextLock::unlock_all() {
   for (GraphInternal* context : locked_contexts_) std::atomic_ref(context->busy).store(0, std::memory_order_release);
   locked_contexts_.clear();
 }

@@ -19,20 +19,20 @@ GraphInternal* get_valid_context(velt_graph_context_t handle, const char* entry_
 
 // Which contexts to lock. Functions of a context can be replaced by functions of other contexts, the linked contexts.
 // These are also needed to deduce shapes, to bind memory and to execute functions.
-enum class LeaseScope { context, linked_contexts };
+enum class LockScope { context, linked_contexts };
 
 // Locks contexts until the end of the scope. Converts to false if one of them is in use, after an error was logged. If
 // an exception leaves the scope, workspace plans may be incomplete, so they are discarded.
-class ContextLease {
+class ContextLock {
  public:
-  ContextLease(GraphInternal& context, LeaseScope scope);
-  ~ContextLease();
-  ContextLease(const ContextLease&) = delete;
+  ContextLock(GraphInternal& context, LockScope scope);
+  ~ContextLock();
+  ContextLock(const ContextLock&) = delete;
   explicit operator bool() const { return !locked_contexts_.empty(); }
   void keep_locked() { locked_contexts_.clear(); }   // keeps the contexts locked after the end of the scope
 
  private:
-  ContextLease() = default;
+  ContextLock() = default;
   bool try_lock(GraphInternal& context);
   void unlock_all();
 
@@ -44,15 +44,15 @@ class ContextLease {
 // `busy_result` if the context is in use.
 template <class Result = int, class Work>
 Result with_locked_context(velt_graph_context_t handle, const char* entry_point, Work&& use_context,
-                           LeaseScope scope = LeaseScope::context, Result busy_result = Result(context_busy)) {
+                           LockScope scope = LockScope::context, Result busy_result = Result(context_busy)) {
   GraphInternal* context = get_valid_context(handle, entry_point);
   if (!context) return Result(-1);
   const default_fp_environment fp_environment;
-  const auto run_with_lease = [&] {
-    const ContextLease lease(*context, scope);
-    return lease ? Result(use_context(*context)) : busy_result;
+  const auto run_locked = [&] {
+    const ContextLock lock(*context, scope);
+    return lock ? Result(use_context(*context)) : busy_result;
   };
-  return catch_exceptions(run_with_lease, [&] { return Result(report_error(*context, "VELT: out of memory")); });
+  return catch_exceptions(run_locked, [&] { return Result(report_error(*context, "VELT: out of memory")); });
 }
 
 // Set the callback and the mask for messages. These functions take a lock, since another thread may read the settings

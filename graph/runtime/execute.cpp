@@ -1,7 +1,7 @@
 #include "graph/runtime/execute.h"
 
 #include "foundation/message.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/runtime/context.h"
 #include "graph/runtime/debug_tools.h"
 #include "graph/runtime/run_operations.h"
@@ -110,7 +110,7 @@ int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view nam
   return run_operations(context, subgraph, NoHooks());
 }
 
-int execute_op(const OpCall& call, const KernelRow* kernel) {
+int execute_op(const OpCall& call, const KernelInfo* kernel) {
   if (kernel && kernel->execute) return kernel->execute(call);
   return call.fail(error, "VELT Graph Execute: Unrecognized kernel id %u", call.op.kernel_id);
 }

@@ -1,7 +1,7 @@
 // Execution of the operations of a subgraph, in order.
 #pragma once
 
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/runtime/op_call.h"
 
 #include <string_view>
@@ -23,6 +23,6 @@ bool allows_fusion(const GraphInternal& context, uint32_t subgraph);
 
 // Executes an operation. `kernel` is its entry in the kernel table, or null if the kernel id is unknown, which is an
 // error.
-int execute_op(const OpCall& call, const KernelRow* kernel);
+int execute_op(const OpCall& call, const KernelInfo* kernel);
 
 }  // namespace velt

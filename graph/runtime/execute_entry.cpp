@@ -33,16 +33,18 @@ struct StateAdvancer {
   }
 };
 
-// Executes a function with one thread or several, as its `HelperChoice` suggests. Records the time for the next choice.
+// Executes a function with one thread or several, as its `HelperThreadChoice` suggests. Records the time for the next
+// choice.
 int execute_and_measure(GraphInternal& context, const IR::SerializedFunction& function) {
-  HelperChoice& helper_choice = context.state->helper_choices[function.index];
-  if (!helper_choice.is_measuring()) return GraphExecute(context, function.top_subgraph);
-  const platform::helper_delay delay(helper_choice.is_single_threaded() ? HelperChoice::max_duration_for_trials
-                                                                        : std::chrono::microseconds(0));
+  HelperThreadChoice& helper_thread_choice = context.state->helper_thread_choices[function.index];
+  if (!helper_thread_choice.is_measuring()) return GraphExecute(context, function.top_subgraph);
+  const platform::helper_delay delay(helper_thread_choice.is_single_threaded()
+                                         ? HelperThreadChoice::max_duration_for_trials
+                                         : std::chrono::microseconds(0));
   const auto begin = std::chrono::steady_clock::now();
   const int result = GraphExecute(context, function.top_subgraph);
   if (result == 0)
-    helper_choice.record_execution(std::chrono::steady_clock::now() - begin, delay.has_requested_helpers());
+    helper_thread_choice.record_execution(std::chrono::steady_clock::now() - begin, delay.has_requested_helpers());
   return result;
 }
 
@@ -76,13 +78,13 @@ int execute_function(GraphInternal& context, const char* name, std::span<velt_gr
 int execute_in_temporary_context(GraphInternal& context, const IR::SerializedFunction& function,
                                  std::span<velt_graph_argument_t> arguments, size_t workspace_size, void* workspace) {
   if (const int result = set_args(context, arguments, function)) return result;
-  std::unique_ptr<void, decltype(&std::free)> own_workspace(nullptr, std::free);
+  std::unique_ptr<void, decltype(&std::free)> allocated_workspace(nullptr, std::free);
   if (!workspace) {
     const int64_t size = get_function_workspace_size(context, get_function_name(context, function));
     if (size < 0) return -1;
     workspace_size = align_up(static_cast<uint64_t>(size), uint64_t{page_size});
-    own_workspace.reset(workspace_size ? std::aligned_alloc(page_size, workspace_size) : nullptr);
-    workspace = own_workspace.get();
+    allocated_workspace.reset(workspace_size ? std::aligned_alloc(page_size, workspace_size) : nullptr);
+    workspace = allocated_workspace.get();
     if (workspace_size && !workspace)
       return report_error(context, "VELT: no memory for a workspace of %zu bytes", workspace_size);
   }
@@ -113,7 +115,7 @@ int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* functio
       [&](GraphInternal& locked_context) {
         return execute_function(locked_context, function_name, {arguments, argument_count}, workspace_size, workspace);
       },
-      LeaseScope::linked_contexts);
+      LockScope::linked_contexts);
 }
 
 int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t argument_count,

@@ -12,11 +12,11 @@ constexpr float max_slowdown = 1.5f, estimate_decay = 15.f / 16;
 // Limits the effect of preemption on the measurements, in microseconds. A thread that was preempted usually continues
 // within this time. Longer delays, for example of a stopped process, are cut off, since a single one would outweigh
 // hundreds of measurements.
-constexpr HelperChoice::time preemption_time{4000};
+constexpr HelperThreadChoice::time preemption_time{4000};
 
 }  // namespace
 
-void HelperChoice::record_execution(time duration, bool requested_helper_threads) {
+void HelperThreadChoice::record_execution(time duration, bool requested_helper_threads) {
   // The first execution isn't representative, because it also allocates memory.
   if (stage_ == stage::first_execution) {
     stage_ = requested_helper_threads ? stage::normal : stage::disabled;
@@ -36,7 +36,7 @@ void HelperChoice::record_execution(time duration, bool requested_helper_threads
   stage_ = is_trial || keeps_thread_choice ? stage::normal : stage::trial;
   if (is_trial)
     executions_between_trials_ = keeps_thread_choice
-                                     ? HelperChoice().executions_between_trials_
+                                     ? HelperThreadChoice().executions_between_trials_
                                      : std::min(2 * executions_between_trials_, max_executions_between_trials);
   if (keeps_thread_choice) {
     estimated_alternative_time_ *= estimate_decay;

@@ -8,7 +8,7 @@
 
 namespace velt {
 
-class HelperChoice {
+class HelperThreadChoice {
  public:
   using time = std::chrono::duration<float, std::micro>;
   // Longer executions aren't tried with the alternative. They contain operations for which several threads always pay,

@@ -1,7 +1,7 @@
 #include "graph/runtime/op_call.h"
 
 #include "foundation/element.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/runtime/shapes.h"
 
 #include <algorithm>
@@ -9,19 +9,19 @@
 
 namespace velt {
 
-static bool load_shape(const OpCall& call, size_t operand, view& shape) {
+static bool load_operand_shape(const OpCall& call, size_t operand, view& shape) {
   shape = make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, operand));
   return std::none_of(shape.size, shape.size + shape.rank, [](size_t n) { return static_cast<int64_t>(n) < 0; });
 }
 
-bool load_shapes(const OpCall& call, std::span<view> views) {
+bool load_operand_shapes(const OpCall& call, std::span<view> views) {
   for (size_t i = 0; i < views.size(); ++i)
-    if (!load_shape(call, i, views[i])) return false;
+    if (!load_operand_shape(call, i, views[i])) return false;
   return true;
 }
 
-bool load_views(const OpCall& call, std::span<view> views) {
-  if (!load_shapes(call, views)) return false;
+bool load_operand_views(const OpCall& call, std::span<view> views) {
+  if (!load_operand_shapes(call, views)) return false;
   if (element_count(views[0]) == 0) return true;
   for (size_t i = 0; i < views.size(); ++i)
     if (!(views[i].data = call.data(i))) return false;
@@ -43,16 +43,17 @@ static bool visit_first_output_and_inputs(const OpCall& call, std::initializer_l
   return true;
 }
 
-bool load_shapes(const OpCall& call, std::initializer_list<view*> operands) {
-  return visit_first_output_and_inputs(call, operands,
-                                       [&](view& shape, size_t operand) { return load_shape(call, operand, shape); });
+bool load_operand_shapes(const OpCall& call, std::initializer_list<view*> operands) {
+  return visit_first_output_and_inputs(
+      call, operands, [&](view& shape, size_t operand) { return load_operand_shape(call, operand, shape); });
 }
 
-bool load_views(const OpCall& call, std::initializer_list<view*> operands) {
-  return load_shapes(call, operands) && (element_count(**operands.begin()) == 0 || load_data_pointers(call, operands));
+bool load_operand_views(const OpCall& call, std::initializer_list<view*> operands) {
+  return load_operand_shapes(call, operands) &&
+         (element_count(**operands.begin()) == 0 || load_operand_pointers(call, operands));
 }
 
-bool load_data_pointers(const OpCall& call, std::initializer_list<view*> operands) {
+bool load_operand_pointers(const OpCall& call, std::initializer_list<view*> operands) {
   return visit_first_output_and_inputs(call, operands, [&](view& shape, size_t operand) {
     shape.data = call.data(operand);
     return shape.data || element_count(shape) == 0;
@@ -68,11 +69,11 @@ bool may_overlap(const view& a, const view& b) {
 }
 
 // Whether the strides of a tensor, and its sizes from dimension `first_dimension` on, are the same in all executions.
-static bool has_static_shape(const GraphView& context, const IR::SerializedTensor& tensor, size_t first_dimension = 0) {
+static bool has_static_shape(const GraphView& graph, const IR::SerializedTensor& tensor, size_t first_dimension = 0) {
   const auto are_static = [&](const int64_t* values, size_t begin) {
     return !values || std::all_of(values + begin, values + tensor.rank, [](int64_t value) { return value >= 0; });
   };
-  const TensorShape declared = get_tensor_declared_shape(context, tensor);
+  const TensorShape declared = get_tensor_declared_shape(graph, tensor);
   return tensor.layout <= IR::Layout::strided && are_static(declared.sizes, first_dimension) &&
          are_static(declared.strides, 0);
 }
@@ -95,23 +96,23 @@ void* OpCall::look_up_data(size_t operand_index, CachedAddress* cache_entry) con
   const IR::Storage storage = tensor.id.storage();
   const bool is_address_cacheable = context.tensor_capacities.empty() || storage == IR::Storage::workspace ||
                                     (storage != IR::Storage::view && has_static_shape(context, tensor));
-  if (cache_entry && data && is_address_cacheable) *cache_entry = {data, cache->address_version};
+  if (cache_entry && data && is_address_cacheable) *cache_entry = {data, state->address_version};
   return data;
 }
 
 void OpCall::store_cached_call(CachedCall call) const {
-  CachedCall& entry = cache->call_cache[get_op_index(context, op)];
+  CachedCall& entry = state->call_cache[get_op_index(context, op)];
   const bool is_valid_for_any_sizes = entry.run ? entry.shape_version == PlanCacheEntry::for_any_sizes
                                                 : context.tensor_capacities.empty() || has_static_shapes(*this, {});
-  call.address_version = cache->address_version,
-  call.shape_version = is_valid_for_any_sizes ? PlanCacheEntry::for_any_sizes : cache->shape_version;
+  call.address_version = state->address_version,
+  call.shape_version = is_valid_for_any_sizes ? PlanCacheEntry::for_any_sizes : state->shape_version;
   entry = call;
 }
 
-std::vector<uint32_t> count_tensor_uses(const GraphView& context) {
-  std::vector<uint32_t> use_counts(context.tensors.size());
-  for (const IR::SerializedOperationV3& op : context.operations)
-    for (const IR::TensorId id : get_op_operands(context, op)) ++use_counts[get_storage_root(context, id).id.index()];
+std::vector<uint32_t> count_tensor_uses(const GraphView& graph) {
+  std::vector<uint32_t> use_counts(graph.tensors.size());
+  for (const IR::SerializedOperationV3& op : graph.operations)
+    for (const IR::TensorId id : get_op_operands(graph, op)) ++use_counts[get_storage_root(graph, id).id.index()];
   return use_counts;
 }
 
@@ -135,7 +136,7 @@ bool can_elide_result(const GraphInternal& context, const IR::SerializedTensor& 
   for (const IR::SerializedOperationV3& op :
        context.operations.subspan(get_op_index(context, first_fused_op), fused_op_count)) {
     // Operations that only create a view of the result don't read it.
-    if (const KernelRow* const kernel = find_kernel(op.kernel_id); kernel && kernel->is_alias) continue;
+    if (const KernelInfo* const kernel = find_kernel(op.kernel_id); kernel && kernel->is_alias) continue;
     for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
       read_count += get_storage_root(context, id).id == result.id;
   }
@@ -186,9 +187,9 @@ bool ShapeCall::are_input_values_known(size_t i) const {
   return is_computed;
 }
 
-SizeChoice ShapeCall::choose_assumed_size() const {
-  SizeChoices* const choices = context.state->size_choices;
-  return choices ? choices->choose_next_size() : SizeChoice::largest;
+AssumedSize ShapeCall::choose_assumed_size() const {
+  SizeAssumptions* const assumptions = context.state->size_assumptions;
+  return assumptions ? assumptions->choose_next_size() : AssumedSize::largest;
 }
 
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values) {

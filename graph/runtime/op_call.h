@@ -21,23 +21,23 @@ struct OpCall {
   const GraphInternal& context;
   const IR::SerializedOperationV3& op;
   std::span<std::byte> scratch;
-  // The caches of the context, such as addresses for the iterations of a loop. Null if the tensors have no addresses
-  // yet.
-  ContextState* cache = context.state;
+  // Has the caches of the context, such as addresses for the iterations of a loop. Null if the tensors have no
+  // addresses yet.
+  ContextState* state = context.state;
 
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(context, op, i); }
   const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(context, op, op.output_count + i); }
   // Returns the data of an operand, as `get_tensor_data` does. Outputs come first. The address is cached for later
   // executions of the operation, for example in a loop.
   void* data(size_t operand_index) const {
-    if (!cache) return look_up_data(operand_index, nullptr);
-    CachedAddress& entry = cache->address_cache[op.operand_offset / sizeof(IR::TensorId) + operand_index];
-    return entry.address_version == cache->address_version ? entry.data : look_up_data(operand_index, &entry);
+    if (!state) return look_up_data(operand_index, nullptr);
+    CachedAddress& entry = state->address_cache[op.operand_offset / sizeof(IR::TensorId) + operand_index];
+    return entry.address_version == state->address_version ? entry.data : look_up_data(operand_index, &entry);
   }
   // Declares that run(data[0], &data[1], n) has the same effect as executing the operation again, and can't fail.
   // Further iterations of a loop then only make this call.
   void cache_call(CachedCall::function run, const std::array<void*, 4>& data, size_t n) const {
-    if (cache && !cache->call_cache.empty()) store_cached_call({run, data, n, 0, 0});
+    if (state && !state->call_cache.empty()) store_cached_call({run, data, n, 0, 0});
   }
   size_t output_count() const { return op.output_count; }
   size_t input_count() const { return op.input_count; }
@@ -52,8 +52,9 @@ struct OpCall {
 
 template <class Record> const Record& op_params(const OpCall& call) { return op_params<Record>(call.context, call.op); }
 
-// An executor for kernel rows that calls execute(call, output, input) with the first output and the first input. Both
-// have data if they have elements. If the output has no elements, `execute` isn't called.
+// Executes a kernel by calling execute(call, output, input) with the first output and the first input. Both have data
+// if they have elements. If the output has no elements, `execute` isn't called. Kernel tables contain this function as
+// `KernelInfo::execute`.
 template <auto execute> int execute_with_views(const OpCall& call) {
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
@@ -62,17 +63,18 @@ template <auto execute> int execute_with_views(const OpCall& call) {
   return output.data && (input.data || element_count(input) == 0) ? execute(call, output, input) : -1;
 }
 
-// Set `views` to the first operands of an operation, outputs before inputs, with their current sizes. `load_views` also
-// sets the data pointers. Operations with dynamic sizes make their plans from these views. Return false if a size is
-// unknown or data is missing. If the first output has no elements, there is nothing to compute, so no data is needed.
-bool load_shapes(const OpCall& call, std::span<view> views);
-bool load_views(const OpCall& call, std::span<view> views);
+// Set `views` to the first operands of an operation, outputs before inputs, with their current sizes.
+// `load_operand_views` also sets the data pointers. Operations with dynamic sizes make their plans from these views.
+// Return false if a size is unknown or data is missing. If the first output has no elements, there is nothing to
+// compute, so no data is needed.
+bool load_operand_shapes(const OpCall& call, std::span<view> views);
+bool load_operand_views(const OpCall& call, std::span<view> views);
 // Set the views to the first output and the inputs of an operation. If there are more views than operands, the
 // remaining ones stay unchanged. Inputs without elements need no data.
-bool load_shapes(const OpCall& call, std::initializer_list<view*> operands);
-bool load_views(const OpCall& call, std::initializer_list<view*> operands);
+bool load_operand_shapes(const OpCall& call, std::initializer_list<view*> operands);
+bool load_operand_views(const OpCall& call, std::initializer_list<view*> operands);
 // Only sets the data pointers of the views. Their shapes must have been loaded before.
-bool load_data_pointers(const OpCall& call, std::initializer_list<view*> operands);
+bool load_operand_pointers(const OpCall& call, std::initializer_list<view*> operands);
 
 // Whether the memory ranges of two operands overlap. False if one of them has no data.
 bool may_overlap(const view& a, const view& b);
@@ -121,7 +123,7 @@ template <class Plan> class CachedPlan {
 };
 
 // Returns for each tensor how many operands refer to the tensor or to a view of it.
-std::vector<uint32_t> count_tensor_uses(const GraphView& context);
+std::vector<uint32_t> count_tensor_uses(const GraphView& graph);
 
 // Whether any operation uses the tensor or a view of it, apart from the `fused_op_count` operations from
 // `first_fused_op` on.
@@ -160,9 +162,9 @@ class SizeWriter {
   // Set the size of dimension k. A negative size means that the size is unknown. Return false if the dimension doesn't
   // exist or can't be changed.
   // - `set_if_dynamic` does nothing and returns true if the dimension is static.
-  // - `force_size` also changes static dimensions.
-  bool set_if_dynamic(size_t k, int64_t size) { return k < rank() && (declared_sizes_[k] >= 0 || force_size(k, size)); }
-  bool force_size(size_t k, int64_t size) {
+  // - `set_size` also changes static dimensions.
+  bool set_if_dynamic(size_t k, int64_t size) { return k < rank() && (declared_sizes_[k] >= 0 || set_size(k, size)); }
+  bool set_size(size_t k, int64_t size) {
     if (k >= rank()) return false;
     if (current_sizes_[k] == size) return true;
     if (is_read_only_) return false;
@@ -203,14 +205,14 @@ struct ShapeCall {
   // Calls `read_ints` for an input whose elements are known.
   bool read_input_ints(size_t i, std::span<int64_t> values) const { return read_ints(context, input(i), values); }
   // Returns which size to assume if a dimension can have several sizes.
-  SizeChoice choose_assumed_size() const;
+  AssumedSize choose_assumed_size() const;
   // For a dimension that can have any size up to a maximum: whether to assume size 0, not the maximum.
-  bool should_assume_empty() const { return choose_assumed_size() == SizeChoice::second; }
+  bool should_assume_empty() const { return choose_assumed_size() == AssumedSize::second; }
   // Whether the sizes are estimates or upper bounds. Such sizes may contradict each other, so failures aren't logged.
   // The final sizes are checked when the operation is executed.
-  bool is_estimate() const { return is_speculative || (context.shape_bounding && !is_executing); }
+  bool is_estimating_sizes() const { return is_speculative || (context.shape_bounding && !is_executing); }
   template <class... T> int fail(uint32_t level, format_for<T...> format, T... values) const {
-    if (!is_estimate()) log_graph_message(context, level, format.to_text(values...).c_str(), &op);
+    if (!is_estimating_sizes()) log_graph_message(context, level, format.to_text(values...).c_str(), &op);
     return -1;
   }
 };

@@ -55,7 +55,7 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
     }
     const IR::SerializedOperationV3& op = context.operations[i];
     const OpCall call{context, op, scratch};
-    const KernelRow* const kernel = find_kernel(op.kernel_id);
+    const KernelInfo* const kernel = find_kernel(op.kernel_id);
     if (!executes_one_by_one && kernel && kernel->run_fused)
       if (const size_t fused_count = kernel->run_fused(call, context.operations.subspan(i + 1, end - i - 1))) {
         i += fused_count - 1;

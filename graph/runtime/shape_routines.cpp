@@ -49,7 +49,7 @@ int write_output_shape(const ShapeCall& call, const std::string& error_text, con
   // Contradictions aren't errors as long as the sizes are estimates or upper bounds. The actual sizes are checked when
   // the operation is executed.
   const auto reject_shape = [&](const char* reason) {
-    return call.is_estimate() ? mark_sizes_unknown(call, output) : call.fail(error, reason);
+    return call.is_estimating_sizes() ? mark_sizes_unknown(call, output) : call.fail(error, reason);
   };
   if (!error_text.empty()) return reject_shape(error_text.c_str());
   bool matches_declared_shape;

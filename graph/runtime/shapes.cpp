@@ -2,7 +2,7 @@
 
 #include "foundation/message.h"
 #include "graph/ir/control_flow.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/ir/lookup.h"
 #include "graph/ir/memory_plan.h"
 #include "graph/ir/verify.h"
@@ -37,7 +37,7 @@ void set_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& tenso
                        bool set_by_user = true) {
   SizeWriter sizes(context, tensor, set_by_user);
   for (size_t k = 0; k < tensor.rank; ++k)
-    if (sizes.is_dynamic(k)) sizes.force_size(k, get_size(k));
+    if (sizes.is_dynamic(k)) sizes.set_size(k, get_size(k));
 }
 
 // Sets dynamic sizes to the default sizes that the graph contains, for all tensors with an index from `first` to `end`
@@ -51,9 +51,9 @@ void apply_default_shape_hints(GraphInternal& context, uint64_t first, uint64_t 
   }
 }
 
-std::span<const IR::SerializedTensor> get_arguments(const GraphView& context,
+std::span<const IR::SerializedTensor> get_arguments(const GraphView& graph,
                                                     const IR::SerializedFunction& function) {
-  return context.tensors.subspan(function.first_tensor, function.output_count + function.input_count);
+  return graph.tensors.subspan(function.first_tensor, function.output_count + function.input_count);
 }
 
 // Applies default sizes and computes strides, after the shapes of these functions were reset to the declared ones.
@@ -75,41 +75,41 @@ void reset_unbounded_output_sizes(GraphInternal& context, const IR::SerializedFu
 
 bool has_user_sizes(const velt_graph_shape_t& shape) { return shape.rank != 0 && shape.shape; }
 
-const char* argument_name(const GraphView& context, const IR::SerializedTensor& argument) {
-  return get_argument_name(context, get_subgraph_function(context, argument.subgraph), argument.id);
+const char* argument_name(const GraphView& graph, const IR::SerializedTensor& argument) {
+  return get_argument_name(graph, get_subgraph_function(graph, argument.subgraph), argument.id);
 }
 
-text<256> format_missing_size_error(const GraphView& context, const IR::SerializedTensor& input, size_t position) {
-  return text<256>("VELT Graph: Missing required dynamic size for %zu-th argument (argument '%s')", position,
-                   argument_name(context, input));
+text<256> format_missing_size_error(const GraphView& graph, const IR::SerializedTensor& input, size_t argument_index) {
+  return text<256>("VELT Graph: Missing required dynamic size for %zu-th argument (argument '%s')", argument_index,
+                   argument_name(graph, input));
 }
 
 // Sets the dynamic sizes of an input to those in `user_shape`. Returns 0, or -1 after an error was logged.
-int set_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, size_t position,
+int set_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, size_t argument_index,
                     const velt_graph_shape_t& user_shape) {
   const int64_t* declared_sizes = get_tensor_declared_sizes(context, input);
   if (!has_user_sizes(user_shape)) {
     if (std::none_of(declared_sizes, declared_sizes + input.rank, is_unknown)) return 0;
-    return report_error(context, format_missing_size_error(context, input, position).c_str());
+    return report_error(context, format_missing_size_error(context, input, argument_index).c_str());
   }
   for (size_t k = 0; k < input.rank; ++k)
     if (!is_unknown(declared_sizes[k]) && user_shape.shape[k] != 0 &&
         user_shape.shape[k] != static_cast<uint64_t>(declared_sizes[k]))
       return report_error(
           context, "VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size (argument '%s')",
-          position, k, argument_name(context, input));
+          argument_index, k, argument_name(context, input));
   set_dynamic_sizes(context, input, [&](size_t k) { return static_cast<int64_t>(user_shape.shape[k]); });
-  return check_argument_size(context, input, position);
+  return check_argument_size(context, input, argument_index);
 }
 
 // Whether the operands of an operation still fit into their planned memory. The plan may also place an output in the
 // memory of an input because both have the same size. Then their sizes must still be equal.
-bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+bool fits_planned_workspace(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   const auto storage_bytes = [&](IR::TensorId id) {
     return get_tensor_byte_size(context, get_storage_root(context, id));
   };
   // Inputs are checked, too, because scratch memory can be an input that no operation writes.
-  const auto fits_planned_memory = [&](IR::TensorId id) {
+  const auto fits_own_memory = [&](IR::TensorId id) {
     const IR::SerializedTensor& root = get_storage_root(context, id);
     return root.id.storage() != Storage::workspace || fits_capacity(context, root);
   };
@@ -119,7 +119,7 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV
     if (static_cast<uint8_t>(operand_uses[k]) == IR::in_use_by_size &&
         storage_bytes(operands[k]) != storage_bytes(operands[0]))
       return false;
-  return std::ranges::all_of(operands, fits_planned_memory);
+  return std::ranges::all_of(operands, fits_own_memory);
 }
 
 // Returns the operations of a subgraph and of all subgraphs nested in it.
@@ -129,20 +129,20 @@ std::span<const IR::SerializedOperationV3> get_nested_operations(const GraphInte
 }
 
 // Whether the results of a subgraph and of the subgraphs nested in it still fit into their planned memory.
-bool fits_last_plan(const GraphInternal& context, uint32_t subgraph) {
+bool fits_planned_workspace(const GraphInternal& context, uint32_t subgraph) {
   return std::ranges::all_of(get_nested_operations(context, subgraph), [&](const IR::SerializedOperationV3& op) {
-    return fits_last_plan(context, op);
+    return fits_planned_workspace(context, op);
   });
 }
 
 // Whether a function can keep its last memory plan. If a caller begins with the largest sizes, all later executions can
 // keep the plan. A very large plan is only kept if its memory is allocated already, since the allocation could fail.
-bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& function) {
+bool fits_planned_workspace(const GraphInternal& context, const IR::SerializedFunction& function) {
   if (!context.settings.advanced_workspace_reuse || context.tensor_capacities.empty()) return false;
   const uint64_t max_size = std::max<uint64_t>(max_unchecked_bytes, context.workspace_bindings[function.index].size);
   if (context.function_workspace_sizes[function.index] > max_size) return false;
   if (context.workspace_addresses_resolved[function.index] == addresses_outside_workspace) return false;
-  return fits_last_plan(context, function.top_subgraph);
+  return fits_planned_workspace(context, function.top_subgraph);
 }
 
 // Replaces each size in `reported_shapes` by merge_size(previous value, current size).
@@ -159,9 +159,9 @@ void merge_current_sizes_into(const GraphInternal& context, const IR::Serialized
 
 // Raises the sizes in `reported_shapes` to upper bounds for any execution. `reported_shapes` already has the output
 // sizes for the largest possible sizes of all tensors. But some outputs grow when other tensors shrink, so this
-// function also deduces shapes with other combinations of sizes (see `SizeChoice`).
+// function also deduces shapes with other combinations of sizes (see `AssumedSize`).
 void raise_reported_sizes_to_upper_bounds(GraphInternal& context, const IR::SerializedFunction& function,
-                                          std::span<velt_graph_shape_t> reported_shapes, SizeChoices& choices) {
+                                          std::span<velt_graph_shape_t> reported_shapes, SizeAssumptions& assumptions) {
   const std::vector<std::byte> largest_shape_area(context.writable_shape_area.begin(),
                                                   context.writable_shape_area.end());
   const auto has_grown = [&](const IR::SerializedTensor& tensor) {
@@ -173,19 +173,19 @@ void raise_reported_sizes_to_upper_bounds(GraphInternal& context, const IR::Seri
   // Sizes that were chosen independently may contradict each other. This must not be an error.
   const ScopedAssignment tolerate_contradictions(context.state->may_be_skipped, true);
   // In the first four combinations,
-  // - all choices take their first size,
-  // - choices 0, 2, ... take their second size,
-  // - choices 1, 3, ... take their second size,
-  // - all choices take their second size.
+  // - all assumptions take their first size,
+  // - assumptions 0, 2, ... take their second size,
+  // - assumptions 1, 3, ... take their second size,
+  // - all assumptions take their second size.
   //
   // If no tensor has grown by then, the remaining combinations are skipped, since they rarely change the result.
-  uint32_t combinations = choices.combination_count();
+  uint32_t combination_count = assumptions.combination_count();
   bool any_tensor_has_grown = false;
-  for (uint32_t k = 0; k < combinations && (k <= 3 || any_tensor_has_grown); ++k) {
-    choices = {true, 5 * k % combinations};
+  for (uint32_t k = 0; k < combination_count && (k <= 3 || any_tensor_has_grown); ++k) {
+    assumptions = {true, 5 * k % combination_count};
     deduce_shapes_before_planning(context, function.top_subgraph);
-    // shape deduction may reach more choices with other sizes
-    combinations = std::max(combinations, choices.combination_count());
+    // shape deduction may make more assumptions with other sizes
+    combination_count = std::max(combination_count, assumptions.combination_count());
     any_tensor_has_grown |= std::ranges::any_of(tensors, has_grown);
     merge_current_sizes_into(context, function, reported_shapes, [](uint64_t reported, int64_t size) {
       return reported == 0 || size < 0 ? reported : std::max(reported, static_cast<uint64_t>(size));
@@ -196,10 +196,11 @@ void raise_reported_sizes_to_upper_bounds(GraphInternal& context, const IR::Seri
 // Deduces the shapes of a function whose input sizes are set, and writes the sizes of its outputs to `reported_shapes`.
 int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunction& function,
                              std::span<velt_graph_shape_t> reported_shapes) {
-  SizeChoices choices;
-  SizeChoices* const outer_choices = context.state->size_choices;
-  const ScopedAssignment scoped_choices(
-      context.state->size_choices, std::ranges::any_of(reported_shapes, has_user_sizes) ? &choices : outer_choices);
+  SizeAssumptions assumptions;
+  SizeAssumptions* const outer_assumptions = context.state->size_assumptions;
+  const ScopedAssignment scoped_assumptions(
+      context.state->size_assumptions,
+      std::ranges::any_of(reported_shapes, has_user_sizes) ? &assumptions : outer_assumptions);
   const int result = deduce_function_shapes(context, function);
   if (result < 0) return result;
   context.shapes_supplied[function.index] = shapes_set;
@@ -210,11 +211,11 @@ int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunctio
     return context.state->estimated_tensors[get_storage_root(context, tensor.id).id.index()] &&
            !has_unknown_size(context, tensor);
   };
-  if (result == 0 || !choices.can_enlarge_results() ||
+  if (result == 0 || !assumptions.can_enlarge_results() ||
       std::ranges::none_of(get_arguments(context, function).first(reported_shapes.size()), is_estimate))
     return result;
-  raise_reported_sizes_to_upper_bounds(context, function, reported_shapes, choices);
-  choices = {};
+  raise_reported_sizes_to_upper_bounds(context, function, reported_shapes, assumptions);
+  assumptions = {};
   return deduce_function_shapes(context, function);
 }
 
@@ -242,7 +243,7 @@ int apply_user_shapes(GraphInternal& context, const IR::SerializedFunction& func
 
 int apply_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
   reset_unbounded_output_sizes(context, function);
-  size_t position = 0;
+  size_t argument_index = 0;
   for (const IR::SerializedTensor& argument : get_arguments(context, function)) {
     const int64_t* declared_sizes = get_tensor_declared_sizes(context, argument);
     const int64_t* current_sizes = get_tensor_sizes(context, argument);
@@ -252,9 +253,9 @@ int apply_batch_size(GraphInternal& context, const IR::SerializedFunction& funct
       return report_error(
           context,
           "VELT Graph: Called batch size interface, but graph requires a non-batch dynamic size for argument %zu",
-          position);
-    if (const int result = check_argument_size(context, argument, position)) return result;
-    ++position;
+          argument_index);
+    if (const int result = check_argument_size(context, argument, argument_index)) return result;
+    ++argument_index;
   }
   return deduce_and_report_shapes(context, function, {});
 }
@@ -284,10 +285,10 @@ OpShapeTraits get_op_shape_traits(const GraphInternal& context, const IR::Serial
   const bool has_dynamic_outputs = std::ranges::any_of(get_op_outputs(context, op), is_dynamic);
   // Some operations need shape deduction even if all sizes of their outputs are static: those whose outputs are views
   // of other tensors, and those that execute subgraphs or functions.
-  const KernelRow* row = find_kernel(op.kernel_id);
+  const KernelInfo* kernel = find_kernel(op.kernel_id);
   return {has_dynamic_outputs, has_dynamic_outputs || op.kernel_id == KERNEL_CALL ||
                                    op.kernel_id == KERNEL_SUBGRAPH_COND || op.kernel_id == KERNEL_SUBGRAPH_WHILE ||
-                                   (row && row->is_alias)};
+                                   (kernel && kernel->is_alias)};
 }
 
 void copy_dynamic_shape_tables(GraphInternal& context) {
@@ -303,7 +304,7 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
         affects_other_shapes[id.index()] = true;
   }
   for (const IR::SerializedOperationV3& op : context.operations) {
-    const KernelRow* kernel = find_kernel(op.kernel_id);
+    const KernelInfo* kernel = find_kernel(op.kernel_id);
     if (!kernel || !kernel->sets_output_sizes) continue;
     const auto operands = get_op_operands(context, op);
     if (have_same_address(context, operands[0], operands[op.output_count]) &&
@@ -314,11 +315,11 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
   apply_default_sizes_and_strides(context, context.functions);
 }
 
-int check_argument_size(const GraphInternal& context, const IR::SerializedTensor& argument, size_t position) {
+int check_argument_size(const GraphInternal& context, const IR::SerializedTensor& argument, size_t argument_index) {
   const TensorShape shape = get_tensor_shape(context, argument);
   const bool is_addressable = compute_byte_size(shape) >= 0 && has_addressable_size(shape);
   if (is_addressable || has_unknown_size(context, argument)) return 0;
-  return report_error(context, "VELT Graph: args[%zu] is too large (argument '%s')", position,
+  return report_error(context, "VELT Graph: args[%zu] is too large (argument '%s')", argument_index,
                       argument_name(context, argument));
 }
 
@@ -347,18 +348,18 @@ int set_batch_size(GraphInternal& context, const IR::SerializedFunction& functio
 int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
   invalidate_plans(context);
   reset_callee_shapes(context, function);
-  const uint64_t messages_before = logged_message_count();
+  const uint64_t previous_message_count = logged_message_count();
   const DeductionResult deduction = deduce_shapes_before_planning(context, function.top_subgraph);
   if (deduction.result < 0)
-    return report_failed_op(context, context.operations[deduction.failed_op], deduction.result, messages_before);
+    return report_failed_op(context, context.operations[deduction.failed_op], deduction.result, previous_message_count);
   if (!is_planned_at_run_time(context, function)) return 0;
-  if (fits_last_plan(context, function)) return deduction.result;
+  if (fits_planned_workspace(context, function)) return deduction.result;
 
   context.workspace_addresses_resolved[function.index] = unresolved_offsets;
   // Don't reset outputs: they already have memory if this function is called because a workspace could not be
   // allocated.
-  const uint64_t first = function.first_tensor + function.output_count;
-  std::ranges::fill(context.tensor_capacities.subspan(first, function.tensor_end - first), IR::none);
+  const uint64_t first_input = function.first_tensor + function.output_count;
+  std::ranges::fill(context.tensor_capacities.subspan(first_input, function.tensor_end - first_input), IR::none);
   const uint64_t workspace_size =
       plan_subgraph_workspace(context, function.top_subgraph, context.settings.workspace_planning_mode);
   context.function_workspace_sizes[function.index] = workspace_size;
@@ -443,7 +444,7 @@ static void mark_estimated_outputs(GraphInternal& context, const IR::SerializedO
 // values are unknown until the subgraph is executed.
 static void record_outer_outputs_without_values(GraphInternal& context, const IR::SerializedOperationV3& op) {
   const auto has_values_already = [&] {
-    const KernelRow* const kernel = find_kernel(op.kernel_id);
+    const KernelInfo* const kernel = find_kernel(op.kernel_id);
     return op.shape_pass || (kernel && kernel->is_alias);
   };
   for (const IR::TensorId id : get_op_outputs(context, op))
@@ -459,7 +460,7 @@ static bool outputs_exceed_memory(const GraphInternal& context, const IR::Serial
     if (bytes <= max_unchecked_bytes) return false;
     return context.state->estimates_exceed_memory || static_cast<uint64_t>(bytes) > physical_memory_bytes() / 4;
   };
-  return std::ranges::any_of(get_op_outputs(context, op).first(count_outputs_without_scratch(context, op)),
+  return std::ranges::any_of(get_op_outputs(context, op).first(count_non_scratch_outputs(context, op)),
                              [&](IR::TensorId id) {
                                const IR::SerializedTensor& tensor = get_tensor(context, id);
                                const int64_t bytes = get_tensor_byte_size(context, tensor);
@@ -476,14 +477,15 @@ static bool has_unknown_outputs(const GraphInternal& context, const IR::Serializ
 // that are only known during the execution, and marks these results as unknown.
 static int execute_during_deduction(const GraphInternal& context, const IR::SerializedOperationV3& op,
                                     bool reads_estimates, bool is_speculative) {
-  const KernelRow* const kernel = find_kernel(op.kernel_id);
+  const KernelInfo* const kernel = find_kernel(op.kernel_id);
   const auto inputs = get_op_operands(context, op).subspan(op.output_count);
   const size_t copied_input_count = kernel ? std::min<size_t>(kernel->copied_inputs, inputs.size()) : 0;
   const bool depends_on_unknown_elements =
       reads_estimates && std::ranges::any_of(inputs.subspan(copied_input_count), [&](IR::TensorId id) {
         return has_unknown_elements(context, get_tensor(context, id));
       });
-  if (SizeChoices* const choices = context.state->size_choices) choices->affect_computed_values |= is_speculative;
+  if (SizeAssumptions* const assumptions = context.state->size_assumptions)
+    assumptions->affect_computed_values |= is_speculative;
   const int result = depends_on_unknown_elements || has_unknown_outputs(context, op)
                          ? -1
                          : execute_op({context, op, {}, nullptr}, kernel);
@@ -496,7 +498,7 @@ static int execute_during_deduction(const GraphInternal& context, const IR::Seri
 }
 
 static int call_shape_function(const ShapeCall& call) {
-  const KernelRow* kernel = find_kernel(call.op.kernel_id);
+  const KernelInfo* kernel = find_kernel(call.op.kernel_id);
   if (!kernel || !kernel->deduce_shapes)
     return call.fail(unsupported, "VELT Graph Shape Deduction: Unsupported kernel id %u", call.op.kernel_id);
   const int result = kernel->deduce_shapes(call);
@@ -510,16 +512,16 @@ static int call_shape_function(const ShapeCall& call) {
 static size_t deduce_and_count_elided_results(GraphInternal& context,
                                               std::span<const IR::SerializedOperationV3> operations) {
   constexpr size_t max_operations = 16;          // limits the time for long lists of operations
-  const KernelRow* const kernel = find_kernel(operations[0].kernel_id);
+  const KernelInfo* const kernel = find_kernel(operations[0].kernel_id);
   if (!kernel || !kernel->plan_fused || context.state->estimates_exceed_memory) return 0;
   const auto executes_subgraphs = [](const IR::SerializedOperationV3& op) {
     return op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_CALL;
   };
   for (size_t i = 0; i < std::min(operations.size(), max_operations) && !executes_subgraphs(operations[i]); ++i) {
     const IR::SerializedOperationV3& op = operations[i];
-    const bool is_known =
+    const bool has_known_shapes =
         !get_op_shape_traits(context, op).needs_shape_deduction || call_shape_function({context, op, false, true}) == 0;
-    if (!is_known || has_unknown_outputs(context, op)) break;
+    if (!has_known_shapes || has_unknown_outputs(context, op)) break;
     if (const size_t fused_count = plan_fused_memory(context, context, operations.first(i + 1)).operation_count)
       return fused_count - 1;
   }
@@ -563,17 +565,17 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
   const ShapeCall call{context, op, is_executing, is_speculative};
   const int result = call_shape_function(call);
   // false if the sizes are upper bounds already
-  const bool may_be_smaller = is_speculative && !context.shape_bounding;
-  if ((result < 0 && call.is_estimate()) || (may_be_smaller && outputs_exceed_memory(context, op))) {
+  const bool may_overestimate_sizes = is_speculative && !context.shape_bounding;
+  if ((result < 0 && call.is_estimating_sizes()) || (may_overestimate_sizes && outputs_exceed_memory(context, op))) {
     mark_output_sizes_unknown(call);
     return 2;
   }
   return result == 0 && !is_executing && has_unknown_outputs(context, op) ? 2 : result;
 }
 
-bool try_reuse_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t memory_owner) {
-  uint64_t& block_size = context.subgraph_workspaces[memory_owner].size;
-  const bool can_reuse_plan = block_size != 0 && fits_last_plan(context, subgraph);
+bool try_reuse_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t workspace_owner) {
+  uint64_t& block_size = context.subgraph_workspaces[workspace_owner].size;
+  const bool can_reuse_plan = block_size != 0 && fits_planned_workspace(context, subgraph);
   if (!can_reuse_plan) block_size = 0;
   return can_reuse_plan;
 }

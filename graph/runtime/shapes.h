@@ -24,7 +24,7 @@ int set_batch_size(GraphInternal& context, const IR::SerializedFunction& functio
 
 // Checks a size that the caller has set. Returns 0, or logs an error and returns -1 if the argument is too large to be
 // addressed.
-int check_argument_size(const GraphInternal& context, const IR::SerializedTensor& argument, size_t position);
+int check_argument_size(const GraphInternal& context, const IR::SerializedTensor& argument, size_t argument_index);
 
 // Resets the shapes of a function to those in a new context. Call this after an error, when only some sizes may have
 // been set: they must not be used with a workspace that was planned for other sizes.
@@ -61,9 +61,9 @@ inline bool op_has_dynamic_outputs(const GraphInternal& context, const IR::Seria
 }
 
 // Whether all results of a subgraph and its nested subgraphs still fit into the memory that was planned last. This
-// memory belongs to the subgraph `memory_owner`. If the results don't fit, sets the size of this memory to 0 until the
-// subgraph is planned again. Otherwise, tensors would have invalid addresses if planning failed.
-bool try_reuse_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t memory_owner);
+// memory belongs to the subgraph `workspace_owner`. If the results don't fit, sets the size of this memory to 0 until
+// the subgraph is planned again. Otherwise, tensors would have invalid addresses if planning failed.
+bool try_reuse_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t workspace_owner);
 
 // Sets the dynamic sizes of `destination` to those of `source`.
 void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source,

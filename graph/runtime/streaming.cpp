@@ -21,12 +21,12 @@ int64_t get_advance_bytes(const GraphInternal& context, const StreamingState& st
 
 // Reads the size, shape and advance of a state from its declaration. Returns false if its size is unknown, or if its
 // function isn't a streaming function.
-bool read_state_declaration(const GraphView& context, const IR::SerializedTensor& tensor, StreamingState& state) {
-  const int64_t size = get_tensor_byte_size(context, tensor);
-  const std::optional<int64_t> advance = get_streaming_advance_bytes(context, tensor);
+bool init_streaming_state(const GraphView& graph, const IR::SerializedTensor& tensor, StreamingState& state) {
+  const int64_t size = get_tensor_byte_size(graph, tensor);
+  const std::optional<int64_t> advance = get_streaming_advance_bytes(graph, tensor);
   if (size < 0 || !advance) return false;
-  const view shape = make_tensor_shape_view(context, tensor);
-  state.size = static_cast<uint64_t>(size);
+  const view shape = make_tensor_shape_view(graph, tensor);
+  state.byte_size = static_cast<uint64_t>(size);
   state.tensor.data_type = shape.data_type;
   state.tensor.rank = static_cast<uint8_t>(shape.rank);
   std::copy_n(shape.size, max_rank, state.tensor.size);
@@ -35,8 +35,8 @@ bool read_state_declaration(const GraphView& context, const IR::SerializedTensor
   return true;
 }
 
-std::span<const IR::SerializedTensor> get_inputs(const GraphView& context, const IR::SerializedFunction& function) {
-  return context.tensors.subspan(function.first_tensor + function.output_count, function.input_count);
+std::span<const IR::SerializedTensor> get_inputs(const GraphView& graph, const IR::SerializedFunction& function) {
+  return graph.tensors.subspan(function.first_tensor + function.output_count, function.input_count);
 }
 
 constexpr auto is_streaming_state = [](const IR::SerializedTensor& tensor) {
@@ -58,10 +58,10 @@ int set_initial_state(const GraphInternal& context, const IR::SerializedFunction
   if (!value.name) return report_error(context, "initial streaming state values must specify tensor.name");
   const StreamingState* state = find_streaming_state(context, function, value.name);
   if (!state) return report_error(context, "failed to find state with name '%s'", value.name);
-  if (value.data_size_in_bytes < state->size || (!value.data && state->size))
+  if (value.data_size_in_bytes < state->byte_size || (!value.data && state->byte_size))
     return report_error(context, "initial_state '%s' has size %zu, but expected at least %zu", value.name,
-                        value.data ? value.data_size_in_bytes : 0, size_t{state->size});
-  if (state->size) std::memcpy(state->window, value.data, state->size);
+                        value.data ? value.data_size_in_bytes : 0, size_t{state->byte_size});
+  if (state->byte_size) std::memcpy(state->window, value.data, state->byte_size);
   return 0;
 }
 
@@ -77,9 +77,9 @@ int make_streaming_states(GraphInternal& context, const IR::SerializedFunction& 
   context.streaming_states = {states, count};
 
   for (const IR::SerializedTensor& tensor : inputs)
-    if (is_streaming_state(tensor) && !read_state_declaration(context, tensor, *states++)) return -1;
+    if (is_streaming_state(tensor) && !init_streaming_state(context, tensor, *states++)) return -1;
   for (StreamingState& state : context.streaming_states) {
-    state.buffer = state.window = static_cast<std::byte*>(std::calloc(2, std::max(state.size, uint64_t{1})));
+    state.buffer = state.window = static_cast<std::byte*>(std::calloc(2, std::max(state.byte_size, uint64_t{1})));
     if (!state.buffer) return -1;
   }
   for (const VELTTensor& value : initial_states)
@@ -94,7 +94,7 @@ void release_streaming_states(GraphInternal& context) noexcept {
 
 void advance_streaming_states(GraphInternal& context) {
   for (StreamingState& state : context.streaming_states) {
-    const auto size = static_cast<int64_t>(state.size);
+    const auto size = static_cast<int64_t>(state.byte_size);
     const int64_t advance_bytes = std::clamp(get_advance_bytes(context, state), int64_t{0}, size);
     state.window += advance_bytes;
     if (state.window <= state.buffer + size) continue;

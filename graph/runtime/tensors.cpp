@@ -92,7 +92,8 @@ void* get_argument_data(const GraphInternal& context, const IR::SerializedTensor
   const velt_graph_argument_t& argument = context.bound_arguments[argument_index];
   const ContextSettings& settings = context.settings;
   if (!get_unchecked_argument_data(argument, settings.argument_type)) {
-    // This isn't an error for outputs, which the library allocates, and for arguments without elements.
+    // A missing data pointer isn't an error for outputs, which the library allocates, and for arguments without
+    // elements.
     if (tensor.id.storage() == IR::Storage::user_output || get_tensor_byte_size(context, tensor) == 0) return nullptr;
     return reject_argument_data(context, tensor, "args[%llu] has no data", (unsigned long long)argument_index);
   }

@@ -21,32 +21,32 @@
 namespace velt {
 namespace {
 
-const char* get_callee_name(const GraphView& context, const IR::SerializedOperationV3& call) {
-  return op_params<call_params>(context, call).name();
+const char* get_callee_name(const GraphView& graph, const IR::SerializedOperationV3& call) {
+  return op_params<call_params>(graph, call).name();
 }
 
 // Calls `visit_call` for each operation of a function that calls another function. Stops when `visit_call` returns a
 // nonzero value, and returns that value. A graph with a single function contains no calls.
 template <class Visit>
-int for_each_function_call(const GraphView& context, const IR::SerializedFunction& function, Visit&& visit_call) {
-  if (context.functions.size() < 2) return 0;
-  const auto [begin, end] = get_function_op_range(context, function);
+int for_each_function_call(const GraphView& graph, const IR::SerializedFunction& function, Visit&& visit_call) {
+  if (graph.functions.size() < 2) return 0;
+  const auto [begin, end] = get_function_op_range(graph, function);
   for (uint64_t i = begin; i < end; ++i)
-    if (context.operations[i].kernel_id == KERNEL_CALL)
-      if (const int result = visit_call(context.operations[i])) return result;
+    if (graph.operations[i].kernel_id == KERNEL_CALL)
+      if (const int result = visit_call(graph.operations[i])) return result;
   return 0;
 }
 
 // Whether all input sizes of a function are known. Reads the current sizes if `use_current_sizes`, otherwise the
 // declared ones.
-bool has_known_input_sizes(const GraphView& context, const IR::SerializedFunction& function,
+bool has_known_input_sizes(const GraphView& graph, const IR::SerializedFunction& function,
                            bool use_current_sizes = true) {
   if (!function.has_dynamic_sizes()) return true;
-  const uint64_t first = function.first_tensor + function.output_count;
+  const uint64_t first_input = function.first_tensor + function.output_count;
   return std::ranges::none_of(
-      context.tensors.subspan(first, function.input_count), [&](const IR::SerializedTensor& input) {
+      graph.tensors.subspan(first_input, function.input_count), [&](const IR::SerializedTensor& input) {
         const int64_t* sizes =
-            use_current_sizes ? get_tensor_sizes(context, input) : get_tensor_declared_sizes(context, input);
+            use_current_sizes ? get_tensor_sizes(graph, input) : get_tensor_declared_sizes(graph, input);
         return std::any_of(sizes, sizes + input.rank, [](int64_t size) { return size < 0; });
       });
 }
@@ -60,7 +60,7 @@ class CallTree {
   // execution. For called functions, only sizes that were deduced from the caller's shapes count, not those of a call
   // by the user or of an earlier execution.
   template <class Visit>
-  int traverse(const Callee& callee, Visit&& visit_function, bool caller_has_known_sizes = true) {
+  int visit_functions(const Callee& callee, Visit&& visit_function, bool caller_has_known_sizes = true) {
     if (std::ranges::find(visited_, callee) != visited_.end())
       return report_error(*callee.context,
                           "VELT: Unsupported behavior: function %s referenced multiple times in graph.",
@@ -74,7 +74,7 @@ class CallTree {
     if (visit_function(callee, is_outermost, has_known_sizes) != 0) return -1;
     return for_each_function_call(*callee.context, *callee.function, [&](const IR::SerializedOperationV3& call) {
       const Callee next_callee = find_callee(*callee.context, call);
-      return next_callee.function ? traverse(next_callee, visit_function, has_known_sizes) : -1;
+      return next_callee.function ? visit_functions(next_callee, visit_function, has_known_sizes) : -1;
     });
   }
 
@@ -84,7 +84,7 @@ class CallTree {
 
 // Returns how many bytes of workspace a function in a call tree needs before the execution starts. This is 0 for a
 // called function whose shapes aren't known by then: the function gets its workspace when it is called.
-uint64_t workspace_bytes_before_execution(const Callee& callee, bool is_outermost, bool has_known_sizes) {
+uint64_t initial_workspace_bytes(const Callee& callee, bool is_outermost, bool has_known_sizes) {
   if (!has_known_sizes) return is_outermost ? IR::none : 0;
   return get_function_workspace_bytes(*callee.context, *callee.function);
 }
@@ -170,13 +170,13 @@ Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call
 }
 
 bool has_valid_call_tree(const Callee& callee) {
-  return CallTree().traverse(callee, [](const Callee&, bool, bool) { return 0; }) == 0;
+  return CallTree().visit_functions(callee, [](const Callee&, bool, bool) { return 0; }) == 0;
 }
 
-const char* get_first_callee_name(const GraphView& context, const IR::SerializedFunction& function) {
+const char* get_first_callee_name(const GraphView& graph, const IR::SerializedFunction& function) {
   const char* name = nullptr;
-  for_each_function_call(context, function, [&](const IR::SerializedOperationV3& call) {
-    return name = get_callee_name(context, call), 1;
+  for_each_function_call(graph, function, [&](const IR::SerializedOperationV3& call) {
+    return name = get_callee_name(graph, call), 1;
   });
   return name;
 }
@@ -194,17 +194,17 @@ void reset_callee_shapes(GraphInternal& context, const IR::SerializedFunction& f
 }
 
 // Whether the input sizes of a function are still those of this call. Another call may have changed them.
-static bool has_input_sizes_of_call(const GraphView& context, const IR::SerializedOperationV3& call,
-                                    const IR::SerializedFunction& callee) {
-  const auto arguments = get_op_operands(context, call).subspan(callee.output_count, callee.input_count);
-  const auto inputs = context.tensors.subspan(callee.first_tensor + callee.output_count, callee.input_count);
+static bool matches_call_sizes(const GraphView& graph, const IR::SerializedOperationV3& call,
+                               const IR::SerializedFunction& callee) {
+  const auto arguments = get_op_operands(graph, call).subspan(callee.output_count, callee.input_count);
+  const auto inputs = graph.tensors.subspan(callee.first_tensor + callee.output_count, callee.input_count);
   return std::ranges::equal(arguments, inputs, [&](IR::TensorId id, const IR::SerializedTensor& input) {
-    return std::equal(get_tensor_sizes(context, input), get_tensor_sizes(context, input) + input.rank,
-                      get_tensor_sizes(context, get_tensor(context, id)));
+    return std::equal(get_tensor_sizes(graph, input), get_tensor_sizes(graph, input) + input.rank,
+                      get_tensor_sizes(graph, get_tensor(graph, id)));
   });
 }
 
-bool needs_planning(GraphInternal& context, const IR::SerializedFunction& function) {
+bool needs_workspace_planning(GraphInternal& context, const IR::SerializedFunction& function) {
   if (context.function_workspace_sizes[function.index] == IR::none ||
       context.workspace_addresses_resolved[function.index] == addresses_outside_workspace)
     return true;
@@ -220,7 +220,7 @@ bool needs_planning(GraphInternal& context, const IR::SerializedFunction& functi
     return callee.context != &context || !callee.function || may_change_shapes(function) ||
            may_change_shapes(*callee.function) ||
            context.shapes_supplied[callee.function->index] != shapes_from_calling_graph ||
-           !has_input_sizes_of_call(context, call, *callee.function) || needs_planning(context, *callee.function);
+           !matches_call_sizes(context, call, *callee.function) || needs_workspace_planning(context, *callee.function);
   });
 }
 
@@ -234,13 +234,13 @@ uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::Serializ
 int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return report_error(context, "function provided not found in VELT-IR.");
-  if (needs_planning(context, *function) && has_known_input_sizes(context, *function) &&
+  if (needs_workspace_planning(context, *function) && has_known_input_sizes(context, *function) &&
       deduce_shapes_keeping_output_sizes(context, *function) < 0)
     return -1;
   uint64_t total = 0;
-  const int result =
-      CallTree().traverse({&context, function}, [&](const Callee& callee, bool is_outermost, bool has_known_sizes) {
-        const uint64_t bytes = workspace_bytes_before_execution(callee, is_outermost, has_known_sizes);
+  const int result = CallTree().visit_functions(
+      {&context, function}, [&](const Callee& callee, bool is_outermost, bool has_known_sizes) {
+        const uint64_t bytes = initial_workspace_bytes(callee, is_outermost, has_known_sizes);
         if (bytes > PTRDIFF_MAX || total > PTRDIFF_MAX - page_size) return -1;
         total = align_up(total, uint64_t{page_size}) + bytes;
         return 0;
@@ -252,8 +252,9 @@ int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const
   auto* next_address = static_cast<std::byte*>(workspace);
   if (reinterpret_cast<uintptr_t>(workspace) % page_size)
     return report_error(context, "VELT: Provided workspace is not page-aligned.");
-  return CallTree().traverse({&context, &function}, [&](const Callee& callee, bool is_outermost, bool has_known_sizes) {
-    const uint64_t needed_bytes = workspace_bytes_before_execution(callee, is_outermost, has_known_sizes);
+  return CallTree().visit_functions({&context, &function}, [&](const Callee& callee, bool is_outermost,
+                                                               bool has_known_sizes) {
+    const uint64_t needed_bytes = initial_workspace_bytes(callee, is_outermost, has_known_sizes);
     if (needed_bytes == IR::none) return -1;
     const uint64_t padding = -reinterpret_cast<uintptr_t>(next_address) % page_size;
     // The caller may have been told a smaller size than the function needs now, in two cases:

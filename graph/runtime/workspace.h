@@ -16,7 +16,7 @@ Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call
 // itself, logs an error and returns false.
 bool has_valid_call_tree(const Callee& callee);
 // Returns the name of the first function that `function` calls, or null.
-const char* get_first_callee_name(const GraphView& context, const IR::SerializedFunction& function);
+const char* get_first_callee_name(const GraphView& graph, const IR::SerializedFunction& function);
 
 // Resets the shapes of all called functions that got their sizes from a calling graph. Otherwise, their workspaces
 // would be planned for the sizes of the last execution, and could exceed the workspace size that was reported to the
@@ -33,7 +33,7 @@ inline void discard_workspace_plan(GraphInternal& context, const IR::SerializedF
 }
 
 // Whether the workspace of a function has to be planned again although its input sizes are unchanged.
-bool needs_planning(GraphInternal& context, const IR::SerializedFunction& function);
+bool needs_workspace_planning(GraphInternal& context, const IR::SerializedFunction& function);
 
 // Returns the bytes of workspace that the caller has to supply for a function and all functions that it calls, with the
 // current shapes. Returns -1 if the shapes aren't known, or on an error, which is logged.

@@ -1,6 +1,6 @@
 // Lists operations of compiled graphs that this library doesn't support, because they need matrix hardware or are
 // blocks of certain models. Executing a graph fails at the first such operation.
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/absent_hardware/absent.h"
 #include "ops/attention/devices/block_shapes.h"
@@ -19,18 +19,18 @@ int execute_unsupported_code_path_op(const OpCall& call) {
   return call.fail(error, "VELT: code path not supported on this device.");
 }
 
-constexpr KernelRow absent_kernel(KernelName name) {
+constexpr KernelInfo absent_kernel(KernelName name) {
   return kernel_without_params(name, 0, 0, execute_for_absent_hardware);
 }
 
-template <block_form Form> constexpr KernelRow model_block_kernel(KernelName name, uint8_t outputs, uint8_t inputs) {
+template <block_form Form> constexpr KernelInfo model_block_kernel(KernelName name, uint8_t outputs, uint8_t inputs) {
   return kernel_without_params(name, outputs, inputs, execute_unsupported_code_path_op,
                                [](const ShapeCall& call) { return deduce_soundstorm_shapes(call, Form); });
 }
 
 using enum block_kind;
 
-constexpr KernelRow rows[] = {
+constexpr KernelInfo rows[] = {
     {named<KERNEL_MUL_TO_MASK_MATMUL_ADD_FP32_VXA2>},
     {named<KERNEL_MUL_TO_MASK_MATMUL_ADD_BF16_FP32_VXA3>},
     {named<KERNEL_MATMUL_MUL_TO_MASK_ADD_FP32_VXA2>},
@@ -63,6 +63,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> absent_hardware_kernels = rows;
+extern const std::span<const KernelInfo> absent_hardware_kernels = rows;
 
 }  // namespace velt

@@ -49,7 +49,8 @@ template <size_t N> int execute_channelwise(const OpCall& call, VELTActivationFu
   constexpr size_t first_parameter = 2;
   const CachedPlan<nest_plan<N>> plan(call, [&](nest_plan<N>& new_plan) {
     std::array<view, 2> tensors;
-    if (!load_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1]) || tensors[0].rank < 2) return false;
+    if (!load_operand_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1]) || tensors[0].rank < 2)
+      return false;
     const size_t parameter_bytes =
         tensors[0].size[1] * element_bytes(get_tensor_data_type(call.context, call.input(1)));
     for (size_t i = 1; i + 1 < N; ++i)
@@ -142,7 +143,7 @@ int execute_elementwise_activation_dynamic_op(const OpCall& call) {
   if (params.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_dynamic_op(call);
   const CachedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& new_plan) {
     std::array<view, 2> tensors;
-    if (!load_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1])) return false;
+    if (!load_operand_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1])) return false;
     new_plan = plan_activation<2>(tensors, params.function, !params.runs.use_dispatch);
     return true;
   });
@@ -179,7 +180,8 @@ int execute_softmax_dynamic_op(const OpCall& call) {
   };
   const CachedPlan<dynamic_softmax> softmax(call, [&](dynamic_softmax& new_softmax) {
     std::array<view, 2> tensors;
-    if (!load_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1]) || params.axis >= tensors[0].rank)
+    if (!load_operand_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1]) ||
+        params.axis >= tensors[0].rank)
       return false;
     new_softmax.type = tensors[0].data_type;
     new_softmax.uses_row_kernel = has_contiguous_softmax_axis(tensors[0], tensors[1], params.axis);

@@ -132,7 +132,7 @@ namespace {
 
 using activation_params = velt_graph_activation_params;
 
-constexpr KernelRow activation_kernel_rows[] = {
+constexpr KernelInfo activation_kernel_rows[] = {
     fused(run_fused_arithmetic,
           in_place(kernel<activation_params>(named<KERNEL_ELEMENTWISE_ACTIVATION>, 1, 1,
                                              execute_elementwise_activation_op, deduce_same_shape))),
@@ -150,6 +150,6 @@ constexpr KernelRow activation_kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> activation_kernels = activation_kernel_rows;
+extern const std::span<const KernelInfo> activation_kernels = activation_kernel_rows;
 
 }  // namespace velt

@@ -61,7 +61,7 @@ void run_kernel_and_cache_call(const OpCall& call, const arithmetic_kernel& kern
 template <size_t N>
 bool load_broadcast_shapes(const OpCall& call, std::array<view, N>& operands,
                            const char* message_prefix = "VELT Arithmetic") {
-  if (!load_shapes(call, operands)) return false;
+  if (!load_operand_shapes(call, operands)) return false;
   const view& output = operands[0];
   for (size_t i = 1; i < N; ++i) {
     const view& input = operands[i];
@@ -214,7 +214,7 @@ int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
   const CachedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& new_plan) {
     std::array<view, 2> operands;
-    if (!load_shapes(call, operands) || !have_same_sizes(operands[0], operands[1])) return false;
+    if (!load_operand_shapes(call, operands) || !have_same_sizes(operands[0], operands[1])) return false;
     const bool transcendental = is_transcendental_arithmetic_function(params.function);
     new_plan = plan_elementwise<2>(operands, axis_merge_order::last_axis_first, transcendental, params.single_thread);
     return true;

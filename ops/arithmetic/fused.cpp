@@ -103,7 +103,7 @@ class fused_step {
  private:
   bool init_cast(const OpCall& call) {
     std::array<view, 2> operands;
-    if (!load_views(call, operands)) return false;
+    if (!load_operand_views(call, operands)) return false;
     out_ = operands[0], input_ = operands[1];
     if (call.op.kernel_id == KERNEL_CAST_GENERIC) {
       const auto& params = op_params<velt_graph_copy_params>(call);
@@ -141,7 +141,7 @@ class fused_step {
   }
   bool load_packed_operands(const OpCall& call) {
     std::array<view, 2> operands;
-    if (!load_views(call, operands)) return false;
+    if (!load_operand_views(call, operands)) return false;
     out_ = operands[0], input_ = operands[1];
     return is_packed(out_) && is_packed(input_) && have_same_sizes(out_, input_);
   }
@@ -158,7 +158,7 @@ class fused_step {
     const bool is_basic_arithmetic = function == VELTArithmeticAdd || function == VELTArithmeticSub ||
                                      function == VELTArithmeticMul || function == VELTArithmeticDiv;
     std::array<view, 3> operands;
-    if (!load_views(call, operands)) return false;
+    if (!load_operand_views(call, operands)) return false;
     out_ = operands[0], input_ = operands[1 + input_index], chained_input_index_ = input_index,
     single_thread_ = single_thread;
     binary_kernel_ = get_binary_arithmetic_kernel(out_.data_type, function);

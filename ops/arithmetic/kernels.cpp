@@ -145,19 +145,19 @@ using binary_dynamic_params = velt_graph_arithmetic_binary_dynamic_params;
 using ternary_params = velt_graph_arithmetic_ternary_params;
 using ternary_dynamic_params = velt_graph_arithmetic_ternary_dynamic_params;
 
-constexpr KernelRow vxa_row(KernelName name) {
+constexpr KernelInfo vxa_row(KernelName name) {
   return kernel<binary_params>(name, 1, 2, execute_arithmetic_binary_vxa_op);
 }
-constexpr KernelRow sme_row(KernelName name) {
+constexpr KernelInfo sme_row(KernelName name) {
   return kernel<binary_params>(name, 1, 2, execute_arithmetic_binary_sme2_op);
 }
-constexpr KernelRow name_only_row(KernelName name) { return {name}; }
-constexpr KernelRow dynamic_row(KernelName name) {
+constexpr KernelInfo name_only_row(KernelName name) { return {name}; }
+constexpr KernelInfo dynamic_row(KernelName name) {
   return kernel<binary_dynamic_params>(name, 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape);
 }
 
 constexpr auto arithmetic_kernel_rows = concatenate_tables(
-    std::to_array<KernelRow>({
+    std::to_array<KernelInfo>({
         fused(run_fused_arithmetic, kernel<unary_params>(named<KERNEL_ARITHMETIC_UNARY>, 1, 1,
                                                          execute_arithmetic_unary_op, deduce_same_shape)),
         fused(run_fused_arithmetic,
@@ -182,13 +182,13 @@ constexpr auto arithmetic_kernel_rows = concatenate_tables(
         vxa_row(named<KERNEL_ARITHMETIC_BINARY_VXA2>),
         vxa_row(named<KERNEL_ARITHMETIC_BINARY_VXA3>),
     }),
-    make_kernel_rows<KERNEL_ARITHMETIC_VADD_FP32_SME2, KERNEL_ARITHMETIC_SVMUL_BF16_SME2>(sme_row),
-    make_kernel_rows<KERNEL_ARITHMETIC_VADD_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP32_VXA3>(name_only_row),
-    make_kernel_rows<KERNEL_ARITHMETIC_VSMUL_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP16_VXA3>(name_only_row),
-    make_kernel_rows<KERNEL_ARITHMETIC_VSMUL_FP16_VXA3, KERNEL_ARITHMETIC_SVMUL_BF16_VXA3>(name_only_row));
+    make_kernel_table<KERNEL_ARITHMETIC_VADD_FP32_SME2, KERNEL_ARITHMETIC_SVMUL_BF16_SME2>(sme_row),
+    make_kernel_table<KERNEL_ARITHMETIC_VADD_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP32_VXA3>(name_only_row),
+    make_kernel_table<KERNEL_ARITHMETIC_VSMUL_FP32_VXA2, KERNEL_ARITHMETIC_VMUL_FP16_VXA3>(name_only_row),
+    make_kernel_table<KERNEL_ARITHMETIC_VSMUL_FP16_VXA3, KERNEL_ARITHMETIC_SVMUL_BF16_VXA3>(name_only_row));
 
 }  // namespace
 
-extern const std::span<const KernelRow> arithmetic_kernels = arithmetic_kernel_rows;
+extern const std::span<const KernelInfo> arithmetic_kernels = arithmetic_kernel_rows;
 
 }  // namespace velt

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/target.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/ir/verify_nest.h"
 #include "ops/arithmetic/plan.h"
 

@@ -1,7 +1,7 @@
 #include "ops/attention/attention_steps.h"
 
 #include "foundation/small_vector.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "ops/activation/records.h"
 #include "ops/data_movement/records.h"
 #include "ops/matmul/product.h"
@@ -25,7 +25,7 @@ bool is_select(uint32_t kernel) {
 bool is_softmax(uint32_t kernel) { return kernel == KERNEL_SOFTMAX || kernel == KERNEL_SOFTMAX_DYNAMIC; }
 bool is_reshape(uint32_t kernel) { return kernel == KERNEL_COPY_RESHAPE_DYNAMIC; }
 bool is_view(uint32_t kernel) {
-  const KernelRow* const row = find_kernel(kernel);
+  const KernelInfo* const row = find_kernel(kernel);
   return row && row->is_alias;
 }
 

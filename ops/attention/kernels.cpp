@@ -1,5 +1,5 @@
 // The kernel rows of fused transformer blocks, with the checks of their operands.
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/attention/executors.h"
 #include "ops/attention/records.h"
@@ -58,11 +58,11 @@ bool verify_tts_nlp(const Operands& operands) {
   return true;
 }
 
-constexpr KernelRow make_speech_kernel_row(KernelName name, uint8_t outputs, uint8_t inputs) {
+constexpr KernelInfo make_speech_kernel_row(KernelName name, uint8_t outputs, uint8_t inputs) {
   return {name, execute_tts_nlp_op, deduce_tts_nlp_shapes, verify_tts_nlp, 0, 1, outputs, inputs};
 }
 
-constexpr KernelRow attention_rows[] = {
+constexpr KernelInfo attention_rows[] = {
     make_speech_kernel_row(named<KERNEL_TTS_NLP_MHA>, 2, 5),
     make_speech_kernel_row(named<KERNEL_TTS_NLP_CROSS_MHA>, 2, 5),
     make_speech_kernel_row(named<KERNEL_TTS_NLP_KV_CACHE_MHA>, 4, 6),
@@ -77,6 +77,6 @@ constexpr KernelRow attention_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> attention_kernel_rows = attention_rows;
+extern const std::span<const KernelInfo> attention_kernel_rows = attention_rows;
 
 }  // namespace velt

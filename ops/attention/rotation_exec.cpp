@@ -31,7 +31,7 @@ void rotate_rows(const std::array<view, 4>& operands, size_t rows, size_t table_
 
 int execute_rotation_op(const OpCall& call) {
   std::array<view, 4> operands;
-  if (!load_views(call, operands)) return -1;
+  if (!load_operand_views(call, operands)) return -1;
   const auto& [out, in, cos, sin] = operands;
   if (!have_same_sizes(out, in) || !have_matching_tables(in, cos, sin) ||
       !std::ranges::all_of(operands, [](const view& tensor) { return is_packed(tensor); }))

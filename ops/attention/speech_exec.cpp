@@ -99,7 +99,7 @@ constexpr operand_indices tts_nlp_mha{2, 3, 5, 4, 1, 7, 3},
 
 int compute_attention(const OpCall& call, const operand_indices& indices) {
   view operands[tts_nlp_kv_cache_mha.operand_count];
-  if (!load_shapes(call, {operands, indices.operand_count})) return -1;
+  if (!load_operand_shapes(call, {operands, indices.operand_count})) return -1;
   for (size_t i = 0; i < indices.operand_count; ++i)
     if (!(operands[i].data = call.data(i)) || !is_packed(operands[i])) return -1;
   const view &out = operands[0], &queries = operands[indices.queries], &keys = operands[indices.keys],
@@ -182,7 +182,7 @@ int deduce_tts_nlp_shapes(const ShapeCall& call) {
                      : score_count                      ? checked_mul<int64_t>(reads_cache ? 1536 : 6, *score_count)
                                                           : score_count;
   if (!bytes || *bytes < 0) return -1;
-  call.output_sizes(extends_cache ? 3 : 1).force_size(0, *bytes);
+  call.output_sizes(extends_cache ? 3 : 1).set_size(0, *bytes);
   return 0;
 }
 

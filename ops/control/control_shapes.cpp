@@ -47,7 +47,7 @@ int deduce_cond_shapes(const ShapeCall& call) {
   const int else_status = rededuce_subgraph_shapes(call.context, params.else_branch).result;
 
   bool any_size_differs = false;
-  SizeChoice size_choice = SizeChoice::largest;
+  AssumedSize size_choice = AssumedSize::largest;
   for (size_t i = 0; i < then_sizes.size(); ++i) {
     SizeWriter sizes = call.output_sizes(i);
     for (size_t k = 0; k < sizes.rank(); ++k) {
@@ -56,9 +56,9 @@ int deduce_cond_shapes(const ShapeCall& call) {
       if (!any_size_differs) size_choice = call.choose_assumed_size();
       any_size_differs = true;
       const int64_t larger_size = then_size < 0 || else_size < 0 ? IR::dynamic_size : std::max(then_size, else_size);
-      sizes.force_size(k, size_choice == SizeChoice::largest ? larger_size
-                          : size_choice == SizeChoice::first ? then_size
-                                                             : else_size);
+      sizes.set_size(k, size_choice == AssumedSize::largest ? larger_size
+                        : size_choice == AssumedSize::first ? then_size
+                                                            : else_size);
     }
   }
   return std::max({then_status, else_status, int{any_size_differs}});
@@ -88,7 +88,7 @@ int deduce_call_shapes(const ShapeCall& call) {
   // Discard the memory plan of the called function: it may be too small for the sizes of this call.
   if (!call.is_executing) discard_workspace_plan(*callee.context, *callee.function);
   const ScopedAssignment may_be_skipped_scope(callee.context->state->may_be_skipped, call.is_speculative);
-  const ScopedAssignment choices_scope(callee.context->state->size_choices, call.context.state->size_choices);
+  const ScopedAssignment choices_scope(callee.context->state->size_assumptions, call.context.state->size_assumptions);
   const int deduction_result =
       set_dynamic_shapes(*callee.context, *callee.function, {argument_shapes.data(), argument_count});
   if (deduction_result < 0) return -1;

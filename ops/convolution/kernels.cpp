@@ -253,16 +253,16 @@ template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& 
 }
 
 template <class Record>
-constexpr KernelRow make_forward_kernel_row(KernelName name,
-                                            int (*deduce_shape)(const ShapeCall&) = deduce_leading_dimension) {
+constexpr KernelInfo make_forward_kernel_row(KernelName name,
+                                             int (*deduce_shape)(const ShapeCall&) = deduce_leading_dimension) {
   return kernel<Record>(name, 1, 2, execute_convolution_op, deduce_shape);
 }
-template <class Record> constexpr KernelRow make_dilation_kernel_row(KernelName name) {
+template <class Record> constexpr KernelInfo make_dilation_kernel_row(KernelName name) {
   return kernel<Record>(name, 1, 1, execute_with_views<dilate_input<Record>>,
                         deduce_conv_manipulate_input_shape<Record>);
 }
 
-constexpr KernelRow kernel_rows[] = {
+constexpr KernelInfo kernel_rows[] = {
     fused(run_fused_convolution, make_forward_kernel_row<conv_version_2_params>(named<KERNEL_CONV_VERSION_2>)),
     fused(run_fused_convolution, make_forward_kernel_row<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>)),
     make_forward_kernel_row<compact_convolution_params>(named<KERNEL_CONV_SPECIAL>),
@@ -279,6 +279,6 @@ constexpr KernelRow kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> convolution_kernels = kernel_rows;
+extern const std::span<const KernelInfo> convolution_kernels = kernel_rows;
 
 }  // namespace velt

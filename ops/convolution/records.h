@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/window.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "ops/convolution/general_engine.h"
 
 #include <algorithm>

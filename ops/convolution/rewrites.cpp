@@ -48,7 +48,7 @@ bool conv::try_fuse_activation(bool apply) {
   if (!apply) return true;
   activation = clone_activation(*activation_op);
   Tensor* const result = activation_op->output("output");
-  owner->retire_operation(activation_op);
+  owner->discard_operation(activation_op);
   owner->take_over_output(result, this, "output");
   return true;
 }
@@ -218,7 +218,7 @@ bool conv::try_fuse_slice(bool apply) {
   pads = new_pads;
   excess_end_pads = {};
   replace_unsupported_pads();
-  owner->retire_operation(slice_op);
+  owner->discard_operation(slice_op);
   owner->take_over_output(slice_output, this, "output");
   return true;
 }

@@ -103,7 +103,7 @@ bool concat::apply_fusion() {
   if (is_identity()) {
     Tensor* in = inputs().begin()->second;
     owner->replace_uses(output("output"), in);
-    owner->retire_operation(this);
+    owner->discard_operation(this);
     return true;
   }
   remove_inputs_if([&](const Tensor* tensor) { return is_empty_along_axis(tensor); });
@@ -152,7 +152,7 @@ std::unique_ptr<TensorView> concat::make_alias_view(Tensor* tensor, Tensor* targ
 void concat::commit_alias(Tensor* tensor, Tensor*, TensorView* view) {
   if (output("output")->has_dynamic_shape()) return aliased_inputs_.push_back(view);
   remove_input(std::string(find_input_name(*this, tensor)));
-  if (inputs().empty()) owner->retire_operation(this);
+  if (inputs().empty()) owner->discard_operation(this);
 }
 
 Operation::ShapeDeduction concat::make_shape_deduce_op() const {

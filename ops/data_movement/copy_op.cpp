@@ -120,11 +120,11 @@ bool copy::apply_fusion() {
       insert_copy(*owner, {kind, type, location}, result_before_cast, result)->attributes = attributes;
     }
   } else if (Operation* producer = find_producer_to_redirect()) {
-    owner->retire_operation(this);
+    owner->discard_operation(this);
     producer->rebind_outputs(in, out);
   } else {
     find_inverse_cast()->set_input("input", in);
-    owner->retire_operation(this);
+    owner->discard_operation(this);
   }
   return true;
 }
@@ -179,7 +179,7 @@ std::unique_ptr<TensorView> copy::make_alias_view(Tensor* tensor, Tensor* target
 
 void copy::commit_alias(Tensor*, Tensor*, TensorView*) {
   dynamic_alias_only = output("output")->has_dynamic_shape();
-  if (!dynamic_alias_only) owner->retire_operation(this);
+  if (!dynamic_alias_only) owner->discard_operation(this);
 }
 
 // --- Code generation ------------------------------------------------------------------------------------------------

@@ -2,7 +2,7 @@
 // strides and offsets of views at run time.
 #pragma once
 
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/runtime/op_call.h"
 
 namespace velt {
@@ -35,8 +35,8 @@ bool is_view_of(const Operands& operands, const IR::SerializedTensor& tensor, co
 // Returns the kernel row of an operation that creates a view instead of copying. The output becomes a view of the first
 // input, or, if `aliases_input`, the second input becomes a view of the output.
 template <class Params, bool aliases_input = false>
-constexpr KernelRow alias_kernel(KernelName name, uint8_t inputs, int (*deduce_shape)(const ShapeCall&)) {
-  KernelRow kernel_info = kernel<Params>(name, 1, inputs, [](const OpCall&) { return 0; }, deduce_shape);
+constexpr KernelInfo alias_kernel(KernelName name, uint8_t inputs, int (*deduce_shape)(const ShapeCall&)) {
+  KernelInfo kernel_info = kernel<Params>(name, 1, inputs, [](const OpCall&) { return 0; }, deduce_shape);
   kernel_info.verify = [](const Operands& operands) {
     return is_valid_operation(op_params<Params>(operands.graph, operands.op), operands) &&
            (aliases_input ? is_view_of(operands, operands.input(1), operands.output())

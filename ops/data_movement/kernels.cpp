@@ -111,7 +111,7 @@ template <class SelectSlice>
 int copy_inputs_into_output(const OpCall& call, bool single_thread, SelectSlice&& select_slice) {
   const auto plan_input = [&](size_t i, input_copy& plan) {
     std::array<view, 1> slice;
-    if (!load_shapes(call, slice) || has_unknown_size(call.context, call.input(i))) return false;
+    if (!load_operand_shapes(call, slice) || has_unknown_size(call.context, call.input(i))) return false;
     plan.nest.run_length = 0;
     if (element_count(slice[0]) == 0) return true;
     const view in = make_tensor_shape_view(call.context, call.input(i));
@@ -364,20 +364,20 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
 
 // --- Kernel rows ----------------------------------------------------------------------------------------------------
 
-constexpr KernelRow copy_kernel(KernelName name) {
-  KernelRow kernel_info = kernel<velt_graph_copy_params>(name, 1, 1, execute_copy_op);
+constexpr KernelInfo copy_kernel(KernelName name) {
+  KernelInfo kernel_info = kernel<velt_graph_copy_params>(name, 1, 1, execute_copy_op);
   kernel_info.dump = dump_copy_params;
   return kernel_info;
 }
 
-constexpr KernelRow absent_transpose_kernel(KernelName name) {
+constexpr KernelInfo absent_transpose_kernel(KernelName name) {
   return kernel_without_params(name, 1, 1, execute_for_absent_hardware);
 }
-constexpr KernelRow absent_dynamic_transpose_kernel(KernelName name) {
+constexpr KernelInfo absent_dynamic_transpose_kernel(KernelName name) {
   return kernel<velt_graph_permute_params>(name, 1, 1, execute_for_absent_hardware, deduce_permute_shape);
 }
 
-constexpr KernelRow kernel_rows[] = {
+constexpr KernelInfo kernel_rows[] = {
     copies_inputs(1, fused(run_fused_copies, copy_kernel(named<KERNEL_COPY_GENERIC>))),
     copy_kernel(named<KERNEL_COPY_SME2_0>),
     {named<KERNEL_COPY_VXA1>},
@@ -481,6 +481,6 @@ size_t run_fused_permutation(const OpCall& call, following_operations next_opera
   return nest ? permute_and_cast(*nest, params.single_thread) : 0;
 }
 
-extern const std::span<const KernelRow> data_movement_kernels = kernel_rows;
+extern const std::span<const KernelInfo> data_movement_kernels = kernel_rows;
 
 }  // namespace velt

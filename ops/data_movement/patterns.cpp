@@ -46,7 +46,7 @@ PatternPointer make_concat_and_slice_pattern() {
 bool rewrite_concat_and_slice(const PatternMatchResult& match) {
   auto* slice_op = producer_of<slice>(match["slice_output"]);
   auto fused = concat_and_slice::make(*producer_of<concat>(match.root), *slice_op);
-  slice_op->owner->retire_operation(slice_op);
+  slice_op->owner->discard_operation(slice_op);
   replace_root_producer(match, std::move(fused), "concat_and_slice");
   return true;
 }

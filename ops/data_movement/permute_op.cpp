@@ -140,7 +140,7 @@ int reverse::validate() {
 
 bool reverse::apply_fusion() {
   Tensor *in = input("input"), *out = output("output");
-  owner->retire_operation(this);
+  owner->discard_operation(this);
   insert_copy(*owner, {"identity", "internal.identity_replacing_reverse", location}, in, out)->attributes = attributes;
   return true;
 }

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "foundation/loop_nest.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 
 namespace velt {
 

@@ -42,7 +42,7 @@ std::unique_ptr<TensorView> reshape_base::make_alias_view(Tensor* tensor, Tensor
 
 void reshape_base::commit_alias(Tensor*, Tensor*, TensorView*) {
   dynamic_alias_only = output("output")->has_dynamic_shape();
-  if (!dynamic_alias_only) owner->retire_operation(this);
+  if (!dynamic_alias_only) owner->discard_operation(this);
 }
 
 TensorSet reshape_base::shape_input_names() const { return find_inputs(*this, {"shape"}); }
@@ -149,13 +149,13 @@ bool reshape::apply_fusion() {
     producing_fill->shape.assign(sizes.begin(), sizes.end());
     if (producing_fill->find_input("shape")) producing_fill->remove_input("shape");
     Tensor* result = output("output");
-    owner->retire_operation(this);
+    owner->discard_operation(this);
     producing_fill->set_output("output", result);
     return true;
   }
   reshape* previous_reshape = find_previous_reshape();
   set_input("input", previous_reshape->input("input"));
-  owner->retire_operation(previous_reshape);
+  owner->discard_operation(previous_reshape);
   return true;
 }
 

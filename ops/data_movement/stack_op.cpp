@@ -46,7 +46,7 @@ std::unique_ptr<TensorView> stack::make_alias_view(Tensor* tensor, Tensor* targe
 
 void stack::commit_alias(Tensor* tensor, Tensor*, TensorView*) {
   remove_input(std::string(find_input_name(*this, tensor)));
-  if (inputs().empty()) owner->retire_operation(this);
+  if (inputs().empty()) owner->discard_operation(this);
 }
 
 int stack::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {

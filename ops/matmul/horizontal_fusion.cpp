@@ -92,7 +92,7 @@ void fuse_siblings(Operation& op, Operation& other, size_t axis, const product_n
   shape.back() += other_output->shape.back();
   fused_output->set_shape(std::move(shape));
   op.set_output("output", fused_output);
-  op.owner->retire_operation(&other);
+  op.owner->discard_operation(&other);
   add_column_slice(op, names.family, fused_output, 0, own_output);
   add_column_slice(other, names.family, fused_output, own_output->shape.back(), other_output);
 }

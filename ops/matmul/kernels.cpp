@@ -96,7 +96,7 @@ template <class Record, bool as_fully_connected> int execute_matmul_op(const OpC
   if (!plan) return -1;
   product_operands operands = plan->operands;
   if (element_count(operands.out) == 0) return 0;
-  if (!load_data_pointers(call, {&operands.out, &operands.right, &operands.left, &operands.bias})) return -1;
+  if (!load_operand_pointers(call, {&operands.out, &operands.right, &operands.left, &operands.bias})) return -1;
   return as_fully_connected
              ? run_as_fully_connected(plan->params, operands.out, operands.right, operands.left, operands.bias)
              : run_product(plan->params, operands.out, operands.right, operands.left, operands.bias);
@@ -115,7 +115,7 @@ product_back_end back_end_of_kernel(uint32_t kernel_id) {
 // Returns the shapes of the matrices and the type of the bias, or nullopt if a size is still unknown.
 std::optional<product_operands> load_product_shapes(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   product_operands operands{};
-  if (!load_shapes({context, op, {}}, {&operands.out, &operands.right, &operands.left})) return std::nullopt;
+  if (!load_operand_shapes({context, op, {}}, {&operands.out, &operands.right, &operands.left})) return std::nullopt;
   if (op.input_count > 2)
     operands.bias.data_type = get_tensor_data_type(context, get_op_tensor(context, op, op.output_count + 2u));
   return operands;
@@ -318,28 +318,28 @@ bool is_valid_operation(const velt_graph_strided_matmul_params& params, const Op
 namespace {
 
 template <class Record, bool as_fully_connected = false>
-constexpr KernelRow host_kernel(KernelName name, int (*deduce_shape)(const ShapeCall&)) {
+constexpr KernelInfo host_kernel(KernelName name, int (*deduce_shape)(const ShapeCall&)) {
   return kernel<Record>(name, 1, 2, execute_matmul_op<Record, as_fully_connected>, deduce_shape);
 }
 
 // Kernel rows for hardware that models can be compiled for, but that this processor lacks.
-constexpr KernelRow device_kernel(KernelName name) {
+constexpr KernelInfo device_kernel(KernelName name) {
   return kernel_without_params(name, 0, 0, execute_for_absent_hardware);
 }
-constexpr KernelRow dynamic_device_kernel(KernelName name) {
+constexpr KernelInfo dynamic_device_kernel(KernelName name) {
   return kernel<matmul_dynamic_params>(name, 1, 2, execute_for_absent_hardware, deduce_matmul_dynamic_shape);
 }
-constexpr KernelRow strided_device_kernel(KernelName name) {
+constexpr KernelInfo strided_device_kernel(KernelName name) {
   return kernel<velt_graph_strided_matmul_params>(name, 1, 2, execute_for_absent_hardware,
                                                   deduce_strided_matmul_shape);
 }
 
-constexpr KernelRow with_fused_attention(KernelRow row) {
+constexpr KernelInfo with_fused_attention(KernelInfo row) {
   return fused(run_fused_attention, row, plan_fused_attention);
 }
 
 constexpr auto matmul_kernel_rows = concatenate_tables(
-    std::to_array<KernelRow>({
+    std::to_array<KernelInfo>({
         with_fused_attention(host_kernel<velt_graph_matmul_params>(named<KERNEL_MATMUL_INTEL64>, deduce_matmul_shape)),
         with_fused_attention(
             host_kernel<matmul_dynamic_params>(named<KERNEL_MATMUL_INTEL64_DYNAMIC>, deduce_matmul_dynamic_shape)),
@@ -353,13 +353,13 @@ constexpr auto matmul_kernel_rows = concatenate_tables(
         device_kernel(named<KERNEL_MATMUL_SME2>),
         dynamic_device_kernel(named<KERNEL_MATMUL_SME2_DYNAMIC>),
     }),
-    make_kernel_rows<KERNEL_MATMUL_NEON, KERNEL_MATMUL_VXA3>(device_kernel),
-    make_kernel_rows<KERNEL_MATMUL_NEON_DYNAMIC, KERNEL_MATMUL_VXA3_DYNAMIC>(dynamic_device_kernel),
-    make_kernel_rows<KERNEL_EINSUM_STRIDED_MATMUL_NEON_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_SME2_DYNAMIC>(
+    make_kernel_table<KERNEL_MATMUL_NEON, KERNEL_MATMUL_VXA3>(device_kernel),
+    make_kernel_table<KERNEL_MATMUL_NEON_DYNAMIC, KERNEL_MATMUL_VXA3_DYNAMIC>(dynamic_device_kernel),
+    make_kernel_table<KERNEL_EINSUM_STRIDED_MATMUL_NEON_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_SME2_DYNAMIC>(
         strided_device_kernel));
 
 }  // namespace
 
-extern const std::span<const KernelRow> matmul_kernels = matmul_kernel_rows;
+extern const std::span<const KernelInfo> matmul_kernels = matmul_kernel_rows;
 
 }  // namespace velt

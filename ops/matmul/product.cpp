@@ -10,7 +10,7 @@ namespace velt {
 
 bool load_operands(const OpCall& call, std::initializer_list<view*> operands) {
   view* const* const views = operands.begin();
-  return load_views(call, operands) &&
+  return load_operand_views(call, operands) &&
          (element_count(*views[0]) == 0 || operands.size() < 3 || has_memory_for_all_elements(*views[1]) ||
           has_memory_for_all_elements(*views[2]));
 }

@@ -3,7 +3,7 @@
 
 #include "foundation/loop_nest.h"
 #include "foundation/view.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/runtime/op_call.h"
 #include "kernels/contraction/contraction.h"
 #include "ops/matmul/records.h"

@@ -43,7 +43,7 @@ constexpr const char* size_mismatch_message = "matvec: input shape is not compat
 // if the operands are invalid. The message is empty if the error has already been logged.
 const char* plan_layer_and_get_error(const OpCall& call, const matvec_settings& settings, matvec_layer& layer) {
   view y, x, w, bias;
-  if (!load_shapes(call, {&y, &x, &w, &bias})) return "";
+  if (!load_operand_shapes(call, {&y, &x, &w, &bias})) return "";
   const size_t n = y.size[y.rank - 1], k = x.size[x.rank - 1], n_dimension = settings.row_major ? 0 : 1,
                k_dimension = 1 - n_dimension;
   const auto y_rows = find_uniform_rows(y), x_rows = find_uniform_rows(x);
@@ -88,7 +88,7 @@ template <class Record> int execute_matvec_op(const OpCall& call) {
   if (!cached_layer) return -1;
   if (element_count(cached_layer->y) == 0) return 0;
   matvec_layer layer = *cached_layer;
-  if (!load_data_pointers(call, {&layer.y, &layer.x, &layer.w, &layer.bias})) return -1;
+  if (!load_operand_pointers(call, {&layer.y, &layer.x, &layer.w, &layer.bias})) return -1;
   const size_t threads = layer.single_thread ? 1 : 0;
   if (!layer.is_sparse)
     return fully_connected_batch(layer.x, layer.w, layer.bias, layer.y, layer.activation, layer.row_nest, threads,
@@ -103,7 +103,7 @@ std::optional<matvec_layer> load_matvec_layer(const OpCall& call) {
   const auto load_layer = [&](const matvec_settings& settings) -> std::optional<matvec_layer> {
     matvec_layer layer{};
     if (settings.sparse || plan_layer_and_get_error(call, settings, layer) || layer.row_nest.rank > 0 ||
-        element_count(layer.y) == 0 || !load_data_pointers(call, {&layer.y, &layer.x, &layer.w, &layer.bias}))
+        element_count(layer.y) == 0 || !load_operand_pointers(call, {&layer.y, &layer.x, &layer.w, &layer.bias}))
       return {};
     return layer;
   };
@@ -179,15 +179,15 @@ bool is_valid_operation(const velt_graph_matvec_variant_params& params, const Op
 
 namespace {
 
-constexpr KernelRow static_size_kernel(KernelName name) {
+constexpr KernelInfo static_size_kernel(KernelName name) {
   return kernel<velt_graph_matvec_variant_params>(name, 1, 2, execute_matvec_op<velt_graph_matvec_variant_params>);
 }
-constexpr KernelRow dynamic_size_kernel(KernelName name) {
+constexpr KernelInfo dynamic_size_kernel(KernelName name) {
   return kernel<matvec_variant_dynamic_params>(name, 1, 2, execute_matvec_op<matvec_variant_dynamic_params>,
                                                deduce_matvec_variant_shape);
 }
 
-constexpr KernelRow matvec_kernel_rows[] = {
+constexpr KernelInfo matvec_kernel_rows[] = {
     kernel<velt_graph_matvec_params>(named<KERNEL_MATVEC_GENERIC>, 1, 2, execute_matvec_op<velt_graph_matvec_params>,
                                      deduce_matvec_shape<velt_graph_matvec_params>),
     static_size_kernel(named<KERNEL_MATVEC_SME2>),
@@ -207,6 +207,6 @@ constexpr KernelRow matvec_kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> matvec_kernels = matvec_kernel_rows;
+extern const std::span<const KernelInfo> matvec_kernels = matvec_kernel_rows;
 
 }  // namespace velt

@@ -45,7 +45,7 @@ bool replace_row_sum_with_matvec(const PatternMatchResult& match) {
   product->kind = "matvec";
   product->type = "internal.matvec";
   product->location = sum.location;
-  block.retire_operation(&sum);
+  block.discard_operation(&sum);
   product->set_output("output", op::add_vector_reshape(block, sum, match.root, match.root));
   block.add_operation(std::move(product));
   return true;

@@ -82,7 +82,7 @@ void matvec::replace_with_int8_matmul(const affine_dequantize& dequantize_op) {
                                              "pre_expand(of:" + std::string(tensor->name()), is_result);
   };
   product->set_input("input0", add_row_dimension(vector, false));
-  block.retire_operation(this);
+  block.discard_operation(this);
   product->set_output("output", add_row_dimension(out, true));
   block.add_operation(std::move(product));
 }
@@ -107,7 +107,7 @@ bool matvec::apply_fusion() {
   if (const auto* dequantize_op = int8_weights()) return replace_with_int8_matmul(*dequantize_op), true;
   if (Operation* cast = find_output_cast()) {
     Tensor* fp32_output = cast->output("output");
-    owner->retire_operation(cast);
+    owner->discard_operation(cast);
     set_output("output", fp32_output);
     return true;
   }

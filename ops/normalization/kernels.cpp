@@ -89,11 +89,11 @@ constexpr norm_traits single_threaded{.single_thread = true}, training{.unbiased
     single_threaded_channel{.single_thread = true, .unbiased = true, .adds_epsilon_to_deviation = true};
 
 template <class Record, auto execute, norm_traits traits = norm_traits{}>
-constexpr KernelRow norm_kernel(KernelName name, uint8_t min_inputs = 1) {
+constexpr KernelInfo norm_kernel(KernelName name, uint8_t min_inputs = 1) {
   return kernel<Record>(name, 1, min_inputs, execute_norm<execute, traits>, deduce_same_shape);
 }
 
-constexpr KernelRow rows[] = {
+constexpr KernelInfo rows[] = {
     in_place(norm_kernel<velt_graph_batchnorm_params, execute_batchnorm_op>(named<KERNEL_BATCHNORM>, 3)),
     in_place(
         norm_kernel<velt_graph_batchnorm_params, execute_batchnorm_op, single_threaded>(named<KERNEL_BATCHNORM_ST>, 3)),
@@ -121,6 +121,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> normalization_kernels = rows;
+extern const std::span<const KernelInfo> normalization_kernels = rows;
 
 }  // namespace velt

@@ -71,7 +71,7 @@ class norm_operand_loader {
   // stored statistics vary. Returns false if shapes don't match.
   bool load_tensor_shapes(normalization_tensors& tensors, uint32_t parameter_axes) const {
     std::array<view, 8> operands;
-    if (!load_shapes(call_, std::span(operands).first(1 + call_.input_count()))) return false;
+    if (!load_operand_shapes(call_, std::span(operands).first(1 + call_.input_count()))) return false;
     for (size_t i = 0; i < norm_operands; ++i)
       if (has_operand(i)) tensors[i] = operands[operand_indices_[i]];
     const view& x = tensors[norm_x];
@@ -287,7 +287,8 @@ int execute_spatial_norm_op(const OpCall& call) {
   const CachedPlan<planned_l2_norm> planned_norm(call, [&](planned_l2_norm& new_norm) {
     std::array<view, 3> operands;
     auto& [out, x, scale] = operands;
-    if (!load_shapes(call, std::span(operands).first(is_rms ? 3 : 2)) || !has_valid_output(out, x)) return false;
+    if (!load_operand_shapes(call, std::span(operands).first(is_rms ? 3 : 2)) || !has_valid_output(out, x))
+      return false;
     if (is_rms && (scale.rank > 1 || !broadcast_to_shape_of(scale, x, 1u << params.axis)))
       return call.fail(error, "RMS Norm: Incorrect shape for the scalar tensor.") == 0;
     new_norm.settings = {params.epsilon, is_rms, rounds_each_step, params.root_epsilon,
@@ -316,7 +317,7 @@ int execute_local_response_norm_op(const OpCall& call) {
                                    is_single_threaded<velt_graph_local_response_norm_params>(call)};
   std::array<view, 2> operands;
   const auto& [out, x] = operands;
-  if (!load_views(call, operands) || !has_valid_output(out, x)) return -1;
+  if (!load_operand_views(call, operands) || !has_valid_output(out, x)) return -1;
   if (call.input_count() > 1)
     for (size_t i = 1; float* parameter : {&settings.alpha, &settings.beta, &settings.k}) {
       const std::optional<float> value = get_tensor_scalar_as_float(call.context, call.input(i++));

@@ -1,7 +1,7 @@
 // Parameters of normalizations in serialized graphs.
 #pragma once
 
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 
 #include <velt/functions.h>
 

@@ -1,7 +1,7 @@
 // Kernel ids of pooling operations, and the structs with their parameters in serialized graphs.
 #pragma once
 
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 
 namespace velt {
 

@@ -1,5 +1,5 @@
 // Executes the pose network in compiled graphs. The operation has no parameters: all sizes come from its operands.
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/pose/pose_net.h"
@@ -48,7 +48,7 @@ bool is_valid_operation(const Operands& operands) {
 
 int execute_vio_pose_op(const OpCall& call) {
   std::array<view, operand_count> views;
-  const auto sizes = load_views(call, views) ? find_valid_sizes(views) : std::nullopt;
+  const auto sizes = load_operand_views(call, views) ? find_valid_sizes(views) : std::nullopt;
   if (!sizes) return call.fail(error, "VELT Pose Execute: wrong size");
   const auto float_data = [&](size_t i) { return static_cast<float*>(views[i].data); };
   return run_pose(pose_layout(*sizes), float_data(weights),
@@ -67,12 +67,12 @@ int deduce_pose_shapes(const ShapeCall& call) {
   return write_output_shape(call, {}, y);
 }
 
-constexpr KernelRow rows[] = {
+constexpr KernelInfo rows[] = {
     {named<KERNEL_VIO_POSE>, execute_vio_pose_op, deduce_pose_shapes, is_valid_operation, 0, 1, 4, 4},
 };
 
 }  // namespace
 
-extern const std::span<const KernelRow> pose_kernels = rows;
+extern const std::span<const KernelInfo> pose_kernels = rows;
 
 }  // namespace velt

@@ -100,7 +100,7 @@ int deduce_unpacked_shape(const ShapeCall& call) {
   return 0;
 }
 
-template <class Params> constexpr KernelRow dequantize_kernel(KernelName name, uint8_t inputs) {
+template <class Params> constexpr KernelInfo dequantize_kernel(KernelName name, uint8_t inputs) {
   return fused(
       run_fused_dequantization,
       kernel<Params>(name, 1, inputs, execute_dequantize<Params>,
@@ -139,7 +139,7 @@ int deduce_block_shapes(const ShapeCall& call) {
   return 0;
 }
 
-template <bool has_table> constexpr KernelRow quantize_blocks_kernel(KernelName name) {
+template <bool has_table> constexpr KernelInfo quantize_blocks_kernel(KernelName name) {
   return kernel<kbit_quantize_params>(name, has_table ? 2 : 3, has_table ? 2 : 1, execute_quantize_blocks<has_table>,
                                       deduce_block_shapes);
 }
@@ -256,11 +256,11 @@ static bool is_valid_operation(const block_depalettize_params&, const Operands&)
 
 namespace {
 
-constexpr KernelRow depalettize_kernel(KernelName name) {
+constexpr KernelInfo depalettize_kernel(KernelName name) {
   return fused(run_fused_dequantization,
                 kernel<block_depalettize_params>(name, 1, 2, execute_depalettize, deduce_dense_shape));
 }
-template <class Record> constexpr KernelRow affine_dequantize_kernel(KernelName name, int (*execute)(const OpCall&)) {
+template <class Record> constexpr KernelInfo affine_dequantize_kernel(KernelName name, int (*execute)(const OpCall&)) {
   return kernel<Record>(name, 1, 3, execute);
 }
 
@@ -269,7 +269,7 @@ using nd_params = dequantize_nd_params;
 using affine_params = affine_dequantize_params;
 using repack_params = affine_dequantize_repack_params;
 
-constexpr KernelRow quantization_kernel_rows[] = {
+constexpr KernelInfo quantization_kernel_rows[] = {
     fused(run_fused_dequantization, affine_dequantize_kernel<affine_params>(named<KERNEL_AFFINE_DEQUANTIZE>,
                                                                             execute_affine_dequantize<affine_params>)),
     affine_dequantize_kernel<repack_params>(named<KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK>,
@@ -302,6 +302,6 @@ constexpr KernelRow quantization_kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> quantization_kernels = quantization_kernel_rows;
+extern const std::span<const KernelInfo> quantization_kernels = quantization_kernel_rows;
 
 }  // namespace velt

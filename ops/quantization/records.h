@@ -1,6 +1,6 @@
 #pragma once
 
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 
 namespace velt {
 

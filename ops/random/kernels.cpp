@@ -143,17 +143,17 @@ static bool is_valid_operation(const gumbelmax_params& params, const Operands& o
 
 namespace {
 
-constexpr KernelRow with_state(KernelRow row, int (*reset)(const GraphInternal&, const IR::SerializedOperationV3&)) {
+constexpr KernelInfo with_state(KernelInfo row, int (*reset)(const GraphInternal&, const IR::SerializedOperationV3&)) {
   row.reset_state = reset;
   return row;
 }
 
-constexpr KernelRow rows[] = {
+constexpr KernelInfo rows[] = {
     with_state(kernel<gumbelmax_params>(named<KERNEL_GUMBELMAX>, 1, 1, execute_gumbelmax_op), reset_gumbelmax_state),
     kernel<random_op_params>(named<KERNEL_RANDOM>, 1, 0, execute_random_op, deduce_random_shape)};
 
 }  // namespace
 
-extern const std::span<const KernelRow> random_kernel_rows = rows;
+extern const std::span<const KernelInfo> random_kernel_rows = rows;
 
 }  // namespace velt

@@ -72,7 +72,7 @@ bool rewrite_gumbelmax(const PatternMatchResult& match) {
                 *const output = get_fp32_tensor(match.root);
   auto op = make_internal_op<op::gumbelmax>("gumbelmax", sampling_op.location);
   op->set_input("input", input);
-  block.retire_operation(&sampling_op);
+  block.discard_operation(&sampling_op);
   op->set_output("output", output);
   if (input != logits) insert_copy(block, copy, logits, input);
   block.add_operation(std::move(op));

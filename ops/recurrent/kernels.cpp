@@ -78,17 +78,17 @@ static bool is_valid_operation(const gru_fused_params& params, const Operands& o
 
 namespace {
 
-constexpr KernelRow gru_fused_kernel(KernelName name, uint8_t outputs, uint8_t inputs) {
+constexpr KernelInfo gru_fused_kernel(KernelName name, uint8_t outputs, uint8_t inputs) {
   return kernel<gru_fused_params>(name, outputs, inputs, execute_gru_fused_op);
 }
 
 template <class Record>
-constexpr KernelRow layer_kernel(KernelName name, uint8_t outputs, uint8_t inputs,
-                                  int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+constexpr KernelInfo layer_kernel(KernelName name, uint8_t outputs, uint8_t inputs,
+                                   int (*execute)(const OpCall&) = execute_for_absent_hardware) {
   return kernel<Record>(name, outputs, inputs, execute, deduce_recurrent_shape);
 }
 
-constexpr KernelRow kernel_rows[] = {
+constexpr KernelInfo kernel_rows[] = {
     gru_fused_kernel(named<KERNEL_GRU_FUSED>, 1, 7),
     gru_fused_kernel(named<KERNEL_GRU_FUSED_TRAIN>, 5, 7),
     gru_fused_kernel(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD>, 1, 4),
@@ -112,6 +112,6 @@ constexpr KernelRow kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> recurrent_kernels = kernel_rows;
+extern const std::span<const KernelInfo> recurrent_kernels = kernel_rows;
 
 }  // namespace velt

@@ -9,7 +9,7 @@ namespace {
 
 using op::gru_fused;
 
-PatternPointer make_one_minus_pattern(PatternPointer x, PatternDetails details = {}) {
+PatternPointer make_one_minus_pattern(PatternPointer x, PatternOptions details = {}) {
   return produced_by("sub", {{"input0", make_constant_pattern({}, value_equals(1))}, {"input1", std::move(x)}},
                      std::move(details));
 }
@@ -35,7 +35,7 @@ template <gru_pass pass> bool replace_with_gru_fused(const PatternMatchResult& m
   Subgraph& block = *match.root->owner;
   for (const std::string_view name : inputs) fused->set_input(name, match[name]);
   for (const std::string_view name : outputs) {
-    if (name != "output") block.retire_operation(block.find_sole_producer(match[name]));
+    if (name != "output") block.discard_operation(block.find_sole_producer(match[name]));
     fused->set_output(name, name == "output" ? match.root : match[name]);
   }
   replace_root_producer(match, std::move(fused), kinds[static_cast<size_t>(pass)]);

@@ -1,7 +1,7 @@
 // Kernel ids and parameter records of recurrent layers and GRU cells in the serialized graph.
 #pragma once
 
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "kernels/recurrent/gru_gates.h"
 
 namespace velt {

@@ -31,20 +31,20 @@ namespace {
 
 using reduction = velt_graph_reduce_params;
 
-constexpr KernelRow kernelpool_row(KernelName name) { return {name, nullptr, deduce_leading_dimension}; }
+constexpr KernelInfo kernelpool_row(KernelName name) { return {name, nullptr, deduce_leading_dimension}; }
 
-constexpr auto rows = concatenate_tables(std::to_array<KernelRow>({
+constexpr auto rows = concatenate_tables(std::to_array<KernelInfo>({
     kernel<reduction>(named<KERNEL_REDUCE>, 1, 1, execute_reduce_op, reduce_runtime_shape),
     kernel<reduction>(named<KERNEL_REDUCE_FP_SUM>, 1, 1, execute_reduce_op, reduce_runtime_shape),
     kernel<reduction>(named<KERNEL_REDUCE_MIN_MAX>, 1, 1, execute_reduce_op, reduce_runtime_shape),
     kernel<reduction>(named<KERNEL_REDUCE_FP_SUM_SME>, 1, 1, execute_for_absent_hardware, reduce_runtime_shape),
     kernel<reduction>(named<KERNEL_REDUCE_MIN_MAX_SME>, 1, 1, execute_for_absent_hardware, reduce_runtime_shape),
     kernel<velt_graph_prefix_sum_params>(named<KERNEL_MISC_PREFIX_SUM>, 1, 1, execute_prefix_sum_op, deduce_same_shape),
-}), make_kernel_rows<KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL0_VXA1_FP32,
-                        KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL4_VXA3_BF16>(kernelpool_row));
+}), make_kernel_table<KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL0_VXA1_FP32,
+                         KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL4_VXA3_BF16>(kernelpool_row));
 
 }  // namespace
 
-extern const std::span<const KernelRow> reduction_kernels = rows;
+extern const std::span<const KernelInfo> reduction_kernels = rows;
 
 }  // namespace velt

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "foundation/element.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 
 #include <velt/reduction.h>
 

@@ -15,7 +15,7 @@ namespace velt {
 // input is too small for its elements. With strides of 0, a few bytes could stand for a huge tensor, whose reduction
 // would take years.
 static bool load_valid_shapes(const OpCall& call, view& output, view& input) {
-  return load_shapes(call, {&output, &input}) && has_memory_for_all_elements(input);
+  return load_operand_shapes(call, {&output, &input}) && has_memory_for_all_elements(input);
 }
 
 int execute_reduce_op(const OpCall& call) {
@@ -35,7 +35,7 @@ int execute_reduce_op(const OpCall& call) {
   });
   if (!planned) return -1;
   if (element_count(planned->args.output) == 0) return 0;
-  if (!load_data_pointers(call, {&planned->args.output, &planned->args.input})) return -1;
+  if (!load_operand_pointers(call, {&planned->args.output, &planned->args.input})) return -1;
   planned->execute();
   return 0;
 }
@@ -46,7 +46,7 @@ int execute_prefix_sum_op(const OpCall& call) {
   if (!load_valid_shapes(call, output, input) || !std::equal(input.size, input.size + input.rank, output.size))
     return -1;
   if (element_count(output) == 0) return 0;
-  if (!load_data_pointers(call, {&output, &input})) return -1;
+  if (!load_operand_pointers(call, {&output, &input})) return -1;
   const running_sum_args args{params.axis, params.exclusive != 0, params.reverse != 0, params.single_thread != 0};
   return compute_running_sum(args, output, input) ? 0
                                                   : call.fail(unsupported, "VELT Prefix Sum: unsupported data type");

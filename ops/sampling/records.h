@@ -1,7 +1,7 @@
 // Kernel ids of operations that resize and sample images, and the structs with their parameters in serialized graphs.
 #pragma once
 
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 
 #include <velt/sampling.h>
 

@@ -113,7 +113,7 @@ int deduce_nms_shapes(const ShapeCall& call) {
   return 0;
 }
 
-constexpr KernelRow rows[] = {
+constexpr KernelInfo rows[] = {
     kernel<velt_graph_topk_params>(named<KERNEL_TOPK>, 1, 1, execute_with_views<execute_topk_op>, deduce_topk_shape),
     kernel<velt_graph_argsort_params>(named<KERNEL_ARGSORT>, 1, 1, execute_with_views<execute_argsort_op>,
                                       deduce_same_shape),
@@ -123,6 +123,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> sorting_kernels = rows;
+extern const std::span<const KernelInfo> sorting_kernels = rows;
 
 }  // namespace velt

@@ -2,7 +2,7 @@
 // parameters.
 #pragma once
 
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 
 namespace velt {
 

@@ -29,7 +29,7 @@ namespace {
 class RandomCall {
  public:
   // If `is_dynamic` is set, some sizes of inputs, and most of outputs, are only known at run time.
-  RandomCall(const KernelRow& kernel, Mutator& random, bool is_dynamic) : random_(random), is_dynamic_(is_dynamic) {
+  RandomCall(const KernelInfo& kernel, Mutator& random, bool is_dynamic) : random_(random), is_dynamic_(is_dynamic) {
     type_ = pick(types);
     for (int64_t& size : sizes_) size = random.below(12) ? pick(common_sizes) : pick(rare_sizes);
     std::vector<IR::gen::Tensor*> outputs, inputs;
@@ -135,9 +135,9 @@ class RandomCall {
 };
 
 TEST(AnyRecord, DoesNoHarm) {
-  std::vector<const KernelRow*> kernels;
-  for (const std::span<const KernelRow> table : get_kernel_tables())
-    for (const KernelRow& kernel : table)
+  std::vector<const KernelInfo*> kernels;
+  for (const std::span<const KernelInfo> table : get_kernel_tables())
+    for (const KernelInfo& kernel : table)
       if (kernel.execute && (kernel.id < KERNEL_SUBGRAPH_IN_ORDER || kernel.id > KERNEL_SUBGRAPH_OUTPUTS_SINK))
         kernels.push_back(&kernel);
   Mutator random;

@@ -34,7 +34,7 @@ class graph_interpreter {
  private:
   void run(const Operation& op) {
     if (dynamic_cast<const op::nop*>(&op)) return;
-    for (const Operation::NestedBlock& carried : op.carried_tensors()) run(*carried.subgraph);
+    for (const Operation::CarriedTensors& carried : op.carried_tensors()) run(*carried.subgraph);
     if (!op.carried_tensors().empty()) return;
     const std::span<double> out = elements(op.outputs().begin()->second);
     if (dynamic_cast<const op::copy*>(&op)) {

@@ -12,7 +12,7 @@
 #pragma once
 
 #include "graph/ir/access.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/ir/memory_plan.h"
 #include "graph/ir/writer.h"
 #include "graph/runtime/op_call.h"
@@ -155,7 +155,7 @@ class HandMadeGraph {
         scratch(count_blocks(view.functions[0].scratch_size));
     context.workspace_bindings[0] = {reinterpret_cast<std::byte*>(workspace.data()), view.functions[0].workspace_size};
     for (const IR::SerializedOperationV3& op : view.operations) {
-      const KernelRow* row = find_kernel(op.kernel_id);
+      const KernelInfo* row = find_kernel(op.kernel_id);
       if (!row || !row->execute) return -1;
       const std::span op_scratch{reinterpret_cast<std::byte*>(scratch.data()), op.scratch_size};
       if (const int result = row->execute({context, op, op_scratch})) return result;
@@ -206,7 +206,7 @@ class HandMadeGraph {
     init_graph_view(view, graph, header.total_file_size, true);
     if (view.status != ViewStatus::valid) return;      // some tests need invalid graphs
     std::vector<uint64_t> capacities;
-    const WorkspacePlan plan = make_image_plan(view, capacities, {});
+    const WorkspacePlan plan = make_workspace_plan(view, capacities, {});
     for (uint64_t i = 0; i < header.function_count; ++i)
       functions[i].workspace_size =
           functions[i].has_dynamic_sizes() ? IR::none : plan_subgraph_workspace(plan, functions[i].top_subgraph, 2);

@@ -7,8 +7,8 @@
 #include "foundation/element.h"
 #include "frontend/parse_program.h"
 #include "frontend/passes/passes.h"
-#include "graph/ir/kernel_row.h"
-#include "graph/ir/output_image.h"
+#include "graph/ir/kernel_info.h"
+#include "graph/ir/output_buffer.h"
 #include "tests/qef/parsing.h"
 
 #include <velt/context.h>
@@ -145,11 +145,11 @@ class text_model {
     if (!program_) return;
     std::vector<compiler_pass> passes = compiler_passes();
     std::erase_if(passes, [&](const compiler_pass& pass) { return settings.skipped_passes.contains(pass.name); });
-    if (!run_passes(*program_, passes) || !IR::commit_outputs(*program_->graph_image, nullptr)) return;
+    if (!run_passes(*program_, passes) || !IR::commit_outputs(*program_->graph_output, nullptr)) return;
     program_->functions.clear();                 // they refer to `options`, a local variable, and to the program's
                                                  // values
     program_->output_tensors.clear();
-    graph_ = {program_->graph_image->data(), program_->graph_image->size()};
+    graph_ = {program_->graph_output->data(), program_->graph_output->size()};
     if (settings.target != 10 && !settings.runs_on_other_target) return;
     context_ = settings.streaming.empty()
                    ? VELTGraphContextMake(graph_)

@@ -32,7 +32,7 @@ class sequence_block_shapes {
     for (size_t i = 0; i < scratch_output; ++i) set_sequence_length(i);
     const int64_t scratch_elements = count_scratch_elements();
     if (!is_valid_) return -1;
-    return call_.output_sizes(scratch_output).force_size(0, scratch_elements) ? 0 : -1;
+    return call_.output_sizes(scratch_output).set_size(0, scratch_elements) ? 0 : -1;
   }
 
  private:
@@ -151,7 +151,7 @@ int deduce_sdpa_shapes(const ShapeCall& call) {
   };
   const view scores = shape(call.output(1));
   SizeWriter scratch = call.output_sizes(2);
-  return scratch.force_size(
+  return scratch.set_size(
              0, std::max({scratch[0], workspace_size(scores, shape(call.input(0)), shape(call.input(1)), true),
                           workspace_size(shape(call.output()), shape(call.input(2)), scores, false)}))
              ? 0

@@ -196,7 +196,7 @@ bool replace_residual_norm(const PatternMatchResult& match) {
   auto block = std::make_unique<combo>(combo_kind::tts_soundstorm_layer_norm);
   Tensor* sum = match["add_1_output"];
   block->set_output("add_1_output", sum);
-  sum->owner->retire_operation(producer_of<Operation>(sum));
+  sum->owner->discard_operation(producer_of<Operation>(sum));
   replace_with_combo(match, std::move(block), {"input0", "input1", "input2", "input3"});
   return true;
 }

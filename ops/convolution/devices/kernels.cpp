@@ -42,7 +42,7 @@ int deduce_conv_sme2_dynamic_shape(const ShapeCall& call) {
       has_unknown_size(call.context, call.output()))
     return 0;
   const uint64_t bytes = conv2d_params_scratch_size(make_layer_from_shapes(call, params));
-  return bytes <= uint64_t(INT64_MAX) && call.output_sizes(1).force_size(0, int64_t(bytes)) ? 0 : -1;
+  return bytes <= uint64_t(INT64_MAX) && call.output_sizes(1).set_size(0, int64_t(bytes)) ? 0 : -1;
 }
 
 int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
@@ -64,7 +64,7 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
   const auto lanes = 64 / static_cast<int64_t>(
                               std::max<size_t>(1, element_bytes(get_tensor_data_type(call.context, call.output()))));
   SizeWriter scratch = call.output_sizes(1);
-  return scratch[0] >= 4 * lanes * lanes || scratch.force_size(0, 4 * lanes * lanes) ? 0 : -1;
+  return scratch[0] >= 4 * lanes * lanes || scratch.set_size(0, 4 * lanes * lanes) ? 0 : -1;
 }
 
 // Checks the operands like the device's kernel. If they are valid, logs that the hardware is absent.
@@ -85,16 +85,16 @@ template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
 }
 
 // Returns a row for a kernel whose execution only logs an error.
-constexpr KernelRow make_absent_kernel_row(KernelName name,
-                                           int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+constexpr KernelInfo make_absent_kernel_row(KernelName name,
+                                            int (*execute)(const OpCall&) = execute_for_absent_hardware) {
   return kernel_without_params(name, 0, 0, execute, deduce_leading_dimension);
 }
 
-constexpr KernelRow make_transposed_kernel_row(KernelName name, int (*execute)(const OpCall&)) {
+constexpr KernelInfo make_transposed_kernel_row(KernelName name, int (*execute)(const OpCall&)) {
   return kernel<conv_sme2_params>(name, 1, 1, execute, deduce_conv_trans_sme2_shape);
 }
 
-constexpr KernelRow kernel_rows[] = {
+constexpr KernelInfo kernel_rows[] = {
     make_absent_kernel_row(named<KERNEL_CONV_VXA_SPECIAL>, execute_conv_vxa_special_op),
     make_absent_kernel_row(named<KERNEL_CONV_VXA>),
     kernel<conv_dynamic_params>(named<KERNEL_CONV_VXA_DYNAMIC>, 1, 2, execute_for_absent_hardware,
@@ -112,6 +112,6 @@ constexpr KernelRow kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> device_convolution_kernels = kernel_rows;
+extern const std::span<const KernelInfo> device_convolution_kernels = kernel_rows;
 
 }  // namespace velt

@@ -2,7 +2,7 @@
 
 #include "foundation/element.h"
 #include "foundation/target.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/runtime/shape_routines.h"
 
 #include <algorithm>
@@ -378,8 +378,8 @@ namespace {
 
 constexpr auto network_rows = [] {
   using tables = network_kernels;
-  std::array<KernelRow, std::size(tables::without_vxa) + std::size(tables::vxa1) + std::size(tables::vxa2) +
-                             std::size(tables::vxa3)> rows;
+  std::array<KernelInfo, std::size(tables::without_vxa) + std::size(tables::vxa1) + std::size(tables::vxa2) +
+                              std::size(tables::vxa3)> rows;
   size_t count = 0;
   uint32_t first_id = first_network_kernel_id;
   for (const auto kernels : tables::by_generation) {
@@ -392,6 +392,6 @@ constexpr auto network_rows = [] {
 
 }  // namespace
 
-extern const std::span<const KernelRow> network_convolution_kernels = network_rows;
+extern const std::span<const KernelInfo> network_convolution_kernels = network_rows;
 
 }  // namespace velt

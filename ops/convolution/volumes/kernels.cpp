@@ -173,11 +173,11 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
 }
 
 template <bool IsTransposed>
-constexpr KernelRow make_kernel_row(KernelName name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+constexpr KernelInfo make_kernel_row(KernelName name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
   return kernel<velt_graph_conv3d_params>(name, 1, 2, execute, deduce_shape<IsTransposed>);
 }
 
-constexpr KernelRow kernel_rows[] = {
+constexpr KernelInfo kernel_rows[] = {
     make_kernel_row<false>(named<KERNEL_CONV_3D>, execute_conv_3d_op),
     make_kernel_row<false>(named<KERNEL_CONV_3D_NEON>),
     make_kernel_row<false>(named<KERNEL_CONV_3D_VXA1>),
@@ -194,6 +194,6 @@ constexpr KernelRow kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> volume_convolution_kernels = kernel_rows;
+extern const std::span<const KernelInfo> volume_convolution_kernels = kernel_rows;
 
 }  // namespace velt

@@ -195,16 +195,17 @@ int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
   return write_output_shape(call, {}, result);
 }
 
-constexpr KernelRow non_zero_kernel() {
-  KernelRow kernel_info = kernel_without_params(named<KERNEL_MISC_NON_ZERO>, 1, 1,
-                                                execute_with_views<execute_non_zero_op>, deduce_non_zero_shape);
+constexpr KernelInfo non_zero_kernel() {
+  KernelInfo kernel_info = kernel_without_params(named<KERNEL_MISC_NON_ZERO>, 1, 1,
+                                                 execute_with_views<execute_non_zero_op>,
+                                                 deduce_non_zero_shape);
   kernel_info.verify = [](const Operands& operands) {
     return operands.output().rank == 2 && is_int32(operands, operands.output());
   };
   return kernel_info;
 }
 
-constexpr KernelRow kernel_rows[] = {
+constexpr KernelInfo kernel_rows[] = {
     kernel<velt_graph_one_hot_params>(named<KERNEL_MISC_ONE_HOT>, 1, 1, execute_with_views<execute_one_hot_op>,
                                       deduce_one_hot_shape),
     kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL>, 1, 0, execute_fill_op, deduce_fill_shape),
@@ -226,6 +227,6 @@ constexpr KernelRow kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> fill_kernels = kernel_rows;
+extern const std::span<const KernelInfo> fill_kernels = kernel_rows;
 
 }  // namespace velt

@@ -1,7 +1,7 @@
 // Records of `fill`, `one_hot`, `non_zero` and ranges.
 #pragma once
 
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 
 #include <cstddef>
 

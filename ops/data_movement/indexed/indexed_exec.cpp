@@ -296,7 +296,7 @@ bool allocate_and_copy_list(const OpCall& call, const list_write_plan& plan, int
   if (new_length == old_length) return true;
   const IR::SerializedTensor& storage = get_storage_root(context, call.input().id);
   if (!op_has_dynamic_outputs(context, call.op) || storage.id.storage() != IR::Storage::workspace) return false;
-  SizeWriter(context, storage).force_size(0, new_length);
+  SizeWriter(context, storage).set_size(0, new_length);
   return ensure_capacity(context, storage, true) == 0;
 }
 

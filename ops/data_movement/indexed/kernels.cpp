@@ -30,11 +30,11 @@ bool is_valid_operation(const velt_graph_scatter_params& params, const Operands&
 
 namespace {
 
-constexpr KernelRow kernel_rows[] = {
+constexpr KernelInfo kernel_rows[] = {
     copies_inputs(1,
                   kernel<velt_graph_gather_params>(named<KERNEL_GATHER>, 1, 1, execute_gather_op, deduce_gather_shape)),
     [] {
-      KernelRow kernel_info =
+      KernelInfo kernel_info =
           kernel<velt_graph_scatter_params>(named<KERNEL_SCATTER>, 1, 2, execute_scatter_op, deduce_scatter_shape);
       kernel_info.sets_output_sizes = true;
       return kernel_info;
@@ -44,6 +44,6 @@ constexpr KernelRow kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> indexed_kernels = kernel_rows;
+extern const std::span<const KernelInfo> indexed_kernels = kernel_rows;
 
 }  // namespace velt

@@ -1,7 +1,7 @@
 // Records of gathers and scatters.
 #pragma once
 
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 
 namespace velt {
 

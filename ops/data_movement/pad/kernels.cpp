@@ -201,11 +201,11 @@ int execute_band_part_op(const OpCall& call, const view& out, const view& in) {
 
 // --- Kernel rows ----------------------------------------------------------------------------------------------------
 
-constexpr KernelRow pad_kernel(KernelName name) {
+constexpr KernelInfo pad_kernel(KernelName name) {
   return kernel<velt_graph_pad_params>(name, 1, 1, execute_with_views<execute_pad_op>, deduce_pad_shape);
 }
 
-constexpr KernelRow kernel_rows[] = {
+constexpr KernelInfo kernel_rows[] = {
     pad_kernel(named<KERNEL_PAD_GENERIC>),
     pad_kernel(named<KERNEL_PAD_DYNAMIC_GENERIC>),
     pad_kernel({KERNEL_PAD_REPLICATE}),
@@ -219,6 +219,6 @@ constexpr KernelRow kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> pad_kernels = kernel_rows;
+extern const std::span<const KernelInfo> pad_kernels = kernel_rows;
 
 }  // namespace velt

@@ -80,7 +80,7 @@ bool pad::apply_fusion() {
   pad* consumer = find_mergeable_consumer();
   std::ranges::transform(pads, consumer->pads, consumer->pads.begin(), std::plus());
   consumer->set_input("input", input("input"));
-  owner->retire_operation(this);
+  owner->discard_operation(this);
   return true;
 }
 
@@ -149,7 +149,7 @@ bool tile::find_fusion() {
 
 bool tile::apply_fusion() {
   find_sole_user(output("output"))->rebind_inputs(output("output"), input("input"));
-  owner->retire_operation(this);
+  owner->discard_operation(this);
   return true;
 }
 

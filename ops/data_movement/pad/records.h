@@ -1,7 +1,7 @@
 // Records of `pad`, `tile`, `shuffle` and `band_part`.
 #pragma once
 
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "ops/data_movement/pad/grow.h"
 
 #include <velt/qef/shape.h>

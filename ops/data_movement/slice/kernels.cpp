@@ -253,7 +253,7 @@ int deduce_slice_update_alias_shape(const ShapeCall& call) {
 
 // --- Kernel rows ----------------------------------------------------------------------------------------------------
 
-constexpr KernelRow slice_update_kernel(KernelName name) {
+constexpr KernelInfo slice_update_kernel(KernelName name) {
   return kernel<velt_graph_slice_update_params>(name, 1, 2, execute_slice_update_op);
 }
 
@@ -269,7 +269,7 @@ constexpr auto deduce_slice_by_index_shape = deduce_slice_shape<index_params>;
 constexpr auto deduce_slice_by_size_shape = deduce_slice_shape<size_params>;
 constexpr auto deduce_slice_expr_shape = deduce_slice_shape<expression_params>;
 
-constexpr KernelRow kernel_rows[] = {
+constexpr KernelInfo kernel_rows[] = {
     kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC>, 1, 1, execute_slice_by_index_dynamic_op,
                          deduce_slice_by_index_shape),
     alias_kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC>, 1,
@@ -305,6 +305,6 @@ constexpr KernelRow kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> slice_kernels = kernel_rows;
+extern const std::span<const KernelInfo> slice_kernels = kernel_rows;
 
 }  // namespace velt

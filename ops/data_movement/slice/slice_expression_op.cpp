@@ -198,7 +198,7 @@ bool slice_expression::apply_fusion() {
         axis_bound->input_index = add_bounds_input(consumer->input(bounds_input_name(axis_bound->input_index)));
   }
   Tensor* result = consumer->output("output");
-  owner->retire_operation(consumer);
+  owner->discard_operation(consumer);
   set_output("output", result);
   return true;
 }

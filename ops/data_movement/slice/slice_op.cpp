@@ -253,7 +253,7 @@ bool slice::apply_fusion() {
     squeeze_mask[k] = consumer->squeeze_mask[i++];
   }
   Tensor* result = consumer->output("output");
-  owner->retire_operation(consumer);
+  owner->discard_operation(consumer);
   set_output("output", result);
   return true;
 }
@@ -292,7 +292,7 @@ std::unique_ptr<TensorView> slice::make_alias_view(Tensor* tensor, Tensor* targe
 
 void slice::commit_alias(Tensor*, Tensor*, TensorView*) {
   dynamic_alias_only = output("output")->has_dynamic_shape();
-  if (!dynamic_alias_only) owner->retire_operation(this);
+  if (!dynamic_alias_only) owner->discard_operation(this);
 }
 
 slice_base::slice_copy slice::plan_slice() const {

@@ -86,7 +86,7 @@ std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const CanD
   Tensor* slice_tensor = owner->add_tensor(std::move(state_slice));
   producer->rebind_outputs(update, slice_tensor);
   insert_alias_op(*this, state, slice_tensor, false);
-  owner->retire_operation(this);
+  owner->discard_operation(this);
   return {producer};
 }
 

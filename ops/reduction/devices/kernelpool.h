@@ -1,7 +1,7 @@
 // Selects reduction kernels for devices with a VXA. Each kernel supports a single shape.
 #pragma once
 
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 
 #include <velt/reduction.h>
 

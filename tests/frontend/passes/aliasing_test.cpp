@@ -48,7 +48,7 @@ class take_op : public plain_op {
     view->byte_offset += uint64_t(target->data_size_in_bytes() - tensor->data_size_in_bytes());
     return view;
   }
-  void commit_alias(Tensor*, Tensor*, TensorView*) override { owner->retire_operation(this); }
+  void commit_alias(Tensor*, Tensor*, TensorView*) override { owner->discard_operation(this); }
 };
 
 // Returns "input0" with its last elements replaced by "input1". If the output is a state, only these elements are
@@ -67,7 +67,7 @@ class update_op : public plain_op {
     if (writer && can_run_earlier(*writer)) writer->rebind_outputs(update, part);
     else writer = insert_copy(*owner, {"identity", "internal.identity", location}, update, part);
     insert_alias_op(*this, state, part, false);
-    owner->retire_operation(this);
+    owner->discard_operation(this);
     return {writer};
   }
 };
@@ -76,7 +76,7 @@ class update_op : public plain_op {
 class branch_op : public plain_op {
  public:
   explicit branch_op(Subgraph* block) : plain_op("branch"), block_(block) {}
-  std::vector<NestedBlock> carried_tensors() const override { return {{block_, {}}}; }
+  std::vector<CarriedTensors> carried_tensors() const override { return {{block_, {}}}; }
 
  private:
   Subgraph* block_;

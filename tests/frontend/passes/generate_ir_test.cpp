@@ -32,8 +32,8 @@ struct SerializedGraph {
     EXPECT_GE(scheduler_pass(g.program), 0);
     EXPECT_EQ(generate_ir_pass(g.program), 1);
     EXPECT_EQ(workspace_layout_pass(g.program), 1);
-    EXPECT_TRUE(IR::commit_outputs(*g.program.graph_image, nullptr));
-    init_graph_view(view, g.program.graph_image->data(), g.program.graph_image->size());
+    EXPECT_TRUE(IR::commit_outputs(*g.program.graph_output, nullptr));
+    init_graph_view(view, g.program.graph_output->data(), g.program.graph_output->size());
     EXPECT_EQ(view.status, ViewStatus::valid);
   }
   const IR::SerializedTensor* find(const char* name) const {
@@ -87,7 +87,7 @@ TEST(GenerateIR, TwoCompilationsGiveTheSameBytes) {
     EXPECT_EQ(g.function->add_output(z), 0);
     g.op<unknown_kernel_op>(z, parts, "all");
     const SerializedGraph graph(g);
-    return std::vector(graph.view.graph, graph.view.graph + g.program.graph_image->size());
+    return std::vector(graph.view.graph, graph.view.graph + g.program.graph_output->size());
   };
   std::vector<std::unique_ptr<char[]>> noise;
   for (int i = 0; i < 100; ++i) noise.push_back(std::make_unique<char[]>(i * 13 % 300 + 1));

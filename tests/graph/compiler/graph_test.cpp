@@ -54,7 +54,7 @@ TEST(Graph, WalksFollowDependencies) {
   EXPECT_EQ(written(g.function->dag.schedule_order()), "small last large z");
   after->set_input("input0", z);
   EXPECT_FALSE(g.function->dag.has_no_cycle());
-  g.function->retire_operation(add);
+  g.function->discard_operation(add);
   EXPECT_TRUE(g.function->dag.has_no_cycle());
 }
 

@@ -145,7 +145,7 @@ TEST(KernelNames, Are427AndAllDifferent) {
   std::set<uint32_t> ids;
   std::set<std::string> names;
   for (const auto table : get_kernel_tables())
-    for (const KernelRow& row : table) {
+    for (const KernelInfo& row : table) {
       EXPECT_TRUE(ids.insert(row.id).second) << std::hex << row.id << " stands in two tables";
       if (row.name) {
         EXPECT_TRUE(names.insert(row.name).second) << row.name;

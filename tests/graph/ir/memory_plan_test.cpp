@@ -27,7 +27,7 @@ planned_graph plan_graph(HandMadeGraph& graph, uint32_t mode = 2) {
   init_graph_view(result.view, graph.image().data, graph.image().size);
   EXPECT_EQ(result.view.status, ViewStatus::valid);
   std::vector<uint64_t> capacities;
-  result.size = plan_subgraph_workspace(make_image_plan(result.view, capacities, {}), 0, mode);
+  result.size = plan_subgraph_workspace(make_workspace_plan(result.view, capacities, {}), 0, mode);
   return result;
 }
 

@@ -3,7 +3,7 @@
 #include "tests/support/hand_made_graph.h"
 
 #include "graph/ir/options.h"
-#include "graph/ir/output_image.h"
+#include "graph/ir/output_buffer.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>

@@ -46,8 +46,8 @@ struct test_model : graph_builder {
     options.set_generate_debug_info(true);
     std::vector<compiler_pass> passes = compiler_passes();
     std::erase_if(passes, [&](const compiler_pass& pass) { return pass.name == skipped; });
-    if (!run_passes(program, passes) || !IR::commit_outputs(*program.graph_image, nullptr)) return {nullptr, 0};
-    return {program.graph_image->data(), program.graph_image->size()};
+    if (!run_passes(program, passes) || !IR::commit_outputs(*program.graph_output, nullptr)) return {nullptr, 0};
+    return {program.graph_output->data(), program.graph_output->size()};
   }
 };
 

@@ -8,11 +8,11 @@ namespace velt {
 namespace {
 
 struct run_times {
-  HelperChoice::time with_help, alone;
+  HelperThreadChoice::time with_help, alone;
 };
 
 // Returns how many of `runs` executions use a single thread.
-int count_alone(HelperChoice& choice, int runs, const run_times& times) {
+int count_alone(HelperThreadChoice& choice, int runs, const run_times& times) {
   int alone = 0;
   for (int i = 0; i < runs; ++i) {
     alone += choice.is_single_threaded();
@@ -22,7 +22,7 @@ int count_alone(HelperChoice& choice, int runs, const run_times& times) {
 }
 
 TEST(HelpChoice, RunsGoTheFasterWayAndTryTheOtherRarely) {
-  using us = HelperChoice::time;
+  using us = HelperThreadChoice::time;
   const struct {
     run_times times;
     int min_alone, max_alone;
@@ -32,7 +32,7 @@ TEST(HelpChoice, RunsGoTheFasterWayAndTryTheOtherRarely) {
       {{us(700), us(500)}, 9500, 9990},
       {{us(6000), us(5000)}, 0, 0}};           // long executions always use several threads
   for (const auto& [on, least, most] : cases) {
-    HelperChoice choice;
+    HelperThreadChoice choice;
     const int alone = count_alone(choice, 10000, on);
     EXPECT_GE(alone, least) << on.with_help.count() << " or " << on.alone.count();
     EXPECT_LE(alone, most) << on.with_help.count() << " or " << on.alone.count();
@@ -40,8 +40,8 @@ TEST(HelpChoice, RunsGoTheFasterWayAndTryTheOtherRarely) {
 }
 
 TEST(HelpChoice, FollowsTheMachine) {
-  HelperChoice choice;
-  using us = HelperChoice::time;
+  HelperThreadChoice choice;
+  using us = HelperThreadChoice::time;
   const run_times idle{us(500), us(1500)}, busy{us(5000), us(1600)};
   for (int round = 0; round < 3; ++round) {
     count_alone(choice, 2000, idle);
@@ -52,9 +52,9 @@ TEST(HelpChoice, FollowsTheMachine) {
 }
 
 TEST(HelpChoice, StaysWhereSomethingElseStopsARunNowAndThen) {
-  using us = HelperChoice::time;
+  using us = HelperThreadChoice::time;
   for (const auto& [pause, between] : {std::pair{us(10'000), 97}, {us(1'000'000), 997}}) {
-    HelperChoice choice;
+    HelperThreadChoice choice;
     int alone = 0;
     for (int i = 0; i < 10000; ++i) {
       alone += choice.is_single_threaded();
@@ -66,9 +66,9 @@ TEST(HelpChoice, StaysWhereSomethingElseStopsARunNowAndThen) {
 }
 
 TEST(HelpChoice, EndsWithAFirstRunThatWantsNoHelp) {
-  HelperChoice choice;
+  HelperThreadChoice choice;
   EXPECT_TRUE(choice.is_measuring());
-  choice.record_execution(HelperChoice::time(10), false);
+  choice.record_execution(HelperThreadChoice::time(10), false);
   EXPECT_FALSE(choice.is_measuring());
 }
 

@@ -1,7 +1,7 @@
 #include "tests/graph/runtime/test_kernels.h"
 
 #include "foundation/element.h"
-#include "graph/ir/kernel_row.h"
+#include "graph/ir/kernel_info.h"
 #include "graph/runtime/op_call.h"
 #include "graph/runtime/shape_routines.h"
 
@@ -66,8 +66,8 @@ int reset_count(const GraphInternal& context, const IR::SerializedOperationV3& o
   return 0;
 }
 
-constexpr KernelRow count_runs_kernel() {
-  KernelRow row = kernel_without_params(named<COUNT_RUNS>, 1, 0, count_runs);
+constexpr KernelInfo count_runs_kernel() {
+  KernelInfo row = kernel_without_params(named<COUNT_RUNS>, 1, 0, count_runs);
   row.reset_state = reset_count;
   return row;
 }
@@ -121,7 +121,7 @@ int append_shape(const ShapeCall& call) {
 
 int exhaust(const OpCall&) { throw std::bad_alloc(); }
 
-constexpr KernelRow test_kernel_rows[] = {
+constexpr KernelInfo test_kernel_rows[] = {
     kernel_without_params(named<ADD>, 1, 2, add, deduce_broadcast_shape),
     kernel_without_params(named<FAIL>, 0, 0, fail),
     kernel_without_params(named<EXHAUST>, 0, 0, exhaust),
@@ -136,16 +136,16 @@ constexpr KernelRow test_kernel_rows[] = {
 }  // namespace
 }  // namespace test
 
-extern const std::span<const KernelRow> absent_hardware_kernels, control_kernels, data_movement_kernels;
+extern const std::span<const KernelInfo> absent_hardware_kernels, control_kernels, data_movement_kernels;
 
-std::span<const std::span<const KernelRow>> get_kernel_tables() {
-  static const std::span<const KernelRow> tables[] = {test::test_kernel_rows, absent_hardware_kernels, control_kernels,
-                                                       data_movement_kernels};
+std::span<const std::span<const KernelInfo>> get_kernel_tables() {
+  static const std::span<const KernelInfo> tables[] = {test::test_kernel_rows, absent_hardware_kernels, control_kernels,
+                                                        data_movement_kernels};
   return tables;
 }
-const KernelRow* find_kernel(uint32_t id) {
-  for (const std::span<const KernelRow> table : get_kernel_tables())
-    if (const auto row = std::ranges::find(table, id, &KernelRow::id); row != table.end()) return &*row;
+const KernelInfo* find_kernel(uint32_t id) {
+  for (const std::span<const KernelInfo> table : get_kernel_tables())
+    if (const auto row = std::ranges::find(table, id, &KernelInfo::id); row != table.end()) return &*row;
   return nullptr;
 }
 const char* get_kernel_name(uint32_t id) { return find_kernel(id) ? find_kernel(id)->name : "UNKNOWN"; }

@@ -1,5 +1,5 @@
 // The tables of kernels. Each family of operations has a table in `ops/<family>/kernels.cpp`. For each kernel, a table
-// has a `KernelRow` with the functions that execute an operation, deduce its shapes, verify its parameters and print
+// has a `KernelInfo` with the functions that execute an operation, deduce its shapes, verify its parameters and print
 // them.
 #pragma once
 
@@ -86,7 +86,7 @@ struct FusedMemory {
   uint64_t first_result_bytes = 0;               // bytes of memory for the first result; intermediate results need none
 };
 
-struct KernelRow : KernelName {
+struct KernelInfo : KernelName {
   int (*execute)(const OpCall&) = nullptr;       // null if the library can't execute the operation
   int (*deduce_shapes)(const ShapeCall&) = nullptr;  // null if the operation has no shape function
   bool (*verify)(const Operands&) = nullptr;     // whether the parameters are valid for the operands
@@ -114,32 +114,32 @@ struct KernelRow : KernelName {
   // Only set for fusions that elide large results. Plans the memory of the fused operations when all sizes are final.
   FusedMemory (*plan_fused)(const GraphInternal&, std::span<const IR::SerializedOperationV3> operations) = nullptr;
 };
-// The following functions set a property of a `KernelRow`, and return the changed row.
-constexpr KernelRow in_place(KernelRow row) {
-  row.works_in_place = true;
-  return row;
+// The following functions set a property of a `KernelInfo`, and return the changed object.
+constexpr KernelInfo in_place(KernelInfo info) {
+  info.works_in_place = true;
+  return info;
 }
-constexpr KernelRow copies_inputs(uint8_t count, KernelRow row) {
-  row.copied_inputs = count;
-  return row;
+constexpr KernelInfo copies_inputs(uint8_t count, KernelInfo info) {
+  info.copied_inputs = count;
+  return info;
 }
-constexpr KernelRow reads_interleaved(KernelRow row) {
-  row.reads_interleaved = true;
-  return row;
+constexpr KernelInfo reads_interleaved(KernelInfo info) {
+  info.reads_interleaved = true;
+  return info;
 }
-constexpr KernelRow fused(decltype(KernelRow::run_fused) run_fused, KernelRow row,
-                           decltype(KernelRow::plan_fused) plan_fused = nullptr) {
-  row.run_fused = run_fused;
-  row.plan_fused = plan_fused;
-  return row;
+constexpr KernelInfo fused(decltype(KernelInfo::run_fused) run_fused, KernelInfo info,
+                            decltype(KernelInfo::plan_fused) plan_fused = nullptr) {
+  info.run_fused = run_fused;
+  info.plan_fused = plan_fused;
+  return info;
 }
 
-// Returns the table row of a kernel with parameters of type `Record`. Calls the function `bool is_valid_operation(const
-// Record&, const Operands&)` to verify an operation. This function must reject all parameters with which the kernel
-// would access invalid memory.
+// Returns the table entry of a kernel with parameters of type `Record`. Calls the function
+// `bool is_valid_operation(const Record&, const Operands&)` to verify an operation. This function must reject all
+// parameters with which the kernel would access invalid memory.
 template <class Record>
-constexpr KernelRow kernel(KernelName name, uint8_t min_outputs, uint8_t min_inputs, int (*execute)(const OpCall&),
-                           int (*deduce_shapes)(const ShapeCall&) = nullptr) {
+constexpr KernelInfo kernel(KernelName name, uint8_t min_outputs, uint8_t min_inputs, int (*execute)(const OpCall&),
+                            int (*deduce_shapes)(const ShapeCall&) = nullptr) {
   static_assert(alignof(Record) <= 8, "a caller's copy of a graph is aligned to 8 bytes, not more");
   return {name, execute, deduce_shapes,
           [](const Operands& operands) {
@@ -148,29 +148,29 @@ constexpr KernelRow kernel(KernelName name, uint8_t min_outputs, uint8_t min_inp
           sizeof(Record), alignof(Record), min_outputs, min_inputs};
 }
 
-// Returns the table row of a kernel without parameters.
-constexpr KernelRow kernel_without_params(KernelName name, uint8_t min_outputs, uint8_t min_inputs,
-                                          int (*execute)(const OpCall&),
-                                          int (*deduce_shapes)(const ShapeCall&) = nullptr) {
+// Returns the table entry of a kernel without parameters.
+constexpr KernelInfo kernel_without_params(KernelName name, uint8_t min_outputs, uint8_t min_inputs,
+                                           int (*execute)(const OpCall&),
+                                           int (*deduce_shapes)(const ShapeCall&) = nullptr) {
   return {name, execute, deduce_shapes, nullptr, 0, 1, min_outputs, min_inputs};
 }
 
-// Returns a table with a row for each enumerator from `FirstKernel` to `LastKernel`. Their values must be consecutive.
-template <auto FirstKernel, auto LastKernel> constexpr auto make_kernel_rows(KernelRow (*make_row)(KernelName)) {
+// Returns a table of the kernels from `FirstKernel` to `LastKernel`, whose ids must be consecutive.
+template <auto FirstKernel, auto LastKernel> constexpr auto make_kernel_table(KernelInfo (*make_info)(KernelName)) {
   return [&]<uint32_t... I>(std::integer_sequence<uint32_t, I...>) {
-    return std::array{make_row(named<static_cast<decltype(FirstKernel)>(FirstKernel + I)>)...};
+    return std::array{make_info(named<static_cast<decltype(FirstKernel)>(FirstKernel + I)>)...};
   }(std::make_integer_sequence<uint32_t, LastKernel - FirstKernel + 1>());
 }
 
-template <size_t... N> constexpr auto concatenate_tables(const std::array<KernelRow, N>&... tables) {
-  std::array<KernelRow, (N + ...)> combined;
+template <size_t... N> constexpr auto concatenate_tables(const std::array<KernelInfo, N>&... tables) {
+  std::array<KernelInfo, (N + ...)> combined;
   auto* destination = combined.begin();
   ((destination = std::ranges::copy(tables, destination).out), ...);
   return combined;
 }
 
-// Returns the table row of a kernel id, or null. The tables are listed in ops/kernels.cpp.
-const KernelRow* find_kernel(uint32_t id);
+// Returns the table entry of a kernel id, or null. The tables are listed in ops/kernels.cpp.
+const KernelInfo* find_kernel(uint32_t id);
 
 // Returns the name of a kernel id for dumps, traces and queries, or "UNKNOWN".
 const char* get_kernel_name(uint32_t id);
@@ -184,6 +184,6 @@ inline bool outputs_have_storage_for_all_elements(const GraphView& graph, const 
 }
 
 // Returns the kernel tables of all families.
-std::span<const std::span<const KernelRow>> get_kernel_tables();
+std::span<const std::span<const KernelInfo>> get_kernel_tables();
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-#include "graph/ir/output_image.h"
+#include "graph/ir/output_buffer.h"
 
 #include "graph/ir/format.h"
 #include "graph/ir/options.h"
@@ -22,9 +22,9 @@ using platform::output_file;
 // Files are extended in multiples of this size in bytes, until `trim` sets the final size.
 constexpr uint64_t file_size_multiple = data_alignment;
 
-class MemoryImage : public OutputImage {
+class HeapBuffer : public OutputBuffer {
  public:
-  explicit MemoryImage(uint64_t size)
+  explicit HeapBuffer(uint64_t size)
       : data_(static_cast<std::byte*>(std::aligned_alloc(file_size_multiple, align_up(size, file_size_multiple)))),
         size_(size) {
     if (!data_) return;
@@ -32,7 +32,7 @@ class MemoryImage : public OutputImage {
     if (size > platform::large_page_size) madvise(data_, size, MADV_HUGEPAGE);
     std::memset(data_, 0, size);
   }
-  ~MemoryImage() override { std::free(data_); }
+  ~HeapBuffer() override { std::free(data_); }
   std::span<std::byte> bytes() const override { return {data_, size_}; }
   bool trim(uint64_t size) override { return size_ = size, true; }
   bool is_file() const override { return false; }
@@ -45,13 +45,13 @@ class MemoryImage : public OutputImage {
 
 // Weights in memory. They are mapped with mmap, like weights in a file, so that callers release both in the same way.
 // Without constants, one page is mapped, because a null pointer means failure.
-class MappedImage : public OutputImage {
+class MappedBuffer : public OutputBuffer {
  public:
-  explicit MappedImage(uint64_t size) : size_(size), mapped_size_(size ? size : 1) {
+  explicit MappedBuffer(uint64_t size) : size_(size), mapped_size_(size ? size : 1) {
     void* mapping = mmap(nullptr, mapped_size_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     data_ = mapping == MAP_FAILED ? nullptr : static_cast<std::byte*>(mapping);
   }
-  ~MappedImage() override { if (data_) munmap(data_, mapped_size_); }
+  ~MappedBuffer() override { if (data_) munmap(data_, mapped_size_); }
   std::span<std::byte> bytes() const override { return {data_, size_}; }
   bool trim(uint64_t size) override {
     const uint64_t kept_size = align_up(size ? size : 1, uint64_t{4096});
@@ -66,38 +66,38 @@ class MappedImage : public OutputImage {
   uint64_t size_, mapped_size_;
 };
 
-class FileImage : public OutputImage {
+class FileBuffer : public OutputBuffer {
  public:
-  FileImage(const GraphOptionsInternal& options, std::string description)
+  FileBuffer(const GraphOptionsInternal& options, std::string description)
       : options_(options), description_(std::move(description)) {}
 
   bool open(const std::string& path, int descriptor, int mode, uint64_t size) {
     if (descriptor != -1) file_.adopt_descriptor(descriptor);
-    else if (!check_outcome(file_.open(path, mode))) return false;
-    return check_outcome(file_.map_and_reserve(size));
+    else if (!check_file_result(file_.open(path, mode))) return false;
+    return check_file_result(file_.map_and_reserve(size));
   }
 
   std::span<std::byte> bytes() const override { return file_.bytes(); }
   bool trim(uint64_t size) override {
     // Only resize the file if this saves at least one multiple of `file_size_multiple`.
     if (align_up(size, file_size_multiple) != align_up(this->size(), file_size_multiple))
-      return check_outcome(file_.shrink(size));
+      return check_file_result(file_.shrink(size));
     return file_.unmap_after(size), true;
   }
   bool is_file() const override { return true; }
-  bool make_writable() override { return check_outcome(file_.clear_and_resize()); }
-  bool sync() override { return !options_.fsync_barrier || check_outcome(file_.sync()); }
-  bool publish() override { return check_outcome(file_.publish(options_.fsync_barrier)); }
-  bool remove_previous_file() override { return check_outcome(file_.remove_old_file()); }
+  bool make_writable() override { return check_file_result(file_.clear_and_resize()); }
+  bool sync() override { return !options_.fsync_barrier || check_file_result(file_.sync()); }
+  bool publish() override { return check_file_result(file_.publish(options_.fsync_barrier)); }
+  bool remove_previous_file() override { return check_file_result(file_.remove_old_file()); }
   bool is_written_in_place() const override { return file_.is_in_place(); }
   std::span<std::byte> release() override { return file_.release_mapping(); }
 
  private:
   // Returns whether a file operation has succeeded. Reports an error if it has not.
-  bool check_outcome(const output_file::optional_failure& outcome) const {
-    if (!outcome) return true;
+  bool check_file_result(const output_file::optional_failure& failure) const {
+    if (!failure) return true;
     const auto [message, separator] = [&]() -> std::pair<const char*, const char*> {
-      switch (outcome->failed_step) {
+      switch (failure->failed_step) {
         case output_file::step::open: return {"failed to open file for writing", ""};
         case output_file::step::empty: return {"can't empty a file from which constants are read", " "};
         case output_file::step::reserve: return {"failed to preallocate file", " "};
@@ -107,7 +107,7 @@ class FileImage : public OutputImage {
       }
     }();
     options_.report(error, ("VELT Graph Compile: " + std::string(message) +
-                            " with error: " + std::strerror(outcome->error) + separator + description_)
+                            " with error: " + std::strerror(failure->error) + separator + description_)
                                .c_str());
     return false;
   }
@@ -117,15 +117,15 @@ class FileImage : public OutputImage {
   output_file file_;
 };
 
-std::unique_ptr<OutputImage> open_file_output(const GraphOptionsInternal& options, const std::string& path,
-                                              int descriptor, int mode, uint64_t size) {
-  auto image = std::make_unique<FileImage>(
+std::unique_ptr<OutputBuffer> open_file_output(const GraphOptionsInternal& options, const std::string& path,
+                                               int descriptor, int mode, uint64_t size) {
+  auto buffer = std::make_unique<FileBuffer>(
       options, descriptor != -1 ? "for file descriptor: " + std::to_string(descriptor) : "for path: " + path);
-  if (!image->open(path, descriptor, mode, size)) return nullptr;
-  return image;
+  if (!buffer->open(path, descriptor, mode, size)) return nullptr;
+  return buffer;
 }
 
-std::unique_ptr<OutputImage> make_graph_output(const GraphOptionsInternal& options, uint64_t size) {
+std::unique_ptr<OutputBuffer> make_graph_output(const GraphOptionsInternal& options, uint64_t size) {
   if (options.has_output_file() && options.has_weights_file() &&
       platform::is_same_file({options.output_path, options.output_descriptor},
                              {options.weights_path, options.weights_descriptor})) {
@@ -135,17 +135,17 @@ std::unique_ptr<OutputImage> make_graph_output(const GraphOptionsInternal& optio
   if (options.has_output_file())
     return open_file_output(options, options.output_path, options.output_descriptor, options.output_mode,
                             align_up(size, file_size_multiple));
-  auto image = std::make_unique<MemoryImage>(size);
-  if (image->data()) return image;
+  auto buffer = std::make_unique<HeapBuffer>(size);
+  if (buffer->data()) return buffer;
   options.report(error, "failed to allocate memory");
   return nullptr;
 }
 
-std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& options, uint64_t size) {
+std::unique_ptr<OutputBuffer> make_weights_output(const GraphOptionsInternal& options, uint64_t size) {
   if (options.has_weights_file())
     return open_file_output(options, options.weights_path, options.weights_descriptor, options.weights_mode, size);
-  auto image = std::make_unique<MappedImage>(size);
-  if (image->data()) return image;
+  auto buffer = std::make_unique<MappedBuffer>(size);
+  if (buffer->data()) return buffer;
   options.report(
       error,
       ("VELT Graph Compile: mmap of separate weights failed with error: " + std::string(std::strerror(errno))).c_str());
@@ -155,7 +155,7 @@ std::unique_ptr<OutputImage> make_weights_output(const GraphOptionsInternal& opt
 // Makes both outputs writable. Call this after memory or disk space was reserved for both, because files that are
 // written in place lose their old content here. The graph comes first, so that an old graph is never used with new
 // weights.
-bool make_outputs_writable(OutputImage& graph, OutputImage* weights) {
+bool make_outputs_writable(OutputBuffer& graph, OutputBuffer* weights) {
   if (weights && weights->is_file() && weights->is_written_in_place() && !graph.remove_previous_file()) return false;
   return graph.make_writable() && (!weights || weights->make_writable());
 }
@@ -184,7 +184,7 @@ Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options
   return outputs;
 }
 
-bool commit_outputs(OutputImage& graph, OutputImage* weights) {
+bool commit_outputs(OutputBuffer& graph, OutputBuffer* weights) {
   if (weights && !weights->sync()) return false;
   // A new file only replaces the old one in `publish`, so it can be marked as complete before it is written to disk.
   // But a file that is written in place can be read at any time, so it is marked as complete after all its data is on
