@@ -103,7 +103,8 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
       conv.y_axis = original_y_axis;
       conv.y_axis.out_size = static_cast<int64_t>(chunk_height),
       conv.y_axis.padding_before -= static_cast<int64_t>(first_row) * conv.y_axis.step;
-      conv.output = make_contiguous_planes(fp32_sums.get(), output_channels, conv.y_axis.out_size, conv.x_axis.out_size);
+      conv.output =
+          make_contiguous_planes(fp32_sums.get(), output_channels, conv.y_axis.out_size, conv.x_axis.out_size);
       for_each_exact_subconvolution(conv, [&](const convolution& subconvolution, bool is_first, bool is_last) {
         if (convolve(subconvolution)) throw std::bad_alloc();
         parallel_apply(conv.images * output_channels, conv.threads, [&](size_t i, size_t) {
