@@ -16,7 +16,7 @@ namespace velt {
   activation_kernels, \
   affine_matmul_kernels, \
   arithmetic_kernels, \
-  attention_kernel_rows, \
+  attention_kernel_table, \
   control_kernels, \
   convolution_kernels, \
   data_movement_kernels, \
@@ -34,10 +34,10 @@ namespace velt {
   pooling_kernels, \
   pose_kernels, \
   quantization_kernels, \
-  random_kernel_rows, \
+  random_kernel_table, \
   recurrent_kernels, \
   reduction_kernels, \
-  sampling_kernel_rows, \
+  sampling_kernel_table, \
   slice_kernels, \
   sorting_kernels, \
   sparse_convolution_kernels, \

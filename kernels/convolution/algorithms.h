@@ -206,8 +206,8 @@ inline void* output_ptr(const convolution& conv, size_t image_and_slice, size_t 
              : conv.output.element_ptr(image_and_slice / output_slices, channel, y, x, image_and_slice % output_slices);
 }
 
-// Calls visit_weight(input channel, kernel row, kernel column) for each weight of an output channel, in the order in
-// which its products are added.
+// Calls visit_weight(input channel, kernel table entry, kernel column) for each weight of an output channel, in the
+// order in which its products are added.
 template <class F> void for_each_weight(const convolution& conv, accumulation_order order, F&& visit_weight) {
   const auto height = static_cast<size_t>(conv.y_axis.window_size),
              width = static_cast<size_t>(conv.x_axis.window_size);

@@ -26,9 +26,9 @@ struct image_planes {
   void write_row(const element_conversion& from_fp32, const float* values, size_t n, void* out) const;
 };
 
-// The order in which the products of a result are added, as the nesting of the loops over input channels, kernel rows
-// and kernel columns, outermost loop first. by_position: the position in the output determines whether a result has the
-// order channel_row_column or row_channel_column; see by_position.cpp.
+// The order in which the products of a result are added, as the nesting of the loops over input channels, kernel table
+// entries and kernel columns, outermost loop first. by_position: the position in the output determines whether a result
+// has the order channel_row_column or row_channel_column; see by_position.cpp.
 enum class accumulation_order : uint8_t { row_column_channel, channel_row_column, row_channel_column, by_position };
 
 // The value that the sum of a result starts with.

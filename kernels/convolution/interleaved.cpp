@@ -150,8 +150,8 @@ bool has_small_contiguous_planes(const convolution& conv) {
 }
 
 // Returns the estimated time. A thread computes blocks of 16 channels, so threads are idle if there are few blocks.
-// Planes that exceed L1 are loaded again for every few results. Kernel rows in the padding take no time if they are
-// skipped.
+// Planes that exceed L1 are loaded again for every few results. Kernel table entries in the padding take no time if
+// they are skipped.
 float estimate_interleaved_time(const convolution& conv, const layer_size& size) {
   constexpr int64_t max_cached_elements = 768;           // maximum staged elements of a plane that stays in L1
   const float row_fraction =

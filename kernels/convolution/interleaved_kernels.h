@@ -12,7 +12,8 @@ namespace velt {
 
 inline constexpr size_t interleaved_channels = 16;
 
-// The window of a result: its offset in the staged input, and the range of kernel rows that are inside the input.
+// The window of a result: its offset in the staged input, and the range of kernel table entries that are inside the
+// input.
 struct staged_window {
   int32_t offset, first_row, end_row;
 };
@@ -32,7 +33,7 @@ struct interleaved_args {
   ptrdiff_t row_stride;                  // from one row of `staged` to the next
   // For each channel, the value that sums start with, and the value that is added to finished sums.
   const float *initial_sums, *final_biases;
-  bool skips_padding;                    // omits kernel rows in the padding, unless a weight is infinite or NaN
+  bool skips_padding;                   // omits kernel table entries in the padding, unless a weight is infinite or NaN
   bool is_clamped;                       // clamps results to [0, max_value], and replaces NaN by 0
   float max_value;
   float* staged;                         // buffer for the staged input; the caller sets the padding to 0

@@ -157,8 +157,8 @@ unpadded_subsets find_unpadded_subsets(const convolution& conv) {
                position_count = images * static_cast<size_t>(conv.y_axis.out_size * conv.x_axis.out_size),
                position_chunks = ceil_div(position_count, max_tile_positions),
                width = static_cast<size_t>(conv.x_axis.window_size);
-  // If the kernel rows are the outermost loop of a sum, positions can be split separately for each kernel row, which
-  // results in larger subsets.
+  // If the kernel table entries are the outermost loop of a sum, positions can be split separately for each kernel
+  // table entry, which results in larger subsets.
   const bool adds_row_by_row = conv.accumulation != accumulation_order::channel_row_column;
   unpadded_subsets unpadded{combine_subsets(conv, group_by_valid_taps(conv.y_axis, adds_row_by_row),
                                             group_by_valid_taps(conv.x_axis, false)),

@@ -1,4 +1,4 @@
-// Kernel rows of activations and softmax, and functions that verify their records.
+// Kernel table entries of activations and softmax, and functions that verify their records.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "ops/activation/activation_exec.h"
@@ -132,7 +132,7 @@ namespace {
 
 using activation_params = velt_graph_activation_params;
 
-constexpr KernelInfo activation_kernel_rows[] = {
+constexpr KernelInfo activation_kernel_table[] = {
     fused(run_fused_arithmetic,
           in_place(kernel<activation_params>(named<KERNEL_ELEMENTWISE_ACTIVATION>, 1, 1,
                                              execute_elementwise_activation_op, deduce_same_shape))),
@@ -150,6 +150,6 @@ constexpr KernelInfo activation_kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> activation_kernels = activation_kernel_rows;
+extern const std::span<const KernelInfo> activation_kernels = activation_kernel_table;
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Kernel rows of elementwise operations, and functions that verify their records.
+// Kernel table entries of elementwise operations, and functions that verify their records.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/arithmetic/arithmetic_exec.h"
@@ -156,7 +156,7 @@ constexpr KernelInfo dynamic_row(KernelName name) {
   return kernel<binary_dynamic_params>(name, 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape);
 }
 
-constexpr auto arithmetic_kernel_rows = concatenate_tables(
+constexpr auto arithmetic_kernel_table = concatenate_tables(
     std::to_array<KernelInfo>({
         fused(run_fused_arithmetic, kernel<unary_params>(named<KERNEL_ARITHMETIC_UNARY>, 1, 1,
                                                          execute_arithmetic_unary_op, deduce_same_shape)),
@@ -189,6 +189,6 @@ constexpr auto arithmetic_kernel_rows = concatenate_tables(
 
 }  // namespace
 
-extern const std::span<const KernelInfo> arithmetic_kernels = arithmetic_kernel_rows;
+extern const std::span<const KernelInfo> arithmetic_kernels = arithmetic_kernel_table;
 
 }  // namespace velt

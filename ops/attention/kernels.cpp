@@ -1,4 +1,4 @@
-// The kernel rows of fused transformer blocks, with the checks of their operands.
+// The kernel table entries of fused transformer blocks, with the checks of their operands.
 #include "graph/ir/kernel_info.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/attention/executors.h"
@@ -58,15 +58,15 @@ bool verify_tts_nlp(const Operands& operands) {
   return true;
 }
 
-constexpr KernelInfo make_speech_kernel_row(KernelName name, uint8_t outputs, uint8_t inputs) {
+constexpr KernelInfo make_speech_kernel_info(KernelName name, uint8_t outputs, uint8_t inputs) {
   return {name, execute_tts_nlp_op, deduce_tts_nlp_shapes, verify_tts_nlp, 0, 1, outputs, inputs};
 }
 
 constexpr KernelInfo attention_rows[] = {
-    make_speech_kernel_row(named<KERNEL_TTS_NLP_MHA>, 2, 5),
-    make_speech_kernel_row(named<KERNEL_TTS_NLP_CROSS_MHA>, 2, 5),
-    make_speech_kernel_row(named<KERNEL_TTS_NLP_KV_CACHE_MHA>, 4, 6),
-    make_speech_kernel_row(named<KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA>, 2, 4),
+    make_speech_kernel_info(named<KERNEL_TTS_NLP_MHA>, 2, 5),
+    make_speech_kernel_info(named<KERNEL_TTS_NLP_CROSS_MHA>, 2, 5),
+    make_speech_kernel_info(named<KERNEL_TTS_NLP_KV_CACHE_MHA>, 4, 6),
+    make_speech_kernel_info(named<KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA>, 2, 4),
     kernel_without_params(named<KERNEL_TTS_NLP_FFN_GELU>, 2, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
     kernel_without_params(named<KERNEL_TTS_NLP_RETNET>, 4, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
     {named<KERNEL_MATMUL_SOFTMAX_MATMUL>, execute_matmul_softmax_matmul_op, nullptr, verify_matmul_softmax_matmul, 0,
@@ -77,6 +77,6 @@ constexpr KernelInfo attention_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> attention_kernel_rows = attention_rows;
+extern const std::span<const KernelInfo> attention_kernel_table = attention_rows;
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Kernel rows of control flow, calls and partitions, and of the operation `shape`.
+// Kernel table entries of control flow, calls and partitions, and of the operation `shape`.
 #include "graph/ir/control_flow.h"
 #include "graph/ir/kernel_info.h"
 #include "graph/ir/lookup.h"
@@ -141,7 +141,7 @@ int write_input_shape(const OpCall& call) {
 int do_nothing(const OpCall&) { return 0; }
 int keep_shapes(const ShapeCall&) { return 0; }
 
-constexpr KernelInfo control_kernel_rows[] = {
+constexpr KernelInfo control_kernel_table[] = {
     kernel_without_params(named<KERNEL_MISC_SHAPE>, 1, 1, write_input_shape),
     reads_interleaved(kernel<subgraph_params>(named<KERNEL_SUBGRAPH_IN_ORDER>, 0, 0, execute_subgraph_in_order_op,
                                               deduce_in_order_shapes)),
@@ -157,6 +157,6 @@ constexpr KernelInfo control_kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> control_kernels = control_kernel_rows;
+extern const std::span<const KernelInfo> control_kernels = control_kernel_table;
 
 }  // namespace velt

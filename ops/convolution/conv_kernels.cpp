@@ -108,7 +108,7 @@ constexpr conv_kernel make_kernel(uint32_t id, decltype(conv_kernel::write_recor
   return {id, id, write_record, choose_weight_format, required_scratch};
 }
 
-constexpr conv_kernel host_kernel_rows[] = {
+constexpr conv_kernel host_kernel_table[] = {
     // Kernels for any layer: the first for static sizes, the second for dynamic ones
     make_kernel(KERNEL_CONV_VERSION_2, write_record<make_general_engine_record, 64>, choose_panel_format,
                 general_engine_scratch),
@@ -125,7 +125,7 @@ constexpr conv_kernel host_kernel_rows[] = {
 
 }  // namespace
 
-const std::span<const conv_kernel> host_conv_kernels = host_kernel_rows;
+const std::span<const conv_kernel> host_conv_kernels = host_kernel_table;
 
 const conv_kernel& find_conv_kernel(uint32_t id) {
   static constexpr conv_kernel empty_row{};

@@ -253,32 +253,32 @@ template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& 
 }
 
 template <class Record>
-constexpr KernelInfo make_forward_kernel_row(KernelName name,
+constexpr KernelInfo make_forward_kernel_info(KernelName name,
                                              int (*deduce_shape)(const ShapeCall&) = deduce_leading_dimension) {
   return kernel<Record>(name, 1, 2, execute_convolution_op, deduce_shape);
 }
-template <class Record> constexpr KernelInfo make_dilation_kernel_row(KernelName name) {
+template <class Record> constexpr KernelInfo make_dilation_kernel_info(KernelName name) {
   return kernel<Record>(name, 1, 1, execute_with_views<dilate_input<Record>>,
                         deduce_conv_manipulate_input_shape<Record>);
 }
 
-constexpr KernelInfo kernel_rows[] = {
-    fused(run_fused_convolution, make_forward_kernel_row<conv_version_2_params>(named<KERNEL_CONV_VERSION_2>)),
-    fused(run_fused_convolution, make_forward_kernel_row<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>)),
-    make_forward_kernel_row<compact_convolution_params>(named<KERNEL_CONV_SPECIAL>),
-    fused(run_fused_convolution, make_forward_kernel_row<conv_dynamic_params>(named<KERNEL_CONV_VERSION_2_DYNAMIC>,
+constexpr KernelInfo kernel_table[] = {
+    fused(run_fused_convolution, make_forward_kernel_info<conv_version_2_params>(named<KERNEL_CONV_VERSION_2>)),
+    fused(run_fused_convolution, make_forward_kernel_info<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>)),
+    make_forward_kernel_info<compact_convolution_params>(named<KERNEL_CONV_SPECIAL>),
+    fused(run_fused_convolution, make_forward_kernel_info<conv_dynamic_params>(named<KERNEL_CONV_VERSION_2_DYNAMIC>,
                                                                               deduce_conv_dynamic_shape)),
     kernel<conv_gradient_params>(named<KERNEL_CONV_CREATE_APPLY_BACKWARD>, 1, 3, execute_conv_create_apply_backward_op,
                                  deduce_conv_create_apply_backward_shape),
     kernel<conv_transpose_vector_params>(named<KERNEL_CONV_TRANS_VECTOR>, 1, 2, execute_conv_trans_vector_op,
                                          deduce_leading_dimension),
     fused(run_fused_dilation,
-          make_dilation_kernel_row<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
-    make_dilation_kernel_row<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>),
+          make_dilation_kernel_info<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
+    make_dilation_kernel_info<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>),
 };
 
 }  // namespace
 
-extern const std::span<const KernelInfo> convolution_kernels = kernel_rows;
+extern const std::span<const KernelInfo> convolution_kernels = kernel_table;
 
 }  // namespace velt

@@ -71,7 +71,7 @@ int deduce_conv_sparse_dynamic_shape(const ShapeCall& call) {
   });
 }
 
-constexpr KernelInfo sparse_kernel_rows[] = {
+constexpr KernelInfo sparse_kernel_table[] = {
     kernel<conv_sparse_params>(named<KERNEL_CONV_SPARSE_NEON_DYNAMIC>, 1, 2,
                                execute_with_views<execute_conv_sparse_dynamic_op>, deduce_conv_sparse_dynamic_shape),
     kernel<conv_sparse_params>(named<KERNEL_CONV_SPARSE_VXA2_DYNAMIC>, 1, 2,
@@ -80,6 +80,6 @@ constexpr KernelInfo sparse_kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> sparse_convolution_kernels = sparse_kernel_rows;
+extern const std::span<const KernelInfo> sparse_convolution_kernels = sparse_kernel_table;
 
 }  // namespace velt

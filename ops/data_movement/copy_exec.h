@@ -44,8 +44,8 @@ int execute_input_copy(const OpCall& call, bool single_thread, Plan&& make_copy_
   const auto plan_if_sizes_known = [&](input_copy& plan) {
     if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) return false;
     const view out = make_tensor_shape_view(call.context, call.output());
-    // `load_operand_shapes` can't be used here: it lists all outputs before the inputs, so the second view would be the scratch
-    // tensor of operations that have one.
+    // `load_operand_shapes` can't be used here: it lists all outputs before the inputs, so the second view would be the
+    // scratch tensor of operations that have one.
     view in = make_tensor_shape_view(call.context, call.input());
     plan.nest.run_length = 0;
     const auto new_plan = element_count(out) ? make_copy_plan(out, in) : std::optional(plan);

@@ -32,8 +32,8 @@ int set_view_layout(const ShapeCall& call, const IR::SerializedTensor& tensor, c
 // Whether `tensor` is a view of `target` whose strides and offset can be set at run time. Operations that create views
 // instead of copying require this.
 bool is_view_of(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target);
-// Returns the kernel row of an operation that creates a view instead of copying. The output becomes a view of the first
-// input, or, if `aliases_input`, the second input becomes a view of the output.
+// Returns the kernel table entry of an operation that creates a view instead of copying. The output becomes a view of
+// the first input, or, if `aliases_input`, the second input becomes a view of the output.
 template <class Params, bool aliases_input = false>
 constexpr KernelInfo alias_kernel(KernelName name, uint8_t inputs, int (*deduce_shape)(const ShapeCall&)) {
   KernelInfo kernel_info = kernel<Params>(name, 1, inputs, [](const OpCall&) { return 0; }, deduce_shape);

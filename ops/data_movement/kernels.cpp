@@ -1,5 +1,5 @@
-// Executors and kernel rows of the operations that copy all elements of their inputs, with functions that verify their
-// records.
+// Executors and kernel table entries of the operations that copy all elements of their inputs, with functions that
+// verify their records.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/data_movement/segment_copy.h"
@@ -362,7 +362,8 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
                     : status;
 }
 
-// --- Kernel rows ----------------------------------------------------------------------------------------------------
+// --- Kernel table entries
+// ----------------------------------------------------------------------------------------------------
 
 constexpr KernelInfo copy_kernel(KernelName name) {
   KernelInfo kernel_info = kernel<velt_graph_copy_params>(name, 1, 1, execute_copy_op);
@@ -377,7 +378,7 @@ constexpr KernelInfo absent_dynamic_transpose_kernel(KernelName name) {
   return kernel<velt_graph_permute_params>(name, 1, 1, execute_for_absent_hardware, deduce_permute_shape);
 }
 
-constexpr KernelInfo kernel_rows[] = {
+constexpr KernelInfo kernel_table[] = {
     copies_inputs(1, fused(run_fused_copies, copy_kernel(named<KERNEL_COPY_GENERIC>))),
     copy_kernel(named<KERNEL_COPY_SME2_0>),
     {named<KERNEL_COPY_VXA1>},
@@ -481,6 +482,6 @@ size_t run_fused_permutation(const OpCall& call, following_operations next_opera
   return nest ? permute_and_cast(*nest, params.single_thread) : 0;
 }
 
-extern const std::span<const KernelInfo> data_movement_kernels = kernel_rows;
+extern const std::span<const KernelInfo> data_movement_kernels = kernel_table;
 
 }  // namespace velt

@@ -63,13 +63,13 @@ bool is_valid_operation(const affine_product_params&, const Operands& operands) 
 
 namespace {
 
-constexpr KernelInfo affine_kernel_rows[] = {
+constexpr KernelInfo affine_kernel_table[] = {
     kernel<affine_product_params>(named<KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT>, 1, 4,
                                   execute_matmul_with_affine_quantize_weight_op, deduce_affine_product_shape),
 };
 
 }  // namespace
 
-extern const std::span<const KernelInfo> affine_matmul_kernels = affine_kernel_rows;
+extern const std::span<const KernelInfo> affine_matmul_kernels = affine_kernel_table;
 
 }  // namespace velt

@@ -168,7 +168,7 @@ bool is_valid_operation(const velt_graph_dot_product_params&, const Operands& op
 
 namespace {
 
-constexpr KernelInfo einsum_kernel_rows[] = {
+constexpr KernelInfo einsum_kernel_table[] = {
     kernel<velt_graph_dot_product_params>(named<KERNEL_DOT_PRODUCT_GENERIC>, 1, 2, execute_dot_product_op),
     kernel<velt_graph_einsum_params>(named<KERNEL_EINSUM_ONE_INPUT>, 1, 1, execute_einsum_op, deduce_einsum_shape),
     kernel<velt_graph_einsum_params>(named<KERNEL_EINSUM_TWO_INPUT>, 1, 2, execute_einsum_op, deduce_einsum_shape),
@@ -176,6 +176,6 @@ constexpr KernelInfo einsum_kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> einsum_kernels = einsum_kernel_rows;
+extern const std::span<const KernelInfo> einsum_kernels = einsum_kernel_table;
 
 }  // namespace velt

@@ -103,12 +103,12 @@ bool has_valid_feed_forward_operands(const Operands& operands) {
          operands.byte_size_or_zero(operands[6]) >= *weight_bytes;
 }
 
-constexpr KernelInfo feed_forward_kernel_rows[] = {
+constexpr KernelInfo feed_forward_kernel_table[] = {
     {named<KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL>, execute_matmul_elementwise_activation_matmul_op, nullptr,
      has_valid_feed_forward_operands, 0, 1, 2, 5}};
 
 }  // namespace
 
-extern const std::span<const KernelInfo> feed_forward_kernels = feed_forward_kernel_rows;
+extern const std::span<const KernelInfo> feed_forward_kernels = feed_forward_kernel_table;
 
 }  // namespace velt

@@ -322,7 +322,7 @@ constexpr KernelInfo host_kernel(KernelName name, int (*deduce_shape)(const Shap
   return kernel<Record>(name, 1, 2, execute_matmul_op<Record, as_fully_connected>, deduce_shape);
 }
 
-// Kernel rows for hardware that models can be compiled for, but that this processor lacks.
+// Kernel table entries for hardware that models can be compiled for, but that this processor lacks.
 constexpr KernelInfo device_kernel(KernelName name) {
   return kernel_without_params(name, 0, 0, execute_for_absent_hardware);
 }
@@ -338,7 +338,7 @@ constexpr KernelInfo with_fused_attention(KernelInfo row) {
   return fused(run_fused_attention, row, plan_fused_attention);
 }
 
-constexpr auto matmul_kernel_rows = concatenate_tables(
+constexpr auto matmul_kernel_table = concatenate_tables(
     std::to_array<KernelInfo>({
         with_fused_attention(host_kernel<velt_graph_matmul_params>(named<KERNEL_MATMUL_INTEL64>, deduce_matmul_shape)),
         with_fused_attention(
@@ -360,6 +360,6 @@ constexpr auto matmul_kernel_rows = concatenate_tables(
 
 }  // namespace
 
-extern const std::span<const KernelInfo> matmul_kernels = matmul_kernel_rows;
+extern const std::span<const KernelInfo> matmul_kernels = matmul_kernel_table;
 
 }  // namespace velt

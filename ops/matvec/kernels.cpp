@@ -187,7 +187,7 @@ constexpr KernelInfo dynamic_size_kernel(KernelName name) {
                                                deduce_matvec_variant_shape);
 }
 
-constexpr KernelInfo matvec_kernel_rows[] = {
+constexpr KernelInfo matvec_kernel_table[] = {
     kernel<velt_graph_matvec_params>(named<KERNEL_MATVEC_GENERIC>, 1, 2, execute_matvec_op<velt_graph_matvec_params>,
                                      deduce_matvec_shape<velt_graph_matvec_params>),
     static_size_kernel(named<KERNEL_MATVEC_SME2>),
@@ -207,6 +207,6 @@ constexpr KernelInfo matvec_kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> matvec_kernels = matvec_kernel_rows;
+extern const std::span<const KernelInfo> matvec_kernels = matvec_kernel_table;
 
 }  // namespace velt

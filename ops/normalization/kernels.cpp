@@ -1,4 +1,4 @@
-// Kernel rows of normalizations, and the checks of their records.
+// Kernel table entries of normalizations, and the checks of their records.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "ops/normalization/normalization_exec.h"

@@ -120,18 +120,18 @@ template <size_t N> int deduce_pool_shape(const ShapeCall& call) {
   return 0;
 }
 
-template <PoolingKernel id> constexpr KernelInfo make_kernel_row() {
+template <PoolingKernel id> constexpr KernelInfo make_kernel_info() {
   constexpr const pooling_function* function = std::ranges::find_if(
       pooling_functions, [](const auto& candidate) { return std::ranges::count(candidate.kernel_ids, id) > 0; });
   constexpr size_t N = function->kernel_ids[0] == id ? 2 : 3;
   return kernel<pool_params<N>>(named<id>, 1, 1, execute_pool<N, *function->reduction>, deduce_pool_shape<N>);
 }
-constexpr KernelInfo kernel_rows[] = {make_kernel_row<KERNEL_MAXPOOL>(), make_kernel_row<KERNEL_AVGPOOL>(),
-                                      make_kernel_row<KERNEL_L2POOL>(), make_kernel_row<KERNEL_3D_MAXPOOL>(),
-                                      make_kernel_row<KERNEL_3D_AVGPOOL>()};
+constexpr KernelInfo kernel_table[] = {make_kernel_info<KERNEL_MAXPOOL>(), make_kernel_info<KERNEL_AVGPOOL>(),
+                                      make_kernel_info<KERNEL_L2POOL>(), make_kernel_info<KERNEL_3D_MAXPOOL>(),
+                                      make_kernel_info<KERNEL_3D_AVGPOOL>()};
 
 }  // namespace
 
-extern const std::span<const KernelInfo> pooling_kernels = kernel_rows;
+extern const std::span<const KernelInfo> pooling_kernels = kernel_table;
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Kernel rows of operations that quantize, dequantize or decompress tensors.
+// Kernel table entries of operations that quantize, dequantize or decompress tensors.
 #include "foundation/message.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/quantization/block_quantizer.h"
@@ -269,7 +269,7 @@ using nd_params = dequantize_nd_params;
 using affine_params = affine_dequantize_params;
 using repack_params = affine_dequantize_repack_params;
 
-constexpr KernelInfo quantization_kernel_rows[] = {
+constexpr KernelInfo quantization_kernel_table[] = {
     fused(run_fused_dequantization, affine_dequantize_kernel<affine_params>(named<KERNEL_AFFINE_DEQUANTIZE>,
                                                                             execute_affine_dequantize<affine_params>)),
     affine_dequantize_kernel<repack_params>(named<KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK>,
@@ -302,6 +302,6 @@ constexpr KernelInfo quantization_kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> quantization_kernels = quantization_kernel_rows;
+extern const std::span<const KernelInfo> quantization_kernels = quantization_kernel_table;
 
 }  // namespace velt

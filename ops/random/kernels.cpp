@@ -1,4 +1,4 @@
-// Executors, shape inference and kernel rows of operations that generate random values.
+// Executors, shape inference and kernel table entries of operations that generate random values.
 #include "foundation/config.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/random/gumbel.h"
@@ -154,6 +154,6 @@ constexpr KernelInfo rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> random_kernel_rows = rows;
+extern const std::span<const KernelInfo> random_kernel_table = rows;
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// The kernel rows of recurrent layers, with the checks of their records.
+// The kernel table entries of recurrent layers, with the checks of their records.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "kernels/recurrent/gru_gates.h"
@@ -88,7 +88,7 @@ constexpr KernelInfo layer_kernel(KernelName name, uint8_t outputs, uint8_t inpu
   return kernel<Record>(name, outputs, inputs, execute, deduce_recurrent_shape);
 }
 
-constexpr KernelInfo kernel_rows[] = {
+constexpr KernelInfo kernel_table[] = {
     gru_fused_kernel(named<KERNEL_GRU_FUSED>, 1, 7),
     gru_fused_kernel(named<KERNEL_GRU_FUSED_TRAIN>, 5, 7),
     gru_fused_kernel(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD>, 1, 4),
@@ -112,6 +112,6 @@ constexpr KernelInfo kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> recurrent_kernels = kernel_rows;
+extern const std::span<const KernelInfo> recurrent_kernels = kernel_table;
 
 }  // namespace velt

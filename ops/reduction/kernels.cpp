@@ -1,4 +1,4 @@
-// Kernel rows of reductions and prefix sums, and checks of their records.
+// Kernel table entries of reductions and prefix sums, and checks of their records.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/reduction/reduction.h"
 #include "ops/absent_hardware/absent.h"

@@ -325,7 +325,7 @@ int deduce_crop_resize_shape(const ShapeCall& call) {
                             static_cast<int64_t>(params.target_height), static_cast<int64_t>(params.target_width));
 }
 
-constexpr KernelInfo kernel_rows[] = {
+constexpr KernelInfo kernel_table[] = {
     kernel<velt_graph_resize_params>(named<KERNEL_RESIZE>, 1, 1, execute_with_views<execute_resize_op>,
                                      deduce_resize_shape),
     kernel<velt_graph_resample_params>(named<KERNEL_RESAMPLE>, 3, 2, execute_with_views<execute_resample_op>,
@@ -338,6 +338,6 @@ constexpr KernelInfo kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> sampling_kernel_rows = kernel_rows;
+extern const std::span<const KernelInfo> sampling_kernel_table = kernel_table;
 
 }  // namespace velt

@@ -120,7 +120,7 @@ constexpr conv_kernel make_device_kernel(uint32_t id, decltype(conv_kernel::writ
   return {id, id, write_record, choose_weight_format, required_scratch, units};
 }
 
-constexpr conv_kernel device_kernel_rows[] = {
+constexpr conv_kernel device_kernel_table[] = {
     make_device_kernel(KERNEL_CONV_VXA_SPECIAL, write_compact_record, choose_format_by<conv_special_weight_format>,
                        nullptr, vxa_units),
     make_device_kernel(KERNEL_CONV_VXA, write_compact_record, vxa_weight_format, vxa_scratch, vxa_units),
@@ -147,6 +147,6 @@ constexpr conv_kernel device_kernel_rows[] = {
 
 }  // namespace
 
-const std::span<const conv_kernel> device_conv_kernels = device_kernel_rows;
+const std::span<const conv_kernel> device_conv_kernels = device_kernel_table;
 
 }  // namespace velt::graph_compiler::op

@@ -85,33 +85,33 @@ template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
 }
 
 // Returns a row for a kernel whose execution only logs an error.
-constexpr KernelInfo make_absent_kernel_row(KernelName name,
+constexpr KernelInfo make_absent_kernel_info(KernelName name,
                                             int (*execute)(const OpCall&) = execute_for_absent_hardware) {
   return kernel_without_params(name, 0, 0, execute, deduce_leading_dimension);
 }
 
-constexpr KernelInfo make_transposed_kernel_row(KernelName name, int (*execute)(const OpCall&)) {
+constexpr KernelInfo make_transposed_kernel_info(KernelName name, int (*execute)(const OpCall&)) {
   return kernel<conv_sme2_params>(name, 1, 1, execute, deduce_conv_trans_sme2_shape);
 }
 
-constexpr KernelInfo kernel_rows[] = {
-    make_absent_kernel_row(named<KERNEL_CONV_VXA_SPECIAL>, execute_conv_vxa_special_op),
-    make_absent_kernel_row(named<KERNEL_CONV_VXA>),
+constexpr KernelInfo kernel_table[] = {
+    make_absent_kernel_info(named<KERNEL_CONV_VXA_SPECIAL>, execute_conv_vxa_special_op),
+    make_absent_kernel_info(named<KERNEL_CONV_VXA>),
     kernel<conv_dynamic_params>(named<KERNEL_CONV_VXA_DYNAMIC>, 1, 2, execute_for_absent_hardware,
                                 deduce_conv_dynamic_shape),
-    make_absent_kernel_row(named<KERNEL_CONV_SME2>),
+    make_absent_kernel_info(named<KERNEL_CONV_SME2>),
     kernel<conv_sme2_params>(named<KERNEL_CONV_SME2_DYNAMIC>, 1, 2, execute_for_absent_hardware,
                              deduce_conv_sme2_dynamic_shape),
-    make_absent_kernel_row(named<KERNEL_CONV_TRANS_2D_NEON>),
-    make_absent_kernel_row(named<KERNEL_CONV_TRANS_2D_VXA1>),
-    make_absent_kernel_row(named<KERNEL_CONV_TRANS_2D_VXA2>),
-    make_absent_kernel_row(named<KERNEL_CONV_TRANS_2D_VXA3>),
-    make_transposed_kernel_row(named<KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0>, execute_conv_trans_sme2_op<true>),
-    make_transposed_kernel_row(named<KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0>, execute_conv_trans_sme2_op<false>),
+    make_absent_kernel_info(named<KERNEL_CONV_TRANS_2D_NEON>),
+    make_absent_kernel_info(named<KERNEL_CONV_TRANS_2D_VXA1>),
+    make_absent_kernel_info(named<KERNEL_CONV_TRANS_2D_VXA2>),
+    make_absent_kernel_info(named<KERNEL_CONV_TRANS_2D_VXA3>),
+    make_transposed_kernel_info(named<KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0>, execute_conv_trans_sme2_op<true>),
+    make_transposed_kernel_info(named<KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0>, execute_conv_trans_sme2_op<false>),
 };
 
 }  // namespace
 
-extern const std::span<const KernelInfo> device_convolution_kernels = kernel_rows;
+extern const std::span<const KernelInfo> device_convolution_kernels = kernel_table;
 
 }  // namespace velt

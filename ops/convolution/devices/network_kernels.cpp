@@ -221,11 +221,11 @@ struct layer_properties {
   uint32_t find_newest_kernel(layer_kind kind) const {
     for (int32_t candidate_generation = std::min(generation, 3); candidate_generation >= 0; --candidate_generation) {
       const auto kernels = network_kernels::by_generation[candidate_generation];
-      const auto kernel_row = std::ranges::find_if(
+      const auto kernel_info = std::ranges::find_if(
           kernels, [&](const network_kernel& kernel) { return kernel.kind == kind && kernel.types == types; });
-      if (kernel_row != kernels.end())
+      if (kernel_info != kernels.end())
         return first_network_kernel_id + uint32_t(candidate_generation) * network_ids_per_generation +
-               static_cast<uint32_t>(kernel_row - kernels.begin());
+               static_cast<uint32_t>(kernel_info - kernels.begin());
     }
     return 0;
   }

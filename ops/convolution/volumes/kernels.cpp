@@ -173,27 +173,27 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
 }
 
 template <bool IsTransposed>
-constexpr KernelInfo make_kernel_row(KernelName name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+constexpr KernelInfo make_kernel_info(KernelName name, int (*execute)(const OpCall&) = execute_for_absent_hardware) {
   return kernel<velt_graph_conv3d_params>(name, 1, 2, execute, deduce_shape<IsTransposed>);
 }
 
-constexpr KernelInfo kernel_rows[] = {
-    make_kernel_row<false>(named<KERNEL_CONV_3D>, execute_conv_3d_op),
-    make_kernel_row<false>(named<KERNEL_CONV_3D_NEON>),
-    make_kernel_row<false>(named<KERNEL_CONV_3D_VXA1>),
-    make_kernel_row<false>(named<KERNEL_CONV_3D_VXA2>),
-    make_kernel_row<false>(named<KERNEL_CONV_3D_VXA3>),
-    make_kernel_row<true>(named<KERNEL_CONV_TRANS_3D_NEON>),
-    make_kernel_row<true>(named<KERNEL_CONV_TRANS_3D_VXA1>),
-    make_kernel_row<true>(named<KERNEL_CONV_TRANS_3D_VXA2>),
-    make_kernel_row<true>(named<KERNEL_CONV_TRANS_3D_VXA3>),
-    make_kernel_row<true>(named<KERNEL_CONV_TRANS_3D_INTEL>, execute_conv_trans_3d_intel_op),
-    make_kernel_row<false>(named<KERNEL_CONV_3D_SME2_0>, execute_conv_3d_sme2_op),
-    make_kernel_row<true>(named<KERNEL_CONV_TRANS_3D_SME2_0>, execute_conv_trans_3d_sme2_op),
+constexpr KernelInfo kernel_table[] = {
+    make_kernel_info<false>(named<KERNEL_CONV_3D>, execute_conv_3d_op),
+    make_kernel_info<false>(named<KERNEL_CONV_3D_NEON>),
+    make_kernel_info<false>(named<KERNEL_CONV_3D_VXA1>),
+    make_kernel_info<false>(named<KERNEL_CONV_3D_VXA2>),
+    make_kernel_info<false>(named<KERNEL_CONV_3D_VXA3>),
+    make_kernel_info<true>(named<KERNEL_CONV_TRANS_3D_NEON>),
+    make_kernel_info<true>(named<KERNEL_CONV_TRANS_3D_VXA1>),
+    make_kernel_info<true>(named<KERNEL_CONV_TRANS_3D_VXA2>),
+    make_kernel_info<true>(named<KERNEL_CONV_TRANS_3D_VXA3>),
+    make_kernel_info<true>(named<KERNEL_CONV_TRANS_3D_INTEL>, execute_conv_trans_3d_intel_op),
+    make_kernel_info<false>(named<KERNEL_CONV_3D_SME2_0>, execute_conv_3d_sme2_op),
+    make_kernel_info<true>(named<KERNEL_CONV_TRANS_3D_SME2_0>, execute_conv_trans_3d_sme2_op),
 };
 
 }  // namespace
 
-extern const std::span<const KernelInfo> volume_convolution_kernels = kernel_rows;
+extern const std::span<const KernelInfo> volume_convolution_kernels = kernel_table;
 
 }  // namespace velt

@@ -1,5 +1,5 @@
-// Kernel rows of `fill`, `one_hot`, `non_zero` and `range_1d`, functions that verify their records, and executors of
-// fills.
+// Kernel table entries of `fill`, `one_hot`, `non_zero` and `range_1d`, functions that verify their records, and
+// executors of fills.
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/fill/fill_exec.h"
@@ -205,7 +205,7 @@ constexpr KernelInfo non_zero_kernel() {
   return kernel_info;
 }
 
-constexpr KernelInfo kernel_rows[] = {
+constexpr KernelInfo kernel_table[] = {
     kernel<velt_graph_one_hot_params>(named<KERNEL_MISC_ONE_HOT>, 1, 1, execute_with_views<execute_one_hot_op>,
                                       deduce_one_hot_shape),
     kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL>, 1, 0, execute_fill_op, deduce_fill_shape),
@@ -227,6 +227,6 @@ constexpr KernelInfo kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> fill_kernels = kernel_rows;
+extern const std::span<const KernelInfo> fill_kernels = kernel_table;
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Kernel rows of gathers, scatters and lists, and functions that verify their records.
+// Kernel table entries of gathers, scatters and lists, and functions that verify their records.
 #include "ops/data_movement/indexed/indexed_exec.h"
 #include "ops/data_movement/indexed/records.h"
 
@@ -30,7 +30,7 @@ bool is_valid_operation(const velt_graph_scatter_params& params, const Operands&
 
 namespace {
 
-constexpr KernelInfo kernel_rows[] = {
+constexpr KernelInfo kernel_table[] = {
     copies_inputs(1,
                   kernel<velt_graph_gather_params>(named<KERNEL_GATHER>, 1, 1, execute_gather_op, deduce_gather_shape)),
     [] {
@@ -44,6 +44,6 @@ constexpr KernelInfo kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> indexed_kernels = kernel_rows;
+extern const std::span<const KernelInfo> indexed_kernels = kernel_table;
 
 }  // namespace velt

@@ -1,5 +1,5 @@
-// Executors, shape inference and kernel rows of `pad`, `tile`, `shuffle` and `band_part`, with functions that verify
-// their records.
+// Executors, shape inference and kernel table entries of `pad`, `tile`, `shuffle` and `band_part`, with functions that
+// verify their records.
 #include "foundation/config.h"
 #include "graph/runtime/arguments.h"
 #include "graph/runtime/execute.h"
@@ -199,13 +199,14 @@ int execute_band_part_op(const OpCall& call, const view& out, const view& in) {
   return 0;
 }
 
-// --- Kernel rows ----------------------------------------------------------------------------------------------------
+// --- Kernel table entries
+// ----------------------------------------------------------------------------------------------------
 
 constexpr KernelInfo pad_kernel(KernelName name) {
   return kernel<velt_graph_pad_params>(name, 1, 1, execute_with_views<execute_pad_op>, deduce_pad_shape);
 }
 
-constexpr KernelInfo kernel_rows[] = {
+constexpr KernelInfo kernel_table[] = {
     pad_kernel(named<KERNEL_PAD_GENERIC>),
     pad_kernel(named<KERNEL_PAD_DYNAMIC_GENERIC>),
     pad_kernel({KERNEL_PAD_REPLICATE}),
@@ -219,6 +220,6 @@ constexpr KernelInfo kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> pad_kernels = kernel_rows;
+extern const std::span<const KernelInfo> pad_kernels = kernel_table;
 
 }  // namespace velt

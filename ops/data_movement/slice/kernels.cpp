@@ -1,5 +1,5 @@
-// Executors, shape inference and kernel rows of slices, slice updates and gradients of slices, with functions that
-// verify their records.
+// Executors, shape inference and kernel table entries of slices, slice updates and gradients of slices, with functions
+// that verify their records.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/copy_exec.h"
@@ -251,7 +251,8 @@ int deduce_slice_update_alias_shape(const ShapeCall& call) {
   return bounds.has_unknown_values ? 2 : 0;
 }
 
-// --- Kernel rows ----------------------------------------------------------------------------------------------------
+// --- Kernel table entries
+// ----------------------------------------------------------------------------------------------------
 
 constexpr KernelInfo slice_update_kernel(KernelName name) {
   return kernel<velt_graph_slice_update_params>(name, 1, 2, execute_slice_update_op);
@@ -269,7 +270,7 @@ constexpr auto deduce_slice_by_index_shape = deduce_slice_shape<index_params>;
 constexpr auto deduce_slice_by_size_shape = deduce_slice_shape<size_params>;
 constexpr auto deduce_slice_expr_shape = deduce_slice_shape<expression_params>;
 
-constexpr KernelInfo kernel_rows[] = {
+constexpr KernelInfo kernel_table[] = {
     kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC>, 1, 1, execute_slice_by_index_dynamic_op,
                          deduce_slice_by_index_shape),
     alias_kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC>, 1,
@@ -305,6 +306,6 @@ constexpr KernelInfo kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> slice_kernels = kernel_rows;
+extern const std::span<const KernelInfo> slice_kernels = kernel_table;
 
 }  // namespace velt

@@ -88,7 +88,7 @@ constexpr KernelInfo grouped_kernel(KernelName name, int (*deduce_shape)(const S
   return kernel<matmul_grouped_params>(name, 1, 2, execute_grouped_matmul, deduce_shape);
 }
 
-constexpr KernelInfo grouped_kernel_rows[] = {
+constexpr KernelInfo grouped_kernel_table[] = {
     grouped_kernel(named<KERNEL_MATMUL_VXA3_GRP_INT4_V2>, deduce_int4_v2_shape),
     grouped_kernel(named<KERNEL_MATMUL_VXA2_GRP_INT4>, deduce_int4_shape),
     kernel<matmul_lut_params>(named<KERNEL_MATMUL_VXA3_DKM_INT3>, 1, 2, execute_grouped_matmul, deduce_int3_shape),
@@ -97,6 +97,6 @@ constexpr KernelInfo grouped_kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelInfo> grouped_matmul_kernels = grouped_kernel_rows;
+extern const std::span<const KernelInfo> grouped_matmul_kernels = grouped_kernel_table;
 
 }  // namespace velt

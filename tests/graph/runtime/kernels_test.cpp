@@ -121,7 +121,7 @@ int append_shape(const ShapeCall& call) {
 
 int exhaust(const OpCall&) { throw std::bad_alloc(); }
 
-constexpr KernelInfo test_kernel_rows[] = {
+constexpr KernelInfo test_kernel_table[] = {
     kernel_without_params(named<ADD>, 1, 2, add, deduce_broadcast_shape),
     kernel_without_params(named<FAIL>, 0, 0, fail),
     kernel_without_params(named<EXHAUST>, 0, 0, exhaust),
@@ -139,8 +139,8 @@ constexpr KernelInfo test_kernel_rows[] = {
 extern const std::span<const KernelInfo> absent_hardware_kernels, control_kernels, data_movement_kernels;
 
 std::span<const std::span<const KernelInfo>> get_kernel_tables() {
-  static const std::span<const KernelInfo> tables[] = {test::test_kernel_rows, absent_hardware_kernels, control_kernels,
-                                                        data_movement_kernels};
+  static const std::span<const KernelInfo> tables[] = {test::test_kernel_table, absent_hardware_kernels,
+                                                       control_kernels, data_movement_kernels};
   return tables;
 }
 const KernelInfo* find_kernel(uint32_t id) {
