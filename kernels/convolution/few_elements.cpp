@@ -47,13 +47,13 @@ void accumulate_output_row(const convolution& conv, const image_planes& input, s
   input_as_window.x_axis.window_size = x_axis.in_size;
   for_each_weight(input_as_window, conv.accumulation, [&](size_t c, size_t row, size_t column) {
     const auto padded_column = static_cast<int64_t>(column) + x_axis.padding_before,
-               kernel_info = static_cast<int64_t>(rows.begin + row) + conv.y_axis.padding_before - y,
+               kernel_row = static_cast<int64_t>(rows.begin + row) + conv.y_axis.padding_before - y,
                first_output = std::max<int64_t>(padded_column - x_axis.window_size + 1, 0),
                last_output = std::min(padded_column, x_axis.out_size - 1);
     if (first_output > last_output) return;
     // A tap further right contributes to a result further left. So `sums` has the results from right to left, unless
     // the weights are reversed already.
-    const auto tap = static_cast<size_t>(kernel_info * x_axis.window_size + padded_column -
+    const auto tap = static_cast<size_t>(kernel_row * x_axis.window_size + padded_column -
                                          (conv.has_transposed_weights ? first_output : last_output));
     add_scaled_vector(&weight_at(conv, group, channel % conv.output_channels, c, tap),
                       sums + (conv.has_transposed_weights ? first_output : x_axis.out_size - 1 - last_output),

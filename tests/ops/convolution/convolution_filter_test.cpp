@@ -116,7 +116,7 @@ TEST(ConvolutionFilter, AddsInTheOrderOfItsEngine) {
          }
          return sum + b;
        }},
-      // Groups: the loops are kernel table entries, kernel columns, channels.
+      // Groups: the loops are kernel rows, kernel columns, channels.
       {{10, 5, 8}, {3, 3, 4, 6}, {8, 3, 6}, 2, 0,
        [](const float* x, const float* w, float b, size_t k, size_t y, size_t x0) {
          float sum = 0;
