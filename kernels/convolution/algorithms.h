@@ -34,8 +34,8 @@ struct layer_size {
         floats_to_pack(conv.has_weight_panels ? 0 : groups * panels * panel_width * weights_per_output) {}
 };
 
-// Returns the estimated time in nanoseconds for copying input rows to fp32 rows. The copy reads one element per column
-// step:
+// Returns the estimated time in nanoseconds for copying input rows to fp32 rows. With a column step of n, the copy
+// reads every n-th element:
 // - fp32 elements are copied by vector instructions if the step is 1 or 2, or if the step is 4 and the rows are long.
 // - Other fp32 elements are copied one by one.
 // - Elements of other types are converted first.
@@ -79,8 +79,9 @@ struct convolution_algorithm {
   const char* name;
   void (*compute)(const convolution&);                   // throws std::bad_alloc if memory is exhausted
   uint8_t traits = 0;
-  // Returns the estimated time of one thread in nanoseconds. Null if layers request the algorithm by a member of
-  // `convolution`: `convolve` then chooses it for each layer that it supports, without comparing times.
+  // Returns the estimated time of one thread in nanoseconds. Null for algorithms that a member of `convolution`
+  // requests, such as `uses_winograd`: `convolve` then chooses the algorithm for each layer that it supports, without
+  // comparing times.
   float (*estimate_time)(const convolution&, const layer_size&) = nullptr;
   bool (*supports_shape)(const convolution&) = nullptr;  // null if all shapes are supported
 
@@ -93,7 +94,8 @@ struct convolution_algorithm {
 // Constructs a T for a convolution, and calls its run().
 template <class T> void construct_and_run(const convolution& conv) { T(conv).run(); }
 
-// Algorithms for layers that request them by a member of `convolution`, or that have no weights.
+// Algorithms that a member of `convolution` requests, such as `uses_winograd`, and `bias_only` for layers without
+// weights.
 extern const convolution_algorithm bias_only, without_padding, sparse, winograd, small_kernels;
 extern const convolution_algorithm many_outputs;         // has output channels in the SIMD lanes
 extern const convolution_algorithm few_outputs_fused, few_outputs;  // have output positions in the SIMD lanes
@@ -178,9 +180,9 @@ constexpr undilated_phase extract_undilated_phase(const window_axis& axis, int64
           first_input};
 }
 
-// Computes a convolution by calls of `convolve_phase`. If the rows are dilated and it is faster, splits them into
-// phases without dilation, and calls `convolve_phase` for each phase, in parallel. Otherwise, calls it once for the
-// whole convolution.
+// Computes a convolution by calls of `convolve_phase`. If the kernel's rows are dilated by n and it is faster, splits
+// the convolution into n convolutions without row dilation, one for every n-th output row, and computes them in
+// parallel. Otherwise, calls `convolve_phase` once for the whole convolution.
 void convolve_dilation_phases(const convolution& conv, void (*convolve_phase)(const convolution&));
 
 // input_ptr and output_ptr return the address of an element. Both take the indices of the 2D convolution that
@@ -206,8 +208,8 @@ inline void* output_ptr(const convolution& conv, size_t image_and_slice, size_t 
              : conv.output.element_ptr(image_and_slice / output_slices, channel, y, x, image_and_slice % output_slices);
 }
 
-// Calls visit_weight(input channel, kernel table entry, kernel column) for each weight of an output channel, in the
-// order in which its products are added.
+// Calls visit_weight(input channel, kernel row, kernel column) for each weight of an output channel, in the order in
+// which its products are added.
 template <class F> void for_each_weight(const convolution& conv, accumulation_order order, F&& visit_weight) {
   const auto height = static_cast<size_t>(conv.y_axis.window_size),
              width = static_cast<size_t>(conv.x_axis.window_size);
@@ -258,8 +260,8 @@ inline void apply_normalization(const convolution& conv, size_t channel, void* r
                             conv.output.channel_stride);
 }
 
-// Returns the index of the first stored input element at or after the start of an output's window. The index is
-// negative if the window starts in the padding.
+// Returns the index of the first input element at or after the start of an output's window. The zeros between the
+// elements of a dilated input aren't counted. The index is negative if the window starts in the padding.
 constexpr int64_t first_input_index(const window_axis& axis, size_t first_output, int64_t input_dilation = 1) {
   const int64_t begin = static_cast<int64_t>(first_output) * axis.step - axis.padding_before;
   return begin < 0 ? begin / input_dilation : (begin + input_dilation - 1) / input_dilation;

@@ -110,7 +110,8 @@ static size_t mergeable_row_count(const convolution& conv, const output_tile& ti
              : 1;
 }
 
-// Applies bias and activation to the sums of a panel, and transposes them directly into the output.
+// Applies bias and activation to the sums of the output channels in a weight panel, and transposes them directly into
+// the output.
 void tiled_convolution::store_transposed(const output_tile& tile, size_t panel, float* sums) const {
   const size_t first_channel = tile.group * conv_.output_channels + panel * panel_width,
                channels = std::min(panel_width, conv_.output_channels - panel * panel_width),

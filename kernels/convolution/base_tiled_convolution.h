@@ -12,22 +12,23 @@
 
 namespace velt {
 
-inline constexpr size_t max_tile_input_floats = size_t{1} << 17;  // maximum staged input of a tile, so that it stays in
-                                                                  // L2
+inline constexpr size_t max_tile_input_floats = size_t{1} << 17;  // maximum input floats that are copied for a tile, so
+                                                                  // that they stay in L2
 inline constexpr size_t max_tile_positions = 208;             // maximum positions of a tile, whose sums then stay in L1
 inline constexpr size_t min_task_macs = size_t{1} << 19;      // minimum multiply-accumulates that are worth a separate
                                                               // task
 
-// The size of the output tiles and of their staged input [image][row][column][channel]. A tile consists of whole
-// images, of some rows of an image, or of some columns of a row if rows are long.
+// The size of the output tiles, and of the buffer [image][row][column][channel] that the input of a tile is copied to
+// (staged). A tile consists of whole images, of some rows of an image, or of some columns of a row if rows are long.
 struct output_tiling {
   size_t tile_images = 1, tile_rows = 1, tile_columns = 1;  // the part of the output that a tile covers
-  // Size of the staged input of a tile, and floats from one staged position to the next.
+  // staged_rows, staged_columns: size of the input that is copied for an image of a tile. position_stride: floats from
+  // one copied position to the next.
   size_t staged_rows = 0, staged_columns = 0, position_stride = 0;
   size_t channel_splits = 1;                           // number of tasks for the channels of a tile
   bool splits_panels = false;                          // whether a task may compute only some of the 32 channels of a
                                                        // panel
-  // whether the staged input omits the padding before the input
+  // whether the padding before the first row and column isn't copied
   bool skips_padding = false;
 
   size_t staged_floats() const { return tile_images * staged_rows * staged_columns * position_stride; }
@@ -53,7 +54,7 @@ class tiled_convolution {
   // of multiply-accumulates per result.
   void parallel_tiles(size_t macs_per_output, const std::function<void(const output_tile&)>& compute_tile) const;
 
-  // Returns the axis with only the padding that is part of a tile's staged input.
+  // Returns the axis with only the padding that is copied together with the input of a tile.
   window_axis staged_axis(const window_axis& axis, size_t first_output) const {
     window_axis result = axis;
     if (tiling_.skips_padding)
@@ -64,12 +65,13 @@ class tiled_convolution {
   void stage_input(const output_tile& tile, size_t image, size_t staged_rows, size_t staged_columns,
                    float* staged) const;
 
-  // Finishes the sums [position][32] of a panel: adds the bias, applies the activation, converts the results to the
-  // type of the output, stores and normalizes them. Overwrites `sums`. `transposed_sums` is a scratch buffer of the
-  // same size.
+  // Computes results from the sums [position][32] of the 32 output channels in a weight panel: adds the bias, applies
+  // the activation, converts the results to the type of the output, stores and normalizes them. Overwrites `sums`.
+  // `transposed_sums` is a scratch buffer of the same size.
   void write_position_major_sums(const output_tile& tile, size_t panel, float* sums, float* transposed_sums) const;
-  // Finishes sums [32][position] like write_position_major_sums. `channel_stride` is the number of floats from one
-  // channel to the next. is_activated: the sums already include the bias and the activation.
+  // Computes results from sums like write_position_major_sums, but for the layout [32][position]. `channel_stride` is
+  // the number of floats from one channel to the next. is_activated: the sums already include the bias and the
+  // activation.
   void write_channel_major_sums(const output_tile& tile, size_t panel, float* sums, size_t channel_stride,
                                 bool is_activated = false) const;
 

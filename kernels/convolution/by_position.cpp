@@ -69,7 +69,7 @@ task_split plan_task_split(const convolution& conv) {
 
 accumulation_order find_uniform_order(const convolution& conv) {
   if (conv.accumulation != accumulation_order::by_position) return conv.accumulation;
-  // With a single input channel or a single kernel table entry, both orders are the same.
+  // With a single input channel or a single kernel row, both orders are the same.
   if (conv.input_channels == 1 || conv.y_axis.window_size == 1) return accumulation_order::row_channel_column;
   const row_accumulation_orders first_row_orders = find_accumulation_orders(conv, 0),
                                 last_row_orders =

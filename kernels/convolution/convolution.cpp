@@ -48,7 +48,8 @@ bool has_empty_output(const convolution& conv) {
          conv.y_axis.out_size <= 0 || conv.x_axis.out_size <= 0;
 }
 
-// Whether 32 bits are enough for the offsets of all elements in a weight panel and in the smallest staged input.
+// Whether 32 bits are enough for the offsets of all elements in a weight panel, and in the smallest part of the input
+// that algorithms copy to a buffer at a time.
 bool can_use_int32_offsets(const convolution& conv) {
   const auto fits_int32 = [](std::initializer_list<int64_t> factors) {
     std::optional<int64_t> product = 1;
@@ -232,7 +233,8 @@ size_t packed_weight_floats(const convolution& original) {
 }
 
 void convolve_with(const convolution_algorithm& algorithm, const convolution& conv) {
-  // Packs the weights once if the algorithm would otherwise pack them again for each image or phase.
+  // Packs the weights once if the algorithm would otherwise pack them several times: for each image, or for each of the
+  // convolutions that dilated rows are split into.
   if (algorithm.has_traits(uses_weight_panels) && !conv.has_weight_panels &&
       (conv.images > 1 || should_split_dilated_rows(conv))) {
     platform::float_buffer buffer;

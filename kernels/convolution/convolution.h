@@ -26,9 +26,9 @@ struct image_planes {
   void write_row(const element_conversion& from_fp32, const float* values, size_t n, void* out) const;
 };
 
-// The order in which the products of a result are added, as the nesting of the loops over input channels, kernel table
-// entries and kernel columns, outermost loop first. by_position: the position in the output determines whether a result
-// has the order channel_row_column or row_channel_column; see by_position.cpp.
+// The order in which the products of a result are added, as the nesting of the loops over input channels, kernel rows
+// and kernel columns, outermost loop first. by_position: the position in the output determines whether a result has the
+// order channel_row_column or row_channel_column; see by_position.cpp.
 enum class accumulation_order : uint8_t { row_column_channel, channel_row_column, row_channel_column, by_position };
 
 // The value that the sum of a result starts with.
@@ -59,7 +59,7 @@ image_planes make_contiguous_planes(const float* data, size_t channels, int64_t 
 struct convolution {
   size_t images = 1, groups = 1;
   size_t input_channels = 1, output_channels = 1;  // channels per group
-  window_axis y_axis{}, x_axis{};        // axes of the image rows and columns; padding is 0
+  window_axis y_axis{}, x_axis{};        // axes of the image rows and columns, padded with zeros
   // The depth axis of volumes, whose weights are [output channel][input channel][slice][row][column].
   window_axis z_axis{};
   image_planes input{}, output{};        // must not overlap
@@ -78,12 +78,14 @@ struct convolution {
   // Normalization of the results, or null; needs contiguous planes.
   const channel_normalization* normalization = nullptr;
   accumulation_order accumulation = accumulation_order::row_column_channel;
-  // accumulation_order::by_position needs `zero`, and bias_by_channel needs channel_row_column.
+  // What the sums start with. accumulation_order::by_position requires `zero`, and `bias_by_channel` requires
+  // accumulation_order::channel_row_column.
   sum_start initial_sum = sum_start::zero;
-  // Adds products in the order of small_kernel.h. For a single channel, 3 x 3 or 5 x 5 kernels, and steps of 1 or 2.
+  // Adds the products in the order that small_kernel.h describes. Only for a single input and output channel, 3 x 3 or
+  // 5 x 5 kernels, and steps of 1 or 2.
   bool has_small_kernel_order = false;
-  // Uses Winograd's algorithm, which has fewer multiplications but rounds differently. For 3 x 3 kernels, with steps
-  // and dilations of 1.
+  // Uses Winograd's algorithm, which has fewer multiplications but rounds differently. Only for 3 x 3 kernels with
+  // steps and dilations of 1.
   bool uses_winograd = false;
   // Omits products of weights and padding. They are 0, or NaN if the weight is infinite or NaN.
   bool skips_padding = false;
@@ -96,8 +98,8 @@ struct convolution {
 
 // Computes output = activation(sum + bias), and normalizes the results. Each sum starts with `initial_sum` and adds its
 // products in the order `accumulation`. Sums are fp32, and products are rounded before they are added (no FMA). Each
-// result is rounded once to the type of the output. Returns 0, or -1 if memory is exhausted or the kernel is too large
-// for 32-bit offsets.
+// result is rounded once to the type of the output. Returns 0 on success, and -1 if memory is exhausted or the kernel
+// is too large for 32-bit offsets.
 int convolve(const convolution& conv);
 
 // Whether `convolve` is faster with unpacked weights than with weight panels, even if packing takes no time. This is so

@@ -99,8 +99,8 @@ class depthwise_convolution {
             conv_.output.channel_stride};
   }
 
-  // Computes output rows with a single kernel call, or one for each phase of dilated rows. Copies the input rows to a
-  // scratch buffer first, unless they can be read in place.
+  // Computes output rows with a single kernel call. If the kernel's rows are dilated by n, makes n calls instead, each
+  // for every n-th output row. Copies the input rows to a scratch buffer first, unless they can be read in place.
   void convolve_rows(size_t image, size_t channel, size_t channel_count, range rows) const {
     const size_t height = rows.end - rows.begin;
     const padded_range padded_rows = input_range(conv_.y_axis, rows.begin,
@@ -123,7 +123,7 @@ class depthwise_convolution {
                                             static_cast<ptrdiff_t>(out_width_), static_cast<ptrdiff_t>(output_floats)}
                              : find_output_rows(image, channel, rows.begin);
     if (!kernels_.has_masked_loads) std::fill_n(scratch, channel_count * input_rows * staged_row_stride_, 0.0f);
-    // Returns the number of channels that can be copied as one, because their planes are contiguous: all or 1.
+    // Returns the number of channels that can be copied together, because their planes are contiguous: all or 1.
     const auto mergeable_channels = [&](const image_planes& planes, size_t height) {
       return planes.channel_stride == static_cast<ptrdiff_t>(height) * planes.row_stride ? channel_count : 1;
     };
@@ -142,8 +142,8 @@ class depthwise_convolution {
                        merged_channels * height, out_width_});
   }
 
-  // Splits dilated rows into phases: every `dilation`-th output row reads every `dilation`-th input row, like a
-  // convolution without row dilation.
+  // Makes `dilation` kernel calls, each for every `dilation`-th output row. These rows read every `dilation`-th input
+  // row, like a convolution without row dilation.
   void convolve_dilated(const channel_rows& in, const channel_rows& out, const window_axis& y_axis, size_t channel,
                         size_t channel_count) const {
     const int64_t dilation = y_axis.dilation;
@@ -189,7 +189,8 @@ class depthwise_convolution {
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const bool stages_output_ = conv_.output.type != VELTDataTypeFloat32,
              stages_input_ = stages_output_ || !kernels_.has_masked_loads || conv_.input.type != VELTDataTypeFloat32;
-  // Floats before the data of a staged row, and floats from one staged row to the next.
+  // left_padding_: floats before the data of a copied input row. staged_row_stride_: floats from one copied input row
+  // to the next.
   size_t left_padding_ = 0, staged_row_stride_ = width_;
   // zeros_: a row of padding. flipped_weights_: transposed weights in the usual order of rows and columns.
   std::vector<float> zeros_, flipped_weights_;
@@ -200,7 +201,7 @@ bool has_depthwise_kernel(const convolution& conv) {
     return axis.window_size == conv.x_axis.window_size && axis.step == conv.x_axis.step &&
            (axis.dilation == 1 || axis.step == 1);
   };
-  // Without masked loads, there are also too few registers for the sums of 7 x 7 kernels.
+  // Instruction sets without masked loads have too few registers for the sums of 7 x 7 kernels.
   const bool has_kernel = conv.x_axis.window_size == 3 || conv.x_axis.window_size == 5 ||
                           (conv.x_axis.window_size == 7 && select_kernels_for_cpu(depthwise_table).has_masked_loads);
   return conv.input_channels == 1 && has_kernel && conv.x_axis.step <= 2 && has_supported_window(conv.y_axis) &&

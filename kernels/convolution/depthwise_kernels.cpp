@@ -280,8 +280,8 @@ template <int Taps> void convolve_small_planes(const depthwise_args& args) {
 
 // --- Short rows: two output rows of up to 8 results in a register, from input rows that fit into one -----------------
 
-// For each kernel column, the permutation that gathers the input elements it is multiplied by from two input rows, for
-// two output rows.
+// Permutations for computing two output rows in a register. For each kernel column, a permutation gathers the elements
+// of two input rows that this column is multiplied by.
 template <int Taps> struct window_permutation {
   __m512i indices[Taps];
   lane_mask masks[Taps];
@@ -303,7 +303,8 @@ template <int Taps> struct window_permutation {
   }
 };
 
-// are_rows_contiguous: the two output rows in a register are contiguous in the output, and are stored at once.
+// Computes short output rows, two of them in each register. are_rows_contiguous: these two rows are contiguous in the
+// output, and are stored at once.
 template <int Taps, int Step, bool are_rows_contiguous> void convolve_short_rows(const depthwise_args& args) {
   constexpr int row_pairs = 4, input_rows_per_pair = 2 * Step,
                 input_rows = (row_pairs - 1) * input_rows_per_pair + Step + Taps;

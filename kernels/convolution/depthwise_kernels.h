@@ -1,5 +1,5 @@
-// Kernels of depthwise convolutions, in which each output channel has one input channel. While a vector of the input is
-// in a register, it is used for several output rows.
+// Kernels of depthwise convolutions, in which each output channel is computed from a single input channel. While a
+// vector of the input is in a register, it is used for several output rows.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -10,7 +10,7 @@
 
 namespace velt {
 
-// The arguments for adjacent channels. Padding counts as 0. The elements of a row are contiguous.
+// The arguments for convolving adjacent channels. Padding counts as 0. The elements of a row are contiguous.
 struct depthwise_args {
   const float* in;
   const float* zeros;                    // a row of padding, as long as an input row

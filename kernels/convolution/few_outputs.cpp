@@ -1,6 +1,6 @@
-// Convolutions with output positions in the SIMD lanes. Each output channel is summed along the rows of the staged
-// input. If the step is n, the input is staged in n phases, each of which has every n-th element. So the elements under
-// a tap are contiguous for adjacent positions.
+// Convolutions with output positions in the SIMD lanes. The input is first copied (staged) to a buffer. If the step is
+// n, the copy of a row consists of n phases, and phase i has the elements i, i + n, i + 2n, ... So the elements under a
+// kernel tap are contiguous for adjacent output positions.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
@@ -21,13 +21,13 @@
 namespace velt {
 namespace {
 
-constexpr size_t min_row_length = 1 << 8;              // minimum output positions in a part of a split row
+constexpr size_t min_row_length = 1 << 8;              // minimum output positions in each part, if a row is split
 constexpr size_t min_chunk_macs = size_t{1} << 17;     // minimum multiply-accumulates that are worth another thread
 // Maximum number of output channels that are summed at a time, and share the loads of the input.
 constexpr size_t max_channels_at_once = 12;
 
-// The layout of a staged input axis for `output_count` output positions: `phase_count` arrays of `phase_length`
-// elements each.
+// The layout of the copied input along an axis, for `output_count` output positions. With a step of n, phase i has the
+// elements i, i + n, i + 2n, ... There are `phase_count` phases with `phase_length` elements each.
 struct phased_axis {
   size_t phase_count = 1, phase_length = 1;
 
@@ -53,7 +53,7 @@ bool can_merge_rows(const convolution& conv) {
   return window_span(conv.x_axis) <= conv.x_axis.step && conv.output.row_stride == conv.x_axis.out_size;
 }
 
-// Whether the kernels can read the input in place instead of a staged copy. The kernel has to be 1 x 1, the input fp32
+// Whether the kernels can read the input in place, without copying it first. The kernel has to be 1 x 1, the input fp32
 // with contiguous rows, and the number of positions that are summed together a multiple of panel_width.
 bool can_read_input_directly(const convolution& conv) {
   const image_planes& in = conv.input;
@@ -90,7 +90,7 @@ class few_outputs_convolution {
       });
       return static_cast<float>(staged_floats()) / static_cast<float>(chunk_height_ * chunk_width_);
     };
-    // Narrower chunks with several rows may need less staged input per result than chunks of a single long row.
+    // Narrower chunks with several rows may need less input per result than chunks of a single long row.
     size_t best_chunk_width = chunk_width_;
     float min_staged_per_output = fit_height_and_measure_staging();
     for (size_t width = chunk_width_;
@@ -117,7 +117,7 @@ class few_outputs_convolution {
     chunk_width_ = width;
     staged_x_axis_ = phased_axis(conv_.x_axis, width);
     used_staged_row_length_ = staged_x_axis_.phase_length;
-    // Staged rows that start at a cache line span fewer cache lines.
+    // Copied input rows that start at a cache line span fewer cache lines.
     if (fuses_epilogue_ && !can_merge_rows(conv_))
       staged_x_axis_.phase_length = round_up(used_staged_row_length_, positions_per_block);
   }
@@ -242,8 +242,8 @@ class few_outputs_convolution {
 
   size_t buffered_row_count() const { return std::clamp<size_t>(min_row_length / chunk_width_, 1, chunk_height_); }
 
-  // Adjacent output channels that are summed together. The staged rows are summed as one long row, so there are also
-  // sums for the positions between two rows.
+  // Adjacent output channels that are summed together. All copied input rows are processed as one long row, so there
+  // are also unused sums, for the positions between two rows.
   struct channel_group {
     const output_chunk& chunk;
     const float* staged_input;
@@ -348,7 +348,8 @@ class few_outputs_convolution {
     const padded_range input_rows = input_range(conv_.y_axis, chunk.rows.begin, staged_y_axis_.phase_length * row_step),
                        input_columns =
                            input_range(conv_.x_axis, chunk.columns.begin, staged_x_axis_.phase_length * column_step);
-    // If all column phases have the same number of elements, a single copy_rows call copies them together.
+    // The copied input has `column_step` phases, each with every `column_step`-th element of a row. If all phases have
+    // the same number of elements, a single copy_rows call copies them together.
     const bool can_deinterleave =
         (column_step == 2 || column_step == 4) && staged_x_axis_.phase_count == column_step &&
         input_columns.non_padding.begin % column_step == 0 && input_columns.non_padding.end % column_step == 0 &&
@@ -388,7 +389,7 @@ class few_outputs_convolution {
         }
   }
 
-  // Sets the elements of a staged phase that are outside the input to 0.
+  // Sets the padding to 0 in a phase of the copied input. A phase has every n-th element, if the step is n.
   void fill_padding_with_zeros(range non_padding_rows, range non_padding_columns, float* out) const {
     const size_t row_length = staged_x_axis_.phase_length;
     std::fill_n(out, non_padding_rows.begin * row_length, 0.0f);
@@ -399,8 +400,8 @@ class few_outputs_convolution {
         for (size_t y = non_padding_rows.begin; y < non_padding_rows.end; ++y) out[y * row_length + x] = 0;
   }
 
-  // Returns which of the elements phase, phase + step, ... are in `non_padding`, as a range of indices in the staged
-  // phase.
+  // A phase of the copied input has the elements phase, phase + step, phase + 2 * step, ... Returns which of them are
+  // in `non_padding`, as a range of indices in the phase.
   static range non_padding_in_phase(range non_padding, size_t phase, size_t step, size_t max_count) {
     const auto count_elements_before = [&](size_t end) {
       return end <= phase ? 0 : std::min((end - phase - 1) / step + 1, max_count);
@@ -414,15 +415,18 @@ class few_outputs_convolution {
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   phased_axis staged_y_axis_, staged_x_axis_;
   const bool fuses_epilogue_;            // whether bias and activation are applied while the sums are in registers
-  size_t used_staged_row_length_ = 1;    // staged elements of a row that windows use; the others are alignment
+  size_t used_staged_row_length_ = 1;    // elements of a copied input row that windows use; the others align the next
+                                         // row
   size_t chunk_height_ = 1, chunk_width_ = 1;  // output rows and columns of a chunk
   size_t channels_at_once_ = 1;          // output channels that are summed together
   bool reads_input_directly_ = false;
-  // Vector offsets refer to the staged input, and scalar offsets to the weights of an output channel.
+  // The multiply-accumulates for a result. Vector offsets refer to the copied input, and scalar offsets to the weights
+  // of an output channel.
   std::vector<mac_offsets> mac_list_;
 };
 
-// Returns the estimated time for staging the input. Input rows that two adjacent chunks need are staged twice.
+// Returns the estimated time for copying the input to a buffer. Input rows that two adjacent chunks of the output need
+// are copied twice.
 float estimate_staging_time(const convolution& conv, const layer_size& size, const phased_axis& staged_x_axis,
                             float row_length) {
   const phased_axis y_axis(conv.y_axis, 1);
@@ -437,8 +441,8 @@ float estimate_staging_time(const convolution& conv, const layer_size& size, con
          estimate_copy_time(conv, phase_planes * row_chunks, phase_planes * staged_rows, floats_per_row * staged_rows);
 }
 
-// Returns the number of floats that a kernel reads repeatedly: the staged input of an output row, up to
-// max_staged_floats, and a weight panel. The more there are, the more loads miss L1.
+// Returns the number of floats that a kernel reads repeatedly: the copied input for an output row, up to
+// max_staged_floats, and a weight panel. With more floats, more loads miss L1.
 float estimate_working_set_floats(const convolution& conv, const layer_size& size, const phased_axis& staged_x_axis,
                                   float row_length) {
   const phased_axis y_axis(conv.y_axis, 1);

@@ -60,7 +60,8 @@ std::vector<output_subset> group_by_valid_taps(const window_axis& axis, bool spl
 
 namespace {
 
-// Returns the weights that an output subset uses, as [output channel][input channel][row][column].
+// Returns the weights that the outputs in the given subsets of rows and columns use, as [output channel][input
+// channel][row][column].
 std::vector<float> extract_subset_weights(const convolution& conv, const output_subset& row_subset,
                                           const output_subset& column_subset) {
   const auto height = static_cast<size_t>(conv.y_axis.window_size),
@@ -77,9 +78,10 @@ std::vector<float> extract_subset_weights(const convolution& conv, const output_
   return weights;
 }
 
-// Estimates the time of the largest phase, and multiplies it by the number of weights relative to this phase. Adds the
-// time for storing the results: results that exceed L2 are loaded again for each phase, and short rows have a cost per
-// row.
+// Returns the estimated time of the algorithm separate_phases. With an input dilation of n, it computes n phases, each
+// of which has every n-th output. Multiplies the time of the largest phase by the number of weights relative to this
+// phase. Adds the time for storing the results: results that exceed L2 are loaded again for each phase, and short rows
+// have a cost per row.
 float estimate_separate_phases_time(const convolution& conv, const layer_size& size) {
   constexpr float max_cached_floats = 1 << 20;
   convolution phase_conv = conv;
@@ -135,7 +137,8 @@ void convolve_phases_separately(const convolution& conv) {
     }
 }
 
-// Whether the kernel size is a multiple of the input dilation, so that all phases have the same number of taps.
+// Whether the kernel size is a multiple of the input dilation n. Then all phases (sets of every n-th output) have the
+// same number of taps.
 bool has_equal_phases(const convolution& conv) {
   return conv.y_axis.window_size % conv.input_row_dilation == 0 &&
          conv.x_axis.window_size % conv.input_column_dilation == 0;
@@ -169,7 +172,8 @@ struct phase_block_axis {
     return {std::max(first_position, leading_padding) - first_position,
             std::min(block_range.end * block_size, leading_padding + output_count) - first_position};
   }
-  // Returns the blocks in `block_range` that have an output in phase `phase`.
+  // Returns the blocks in `block_range` whose position number `phase` is an output, instead of lying before the first
+  // or after the last one.
   range blocks_with_output(range block_range, size_t phase) const {
     const auto count_blocks_before = [&](size_t output) { return (output + block_size - 1 - phase) / block_size; };
     return {std::max(block_range.begin, count_blocks_before(leading_padding)),
@@ -177,8 +181,9 @@ struct phase_block_axis {
   }
 };
 
-// Computes the phases as output channels of one convolution without input dilation (block_conv_), and then interleaves
-// them into rows (depth to space). Each position of block_conv_ is a block of outputs.
+// Computes a convolution with dilated input. With a dilation of n, every n-th output belongs to the same phase, and
+// uses the same taps. Computes the phases as output channels of one convolution without input dilation (block_conv_),
+// and then interleaves them into rows (depth to space). Each position of block_conv_ is a block of outputs.
 class phase_channel_convolution {
  public:
   explicit phase_channel_convolution(const convolution& conv)
@@ -199,9 +204,10 @@ class phase_channel_convolution {
                                     block_conv_.output_channels * block_conv_.weights_per_output() > max_cached_weights;
   }
 
-  // Returns the estimated time for block_conv_, for repacking the weights and for interleaving the results. During
-  // short copies by one thread, the other threads wait. With many output channels or few positions, this algorithm has
-  // little advantage, so its estimate is 15 % higher.
+  // Returns the estimated time of this algorithm: for block_conv_ (the convolution without input dilation), for
+  // repacking the weights and for interleaving the results. During short copies by one thread, the other threads wait.
+  // With many output channels or few positions, this algorithm has little advantage over computing the phases
+  // separately, so its estimate is 15 % higher.
   float estimate_time() const {
     const layer_size size(conv_), block_conv_size(block_conv_);
     const float weight_run_count = size.weights_per_output * (size.groups + 4 / size.input_channels) *
@@ -218,8 +224,8 @@ class phase_channel_convolution {
     return size.output_channels > 4 || block_conv_size.output_positions < 256 ? 1.15f * time : time;
   }
 
-  // Returns false if the results are invalid: an infinite or NaN element was multiplied by a zero that was appended to
-  // the kernel.
+  // Computes the convolution. Returns false if the results are invalid, because an infinite or NaN element was
+  // multiplied by a zero that was appended to the kernel.
   bool try_run() {
     const platform::float_buffer weights = platform::allocate_floats(conv_.groups * group_weight_floats());
     pack_block_weights(weights.get());
@@ -227,8 +233,7 @@ class phase_channel_convolution {
     for (size_t c = 0; conv_.bias && c < conv_.groups * block_conv_.output_channels; ++c)
       bias.push_back(conv_.bias[c / block_conv_.output_channels * conv_.output_channels + c % conv_.output_channels]);
     if (conv_.bias) block_conv_.bias = bias.data();
-    // Limits the results of block_conv_ that are computed at a time, so that they are still in the caches when they are
-    // interleaved.
+    // Limits the number of results before interleaving, so that they are still in the caches when they are interleaved.
     size_t remaining_positions =
         available_threads(resolve_thread_count(conv_.threads)) * (max_buffered_floats / block_conv_.output_channels);
     const auto take_chunk_size = [&](size_t element_count) {
@@ -290,14 +295,14 @@ class phase_channel_convolution {
                                block_conv_.has_weight_panels ? panel_width : 1);
   }
 
-  // Weights that are contiguous in the original layout and in that of block_conv_. Offsets are relative to the first
-  // weight of an input channel.
+  // Weights that are contiguous both in the layout of the caller and in that of block_conv_, the convolution without
+  // input dilation. Offsets are relative to the first weight of an input channel.
   struct weight_run { ptrdiff_t source_offset, target_offset; size_t count; };
 
-  // Lists how to copy the weights of an input channel to the layout of block_conv_. The first output of a block uses
-  // the last taps of the kernel. If both layouts have panels, copies several output channels at a time. Otherwise
-  // copies one output channel after another, since their weights may be a power of two apart, and would then map to the
-  // same cache sets.
+  // Lists how to copy the weights of an input channel to the layout of block_conv_, the convolution without input
+  // dilation. The first output of a block uses the last taps of the kernel. If both layouts have panels, copies several
+  // output channels at a time. Otherwise copies one output channel after another, since their weights may be a power of
+  // two apart, and would then map to the same cache sets.
   std::vector<weight_run> list_weight_runs() const {
     const auto height = static_cast<size_t>(conv_.y_axis.window_size),
                width = static_cast<size_t>(conv_.x_axis.window_size),
@@ -389,7 +394,7 @@ class phase_channel_convolution {
   const element_conversion from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const phase_block_axis row_blocks_, column_blocks_;
   convolution block_conv_;
-  const convolution_algorithm* algorithm_;  // the fastest algorithm for block_conv_
+  const convolution_algorithm* algorithm_;  // the fastest algorithm for block_conv_, which has no input dilation
   std::atomic<bool> are_results_finite_ = true;
 };
 
@@ -419,8 +424,8 @@ float estimate_phase_channel_time(const convolution& conv, const layer_size&) {
 
 }  // namespace
 
-// Measured: separate_phases is never faster than phases_as_channels if columns are dilated, there are several input
-// channels, and no zeros have to be appended to the kernel.
+// Measurements show that separate_phases is never faster than phases_as_channels if columns are dilated, there are
+// several input channels, and no zeros have to be appended to the kernel.
 constexpr convolution_algorithm separate_phases{
     "parts between gaps", convolve_phases_separately,
     supports_input_dilation | supports_initial_bias | supports_weight_panels, estimate_separate_phases_time,

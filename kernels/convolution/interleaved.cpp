@@ -16,7 +16,7 @@ namespace {
 
 constexpr size_t min_task_channel_macs = size_t{1} << 16;
 
-// Returns the length of an axis in the staged input: the input elements, and the padding that windows cover.
+// Returns the length of an axis in the copied input: the input elements, and the padding that windows cover.
 int64_t staged_length(const window_axis& axis) {
   return std::max(axis.padding_before + axis.in_size, (axis.out_size - 1) * axis.step + window_span(axis));
 }
@@ -150,10 +150,10 @@ bool has_small_contiguous_planes(const convolution& conv) {
 }
 
 // Returns the estimated time. A thread computes blocks of 16 channels, so threads are idle if there are few blocks.
-// Planes that exceed L1 are loaded again for every few results. Kernel table entries in the padding take no time if
-// they are skipped.
+// Planes that exceed L1 are loaded again for every few results. Kernel rows in the padding take no time if they are
+// skipped.
 float estimate_interleaved_time(const convolution& conv, const layer_size& size) {
-  constexpr int64_t max_cached_elements = 768;           // maximum staged elements of a plane that stays in L1
+  constexpr int64_t max_cached_elements = 768;           // maximum elements of a copied plane that stays in L1
   const float row_fraction =
       conv.initial_sum == sum_start::zero && is_mostly_padding(conv) ? non_padding_tap_fraction(conv.y_axis) : 1;
   const auto elements = static_cast<float>(conv.y_axis.in_size * conv.x_axis.in_size),

@@ -67,7 +67,7 @@ void deinterleave_channels(const float* in, size_t n, float* out, ptrdiff_t stri
   });
 }
 
-// The kernel table entries whose products a sum includes.
+// The kernel rows whose products a sum includes.
 struct row_range {
   int64_t begin, end;
 };

@@ -12,14 +12,13 @@ namespace velt {
 
 inline constexpr size_t interleaved_channels = 16;
 
-// The window of a result: its offset in the staged input, and the range of kernel table entries that are inside the
-// input.
+// The window of a result: its offset in the copied input, and the range of kernel rows that are inside the input.
 struct staged_window {
   int32_t offset, first_row, end_row;
 };
 
-// The arguments for up to 16 channels. The staged input has the elements of 16 channels at each position. Offsets and
-// strides are in floats.
+// The arguments for convolving up to 16 channels. The kernel first copies the input to the buffer `staged`, where the
+// elements of 16 channels are contiguous at each position. Offsets and strides are in floats.
 struct interleaved_args {
   size_t channel_count;                  // number of channels: 1 to interleaved_channels
   const float* const* in;                // for each channel, an input plane with contiguous elements
@@ -33,10 +32,10 @@ struct interleaved_args {
   ptrdiff_t row_stride;                  // from one row of `staged` to the next
   // For each channel, the value that sums start with, and the value that is added to finished sums.
   const float *initial_sums, *final_biases;
-  bool skips_padding;                   // omits kernel table entries in the padding, unless a weight is infinite or NaN
+  bool skips_padding;                   // omits kernel rows in the padding, unless a weight is infinite or NaN
   bool is_clamped;                       // clamps results to [0, max_value], and replaces NaN by 0
   float max_value;
-  float* staged;                         // buffer for the staged input; the caller sets the padding to 0
+  float* staged;                         // buffer for the copied input; the caller sets the padding to 0
   float* scratch;                        // buffer for the weights and results of all channels
 };
 

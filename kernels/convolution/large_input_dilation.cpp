@@ -89,7 +89,7 @@ class dilated_row_convolution {
     const float initial_sum = channel_initial_sum(conv_, channel);
     for (const auto& [phases, mac_list] : phase_groups_)
       for (size_t phase = phases.begin; phase < phases.end; phase += panel_width) {
-        // If the phases don't fill the last vectors, these vectors overlap the previous ones.
+        // If the number of results isn't a multiple of panel_width, the last vectors overlap the previous ones.
         const size_t first_phase = std::min(phase, phases.end - panel_width);
         for (size_t i = 0; conv_.initial_sum != sum_start::zero && i < block_count; ++i)
           std::fill_n(sums + i * dilation_ + first_phase, panel_width, initial_sum);
@@ -105,7 +105,7 @@ class dilated_row_convolution {
     write_results(image, channel, row, chunk_begin, block_count, sums);
   }
 
-  // Stages the input elements of some blocks as [input channel][element].
+  // Copies the input elements that some blocks of results use, as [input channel][element].
   void stage_input(size_t image, size_t group, size_t row, int64_t first_element, float* out) const {
     const int64_t input_length = undilated_length(conv_.x_axis, conv_.input_column_dilation),
                   end_element = first_element + static_cast<int64_t>(staged_length_),
@@ -120,8 +120,9 @@ class dilated_row_convolution {
           out + c * staged_length_ + (first_input - first_element), 0);
   }
 
-  // Applies bias and activation, and stores the results of some blocks. `sums` is in the order of the taps. This is the
-  // reverse order of the results, unless the weights are reversed.
+  // Applies bias and activation, and stores the results of some blocks. A block has the results that use the same input
+  // elements. `sums` is in the order of the taps. This is the reverse order of the results, unless the weights are
+  // reversed.
   void write_results(size_t image, size_t channel, size_t row, size_t chunk_begin, size_t block_count,
                      float* sums) const {
     const int64_t end_position = conv_.x_axis.padding_before +
@@ -151,11 +152,12 @@ class dilated_row_convolution {
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const size_t window_width_, dilation_;
   const int64_t first_block_;
-  const size_t block_count_, staged_length_;  // staged_length_: staged elements of each input channel
+  const size_t block_count_, staged_length_;  // staged_length_: elements that are copied of each input channel
   std::vector<phase_group> phase_groups_;
 };
 
-// Whether the results of a block fill the SIMD lanes, both those with one more tap and the others.
+// Whether the results between two input elements fill the SIMD lanes. If some of these results have one more tap than
+// the others, both groups have to fill the lanes.
 bool has_large_dilation(const convolution& conv) {
   constexpr int64_t min_dilation = panel_width;
   const int64_t dilation = conv.input_column_dilation, remainder = conv.x_axis.window_size % dilation;

@@ -1,5 +1,5 @@
-// Convolutions with output channels in the SIMD lanes. Sums 32 output channels for a few positions at a time. The
-// staged input has contiguous channels.
+// Convolutions with output channels in the SIMD lanes. Sums 32 output channels for a few positions at a time. The input
+// is first copied (staged) to a buffer in which the channels of a position are contiguous.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
@@ -17,9 +17,11 @@
 namespace velt {
 namespace {
 
-constexpr size_t max_subset_positions = 256;           // maximum positions of a subset that are summed at a time
+constexpr size_t max_subset_positions = 256;           // maximum positions that are summed at a time, if positions use
+                                                       // different weights
 // The maximum input of a tile, in floats. This is twice what fits into L2: the input is read slowly enough to be loaded
-// from L3 again, whereas smaller tiles would stage more rows twice, and use each loaded weight for fewer positions.
+// from L3 again, whereas smaller tiles would copy more input rows twice, and use each loaded weight for fewer
+// positions.
 constexpr size_t max_staged_tile_floats = 2 * max_tile_input_floats;
 
 size_t input_span(const window_axis& axis, size_t outputs, int64_t input_dilation) {
@@ -42,8 +44,8 @@ output_tiling make_tiling(const convolution& conv, size_t images, size_t rows, s
           .skips_padding = skips_padding};
 }
 
-// Returns the maximum number of staged floats of a tile that come from the input. The remaining floats are padding,
-// which is rarely read if there is much of it.
+// Returns the maximum number of floats that are copied from the input for a tile. The remaining floats in the buffer
+// are padding, which is rarely read if there is much of it.
 size_t staged_input_floats(const convolution& conv, const output_tiling& tiling) {
   const auto input_length = [](const window_axis& axis, int64_t input_dilation) {
     return static_cast<size_t>(undilated_length(axis, input_dilation));
@@ -60,7 +62,7 @@ size_t average_macs_per_output(const convolution& conv) {
   return ceil_div(conv.weights_per_output(), static_cast<size_t>(phases_per_window));
 }
 
-// Returns the estimated time of a thread for a tile: for staging the input, adding products and storing results. The
+// Returns the estimated time of a thread for a tile: for copying the input, adding products and storing results. The
 // unit is the time of 32 multiply-accumulates.
 // - A weight costs as much as three positions when it is loaded for the first time, or as much as ten if it has to be
 //   packed.
@@ -86,7 +88,8 @@ size_t useful_thread_count(const convolution& conv) {
              : available_threads(resolve_thread_count(conv.threads));
 }
 
-// Chooses the size of the tiles so that all threads finish at the same time, and few input rows are staged twice.
+// Chooses the size of the tiles so that all threads finish at the same time, and few input rows are copied for two
+// tiles.
 output_tiling plan_tiling(const convolution& conv, bool skips_padding) {
   const auto height = static_cast<size_t>(conv.y_axis.out_size), width = static_cast<size_t>(conv.x_axis.out_size);
   const size_t panels = ceil_div(conv.output_channels, panel_width), threads = useful_thread_count(conv);
@@ -111,7 +114,7 @@ output_tiling plan_tiling(const convolution& conv, bool skips_padding) {
     }
   };
   for (size_t images = images_per_tile(conv); images > 1; --images) consider_tile(images, height);
-  // Stops when there are enough tiles for all threads, since smaller tiles would only stage more rows twice.
+  // Stops when there are enough tiles for all threads, since smaller tiles would only copy more input rows twice.
   for (size_t row_splits = 1, tile_rows = 0;
        row_splits <= height && (row_splits <= 4 * threads || min_cost == SIZE_MAX); ++row_splits)
     if (std::exchange(tile_rows, ceil_div(height, row_splits)) != ceil_div(height, row_splits))
@@ -136,7 +139,8 @@ std::vector<position_subset> combine_subsets(const convolution& conv, const std:
   return subsets;
 }
 
-// The subsets of positions if products with padding are skipped. `subsets` is empty if skipping them isn't faster.
+// The output positions, grouped by the weights that they use if products with padding are skipped. `subsets` is empty
+// if skipping these products isn't faster.
 struct unpadded_subsets {
   std::vector<position_subset> subsets;
   std::vector<size_t> unused_taps;       // taps that are in the padding for all positions
@@ -148,17 +152,17 @@ bool can_skip_padding(const convolution& conv) {
   return conv.input_channels >= 32 && !has_input_dilation(conv) && conv.initial_sum == sum_start::zero;
 }
 
-// Returns the subsets for skipping padding, or no subsets if the estimated time is longer. A subset costs as much as
-// two more positions per chunk, and as 32 more MACs. Each tile also has to list the MACs of all subsets: listing a MAC
-// costs as much as computing three.
+// Groups the output positions by the weights that they use if padding is skipped. Returns no subsets if skipping
+// padding has a longer estimated time. A subset costs as much as two more positions per chunk, and as 32 more MACs.
+// Each tile also has to list the MACs of all subsets: listing a MAC costs as much as computing three.
 unpadded_subsets find_unpadded_subsets(const convolution& conv) {
   if (!can_skip_padding(conv)) return {};
   const size_t images = images_per_tile(conv),
                position_count = images * static_cast<size_t>(conv.y_axis.out_size * conv.x_axis.out_size),
                position_chunks = ceil_div(position_count, max_tile_positions),
                width = static_cast<size_t>(conv.x_axis.window_size);
-  // If the kernel table entries are the outermost loop of a sum, positions can be split separately for each kernel
-  // table entry, which results in larger subsets.
+  // If the kernel rows are the outermost loop of a sum, positions can be split separately for each kernel row, which
+  // results in larger subsets.
   const bool adds_row_by_row = conv.accumulation != accumulation_order::channel_row_column;
   unpadded_subsets unpadded{combine_subsets(conv, group_by_valid_taps(conv.y_axis, adds_row_by_row),
                                             group_by_valid_taps(conv.x_axis, false)),
@@ -188,18 +192,18 @@ unpadded_subsets find_unpadded_subsets(const convolution& conv) {
 
 // The scratch buffers of a thread for a tile.
 struct tile_scratch {
-  // The staged input, and a buffer for packing a weight panel, unless the weights are packed already.
+  // The copied input, and a buffer for packing a weight panel, unless the weights are packed already.
   float *staged, *weight_panel;
   float *sums, *sum_scratch;             // sum_scratch: a second buffer with the size of `sums`
-  mac_offsets* mac_list;                 // multiply-accumulates of all subsets, one subset after another
-  const float** window_ptrs;             // for each position, the start of its window in the staged input
-  // number of window_ptrs per subset, or 0 if all subsets share them
+  mac_offsets* mac_list;                 // multiply-accumulates of all position subsets, one subset after another
+  const float** window_ptrs;             // for each position, the start of its window in the copied input
+  // number of window_ptrs per position subset, or 0 if all subsets share them
   size_t window_ptr_stride;
 };
 
 class panel_convolution : tiled_convolution {
  public:
-  // `unpadded` has no subsets if padding isn't skipped.
+  // `unpadded` has the position subsets for skipping padding, or no subsets if padding isn't skipped.
   panel_convolution(const convolution& conv, const unpadded_subsets& unpadded)
       : tiled_convolution(conv, plan_tiling(conv, !unpadded.subsets.empty())),
         subsets_(tiling_.skips_padding ? unpadded.subsets
@@ -213,7 +217,8 @@ class panel_convolution : tiled_convolution {
                                mac_offsets(unused_weight_macs_.back()));
   }
 
-  // Returns false if the results are invalid, because padding was skipped although a weight is infinite or NaN.
+  // Computes the convolution. Returns false if the results are invalid, because padding was skipped although a weight
+  // is infinite or NaN.
   bool try_run() {
     parallel_tiles(average_macs_per_output(conv_), [this](const output_tile& tile) { compute_tile(tile); });
     return are_results_finite_;
@@ -221,9 +226,9 @@ class panel_convolution : tiled_convolution {
 
  private:
   void compute_tile(const output_tile& tile) {
-    // Each subset is summed separately, and should have enough positions to fill the registers. So a chunk of rows has
-    // more positions if there are several subsets. But the positions of the largest subset, which may have one more row
-    // than the others, have to fit into an array of max_subset_positions.
+    // Each position subset is summed separately, and should have enough positions to fill the registers. So a chunk of
+    // rows has more positions if there are several subsets. But the positions of the largest subset, which may have one
+    // more row than the others, have to fit into an array of max_subset_positions.
     const auto row_dilation = static_cast<size_t>(conv_.input_row_dilation),
                column_dilation = static_cast<size_t>(conv_.input_column_dilation);
     const size_t subset_count = std::min(row_dilation, tile.height()) * std::min(column_dilation, tile.width()),
@@ -251,8 +256,8 @@ class panel_convolution : tiled_convolution {
     }
   }
 
-  // Lists the MACs for the results of a subset, and repeats the last one mac_prefetch_distance times. Weight offsets
-  // are relative to the start of a panel, and input offsets to the start of a window.
+  // Lists the MACs for the results at a subset of the positions, and repeats the last MAC mac_prefetch_distance times.
+  // Weight offsets are relative to the start of a panel, and input offsets to the start of a window.
   void build_mac_list(const position_subset& subset, mac_offsets* next_mac) const {
     const output_subset &row_subset = subset.row_subset, &column_subset = subset.column_subset;
     const auto height = static_cast<size_t>(conv_.y_axis.window_size),
@@ -271,7 +276,7 @@ class panel_convolution : tiled_convolution {
                                        (c * height + row_subset.first_tap + tap_row * row_subset.tap_stride) * width +
                                        column_subset.first_tap + tap_column * column_subset.tap_stride,
                                    staged_position = tap_row * row_dilation * row_length + tap_column * column_dilation,
-                                   // The index of the channel in the staged input.
+                                   // The index of the channel in the copied input.
                           channel = window_slices == 1 ? c : c % window_slices * channels_per_slice + c / window_slices;
                       *next_mac++ = {static_cast<int32_t>(weight_index * panel_width),
                                      static_cast<int32_t>(staged_position * position_stride + channel)};
@@ -295,8 +300,8 @@ class panel_convolution : tiled_convolution {
             reinterpret_cast<const float**>(mac_list + mac_count), window_ptr_stride};
   }
 
-  // Computes the sums of a panel for all positions of a tile. `window_ptrs` has the window of each position, beginning
-  // with the first position of `tile`.
+  // Computes the sums of the output channels in a weight panel, for all positions of a tile. `window_ptrs` points to
+  // the window of each position, beginning with the first position of `tile`.
   void compute_sums(const output_tile& tile, size_t panel, const float* weights, const float* const* window_ptrs,
                     const tile_scratch& scratch) {
     if (has_input_dilation(conv_) || tiling_.skips_padding)
@@ -318,11 +323,11 @@ class panel_convolution : tiled_convolution {
     });
   }
 
-  // Computes the sums of a panel like compute_sums, but one subset of the positions after another, since each subset
-  // uses other weights.
+  // Computes the sums of the output channels in a weight panel like compute_sums, but one subset of the positions after
+  // another, since each subset uses other weights.
   void compute_subset_sums(const output_tile& tile, size_t panel, const float* weights, const float* const* window_ptrs,
                            const tile_scratch& scratch) {
-    // Positions whose windows contain no input are in no subset, and keep these values.
+    // Positions whose windows contain no input are in no subset, and keep these initial values.
     initialize_sums(tile, panel, scratch.sums);
     const mac_offsets* next_mac_list = scratch.mac_list;
     for (const position_subset& subset : subsets_) {
@@ -396,7 +401,7 @@ class panel_convolution : tiled_convolution {
     for (size_t i = 1; i < tile.position_count(); ++i) std::copy_n(sums, panel_width, sums + i * panel_width);
   }
 
-  // Stages the input of a tile, and stores the address of each position's window.
+  // Copies the input of a tile to the buffer `staged`, and stores the address of each position's window.
   void stage_windows(const output_tile& tile, const tile_scratch& scratch) const {
     const size_t image_floats = tiling_.staged_floats() / tiling_.tile_images,
                  positions_per_image = tile.height() * tile.width();
@@ -429,8 +434,8 @@ class panel_convolution : tiled_convolution {
   std::atomic<bool> are_results_finite_ = true;
 };
 
-// If padding is skipped in windows that are mostly padding: the average fraction of a window's taps that are inside the
-// input, and the fraction of the weights that at least one window uses. Otherwise 1.
+// Both fractions are 1, unless padding is skipped and windows are mostly padding. taps: the average fraction of a
+// window's taps that are inside the input. weights: the fraction of the weights that at least one window uses.
 struct non_padding_fractions { float taps = 1, weights = 1; };
 non_padding_fractions find_non_padding_fractions(const convolution& conv) {
   non_padding_fractions fractions;
@@ -474,8 +479,8 @@ bool try_convolve_unpadded(const convolution& conv) {
 void convolve_padded(const convolution& conv) { panel_convolution(conv, {}).try_run(); }
 
 void convolve_many_outputs(const convolution& conv) {
-  // If the input of a whole image fits into a tile, convolutions of its row phases would only load the weights more
-  // often.
+  // If the input of a whole image fits into a tile, splitting dilated rows into several convolutions would only load
+  // the weights more often.
   const output_tiling image_tiling =
       make_tiling(conv, 1, static_cast<size_t>(conv.y_axis.out_size), static_cast<size_t>(conv.x_axis.out_size), true);
   if (staged_input_floats(conv, image_tiling) <= max_staged_tile_floats) {

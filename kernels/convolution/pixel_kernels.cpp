@@ -69,8 +69,8 @@ void add_outer_products(const pixel_product_args& args) {
   accumulate_tiles<tile_rows>(args);
 }
 
-// channel_vector: the channels that are computed at a time. The limits are the numbers of window rows and of sums that
-// fit into the registers.
+// channel_vector: a vector of the channels that are computed at a time. max_window_rows, max_window_sums: the numbers
+// of window rows and of sums that fit into the registers.
 #ifdef __AVX512F__
 using channel_vector = lane_pair;
 constexpr size_t max_window_rows = 5, max_window_sums = 25;
@@ -171,9 +171,9 @@ constexpr size_t max_output_pairs = 1, max_plane_sums = 3;
 #endif
 constexpr size_t max_taps_at_once = 6;                 // limited by the registers for addresses
 
-// Adds the products of `dy` and the input to the sums of some taps. `SumVector` is float for a single sum, `lanes` for
-// eight interleaved sums, and twice<lanes> for the interleaved sums of two output channels. SharesDy: all taps have the
-// same `dy`.
+// Adds the products of `dy` (the gradient of the results) and the input to the weight gradients of some taps.
+// `SumVector` is float for a single sum, `lanes` for eight interleaved sums, and twice<lanes> for the interleaved sums
+// of two output channels. SharesDy: all taps have the same `dy`.
 template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps>
 [[gnu::noinline]] void accumulate_taps(const tap_planes* taps, size_t first_output, const plane_gradient_args& args) {
   constexpr size_t vector_columns = std::is_same_v<SumVector, float> ? 1 : 8,

@@ -11,10 +11,12 @@ namespace velt {
 // distance, more of their first operands wouldn't be prefetched.
 inline constexpr size_t pixel_prefetch_distance = 8;
 
-// A partial sum, for all columns of a kernel call. The kernel stores the sums in numbered tiles [column][panel_width].
+// A partial sum of products, for all columns of a kernel call. The kernel stores the sums in numbered tiles
+// [column][panel_width].
 struct partial_sum {
   int32_t vector_offset, scalar_offset;  // offsets of the first pixel's operands, in floats
-  uint32_t first_mac, mac_count;    // its MACs, with offsets relative to the first pixel
+  uint32_t first_mac, mac_count;    // multiply-accumulates of this sum in mac_list, with offsets relative to the first
+                                    // pixel
   int16_t initial_tile_index;   // tile with the initial values, or no_tile for 0
   uint16_t result_tile_index;   // tile for the result if merged_tile_count is 0
   // Number of preceding tiles to add to the result. The total is stored in the first of these tiles.
@@ -22,8 +24,8 @@ struct partial_sum {
 };
 inline constexpr int16_t no_tile = -1;
 
-// Multiplies panel_width channels in the lanes by `column_count` other channels, pixel by pixel, and sums the products.
-// One operand has input channels, and the other has output channels.
+// The arguments for multiplying panel_width channels in the SIMD lanes by `column_count` other channels, pixel by
+// pixel, and summing the products. One operand has input channels, and the other has output channels.
 struct pixel_product_args {
   const float* vectors;         // panel_width channels of a pixel from vectors + vector_offset on
   const float* scalars;         // `column_count` channels of a pixel from scalars + scalar_offset on
@@ -35,11 +37,13 @@ struct pixel_product_args {
   size_t active_lanes = panel_width;  // used lanes of a panel
 };
 
-// The offsets of an input element under a window column, and of the sum that dy * element is added to. In floats.
+// For an input element and a column of the window: the offset of the element, and the offset of the sum that its
+// product with `dy` is added to. In floats.
 struct window_tap { int32_t input_offset, sum_offset; };
 
-// Adds dy * element to the sum of each row and column of a window. Does this for some adjacent outputs, and for each of
-// them in all images. `dy`, elements and sums have panel_width channels.
+// The arguments for summing the weight gradients of a window: adds the products of `dy` (the gradient of the results)
+// and the input to the sum of each window row and column. Does this for some adjacent outputs, and for each of them in
+// all images. `dy`, input and sums have panel_width channels.
 struct window_gradient_args {
   const float *dy, *input;               // panel_width floats for each output, and for each input position
   float* sums;                           // the sums of a window column are contiguous: [row][panel_width]
@@ -49,8 +53,9 @@ struct window_gradient_args {
   size_t row_stride, dy_stride, image_stride;     // in floats; row_stride: from one row of `input` to the next
 };
 
-// Adds dy * element to the sums of some weights. The planes don't need to be packed. The outer loop is over rows, and
-// the inner ones are over columns and images.
+// The arguments for adding the products of `dy` (the gradient of the results) and the input to the gradients of some
+// weights. The planes don't need to be packed. The outer loop is over rows, and the inner ones are over columns and
+// images.
 // - A tap_planes has the planes and sums for the weights at one tap, between one input channel and `output_channels`
 //   output channels.
 // - Each output channel has 8 sums. There has to be memory for an even number of output channels.

@@ -124,7 +124,7 @@ class pointwise_planner {
   // Returns the cost of a tile with `outputs` output channels, in multiply-accumulates. Unused lanes count, too.
   size_t estimate_cost(const pointwise_plan& plan, size_t outputs) const {
     // Units: transpose_cost is in input channels. load_cost and staging_cost, for an input element, are in output
-    // channels. row_start_cost, for a staged row, is in multiply-accumulates. weight_load_cost is in positions.
+    // channels. row_start_cost, for a copied input row, is in multiply-accumulates. weight_load_cost is in positions.
     constexpr size_t transpose_cost = 10, load_cost = 4, staging_cost = 16, row_start_cost = 600, weight_load_cost = 3;
     const size_t rows = plan.tiling.tile_images * plan.tiling.tile_rows;
     // With a single thread, a smaller last tile is an advantage. With several threads, all tiles cost as much as the
@@ -216,8 +216,8 @@ class pointwise_convolution : tiled_convolution {
     }
   }
 
-  // Computes the results [output channel][position] of a tile for some channels of a panel. `channel_stride` is the
-  // number of floats from one channel to the next.
+  // Computes the results [output channel][position] of a tile, for some of the output channels in a weight panel.
+  // `channel_stride` is the number of floats from one channel to the next.
   void multiply_channels(const output_tile& tile, range channel_range, const float* panel,
                          const pointwise_operand& image_operand, const float* bias, VELTActivationFunction function,
                          float* sums, float* results, size_t channel_stride) const {
@@ -238,7 +238,8 @@ class pointwise_convolution : tiled_convolution {
                      results + x, channel_stride);
       return;
     }
-    // The last register tile starts earlier, so that all its lanes, or half of them, are used.
+    // If the last register tile wouldn't use all lanes, or half of them, it starts earlier and overlaps the previous
+    // tile.
     const size_t end_position = std::max(position_count, panel_width);
     for (size_t x = 0; x < end_position; x += panel_width) {
       const size_t used_lanes = end_position - x <= half_panel ? half_panel : panel_width,
@@ -260,7 +261,7 @@ class pointwise_convolution : tiled_convolution {
         output_ptr(conv_, tile.images.begin, tile.group * conv_.output_channels, tile.rows.begin, tile.columns.begin));
   }
 
-  // Stages the input of a tile as [input channel][position].
+  // Copies the input of a tile to the buffer `staged`, as [input channel][position].
   void stage_positions(const output_tile& tile, float* staged, size_t channel_stride) const {
     const size_t column_count = tile.width(),
                  first_input_column = tile.columns.begin * static_cast<size_t>(conv_.x_axis.step);

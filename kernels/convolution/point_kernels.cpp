@@ -7,8 +7,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Where the vectors are read from. This determines what to prefetch, since the hardware prefetcher doesn't recognize
-// the accesses:
+// Where the kernel for 1 x 1 convolutions reads its vectors from. This determines what to prefetch, since the hardware
+// prefetcher doesn't recognize the accesses:
 // - few_input_planes: from few enough input planes that L1 holds a part of each. Prefetches the next positions of each
 //   plane, which stay in L1 until they are used.
 // - input_planes: from more input planes. Prefetches the same position in later planes.

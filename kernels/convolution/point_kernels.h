@@ -9,16 +9,17 @@
 
 namespace velt {
 
-// An operand of the product. It has contiguous values for each input channel, and `channel_stride` floats from one
-// input channel to the next. The product of both operands' `bias_factors` is added at the end: the biases, and ones.
+// The weights or the input of a convolution with a 1 x 1 kernel, which is a matrix product. Each input channel has
+// contiguous values, and `channel_stride` is the number of floats from one input channel to the next. The product of
+// both operands' `bias_factors` is added at the end: the biases, and ones.
 struct pointwise_operand {
   const float* data;
   ptrdiff_t channel_stride;
   const float* bias_factors;
 };
 
-// Computes sums[i] = activation(vectors * scalars[i]) for each column i, summed over the input channels in order.
-// Products are rounded before they are added.
+// The arguments for computing sums[i] = activation(vectors * scalars[i]) for each column i, summed over the input
+// channels in order. Products are rounded before they are added.
 struct pointwise_args {
   // For each input channel, `vectors` has panel_width values, and `scalars` has `column_count` values.
   pointwise_operand vectors, scalars;

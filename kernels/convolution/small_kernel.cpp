@@ -19,9 +19,9 @@ struct summation_order {
 constexpr summation_order summation_orders[] = {
     {3, 1, 0, "012", ""},   {3, 2, 0, "012", ""},   {3, 2, 8, "120", ""},
     {5, 2, 0, "014", "23"}, {5, 2, 4, "234", "01"},
-    // If second_sum_columns is null, all products are added to a single sum, kernel table entry by kernel table entry.
+    // If second_sum_columns is null, all products are added to a single sum, kernel row by kernel row.
     {5, 1, 0, "01234", nullptr}, {5, 1, 8, "20134", nullptr}};
-// The orders for the first results of a row if the input has 8 or 9 columns.
+// The orders of addition for the first results of a row if the input has 8 or 9 columns.
 constexpr summation_order narrow_input_orders[] = {{5, 1, 8, "20413", nullptr}, {5, 1, 8, "21034", nullptr}};
 
 class row_group_sums {
@@ -66,8 +66,8 @@ class row_group_sums {
   }
 
   const small_kernel_args& args_;
-  const size_t first_row_;                 // index in the staged input
-  const window_axis::taps row_taps_;       // range of kernel table entries inside the input
+  const size_t first_row_;                 // index in the copied input
+  const window_axis::taps row_taps_;       // range of kernel rows inside the input
 };
 
 // Replaces negative values and NaN by 0, and keeps -0.
@@ -83,7 +83,7 @@ void convolve_small_kernel(const small_kernel_args& args) {
     return taps_in_input(args.conv.y_axis, static_cast<int64_t>(args.first_row + row));
   };
   for (size_t row = 0, end; row < args.row_count; row = end) {
-    // Computes output rows together if the same kernel table entries are inside the input for all of them.
+    // Computes output rows together if the same kernel rows are inside the input for all of them.
     const window_axis::taps common_taps = row_taps(row);
     for (end = row + 1; end < args.row_count; ++end)
       if (const window_axis::taps next_taps = row_taps(end);

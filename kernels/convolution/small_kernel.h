@@ -1,10 +1,10 @@
 // Convolutions with 3 x 3 and 5 x 5 kernels between a single input and a single output channel. Their products are
 // added in an order of their own:
 // - Each column of the kernel is summed from top to bottom, and then the sums of the columns are added.
-// - 5 x 5 kernels with a step of 1 have a single sum instead, which adds one kernel table entry after another. The
-//   position of the result determines the order of the columns in each row.
+// - 5 x 5 kernels with a step of 1 have a single sum instead, which adds one kernel row after another. The position of
+//   the result determines the order of the columns in each row.
 //
-// Products of kernel table entries in the padding are omitted.
+// Products of kernel rows in the padding are omitted.
 #pragma once
 
 #include "kernels/convolution/convolution.h"

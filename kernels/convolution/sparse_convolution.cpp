@@ -21,7 +21,7 @@ namespace velt {
 namespace {
 
 constexpr size_t max_sums = size_t{1} << 15;            // maximum sums that are computed at a time
-// Staged floats that stay in the caches while all output channels read them.
+// Maximum input floats that are copied at a time, so that they stay in the caches while all output channels read them.
 constexpr size_t max_cached_inputs = size_t{1} << 14;
 
 class sparse_convolution {
@@ -35,7 +35,7 @@ class sparse_convolution {
   }
 
   // Splits the output into chunks of rows. If there are too few chunks for all threads, also splits the output
-  // channels. Each task stages its input itself.
+  // channels. Each task copies the input that it needs.
   void run() const {
     const size_t row_chunks = ceil_div(static_cast<size_t>(conv_.y_axis.out_size), chunk_height_),
                  threads = resolve_thread_count(conv_.threads);
@@ -54,8 +54,8 @@ class sparse_convolution {
 
  private:
   size_t staged_rows() const { return chunk_height_ + static_cast<size_t>(window_span(conv_.y_axis)) - 1; }
-  // Returns the number of staged floats of an input channel. For 1 x 1 kernels, it is rounded up so that each channel
-  // starts at a cache line.
+  // Returns the number of floats that are copied of an input channel. For 1 x 1 kernels, it is rounded up so that each
+  // copied channel starts at a cache line.
   size_t plane_floats() const {
     return round_up(staged_rows() * staged_row_length_, conv_.tap_count() == 1 ? positions_per_block : 1);
   }
@@ -130,10 +130,10 @@ class sparse_convolution {
   const convolution& conv_;
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
-  // Length of a staged row, and output rows that are computed together.
+  // staged_row_length_: length of a copied input row. chunk_height_: output rows that are computed together.
   size_t staged_row_length_ = 1, chunk_height_ = 1;
   platform::float_buffer tap_buffer_;
-  // The nonzero weights, with offsets from the start of a window in the staged input.
+  // The nonzero weights. Their offsets are relative to the start of a window in the copied input.
   tap* taps_ = nullptr;
 };
 

@@ -19,8 +19,8 @@ template <class Vector, size_t Columns> struct mac_operands {
   const mac_offsets* mac;
 
   Vector load_row_vector() const {
-    // Prefetches the vector of a later MAC, since panels are in L2. If the panel isn't aligned, the vector extends into
-    // one more cache line.
+    // Prefetches the vector of a later multiply-accumulate, since weight panels are in L2. If the panel isn't aligned,
+    // the vector extends into one more cache line.
     const float* const next_vector = vectors + mac[mac_prefetch_distance].vector_offset;
     prefetch_vector<Vector>(next_vector);
     __builtin_prefetch(next_vector + lane_count<Vector> - 1);
@@ -64,14 +64,14 @@ template <class Vector> void accumulate_tiles(const outer_product_args& args) {
   });
 }
 
-// Uses half as many lanes if at most half of the panel's lanes are used.
+// Uses half as many SIMD lanes if at most half of a panel's channels are used.
 void add_outer_product_chunk(const outer_product_args& args) {
   if (args.active_lanes <= panel_width / 2) accumulate_tiles<half_rows>(args);
   else accumulate_tiles<tile_rows>(args);
 }
 
-// Splits long lists of MACs. Their weights exceed L2, so each part of the weights is used for all columns before the
-// next part is loaded.
+// Splits long lists of multiply-accumulates. Their weights exceed L2, so each part of the weights is used for all
+// columns before the next part is loaded.
 void add_outer_products(const outer_product_args& args) {
   constexpr size_t max_chunk_macs = 2048;
   if (args.mac_count <= max_chunk_macs) return add_outer_product_chunk(args);
@@ -267,8 +267,8 @@ using phase_vector = lane_pair;
 using phase_vector = lanes;
 #endif
 
-// Sums the products of a phase. With MacCount > 0, the phase has MacCount products, whose weights stay in registers.
-// With MacCount = 0, it has any number of products.
+// Sums the products for the even results of a row, or for the odd ones. With MacCount > 0, each result has MacCount
+// products, and their weights stay in registers. With MacCount = 0, it has any number of products.
 template <size_t MacCount> struct phase_sum {
   const phase_pair_args::phase& phase;
   const float* all_weights;
@@ -348,8 +348,8 @@ template <size_t EvenMacs, size_t OddMacs> void convolve_phases_with_mac_counts(
   }
 }
 
-// Calls a loop that is specialized for the number of taps in each phase, or the general loop. The specialized loops are
-// those for kernels with 2 to 5 rows and columns.
+// Computes rows whose even and odd results use different taps. Calls a loop that is specialized for these two numbers
+// of taps, or the general loop. The specialized loops are those for kernels with 2 to 5 rows and columns.
 void convolve_phase_pairs(const phase_pair_args& args) {
   const auto try_mac_counts = [&]<size_t EvenMacs, size_t OddMacs>(std::index_sequence<EvenMacs, OddMacs>) {
     const bool are_mac_counts_equal = args.phases[0].mac_count == EvenMacs && args.phases[1].mac_count == OddMacs;
@@ -405,7 +405,8 @@ void copy_rows(const row_copy_args& args) {
   }
 }
 
-// Transposes blocks of eight taps and eight channels. One or two remaining taps are copied element by element.
+// Packs transposed weights into a panel. Transposes blocks of eight taps and eight channels. One or two remaining taps
+// are copied element by element.
 void pack_transposed_weights(const transposed_weight_args& args) {
   if (args.channel_count < panel_width) std::fill_n(args.out, args.input_count * args.tap_count * panel_width, 0.0f);
   const float* in = args.in;

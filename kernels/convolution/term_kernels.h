@@ -10,15 +10,15 @@
 
 namespace velt {
 
-inline constexpr size_t panel_width = 32;      // floats that are computed at a time, such as the output channels of a
-                                               // weight panel
+inline constexpr size_t panel_width = 32;      // floats that are computed at a time: usually the results of 32 output
+                                               // channels, whose weights are packed in a panel
 // How many MACs ahead operands are prefetched. Lists of MACs have to repeat their last MAC this many times at the end.
 inline constexpr size_t mac_prefetch_distance = 24;
 
 struct mac_offsets { int32_t vector_offset, scalar_offset; };  // offsets of the factors of a MAC, in floats
 
-// For each column i and each MAC in order, adds the product of a vector and a scalar: sums[i] += vector * scalar[i].
-// Products are rounded before they are added.
+// The arguments for computing outer products. For each column i and each MAC (multiply-accumulate) in order, the kernel
+// adds the product of a vector and a scalar: sums[i] += vector * scalar[i]. Products are rounded before they are added.
 struct outer_product_args {
   const float* vectors;         // panel_width contiguous floats at vectors + vector_offset
   const float* const* scalars;  // for column i, one float at scalars[i] + scalar_offset
@@ -32,7 +32,8 @@ struct outer_product_args {
   size_t active_lanes = panel_width;  // used lanes; the sums of the other lanes are undefined
 };
 
-// Adds a bias to each lane of the sums [columns][panel_width], and clamps the results to [0, max_value] if is_clamped.
+// The arguments for adding a bias to each lane of the sums [columns][panel_width], and clamping the results to [0,
+// max_value] if is_clamped.
 struct epilogue_args {
   float* sums;
   size_t column_count;
@@ -41,10 +42,11 @@ struct epilogue_args {
   float max_value;
 };
 
-// Computes the sums of `result_count` adjacent positions. Each MAC multiplies contiguous input elements by a single
-// weight.
+// The arguments for computing the sums of `result_count` adjacent positions. Each MAC (multiply-accumulate) multiplies
+// contiguous input elements by a single weight.
 struct row_sum_args {
-  // Contiguous floats from input + vector_offset on. Read up to the next multiple of positions_per_block.
+  // Contiguous floats start at input + vector_offset. The kernel reads them up to the next multiple of
+  // positions_per_block.
   const float* input;
   const float* weights;         // one float at weights + scalar_offset
   const mac_offsets* mac_list;
@@ -55,8 +57,8 @@ struct row_sum_args {
 };
 inline constexpr size_t positions_per_block = 16;
 
-// Computes `channel_count` output channels of a panel in some rows, including bias and activation, and stores them in
-// `out`.
+// The arguments for computing some rows of `channel_count` output channels, whose weights are in the same panel. The
+// kernel also applies bias and activation, and stores the results in `out`.
 struct fused_row_args {
   const float* input;           // contiguous floats from input + vector_offset on
   size_t input_row_stride;      // in floats
@@ -71,7 +73,8 @@ struct fused_row_args {
   float max_value;
 };
 
-// Computes rows in which even results belong to one phase, and odd results to another. The phases use different taps.
+// The arguments for computing rows whose even and odd results use different taps. phases[0] is for the even results,
+// and phases[1] for the odd ones.
 struct phase_pair_args {
   struct phase {
     // Contiguous floats from input + vector_offset on. Up to positions_per_block floats are read after the last one.
@@ -90,19 +93,19 @@ struct phase_pair_args {
   float max_value;
 };
 
-// Copies strided rows to rows with contiguous elements. Source and destination must not overlap.
+// The arguments for copying strided rows to rows with contiguous elements. Source and destination must not overlap.
 struct row_copy_args {
   const float* in;
   ptrdiff_t row_stride, column_stride;  // strides of `in`, in floats
   size_t row_count, row_length;
   float* out;
   size_t out_row_stride;
-  // If not 0, also copies the elements between the strided ones. The elements are split into `column_stride` phases,
-  // which are stored phase_stride floats apart.
+  // If not 0, also copies the elements between the strided ones: elements i, i + column_stride, i + 2 * column_stride,
+  // ... of a row are stored contiguously from out + i * phase_stride on.
   size_t phase_stride = 0;
 };
 
-// Packs transposed weights into a panel of adjacent output channels.
+// The arguments for packing transposed weights into a panel of adjacent output channels.
 struct transposed_weight_args {
   const float* in;              // [input][channel][tap], with at most panel_width channels
   size_t input_stride;          // in floats

@@ -66,7 +66,8 @@ void scatter_input_rows(const convolution& conv) {
 
 }  // namespace
 
-// Computes either the equivalent convolution, or scatters the input:
+// Computes a transposed convolution either as the equivalent convolution with dilated input, or by scattering the
+// input:
 // - The convolution fills the SIMD lanes with results that use the same taps. It needs long rows or many channels for
 //   that.
 // - Scattering fills the lanes with the taps of a wide kernel.

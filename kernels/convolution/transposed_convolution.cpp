@@ -36,8 +36,8 @@ input_run find_tap_inputs(const window_axis& axis, int64_t tap) {
   return {first_input, std::max(first_input, count_inputs_before(axis.out_size)), first_input * axis.step + tap_offset};
 }
 
-// Computes one image at a time. A matrix product multiplies the input by the weights, and the products are added to
-// their outputs (col2im). Sums are fp32, and are stored in the output if that is fp32.
+// Computes a transposed convolution, one image at a time. A matrix product multiplies the input by the weights, and the
+// products are added to their outputs (col2im). Sums are fp32, and are stored in the output if that is fp32.
 class gemm_col2im {
  public:
   explicit gemm_col2im(const convolution& conv)

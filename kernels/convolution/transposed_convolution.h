@@ -7,13 +7,13 @@
 
 namespace velt {
 
-// Sums the input channels for each tap, and then adds these sums in the order of the taps. Results are rounded once.
-// Returns 0, or -1 if memory is exhausted.
+// Computes a transposed convolution. Sums the input channels for each tap, and then adds these sums in the order of the
+// taps. Results are rounded once. Returns 0 on success, and -1 if memory is exhausted.
 int convolve_transposed_by_taps(const convolution& conv);
 
-// Starts sums with the bias, and adds one input channel after another, element by element. Supports fp32 images, and
-// kernels with a single row and without dilation. This is faster for wide kernels. Throws std::bad_alloc if memory is
-// exhausted.
+// Computes a transposed convolution in another order than convolve_transposed_by_taps: sums start with the bias, and
+// add one input channel after another, element by element. This is faster for wide kernels. Supports fp32 images, and
+// kernels with a single row and without dilation. Throws std::bad_alloc if memory is exhausted.
 void convolve_transposed_by_channels(const convolution& conv);
 
 }  // namespace velt

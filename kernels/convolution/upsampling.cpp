@@ -18,12 +18,13 @@ namespace {
 
 constexpr size_t min_parallel_outputs = size_t{1} << 15;
 
-// The phases of an output axis, and the number of input elements to stage for them.
+// The outputs of an axis, split into phases. With an input dilation of n, each phase has every n-th output, and its
+// outputs use the same taps.
 struct upsampled_axis {
   std::vector<output_subset> phases;
   size_t input_length;
-  // max_phase_outputs: outputs of the largest phase. padding_before, padding_after: input elements to stage before and
-  // after those at the positions of a phase's outputs.
+  // max_phase_outputs: number of outputs in the largest phase. For n outputs of a phase, padding_before + n +
+  // padding_after input elements are copied.
   size_t max_phase_outputs = 0, padding_before = 0, padding_after = 0;
 
   upsampled_axis(const window_axis& axis, int64_t input_dilation)
@@ -68,10 +69,11 @@ class upsampling_convolution {
   }
 
  private:
-  // The MACs for the results of a row phase and a column phase.
+  // The multiply-accumulates for the results in one phase of the rows and one phase of the columns. These results use
+  // the same taps.
   struct phase_macs {
     std::vector<mac_offsets> mac_list;
-    ptrdiff_t input_offset;              // floats from the start of the staged input to the first window
+    ptrdiff_t input_offset;              // floats from the start of the copied input to the first window
   };
 
   void build_mac_list(const output_subset& row_phase, const output_subset& column_phase) {
@@ -89,7 +91,8 @@ class upsampling_convolution {
     phases_.push_back(std::move(phase));
   }
 
-  // Computes some output rows of a channel: in each phase of rows, a chunk from its row `first_row` on.
+  // Computes some output rows of a channel. With an input row dilation of n, the output rows form n phases, each with
+  // every n-th row. Computes the same number of rows in each phase, from its row `first_row` on.
   void compute_rows(size_t image, size_t channel, size_t first_row) const {
     const size_t row_dilation = static_cast<size_t>(conv_.input_row_dilation),
                  height = static_cast<size_t>(conv_.y_axis.out_size),
@@ -155,13 +158,13 @@ class upsampling_convolution {
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const upsampled_axis y_axis_, x_axis_;
-  const size_t row_stride_;              // floats from one staged row to the next
+  const size_t row_stride_;              // floats from one copied input row to the next
   const size_t chunk_height_;            // rows of each phase that are computed together
   std::vector<phase_macs> phases_;       // [row phase][column phase]
 };
 
 // Whether each channel is upsampled to twice its width, and all windows contain an input element. The padding must not
-// be long, since everything between the first window and the input is staged.
+// be long, since everything between the first window and the input is copied.
 bool doubles_width(const convolution& conv) {
   const auto has_input_in_every_window = [](const window_axis& axis, int64_t input_dilation) {
     return std::gcd(axis.dilation, input_dilation) == 1 && axis.window_size >= input_dilation &&

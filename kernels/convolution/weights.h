@@ -19,23 +19,23 @@ constexpr size_t packed_panel_floats(size_t output_channels, size_t weights_per_
 // data_scale + data_bias.
 void pack_output_channels(const view& weights, size_t width, float* panels);
 
-// get_or_pack_panel returns a weight panel of a group. If the weights aren't packed, it packs the panel into `scratch`,
-// which needs panel_scratch_floats(conv) floats. Each thread packs the panels that it uses, so that they are in its own
-// caches.
+// Returns the size of the buffer that get_or_pack_panel needs, in floats: 0 if the weights are packed already.
 inline size_t panel_scratch_floats(const convolution& conv) {
   return conv.has_weight_panels ? 0 : packed_panel_floats(1, conv.weights_per_output(), 32);
 }
+// Returns a weight panel of a group. If the weights aren't packed, packs the panel into `scratch`. Each thread packs
+// the panels that it uses, so that they are in its own caches.
 const float* get_or_pack_panel(const convolution& conv, size_t group, size_t panel, float* scratch);
 
-// Returns the first weight of a group, in any layout.
+// Returns the address of a group's first weight, for any layout of the weights.
 inline const float* group_weights(const convolution& conv, size_t group) {
   return conv.weights + group * (conv.has_weight_panels
                                      ? packed_panel_floats(conv.output_channels, conv.weights_per_output(), 32)
                                      : conv.output_channels * conv.weights_per_output());
 }
 
-// Returns a weight, in any layout. Relative to the first weight of its output channel, a weight has the same offset in
-// all output channels.
+// Returns a weight, for any layout of the weights. Relative to the first weight of its output channel, a weight has the
+// same offset in all output channels.
 inline const float& weight_at(const convolution& conv, size_t group, size_t output_channel, size_t input_channel,
                               size_t tap) {
   const size_t taps = conv.tap_count(), weights_per_output = conv.weights_per_output();

@@ -29,7 +29,8 @@ template <class T> column_halves load_weight_halves(const T* row_0, const T* row
 #endif
 }
 
-// Loads the scales or zero points that four streams have in a scale block, and repeats each of them four times.
+// Loads the scales or zero points of four rows in a scale block, and repeats each of them four times. The rows are
+// first_stream, first_stream + 4, first_stream + 2 and first_stream + 6 of the eight rows that are read at a time.
 four_row_vector load_quantization_params(const float* const (&stream_params)[8], size_t first_stream,
                                          size_t scale_block) {
   const auto load_two_streams = [&](size_t lower_stream, size_t upper_stream) {

@@ -126,7 +126,7 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
 float strided_sdot(int32_t n, const float* x, int32_t x_increment, const float* y, int32_t y_increment) {
   if (n <= 0) return 0;
   ptrdiff_t x_stride = x_increment, y_stride = y_increment;
-  // Reversing both vectors doesn't change the pairs of elements.
+  // Reversing both vectors doesn't change which elements are multiplied.
   if (y_stride < 0) x_stride = -x_stride, y_stride = -y_stride;
   if (x_stride < 0) x -= (n - 1) * x_stride;
   return select_kernels_for_cpu(gemm_table).sdot(static_cast<size_t>(n), x, x_stride, y, y_stride);

@@ -75,7 +75,8 @@ template <class Vector, class Element = f32> struct tile_operands {
 // that are `prefetch_offset` elements further.
 template <class Vector, class Element> struct packing_operands : tile_operands<Vector, Element> {
   ptrdiff_t prefetch_offset;
-  float* packed_a;                                   // null if no other columns need the packed panel
+  float* packed_a;                                   // buffer for the packed panel; null if no other columns of B need
+                                                     // it
 
   Vector load_row_vector() const {
     for (size_t i = 0; i < lane_count<Vector>; i += 64 / sizeof(*this->a))
@@ -89,9 +90,9 @@ template <class Vector, class Element> struct packing_operands : tile_operands<V
   void advance() { tile_operands<Vector, Element>::advance(), packed_a += packed_a ? micropanel_rows : 0; }
 };
 
-// Computes a tile of C with lane_count<Vector> rows and `Columns` columns. Adds the products in the order of p, either
-// to the old values of C, if `accumulate` is true, or to 0. If Element isn't void, A isn't packed yet: reads elements
-// of this type, and stores the packed panel.
+// Computes a tile of C with lane_count<Vector> rows and `Columns` columns. Adds the products in the order of the
+// columns of A, either to the old values of C, if `accumulate` is true, or to 0. If Element isn't void, A isn't packed
+// yet: reads elements of this type, and stores the packed panel.
 template <size_t Columns, class Vector, class Element, class Block>
 void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
   // A local copy, which stores to C can't alias, so it stays in registers.
@@ -211,9 +212,9 @@ row_halves load_row_halves(const T* row_0, const T* row_1, const T* row_2, const
 }
 
 // Computes the dot products of eight rows of `a` with some columns of `b`, from index p to `end`. The elements of the
-// rows and columns are contiguous. Each dot product has four partial sums, one for each p % 4. sums[column][i] has the
-// partial sums of rows i, i + 4, i + 2 and i + 6. If prefetch_offset isn't 0, also prefetches the elements of the rows
-// that are prefetch_offset elements further.
+// rows and columns are contiguous. Each dot product has four partial sums, one for each remainder of the element index
+// modulo 4. sums[column][i] has the partial sums of rows i, i + 4, i + 2 and i + 6. If prefetch_offset isn't 0, also
+// prefetches the elements of the rows that are prefetch_offset elements further.
 template <class Element, size_t Columns>
 void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_row_stride, ptrdiff_t prefetch_offset, const float* b,
                     size_t ldb, size_t p, size_t end, lanes (&totals)[Columns]) {
@@ -375,8 +376,8 @@ void accumulate_panel_product(const gemm_panel& block) {
 
 // --- Small k ----------------------------------------------------------------------------------------
 
-// Computes up to eight rows of C. For each p, a register has the elements of A in these rows. The template argument K
-// is 0 if k is only known at run time.
+// Computes up to eight rows of C. For each column of A, a register has the elements in these rows. The template
+// argument K is 0 if k is only known at run time.
 template <size_t K> class small_k_rows {
  public:
   small_k_rows(const gemm_small_k& args, size_t first_row_index)
@@ -397,7 +398,8 @@ template <size_t K> class small_k_rows {
       return compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_in_four_parts(b); });
     }
     if (columns_rounded_to_8 > 0) {
-      // Not inlined: the call takes as long as the product of two 3 x 3 matrices, so it is skipped for few columns.
+      // compute_columns_by_sixteen isn't inlined. Its call takes as long as the product of two 3 x 3 matrices, so it is
+      // skipped for few columns.
       const size_t computed_columns = columns_rounded_to_8 < 16 ? 0 : compute_columns_by_sixteen(columns_rounded_to_8);
       if (k < 4) {                                     // for example, B has points with two or three coordinates
         // Stores to C can't alias this copy of A, so it stays in registers.
@@ -422,8 +424,8 @@ template <size_t K> class small_k_rows {
     for (size_t p = 0; p < k; ++p) sum = sum + multiply_a_column(b, p);
     return sum;
   }
-  // Uses four partial sums, one for each p % 4. Only the first one starts with 0. The others start with -0, since the
-  // compiler omits additions to -0, which change nothing.
+  // Uses four partial sums, one for each remainder of the column index in A modulo 4. Only the first one starts with 0.
+  // The others start with -0, since the compiler omits additions to -0, which change nothing.
   lanes sum_in_four_parts(const float* b) const {
     lanes sums[4] = {0.0f, -0.0f, -0.0f, -0.0f};
     const size_t end = k / 4 * 4;
@@ -476,9 +478,10 @@ template <size_t K> class small_k_rows {
     return j;
   }
 
-  // Stores a full register for each column of C, if the columns are contiguous and have no epilogue. The next column
-  // overwrites the excess lanes. Returns the number of computed columns. This is 0 if C isn't suitable. Otherwise, it
-  // excludes the last few columns, for which a register would reach beyond `end`.
+  // For columns of C that are shorter than a register, stores a full register for each column. The next column
+  // overwrites the excess lanes, so the columns have to be contiguous, without an epilogue. Returns the number of
+  // computed columns. This is 0 if C isn't suitable. Otherwise, it excludes the last few columns, for which a register
+  // would reach beyond column `end`.
   template <class F> size_t compute_contiguous_columns(size_t end, F compute_sum) const {
     if (block.output.old_c || block.output.bias || block.output.ldc != row_count) return 0;
     const size_t column_count = end - 7 / row_count, ldc = row_count;
@@ -532,8 +535,8 @@ void multiply_small_k(gemm_small_k batch) {
 
 // --- Fewer than 8 columns ---------------------------------------------------------------------------
 
-// Returns the output for the block of k that starts at first_k. Blocks after the first one add their sums to C, and
-// only the last block adds the bias.
+// Returns where to store the product of the block of k that starts at first_k. Blocks after the first one add their
+// sums to C, and only the last block adds the bias.
 gemm_output output_for_block(const gemm_block& block, size_t first_k) {
   gemm_output output = block.output;
   if (first_k > 0)
@@ -599,7 +602,8 @@ void add_products_to_row_groups(const typename Element::type* const (&a_columns)
 template <class Element, size_t Products>
 void add_products_to_all_rows(const gemm_outer_products& block, size_t p, bool accumulate) {
   using type = typename Element::type;
-  float b_values[max_outer_product_columns][Products];         // a contiguous copy, which takes less space in L1
+  float b_values[max_outer_product_columns][Products];         // a contiguous copy of the used elements of B, which
+                                                               // takes less space in L1
   const float* b = block.b + static_cast<ptrdiff_t>(p) * block.b_row_stride;
   for (size_t j = 0; j < block.n; ++j, b += block.ldb)
     for (size_t product = 0; product < Products; ++product)
@@ -708,7 +712,7 @@ template <class Element> void pack_as_fp32(const gemm_packing& packing) {
   const lanes scale(packing.scale);
   const size_t rows_rounded_to_8 = packing.rows / 8 * 8;
   if (packing.row_stride == 1) {
-    // The stride of a single column is arbitrary.
+    // With a single column, packing.column_stride is arbitrary and must not be used.
     const ptrdiff_t column_stride = packing.columns > 1 ? packing.column_stride : 0;
     // Packs eight columns at a time, a few rows of each, since the hardware prefetcher can follow eight streams.
     constexpr size_t columns_at_once = 8, rows_at_once = 64;

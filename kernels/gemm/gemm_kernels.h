@@ -21,7 +21,7 @@ namespace velt {
 
 inline constexpr size_t k_block_size = 128;  // length of a block of k: the number of products that are summed before
                                              // the sum is added to C
-// Packed rows of A form a panel. A panel consists of micropanels of 16 rows, whose 16 elements for each p are
+// Packed rows of A form a panel. A panel consists of micropanels of 16 rows, whose 16 elements in each column of A are
 // contiguous. The stride of the micropanels is a cache line more than their size: a power of two would map all of them
 // to the same cache sets.
 inline constexpr size_t micropanel_rows = 16;
@@ -36,7 +36,8 @@ struct gemm_output {
   float beta = 1;
   const float* bias = nullptr;               // one value for each row, or null
 
-  // Stores sums without beta and bias. With `accumulate`, adds them to the values that are already in `sums`.
+  // Returns an output that stores sums without beta and bias. With `accumulate`, the sums are added to the values that
+  // are already in `sums`.
   static gemm_output partial_sums(float* sums, size_t ldc, bool accumulate) {
     return {.c = sums, .ldc = ldc, .old_c = accumulate ? sums : nullptr, .old_ldc = ldc};
   }
@@ -89,7 +90,7 @@ struct gemm_small_k : gemm_block, gemm_strided_batch {           // fp32 operand
   ptrdiff_t a_row_stride = 1, a_k_stride = 0, b_row_stride = 1;  // b_row_stride: floats from B(p, j) to B(p + 1, j)
 };
 
-// Copies a matrix as fp32, multiplied by `scale`. Element i of column j is stored at out[j / 8 *
+// The arguments for copying a matrix as fp32, multiplied by `scale`. Element i of column j is stored at out[j / 8 *
 // out_eight_columns_stride + j % 8 * out_stride + i / 16 * out_micropanel_stride + i % 16]. This is fast if
 // column_stride or row_stride is 1. Columns are written in full groups of 8 elements, so up to 7 floats after each
 // column are overwritten.
@@ -113,8 +114,9 @@ struct gemm_element_kernels {
   // exceed k_block_size. Reads A from memory once.
   void (*compute_dot_products)(const gemm_unpacked&);
   // Multiplies a column-major A by up to max_outer_product_columns columns. Adds the outer products of a few columns of
-  // A and rows of B at a time. So A is read once, at the speed of memory. Products are added in the order of p, to the
-  // values in `c` if old_c isn't null. The sum of element (i, j) is at c[i / 16 * 16 * n + j * 16 + i % 16].
+  // A and rows of B at a time. So A is read once, at the speed of memory. Products are added in the order of the
+  // columns of A, to the values in `c` if old_c isn't null. The sum of element (i, j) is at c[i / 16 * 16 * n + j * 16
+  // + i % 16].
   void (*add_outer_products)(const gemm_outer_products&);
   // Multiplies a column-major A by one column. A has few rows, and their number is a multiple of 8.
   void (*compute_short_gemv)(const gemm_unpacked&);
@@ -128,15 +130,15 @@ struct gemm_kernels {
   // arguments by value. So stores to C can't alias the arguments, and the arguments of tiny products are constructed
   // where the kernel reads them.
   void (*multiply_panels)(gemm_panel_batch);
-  // Adds the products to the sums in C one by one, in the order of p for all rows and columns. m is a multiple of 8,
-  // and the output is created by gemm_output::partial_sums.
+  // Multiplies a panel of A by B, and adds the products one by one to the sums in C, in the order of the columns of A.
+  // m has to be a multiple of 8, and the output has to be created by gemm_output::partial_sums.
   void (*accumulate_panel_product)(const gemm_panel&);
   // Computes products like `multiply_panels`, but for a k of 1 to max_small_k, for which packing the operands would
   // take longer than multiplying them.
   void (*multiply_small_k)(gemm_small_k);
-  // store_outer_products stores the sums of add_outer_products in C, with the epilogue. add_four_partial_sums first
-  // adds four partial sums per element, one for each p % 4. `sums` has them as four adjacent arrays of sum_count
-  // floats, and the first array gets the totals.
+  // store_outer_products stores the sums of add_outer_products in C, with the epilogue. If each element has four
+  // partial sums, one for each remainder of the column index in A modulo 4, add_four_partial_sums has to add them
+  // first. It expects them as four adjacent arrays of sum_count floats, and stores the totals in the first array.
   void (*store_outer_products)(const gemm_output&, const float* sums, size_t m, size_t n);
   void (*add_four_partial_sums)(float* sums, size_t sum_count);
   // Returns the dot product of x and y, which have n elements. gemm_kernels.cpp defines the order of additions.

@@ -12,8 +12,9 @@ namespace {
 
 constexpr uint64_t round_down(uint64_t x, uint64_t unit) { return x / unit * unit; }
 
-// Returns the size of the workspace in bytes: two panels with at most 128 values of p each, or 0 if these need at most
-// 64 KiB. Stored graphs contain this size, so the formula must not change.
+// Returns the size of the workspace in bytes. It has room for a panel of A and a panel of B, with at most 128 columns
+// of A and rows of B. The size is 0 if the panels need at most 64 KiB. Stored graphs contain this size, so the formula
+// must not change.
 uint64_t workspace_size(uint64_t m, uint64_t n, uint64_t k) {
   const uint64_t block_depth = std::min<uint64_t>(k, 128), block_rows = round_down(std::min<uint64_t>(m, 128), 8);
   uint64_t floats;

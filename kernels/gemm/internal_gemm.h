@@ -43,8 +43,8 @@ struct gemm_arguments {
   gemm_buffer workspace = {};                // buffer of workspace_size bytes; internal_gemm doesn't use it
 };
 
-// Computes the product, or only returns the size of the workspace. Returns 0. If an element type isn't fp32, logs an
-// error, writes nothing, and returns -1. Use `gemm` for other types.
+// Computes the matrix product. If workspace_size isn't null, only stores the size of the workspace there. Returns 0 on
+// success. If an element type isn't fp32, logs an error, writes nothing, and returns -1: use `gemm` for other types.
 int internal_gemm(const gemm_arguments&);
 
 }  // namespace velt

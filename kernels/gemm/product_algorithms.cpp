@@ -144,8 +144,8 @@ class blocked_product {
       write_column(gemm_.c, 0, j, fp32_c_packing_.rows, fp32_c_packing_.out + j * fp32_c_packing_.out_stride);
   }
 
-  // Returns the output for a block of k, from row `first_row` on. The first block multiplies the old values of C by
-  // beta, and the last block adds the bias.
+  // Returns where to store the product of a block of k, from row `first_row` on. The first block multiplies the old
+  // values of C by beta, and the last block adds the bias.
   gemm_output output_for_block(size_t first_row, range k_range) const {
     gemm_output output = k_range.end == gemm_.k ? final_output_ : partial_output_;
     const gemm_output& previous_output = k_range.begin == 0 ? final_output_ : partial_output_;
@@ -159,12 +159,12 @@ class blocked_product {
 
   // --- The product ----------------------------------------------------------------------------------
 
-  // Multiplies some rows of A by all columns. If is_a_unpacked, A is read in place, the number of rows is a multiple of
-  // 8, and there are fewer than 8 columns.
+  // Multiplies some rows of A by all columns of B. If is_a_unpacked, A is read in place, the number of rows is a
+  // multiple of 8, and B has fewer than 8 columns.
   void multiply_rows(range rows, bool is_a_unpacked) {
     const bool uses_dot_products = is_a_unpacked && gemm_.a.stride[0] != 1;
-    // Numbers of rows with which the data that is used repeatedly stays in the caches: the sums of outer products and
-    // the packed rows in L1, and the few columns of B for dot products in L2.
+    // Limits how many rows of A are multiplied at a time, so that the data that is used repeatedly stays in the caches:
+    // the sums of outer products and the packed rows in L1, and the few columns of B for dot products in L2.
     const size_t packed_rows = gemm_.n < 8 ? gemm_panel_rows : 64,
                  outer_product_rows = max_l1_sums / gemm_.n / micropanel_rows * micropanel_rows,
                  rows_at_once = uses_dot_products ? gemm_.m : is_a_unpacked ? outer_product_rows : packed_rows,
@@ -186,8 +186,8 @@ class blocked_product {
     } while (k_range.end < gemm_.k);
   }
 
-  // Returns the product of a block of k, with B but without A. Contiguous fp32 columns of B are read in place if alpha
-  // is 1. Columns that map to the same cache sets are packed if they are multiplied by many rows.
+  // Returns the arguments for multiplying by a block of B, without those for A. Contiguous fp32 columns of B are read
+  // in place if alpha is 1. Columns that map to the same cache sets are packed if they are multiplied by many rows.
   gemm_block read_or_pack_b(range k_range) const {
     const matrix& b = gemm_.b;
     const size_t k = k_range.end - k_range.begin,
@@ -205,7 +205,7 @@ class blocked_product {
   void multiply_packed(const matrix& a, const gemm_block& block, const void* next_a) const {
     const size_t rows_rounded_to_8 = block.m / 8 * 8;
     gemm_panel_batch panel{{block, scratch_.a}, {}, scratch_.a_tail};
-    // The kernel packs A while it multiplies the first columns.
+    // If A is column-major and B has at least 8 columns, the kernel packs A while it multiplies the first of them.
     if (a.stride[0] == 1 && a.stride[1] > 0 && gemm_.n >= 8) {
       panel.packed_a = scratch_.a, panel.next_a = next_a;
       panel.unpacked_a = a.data, panel.unpacked_a_k_stride = a.stride[1], panel.unpacked_a_type = a.type_index;
@@ -226,7 +226,8 @@ class blocked_product {
     const gemm_element_kernels& kernels = kernels_.element_kernels[a.type_index];
     if (a.stride[0] != 1) return kernels.compute_dot_products({block, a.data, a.stride[0]});
     if (block.n == 1 && block.m <= max_short_gemv_rows) return kernels.compute_short_gemv({block, a.data, a.stride[1]});
-    // Computes four partial sums for each element, one for each p % 4, and then adds the last products one by one.
+    // Computes four partial sums for each element of C, one for each remainder of the column index in A modulo 4, and
+    // then adds the last products one by one.
     const auto add_outer_products = [&](size_t first_k, size_t k, ptrdiff_t k_stride, float* sums,
                                         bool accumulate) {
       gemm_outer_products products{{block, a.element_ptr(0, first_k), a.stride[1] * k_stride}, k_stride};

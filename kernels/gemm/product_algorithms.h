@@ -17,8 +17,8 @@ struct gemm_product {
   size_t batch_count = 1;
   std::array<ptrdiff_t, 3> batch_stride{};   // offsets from one C, A and B of the batch to the next, in elements
 
-  // Returns the product that computes one tile of each C. The order of additions stays the same if the tile begins at
-  // rows and columns that are multiples of 8, and ends at multiples of 8 or at the end of C.
+  // Returns the arguments for computing only one tile of each C. The order of additions stays the same if the tile
+  // begins at rows and columns that are multiples of 8, and ends at multiples of 8 or at the end of C.
   gemm_product restrict_to_tile(const matrix_tile&) const;
   void offset_operands(const std::array<ptrdiff_t, 3>& offsets);
 };

@@ -11,8 +11,8 @@ constexpr size_t length(range r) { return r.end - r.begin; }
 struct channel_planes {
   const float* data;
   size_t image_stride, channel_stride, row_stride, column_stride;  // in floats
-  // If not 0, the channels of different panels alternate in the planes: floats from a channel of one panel to the same
-  // channel of the next panel.
+  // If not 0, the channels of different panels alternate in the planes. panel_stride is then the number of floats from
+  // a channel of one panel to the same channel of the next panel.
   size_t panel_stride = 0;
 };
 
@@ -39,7 +39,8 @@ class area_packer {
               size_t panel_count = 0);
 
   size_t panel_count() const { return panel_count_; }
-  size_t required_floats() const { return panel_count_ * panel_floats_; }  // size of the buffer for set_buffer
+  // number of floats in the buffer for set_buffer
+  size_t required_floats() const { return panel_count_ * panel_floats_; }
   void set_buffer(float* buffer);
   const float* panel_data(size_t index) const { return buffer_ + index * panel_floats_; }
   range panel_channels(size_t panel) const;

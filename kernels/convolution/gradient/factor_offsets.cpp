@@ -5,8 +5,8 @@
 namespace velt {
 namespace {
 
-// Returns the partial sums of a weight, with the tiles that they are stored in and merged from. With `adds_to_total`,
-// the first tile has the total of the previous images, and the merged sum is added to it.
+// Returns the partial sums of a weight's gradient, with the tiles (numbered buffers) that they are stored in and merged
+// from. With `adds_to_total`, the first tile has the total of the previous images, and the merged sum is added to it.
 std::vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_total) {
   std::vector<partial_sum> sums(partial_sum_count(order));
   size_t next_free_tile = adds_to_total;
@@ -35,9 +35,9 @@ mac_offsets factor_offsets::make_mac_offsets(size_t output_pixel, size_t input_p
 
 void factor_offsets::build_mac_lists(const weight_subset& subset, range taps, const pixel_strip& strip) {
   const pixel_area &outputs = strip.output_area, &inputs = strip.input_area;
-  // Keeps the lists of the previous strip if this strip has the same offsets. In large images, most strips have the
-  // same offsets, since rows are distributed to eight partial sums in turn. In small images, all images but the first
-  // have the same offsets.
+  // Keeps the lists of the previous strip of pixels if this strip has the same offsets. In large images, most strips
+  // have the same offsets, since rows are distributed to eight partial sums in turn. In small images, all images but
+  // the first have the same offsets.
   const window_axis& axis = shape_.y_axis;
   const auto covered_rows = (length(outputs.rows) - 1) * static_cast<size_t>(axis.step) +
                             static_cast<size_t>(window_span(axis));
@@ -52,8 +52,8 @@ void factor_offsets::build_mac_lists(const weight_subset& subset, range taps, co
   strip_key_ = strip_key;
   mac_list_.clear(), patterns_.clear(), partial_sums_.clear(), tap_ends_.clear();
   std::vector<partial_sum> partial_sums = plan_merged_sums(subset.order, !strip.is_first);
-  // Partial sums that continue in the next strip are stored in separate tiles, after the total of the previous images.
-  // Partial sums that are merged in this strip reuse tiles.
+  // Partial sums that continue in the next strip of pixels are stored in separate tiles, after the total of the
+  // previous images. Partial sums that are merged in this strip reuse tiles.
   if (!strip.finishes_sums) partial_sums.resize(persistent_sum_count(subset.order));
   for (size_t i = 0; i < persistent_sum_count(subset.order); ++i) {
     if (!strip.starts_sums) partial_sums[i].initial_tile_index = static_cast<int16_t>(1 + i);

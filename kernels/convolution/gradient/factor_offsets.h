@@ -10,8 +10,8 @@
 
 namespace velt {
 
-// Floats from one packed pixel to the next, for the operand in the lanes (`vector`) and for the other operand
-// (`scalar`).
+// Floats from one packed pixel to the next, for the operand in the SIMD lanes (vector_stride) and for the other operand
+// (scalar_stride).
 struct pixel_strides {
   size_t vector_stride, scalar_stride;
   bool are_outputs_in_lanes;
@@ -21,7 +21,8 @@ class factor_offsets {
  public:
   factor_offsets(const convolution_shape& shape, const pixel_strides& strides) : shape_(shape), strides_(strides) {}
 
-  // Lists the partial sums of some taps for a strip, and their MACs.
+  // Lists the partial sums for the weight gradients of some taps, and their multiply-accumulates, for the pixels in a
+  // strip of the images.
   void build_mac_lists(const weight_subset& subset, range taps, const pixel_strip& strip);
 
   // Returns the kernel arguments for the partial sums of a tap. `index` counts from the first listed tap. The caller

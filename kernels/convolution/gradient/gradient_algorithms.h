@@ -7,12 +7,14 @@
 
 namespace velt {
 
-// For layers with too few channels to fill the lanes. Has eight adjacent columns of a plane in the lanes. Reads planes
-// in place, unless the column step isn't 1, or the planes would map to the same L1 sets.
+// compute_plane_gradient has eight adjacent columns of a plane in the SIMD lanes. It is for layers with too few
+// channels to fill the lanes, and is_plane_gradient_fast returns whether it is the right algorithm for a layer. It
+// reads planes in place, unless the column step isn't 1, or the planes would map to the same L1 sets.
 bool is_plane_gradient_fast(const convolution_shape& shape);
 void compute_plane_gradient(const convolution_shape& shape, const float* input, const float* dy, float* result);
 
-// For layers with many groups of few channels. Has up to 32 groups in the lanes.
+// compute_group_gradient has up to 32 groups in the SIMD lanes. It is for layers with many groups of few channels, and
+// is_group_gradient_fast returns whether it is the right algorithm for a layer.
 bool is_group_gradient_fast(const convolution_shape& shape);
 void compute_group_gradient(const convolution_shape& shape, const float* input, const float* dy, float* result);
 

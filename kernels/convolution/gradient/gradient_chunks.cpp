@@ -11,12 +11,13 @@
 namespace velt {
 namespace {
 
-constexpr size_t max_scalar_channels = 12;             // maximum scalar channels of a kernel call
-constexpr size_t cached_panel_pixels = 2048;           // pixels of a panel of 32 channels, up to which the panel stays
-                                                       // in L2
-// Maximum size of the packed pixels, in floats, if an order of summation needs more of them together than stay in L2.
+constexpr size_t max_scalar_channels = 12;             // maximum channels that a kernel call multiplies by the channels
+                                                       // in the SIMD lanes
+constexpr size_t cached_panel_pixels = 2048;           // maximum pixels for which a panel of 32 channels stays in L2
+// Maximum size of the packed pixels, in floats, if the order of summation requires that more pixels are packed together
+// than fit into L2.
 constexpr size_t max_packed_floats = size_t{1} << 21;
-// Maximum number of partial sums that a thread keeps from one strip to the next.
+// Maximum number of partial sums that a thread keeps from one strip of pixels to the next.
 constexpr size_t max_persistent_sums = size_t{1} << 20;
 
 struct chunk_size { size_t panels, scalar_channels, taps, images; };
@@ -92,16 +93,16 @@ class gradient_splitter {
   }
 
  private:
-  // Returns the number of sums per weight that are kept from one strip to the next: the total of the previous images,
-  // and partial sums that continue.
+  // Returns the number of sums per weight that are kept from one strip of pixels to the next: the total of the previous
+  // images, and partial sums that continue.
   size_t persistent_sums_per_weight(size_t vector_channels, size_t scalar_channels) const {
     return 1 + (shape_.images * shape_.output_plane_size() <= max_pixels_per_strip(vector_channels, scalar_channels)
                     ? 0
                     : max_persistent_sum_count_);
   }
 
-  // Returns the maximum number of pixels in a strip: the pixels of 32 channels stay in L2, and those of all channels
-  // have at most max_packed_floats.
+  // Returns the maximum number of pixels that are packed and summed together (a strip): the pixels of 32 channels stay
+  // in L2, and those of all channels have at most max_packed_floats.
   size_t max_pixels_per_strip(size_t vector_channels, size_t scalar_channels) const {
     const size_t cached_pixels_per_strip =
         are_outputs_in_lanes_ ? cached_panel_pixels : cached_panel_pixels / inputs_per_output_;
@@ -124,8 +125,8 @@ class gradient_splitter {
     return are_outputs_in_lanes_ ? subset.input_channels : subset.output_channels;
   }
 
-  // Returns the estimated time of a chunk per output pixel. The unit is the time for multiplying a panel by one scalar
-  // channel, or for packing one float. Packing strided floats also loads the floats between them.
+  // Returns the estimated time of a chunk per output pixel. The unit is the time for multiplying a panel by one channel
+  // of the other operand, or for packing one float. Packing strided floats also loads the floats between them.
   double estimate_chunk_time(const chunk_size& size) const {
     const auto mac_time =
                    static_cast<double>(size.taps * size.panels *
@@ -153,8 +154,8 @@ class gradient_splitter {
   // Input pixels to pack for each output pixel. For an axis whose windows have a single element, the elements between
   // the windows aren't packed.
   const size_t inputs_per_output_;
-  // max_persistent_sum_count_: partial sums of a weight that are kept from one strip to the next. min_packed_pixels_:
-  // pixels that have to be packed together.
+  // max_persistent_sum_count_: partial sums of a weight that are kept from one strip of pixels to the next.
+  // min_packed_pixels_: pixels that have to be packed together.
   size_t max_persistent_sum_count_ = 0, min_packed_pixels_ = 1;
 };
 

@@ -12,7 +12,8 @@ namespace velt {
 struct gradient_chunk {
   weight_subset subset;
   size_t group;
-  // vector_channels: channels in the SIMD lanes; scalar_channels: channels of the other operand.
+  // vector_channels: channels of the operand in the SIMD lanes. scalar_channels: channels of the other operand. One of
+  // them has input channels, and the other has output channels.
   range vector_channels, scalar_channels;
   // images: all images, or a single one if the gradients of the images are added at the end.
   range taps, images;
@@ -20,7 +21,7 @@ struct gradient_chunk {
 
 struct gradient_chunks {
   bool are_outputs_in_lanes = false;     // whether the lanes have output channels instead of input channels
-  size_t scalar_channels_at_once = 0;    // maximum scalar channels of a kernel call
+  size_t scalar_channels_at_once = 0;    // maximum channels that a kernel call multiplies by the channels in the lanes
   size_t strip_pixels = 0;
   std::vector<gradient_chunk> chunks;
 };

@@ -54,13 +54,13 @@ std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range
   };
   if (is_image_major(order)) {
     // Rows are distributed to eight partial sums in turn. So if strips have a multiple of eight rows, all of them have
-    // the same lists of MACs.
+    // the same lists of multiply-accumulates.
     const size_t cached_rows = std::max<size_t>(cached_pixels / length(columns), 1),
                  strip_rows = !splits_images(shape, order) ? rows.end
                               : cached_rows < 4            ? cached_rows
                                                            : (cached_rows + 4) / 8 * 8,
-                 // The partial sums of these last rows start with the merged sums of all other rows, so the last rows
-                 // have to be in the same strip.
+                 // The rows after the last full group of eight have partial sums that start with the merged sums of all
+                 // other rows. So these rows have to be in the same strip.
                  last_first_row = outputs_after_full_groups(shape.y_axis).begin;
     for (size_t image = images.begin; image < images.end; ++image)
       for (size_t first = 0, end = 0; end < rows.end; first = end) {

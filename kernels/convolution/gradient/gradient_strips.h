@@ -22,20 +22,22 @@ range valid_outputs_for_tap(const window_axis& axis, size_t tap);
 // Returns the input elements in the windows of some outputs.
 range inputs_in_windows(const window_axis& axis, range outputs);
 
-// Returns the outputs that are not in the full groups of eight for at least one tap, up to the end of the last group of
-// four. Groups are counted from the first output for which the tap is inside the input.
+// For each tap, the outputs for which it is inside the input are divided into full groups of eight or four. Returns the
+// outputs from the first one that is after the full groups of eight of any tap, to the end of the last full group of
+// four of any tap.
 range outputs_after_full_groups(const window_axis& axis);
 
 struct pixel_strip {
   pixel_area output_area, input_area;    // output pixels, and the input pixels in their windows
-  size_t pass;                           // pass over the rows in which the strip is summed: see pass_count
-  bool is_first;                         // whether the sums start with these images, without a total of previous images
+  size_t pass;                           // pass over the rows that sums the strip: see pass_count
+  bool is_first;                         // whether the sums start with the images of this strip, without a total of
+                                         // previous images
   // Whether the partial sums start in this strip, and whether they are merged at its end. Otherwise, they continue from
   // the previous strip, or in the next strip.
   bool starts_sums, finishes_sums;
 };
 
-// Returns the strips of a layer.
+// Splits the images of a layer into strips.
 // - If `order` adds one image after another, a strip is one of the given `images`, or some of its rows if the image
 //   exceeds L2.
 // - Otherwise, a strip consists of some images, or of some rows of all images, with at most `max_pixels` pixels if a
@@ -48,12 +50,14 @@ inline bool splits_images(const convolution_shape& shape, gradient_order order) 
   return order == gradient_order::interleaved_8x8 && shape.output_plane_size() > 2 * cached_pixels;
 }
 
-// Returns the maximum number of pixels in the output area or the input area of a strip, as selected by `area_member`.
-// Throws std::bad_alloc if these pixels, with `channels_per_pixel` floats each, exceed the 32-bit offsets of MACs.
+// Returns the number of pixels in the largest strip. `area_member` selects whether the output area or the input area of
+// the strips is counted. Throws std::bad_alloc if these pixels, with `channels_per_pixel` floats each, exceed the
+// 32-bit offsets of MACs.
 size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::* area_member,
                         size_t channels_per_pixel);
 
-// The shape and the operands of a layer, in the form in which an order of summation reads them.
+// The shape and the operands of a layer, in the form in which its gradient is summed. If the kernel is 1 x 1, images
+// are flattened to rows: see with_flattened_rows.
 struct layer_planes {
   convolution_shape shape;                             // omits input elements that are in no window
   channel_planes input, dy;

@@ -1,5 +1,6 @@
 // Weight gradients with up to 32 groups in the SIMD lanes. Computes the gradients for the weights between some output
-// channels and the input channels of each group. While a row of `dy` is in L1, it is used for all rows of the window.
+// channels and the input channels of each group. While a row of `dy`, the gradient of the output, is in L1, it is used
+// for all rows of the window.
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
@@ -15,25 +16,25 @@
 namespace velt {
 namespace {
 
-// The numbers of partial sums per weight. Full groups of eight rows or columns are distributed to eight partial sums in
-// turn. The remaining rows have one partial sum, and the remaining columns have one or three, from first_remainder_sum
-// on.
+// The numbers of partial sums per weight gradient. Full groups of eight rows or columns are distributed to eight
+// partial sums in turn. The remaining rows have one partial sum, and the remaining columns have one or three, from
+// index first_remainder_sum on.
 constexpr size_t max_row_sum_count = 9, max_column_sum_count = 11, first_remainder_sum = 8;
 
-// Returns the planes as one panel for each channel of a group, from channel `first_channel` on. A panel has the planes
-// of this channel in adjacent groups.
+// Returns a view of the planes in which each channel of a group is a panel, from channel `first_channel` on. A panel
+// has the planes of this channel in adjacent groups.
 channel_planes group_planes_as_panels(channel_planes planes, size_t first_channel, size_t channels_per_group) {
   planes.data += first_channel * planes.channel_stride, planes.panel_stride = planes.channel_stride,
                                                         planes.channel_stride *= channels_per_group;
   return planes;
 }
 
-// The sums of the same weight in four adjacent groups.
+// The sums for the same weight in four adjacent groups.
 using group_vector = float __attribute__((vector_size(16)));
 group_vector load_groups(const float* in) { return group_vector{in[0], in[1], in[2], in[3]}; }
 
-// Sums the gradients of some window columns for some output channels. Window columns are numbered across all input
-// channels.
+// Sums the weight gradients of some window columns and some output channels. Window columns are numbered across all
+// input channels.
 class group_summation {
  public:
   group_summation(const layer_planes& planes, const weight_subset& subset, range output_channels, range groups,
@@ -104,7 +105,8 @@ class group_summation {
  private:
   static constexpr size_t max_cached_pixels = 4096;    // maximum pixels of 32 groups that stay in L2
 
-  // output_sums and output_totals return the sums of an output channel, as tiles: the partial sums and the merged sums.
+  // output_sums and output_totals return the address of an output channel's sums: output_sums that of the partial sums,
+  // and output_totals that of the merged sums.
   float* output_sums(size_t output_channel) const { return buffer_.get() + output_channel * sum_floats_; }
   float* output_totals(size_t output_channel) const {
     return output_sums(length(output_channels_)) + output_channel * column_count_ * tile_floats_;
@@ -116,12 +118,13 @@ class group_summation {
   size_t window_column(size_t window_column_index) const {
     return (first_column_ + window_column_index) % window_width_;
   }
-  // Returns the index of the tile with a partial sum. A tile has the sums of a window column, for each row of the
-  // window.
+  // Returns the index of the tile in which a partial sum is stored. A tile has the sums of a window column, for each
+  // row of the window.
   size_t tile_index(size_t window_column_index, size_t column_sum_index, size_t row_sum_index) const {
     return (window_column_index * max_column_sum_count + column_sum_index) * row_sum_count_ + row_sum_index;
   }
-  // Returns the offset, in a packed input row, of the element under a window column in the window of an output.
+  // Returns the offset of an input element in its packed row. The element is the one that the window of an output has
+  // in the given window column.
   size_t find_input_offset(const pixel_strip& strip, size_t output_column, size_t window_column_index) const {
     return (input_index(planes_.shape.x_axis, output_column, window_column(window_column_index)) -
             strip.input_area.columns.begin) *
@@ -134,7 +137,8 @@ class group_summation {
   // are added to. Products with padding are added to an unused tile.
   void list_taps(const pixel_strip& strip, size_t pass) {
     const range outputs = strip.output_area.columns;
-    // With a single pass, all strips have the same columns, so the first list stays valid.
+    // If the rows are summed in a single pass, all strips have the same columns, so the list from the first strip stays
+    // valid.
     if (!taps_.empty() && pass_count(subset_.order) == 1) return;
     const bool has_sum_per_remaining_column = subset_.order == gradient_order::blocks;
     taps_.resize(length(outputs) * column_count_);
@@ -289,8 +293,8 @@ class group_summation {
   const weight_subset& subset_;
   const range output_channels_, groups_;
   const size_t column_count_, first_column_;
-  const size_t window_width_, window_height_, tile_floats_;  // tile_floats_: size of a tile, which has the sums of a
-                                                             // window column
+  const size_t window_width_, window_height_, tile_floats_;  // tile_floats_: floats of the sums of a window column,
+                                                             // which form a tile
   const range input_channels_;
   const std::vector<pixel_strip> strips_;
   // row_sum_count_: partial sums that rows are distributed to; sum_floats_: size of all partial sums
@@ -300,23 +304,23 @@ class group_summation {
   area_packer input_packer_, dy_packer_;
   platform::float_buffer buffer_;
   std::vector<window_tap> taps_;
-  // Outputs of a strip's rows whose windows contain input elements, and those that are in full groups of eight for all
-  // window columns.
+  // used_outputs_: the output columns of a strip that contribute to the gradients. interleaved_outputs_: those of them
+  // that are distributed to eight partial sums, for all window columns.
   range used_outputs_{}, interleaved_outputs_{};
 };
 
 }  // namespace
 
 bool is_group_gradient_fast(const convolution_shape& shape) {
-  // Measured. With eight or more channels, the channels fill the lanes themselves. With fewer channels, no layer has
-  // one of the orders interleaved_2 to interleaved_8.
+  // These conditions were found by measurements. With eight or more channels per group, the channels fill the SIMD
+  // lanes themselves. With fewer channels, no layer has one of the orders interleaved_2 to interleaved_8.
   return std::max(shape.input_channels, shape.output_channels) < 8 &&
          ceil_div(shape.groups, panel_width) * shape.input_channels * shape.output_channels < 2 * shape.groups;
 }
 
 void compute_group_gradient(const convolution_shape& shape, const float* input, const float* dy, float* result) {
   const std::vector<weight_subset> subsets = plan_gradient_orders(shape);
-  // A copy of `shape`, whose steps may have become 1.
+  // planes.shape is a copy of `shape`, in which steps may have become 1.
   const layer_planes planes(shape, subsets[0].order, input, dy);
   const size_t group_panel_count = ceil_div(planes.shape.groups, panel_width),
                height = static_cast<size_t>(planes.shape.y_axis.window_size), outputs = planes.shape.output_channels,

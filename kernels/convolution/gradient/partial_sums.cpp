@@ -7,12 +7,13 @@
 namespace velt {
 namespace {
 
-// The column of each partial sum of gradient_order::interleaved_8, in groups of eight adjacent columns. The columns
-// after the last group of eight are distributed in groups of 4, 2 and 1, to fewer partial sums.
+// The columns of the partial sums of gradient_order::interleaved_8: partial sum i adds column
+// interleaved_columns_order[i] of every eight adjacent columns. The columns after the last group of eight are
+// distributed in groups of 4, 2 and 1, to fewer partial sums.
 constexpr size_t interleaved_columns_order[] = {0, 4, 1, 5, 2, 6, 3, 7};
 
-// Returns the remainder that selects the columns of an interleaved partial sum: those whose index has this remainder
-// modulo the number of partial sums.
+// Returns which columns an interleaved partial sum adds: those whose index has the returned remainder modulo the number
+// of partial sums.
 size_t find_column_remainder(gradient_order order, size_t sum_index) {
   if (order == gradient_order::interleaved_2) return sum_index;
   return order == gradient_order::interleaved_4 ? (4 - sum_index) % 4 : interleaved_columns_order[sum_index];
@@ -59,8 +60,8 @@ pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t sum_index,
       add_grid(all_rows, sum_index < 8 ? select_every_nth(8, pairwise_columns[sum_index], {0, columns_in_blocks})
                                        : select_every_nth(1, 0, {columns_in_blocks, column_count}));
       break;
-    // Columns are distributed in groups of 8, 4, 2 and 1. The first groups have as many columns as there are partial
-    // sums.
+    // Columns are distributed to the partial sums in groups that have a column for each partial sum. The columns after
+    // the last full group are distributed in groups of half that size, and so on, down to groups of 1.
     default:
       for (size_t stride = partial_sum_count(subset.order), first_column = 0, end_column = 0; stride > 0;
            stride /= 2, first_column = end_column) {
@@ -120,7 +121,7 @@ std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape) 
                                                           : inputs;  // copies the last channels only in groups of 8
 
   // Output channels are split into slices of at least 16, the larger slices last. Each slice has groups of four
-  // channels, then a pair, and then a single channel, with different orders.
+  // channels, then a pair, and then a single channel. The gradients of these are summed in different orders.
   std::vector<weight_subset> subsets;
   const size_t output_slices = std::clamp<size_t>(outputs / 16, 1, 16);
   for (const range inputs_range : {range{0, copied_channels}, range{copied_channels, inputs}})

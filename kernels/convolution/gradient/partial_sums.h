@@ -14,9 +14,10 @@
 namespace velt {
 
 enum class gradient_order : uint8_t {
-  // Full blocks of columns are distributed to 8 partial sums in turn. Each column after them has its own partial sum.
+  // The columns in full blocks (see weight_subset::block_columns) are distributed to 8 partial sums in turn. Each
+  // column after the last full block has its own partial sum.
   blocks,
-  blocks_by_row,       // like `blocks`, but all columns after the full blocks share a partial sum
+  blocks_by_row,       // like `blocks`, but all columns after the last full block share a partial sum
   interleaved_2,       // columns are distributed to 2 partial sums in turn
   interleaved_4,
   interleaved_8,
@@ -26,8 +27,8 @@ enum class gradient_order : uint8_t {
 };
 constexpr bool is_image_major(gradient_order order) { return order >= gradient_order::interleaved_8x8; }
 
-// Returns the number of partial sums of a weight. If `order` adds one image after another, these are the partial sums
-// of an image.
+// Returns the number of partial sums for the gradient of a weight. If `order` adds one image after another, these are
+// the partial sums of an image.
 constexpr size_t partial_sum_count(gradient_order order) {
   switch (order) {
     case gradient_order::interleaved_2: return 2;
@@ -40,16 +41,18 @@ constexpr size_t partial_sum_count(gradient_order order) {
   }
 }
 
-// Whether partial sums add row y of all images before row y + 1. Other orders add one image after another. `blocks`
-// makes two passes over the rows: one for the columns in groups of 8, and one for a remaining group of 4 columns.
+// Whether partial sums add row y of all images before row y + 1. Other orders add one image after another.
 constexpr bool is_row_major(gradient_order order) {
   return order == gradient_order::blocks || order == gradient_order::blocks_by_row;
 }
+// Returns the number of passes over the rows. `blocks` makes two passes: one for the columns in groups of 8, and one
+// for a remaining group of 4 columns.
 constexpr size_t pass_count(gradient_order order) { return order == gradient_order::blocks ? 2 : 1; }
-// Pass number of strips for which all passes are made, one after another.
+// The value of pixel_strip::pass for strips that are summed in all passes, one after another.
 inline constexpr size_t all_passes = 2;
 
-// Every `step`-th index of a row or column. Indices count from the first row or column at which the weight was used.
+// The row or column indices first, first + step, first + 2 * step, ... There are `count` of them. Index 0 is the first
+// row or column at which the weight was used.
 struct strided_range {
   size_t first, count, step;
   friend bool operator==(const strided_range&, const strided_range&) = default;
@@ -64,10 +67,10 @@ struct pixel_grid {
   friend bool operator==(const pixel_grid&, const pixel_grid&) = default;
 };
 
-// Index of the partial sum of `interleaved_8x8` that has the last rows of the last columns. It starts with the total of
-// all partial sums before it.
+// The index of a partial sum of gradient_order::interleaved_8x8: the one for the pixels after the full groups of 8 rows
+// and 8 columns. It starts with the total of all partial sums before it.
 inline constexpr size_t corner_sum_index = 72;
-// Returns the number of partial sums of a weight that can continue in the next strip.
+// Returns the number of partial sums of a weight's gradient that can continue in the next strip of pixels.
 constexpr size_t persistent_sum_count(gradient_order order) {
   return std::min(partial_sum_count(order), corner_sum_index);
 }
@@ -90,8 +93,8 @@ constexpr size_t merged_sum_count(gradient_order order, size_t sum_index) {
   }
 }
 
-// The column of each partial sum, in groups of eight adjacent columns. In this order, the first merges add columns that
-// are 4 apart, and the next merges add columns that are 2 apart.
+// For each partial sum, the column that it adds of every eight adjacent columns. In this order, the first merges add
+// columns that are 4 apart, and the next merges add columns that are 2 apart.
 inline constexpr size_t pairwise_columns[] = {0, 4, 2, 6, 1, 5, 3, 7};
 
 // Returns load_value(0) + ... + load_value(7), added in pairs.
@@ -100,7 +103,7 @@ template <class F> auto pairwise_sum(F&& load_value) {
          ((load_value(4) + load_value(5)) + (load_value(6) + load_value(7)));
 }
 
-// Merges all partial sums of a weight at once, in the order that merged_sum_count defines.
+// Merges all partial sums of a weight's gradient at once, in the order that merged_sum_count defines.
 // - get_column_sum(i) returns the sum of columns i, i + 8, i + 16, ... Values of 8 and up are for the columns after the
 //   full groups of eight: 8 for all of them, or 8, 9 and 10 if they have separate sums. For `interleaved_8x8`,
 //   get_column_sum only includes the rows after the full groups of eight.
@@ -123,7 +126,7 @@ auto merge_partial_sums(gradient_order order, F&& get_column_sum, G&& get_interl
 struct weight_subset {
   range output_channels, input_channels;
   gradient_order order;
-  size_t block_columns;      // columns of a block; the columns after the last full block are summed separately
+  size_t block_columns;      // columns per block; the columns after the last full block are summed separately
 
   size_t columns_in_blocks(size_t columns) const { return columns / block_columns * block_columns; }
   // Returns the columns that are distributed to eight partial sums in a pass.
@@ -136,16 +139,17 @@ struct weight_subset {
 };
 std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape);
 
-// Returns the pixels of a partial sum in each image, as grids in the order of summation. `row_count` and `column_count`
-// are the numbers of rows and columns at which the weight was used. Only includes pixels in `rows`.
+// Returns the pixels that a partial sum adds in each image, as grids in the order of summation. `row_count` and
+// `column_count` are the numbers of rows and columns at which the weight was used. Only includes pixels in `rows`.
 using pixel_grids = small_vector<pixel_grid, 4>;
 pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t sum_index, size_t row_count, range rows,
                                   size_t column_count, size_t pass);
 
-// is_pointwise: whether the kernel is 1 x 1 and each input pixel has an output. with_flattened_rows returns the shape
-// in which the gradient of such a layer is summed: each image is a single row, or, if is_row_major(order), the whole
-// batch is a single image with a row for each image.
+// Whether the kernel is 1 x 1 and each input pixel has an output.
 bool is_pointwise(const convolution_shape& shape);
+// Returns the shape in which the gradient of a layer is summed. If the kernel is 1 x 1, and `order` doesn't add one
+// image after another, each image becomes a single row. If is_row_major(order), the whole batch then becomes a single
+// image with a row for each image. Other shapes stay the same.
 convolution_shape with_flattened_rows(convolution_shape shape, gradient_order order);
 
 }  // namespace velt

@@ -16,7 +16,7 @@ namespace {
 // maximum output positions that stay in the caches while they are used for all weights
 constexpr size_t max_cached_positions = 16384;
 
-// The sums of a weight are in blocks of eight, for eight interleaved columns.
+// The sums of a weight's gradient are stored in blocks of eight, for eight interleaved columns.
 // - gradient_order::interleaved_8x8: a block for each of eight interleaved rows, one for the last rows, and one for the
 //   last columns.
 // - Other orders: a block for most columns, and blocks for the remaining columns.
@@ -40,7 +40,8 @@ class prepared_planes {
   const float *dy, *input, *last_column_dy = nullptr, *last_column_input = nullptr;
   float* const result;
   const size_t plane_padding;                          // floats between copied planes
-  // In copied input, elements that were adjacent in a row are phase_stride floats apart.
+  // If column_step is n, the copied input of an image consists of n arrays, each with every n-th element. phase_stride:
+  // floats from one of these arrays to the next.
   const size_t column_step, phase_stride;
   const plane_offsets plane_strides, image_strides;    // in floats
   // In floats, except last_columns_start: the index of the first column in last_column_dy and last_column_input.
@@ -78,8 +79,8 @@ class prepared_planes {
     });
   }
 
-  // Copies the planes. Splits images into `column_step` phases: every `column_step`-th element becomes contiguous,
-  // since adjacent outputs read them.
+  // Copies the planes. If the column step is n, splits each image into n arrays, each of which has every n-th element.
+  // So the elements that adjacent outputs read are contiguous.
   void copy_planes() {
     const size_t plane_size = shape.input_plane_size(), phase_length = plane_size / column_step;
     buffer_ =
@@ -126,11 +127,12 @@ class prepared_planes {
   platform::float_buffer buffer_;
 };
 
-// Sums the gradients of some taps, for the weights between the input channels of a group and output channels with the
-// same order of summation. The sums are over one image or all images.
+// Sums the gradients of some weights over one image or all images. The weights are those at some taps, between the
+// input channels of a group and output channels that have the same order of summation.
 class tap_summation {
  public:
-  // `tap_range`: taps are numbered so that adjacent ones have the same window column, and then the same window row.
+  // `tap_range` selects taps by their number: adjacent numbers have the same window column, and then the same window
+  // row.
   tap_summation(const prepared_planes& layer, size_t group, const weight_subset& subset, size_t image, range tap_range,
                 float* sums)
       : layer_(layer), subset_(subset), output_channel_count_(length(subset.output_channels)),
@@ -255,7 +257,8 @@ class tap_summation {
  private:
   struct tap_data {
     range rows, columns;                               // outputs for which the tap is inside the input
-    // The operands at the first of these outputs, and those at the last columns, in their transposed copy.
+    // first_position: the operands at the first row and column of these ranges. last_columns: the operands at the last
+    // columns, in their transposed copy.
     tap_planes first_position, last_columns;
     float* result;
 
@@ -280,8 +283,9 @@ class tap_summation {
             tap.first_position.sums + sum_block * sum_block_floats_};
   }
 
-  // Adds the rows `row_remainder`, row_remainder + row_step, ... of each tap's region to a block of its sums.
-  // find_region(tap) returns the region. Processes as many positions at a time as stay in the caches.
+  // Adds some pixels of each tap to a block of the tap's sums. The pixels are the rows row_remainder, row_remainder +
+  // row_step, ... of the region that find_region(tap) returns. Processes as many positions at a time as stay in the
+  // caches.
   template <class F> void sum_rows(size_t row_remainder, size_t row_step, size_t sum_block, F&& find_region) const {
     const auto height = static_cast<size_t>(layer_.shape.y_axis.out_size),
                width = static_cast<size_t>(layer_.shape.x_axis.out_size);
@@ -353,7 +357,8 @@ bool is_plane_gradient_fast(const convolution_shape& shape) {
   const bool is_interleaved_8x8 = subsets[0].order == gradient_order::interleaved_8x8;
   if (!is_interleaved_8x8 && !std::ranges::all_of(subsets, is_row_major, &weight_subset::order)) return false;
   if (shape.y_axis.out_size > 1 && shape.y_axis.step % shape.x_axis.step != 0) return false;
-  // Measured. Each weight has a constant cost here, whereas in the other algorithms, each thread packs all pixels.
+  // These conditions were found by measurements. Each weight has a constant cost here, whereas in the other algorithms,
+  // each thread packs all pixels.
   // - This algorithm is fast for a single narrow image.
   // - With a single thread, it is also fast for small planes with one kernel, and for short rows with 16 channels.
   // - Without padding, all weights use the same number of pixels, and loading these from planes is faster.

@@ -60,7 +60,7 @@ class weight_summation {
     }
   }
 
-  // Stores the gradients of the chunk. `result` has the weights of the chunk's group.
+  // Stores the gradients of the chunk. `result` has the gradients of all weights in the chunk's group.
   void write_gradient(float* result) const {
     const size_t input_stride = task_.shape.tap_count(), output_stride = task_.shape.input_channels * input_stride,
                  vector_stride = task_.plan.are_outputs_in_lanes ? output_stride : input_stride,
@@ -93,7 +93,8 @@ class weight_summation {
             max_strip_pixels(strips_, is_output ? &pixel_strip::output_area : &pixel_strip::input_area, width)};
   }
 
-  // Calls visit_tile(vector panel, scalar panel, tap, sums) for each tile of sums.
+  // Calls visit_tile(vector panel, scalar panel, tap, sums) for each tile. A tile has the sums for the weights at one
+  // tap, between the channels of two panels.
   template <class F> void for_each_tile(F&& visit_tile) const {
     float* sums = sums_;
     for (size_t vector_panel = 0; vector_panel < vector_packer_.panel_count(); ++vector_panel)
@@ -120,12 +121,12 @@ class weight_summation {
   const gradient_chunk& chunk_;
   const layer_planes planes_;
   const std::vector<pixel_strip> strips_;
-  // Whether the partial sums are merged at the end of each strip, so that only their total is kept.
+  // Whether the partial sums are merged at the end of each strip of pixels, so that only their total is kept.
   const bool are_strips_merged_;
   // Channels of a packed pixel in the lanes: a power of two from 8 to panel_width. Fewer channels need less cache.
   const size_t vector_width_;
   area_packer vector_packer_, scalar_packer_;
-  const size_t tile_floats_;                           // floats of the sums of a tap; its gradients are the first ones
+  const size_t tile_floats_;                           // floats for the sums of a tap, which begin with its gradients
   platform::float_buffer buffer_;
   float *sums_ = nullptr, *strip_sums_ = nullptr;      // strip_sums_: buffer for the partial sums of a strip, until
                                                        // they are merged

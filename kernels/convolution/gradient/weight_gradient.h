@@ -24,8 +24,8 @@ struct convolution_shape {
   size_t tap_count() const { return static_cast<size_t>(y_axis.window_size * x_axis.window_size); }
 };
 
-// Computes the gradient of the weights [group][output channel][input channel][row][column]. `input` is the input, and
-// `dy` the gradient of the output. Returns 0, or -1 if memory is exhausted.
+// Computes the gradient of the weights [group][output channel][input channel][row][column]. `input` is the input of the
+// convolution, and `dy` the gradient of its output. Returns 0 on success, and -1 if memory is exhausted.
 int compute_weight_gradient(const convolution_shape& shape, const float* input, const float* dy, float* result);
 
 // Computes the gradient of the bias: the sum of `dy` over all images and positions, for each output channel.
