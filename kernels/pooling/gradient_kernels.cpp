@@ -40,7 +40,7 @@ void find_window_argmax(const pool_argmax& args, const window_axis::taps& row_ta
 
 template <class In> void find_argmax(const pool_argmax& args) {
   using T = typename In::type;
-  const window_axis x_axis = args.x_axis;                // a copy: stores could alias args.x_axis
+  const window_axis x_axis = args.x_axis;                // a copy, because stores could alias args.x_axis
   const window_axis::taps row_taps = taps_in_input(args.y_axis, args.output_row);
   // Offsets are computed in fp32 vectors, which represent integers exactly up to 2^24.
   const int64_t row_offset_step = args.y_axis.dilation * args.row_stride;
@@ -127,8 +127,7 @@ void add_window_sums(float* row, const float* window_values, size_t row_length, 
       row, row_length, [](lanes sum) { return sum; }, row_with_window_sums{row, window_values, windows_per_element});
 }
 
-// Returns the values that a vector of elements gets: the value of the window that contains the element, or 0 if no
-// window does.
+// Returns a value for each element of a vector: that of the window which contains the element, or 0 if no window does.
 float_vector load_window_values(const float* window_values, const block_windows& windows) {
 #ifdef __AVX512F__
   return _mm512_maskz_permutexvar_ps(static_cast<__mmask16>(windows.covered_mask),

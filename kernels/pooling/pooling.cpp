@@ -44,13 +44,14 @@ template <class F> void for_each_output_tile(const window_axis& axis, const wind
                  limit_axis_to_outputs(axis, first_output, std::min(tile.out_size, axis.out_size - first_output)));
 }
 
-// Size of the buffer for packed windows. Tiles are chosen so that they need at most preferred_packed_floats if
-// possible, because these stay in the cache. Kernels may access up to 8 vectors after the last packed row.
+// Sizes of the buffer for packed windows, in floats. If possible, tiles of outputs are chosen so that their windows
+// need at most preferred_packed_floats, which stay in the cache. Kernels may access up to 8 vectors after the last
+// packed row.
 constexpr double max_packed_floats = 1 << 16, preferred_packed_floats = 1 << 14;
 struct pool_scratch { float data[(1 << 16) + 8 * floats_per_vector]; };
 
-// Returns the axis along which the packed algorithm computes maxima. It has step 1, so that there is a maximum for
-// every position and not only for the outputs, if one of these conditions is met:
+// Returns the window parameters with which the packed algorithm computes maxima along an axis. The step is 1, so that
+// there is a maximum for every position and not only for the outputs, if one of these conditions is met:
 // - windows are dilated;
 // - windows are more than 4 times as long as their step;
 // - the step along a row is above 8, which makes deinterleaving the row slow.
@@ -136,8 +137,9 @@ template <class F> void pooling_plan::for_each_image(row_chunk chunk, F&& proces
 
 // --- Whole planes ----------------------------------------------------------------------------------------------------
 
-// Global pooling: the window covers the whole plane. Maxima need contiguous planes. Maxima of up to 16 elements are
-// computed by the algorithm for small windows, which treats NaNs differently.
+// Plans global pooling, in which the window covers the whole plane. Returns false if the pool isn't supported. Maxima
+// need contiguous planes. Maxima of up to 16 elements are left to the algorithm for small windows, which treats NaNs
+// differently.
 bool pooling_plan::try_plan_global() {
   const window_axis &y_axis = pool_.y_axis, &x_axis = pool_.x_axis;
   const bool is_one_row = y_axis.window_size == 1 || in_strides_.row == x_axis.window_size,
@@ -215,7 +217,7 @@ template <auto kernel> void pooling_plan::run_kernel(const row_chunk& chunk) con
        make_pool_output(chunk.out, {pool_.z_axis, chunk.y_axis, pool_.x_axis}, 0, chunk.first_row, 0)});
 }
 
-// Returns a description of the output tensor that begins at the output (first_depth, first_row, first_column).
+// Describes the part of the output tensor that begins at the output (first_depth, first_row, first_column).
 pool_output pooling_plan::make_pool_output(std::byte* image, const pool_axes& axes, int64_t first_depth,
                                            int64_t first_row, int64_t first_column) const {
   const ptrdiff_t offset =
@@ -239,7 +241,9 @@ static int64_t count_maxima_per_row(const window_axis& x_axis) {
   return x_axis.out_size + (x_axis.window_size - 1) / x_axis.step;
 }
 
-// Returns false if windows begin in every row and plane, because the packed algorithm is faster for such windows.
+// Plans the separable algorithm, which computes maxima along one axis after the other. Returns false if it doesn't
+// support the pool, or if windows begin in every row and plane, because the packed algorithm is faster for such
+// windows.
 bool pooling_plan::try_plan_separable() {
   const auto& [z_axis, y_axis, x_axis] = tile_axes_ = {pool_.z_axis, pool_.y_axis, pool_.x_axis};
   if (pool_.reduction.is_sum || pool_.order != pool_order::column_by_column || is_2d_ || in_strides_.column != 1 ||
@@ -324,9 +328,10 @@ void pooling_plan::set_packed_strides(packed_windows& packed) const {
   x_axis.phase_stride = y_axis.phase_count() * y_axis.phase_stride;
 }
 
-// Chooses how many outputs have their windows packed into the buffer at a time. Starts with all outputs, and halves the
-// tile until its windows stay in the cache. Stops earlier if they fit into the buffer, and smaller tiles would read too
-// many elements twice. Returns false if the buffer can't hold a single window, or if summing in place is faster.
+// Plans the packed algorithm: chooses how many outputs have their windows packed into the buffer at a time. Starts with
+// all outputs, and halves the tile until its windows stay in the cache. Stops earlier if they fit into the buffer, and
+// smaller tiles would read too many elements twice. Returns false if the buffer can't hold a single window, or if
+// summing without packing is faster.
 bool pooling_plan::try_plan_packed() {
   if (is_unpacked_sum_fast(pool_)) return false;
   auto& [z_axis, y_axis, x_axis, data] = packed_;
@@ -364,10 +369,10 @@ void pooling_plan::plan_packed_sums() {
   sum_plan_.adds_pairs = z_axis.window_size * y_axis.window_size * y_axis.step == 1 && x_axis.window_size == 4 &&
                          x_axis.step == 4 && output_count >= 4 && (y_axis.in_size != 1 || output_count < 8);
   sum_plan_.are_blocks_vertical = y_axis.out_size > 1;
-  // after the packed windows
+  // the divisors are stored after the packed windows
   sum_plan_.divisors_offset = x_axis.phase_count() * x_axis.phase_stride;
-  // Four vectors of windows are summed at a time. If their distance is less than the size of a window, they have
-  // elements in common, which are loaded once. This isn't done for dilated windows and for sums in pairs.
+  // Four vectors of windows are summed at a time. Elements that several of these vectors have in common are loaded
+  // once, except for dilated windows and sums in pairs.
   const int64_t row_step = sum_plan_.are_blocks_vertical ? y_axis.step : 0,
                 column_step = sum_plan_.are_blocks_vertical ? 0 : floats_per_vector * x_axis.step;
   const bool shares_taps = row_step < y_axis.window_size && column_step < x_axis.window_size &&
@@ -416,7 +421,8 @@ void pooling_plan::run_packed_tiles(const row_chunk& image, const window_axis& z
       for_each_output_tile(pool_.x_axis, tile_axes_.x_axis, [&](int64_t x, const window_axis& x_tile) {
         const pool_output output = make_pool_output(image.out, {z_tile, y_tile, x_tile}, z, image.first_row + y, x);
         set_packed_axes(packed, output.axes);
-        // Maxima are also computed for the unused floats between rows, so the strides have to be those of this tile.
+        // The strides of the buffer have to be those of this tile, because maxima are also computed for the unused
+        // floats between rows.
         if (!pool_.reduction.is_sum) set_packed_strides(packed);
         in_type_kernels_.pack_windows(packed, image.in, in_strides_, pool_.reduction);
         if (pool_.reduction.is_sum) kernels_.compute_window_sums(packed, sum_plan_, output.scale);

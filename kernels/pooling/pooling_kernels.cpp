@@ -99,7 +99,7 @@ template <int n, class E> lane_pair load_first_lanes(const bounded_row<E>& row, 
 template <int window_size, int window_step>
 constexpr int64_t loaded_elements = window_step * floats_per_vector + window_size - window_step;
 
-// Loads the elements that a vector of adjacent windows has in one row: taps[k] gets element k of each window. The first
+// Loads the elements of one row for a vector of adjacent windows: taps[k] gets element k of each window. The first
 // window begins at the start of the row. Loads that straddle cache lines cost more than shifting lanes. Therefore,
 // taps[2] and taps[3] are shifted copies of the first vectors, with the next elements of the row added.
 template <int window_size, int window_step, class Row>
@@ -131,7 +131,7 @@ void load_taps(const Row& row, float_vector (&taps)[window_size]) {
 template <int window_size, int window_step>
 constexpr int64_t loaded_elements =
     window_step * floats_per_vector + (window_size == 3 ? 2 : window_size - window_step);
-// Loads the elements that a vector of adjacent windows has in one row: taps[k] gets element k of each window. The first
+// Loads the elements of one row for a vector of adjacent windows: taps[k] gets element k of each window. The first
 // window begins at the start of the row.
 template <int window_size, int window_step, class Row>
 void load_taps(const Row& row, float_vector (&taps)[window_size]) {
@@ -159,7 +159,7 @@ template <size_t bytes> void prefetch_ahead(const void* p) {
 // one.
 struct output_block_range { int64_t first_column, block_count, max_column_offset; range planes, rows; };
 
-// Reduces the elements that a vector of windows has in one row. Sequential sums continue from `previous_sum`.
+// Reduces the elements of one row for a vector of adjacent windows. Sequential sums continue from `previous_sum`.
 template <class Pool, int window_size, int window_step, class Row>
 float_vector reduce_window_row(const Row& row, const float_vector& previous_sum, const float_vector* is_inside) {
   prefetch_ahead<window_step * floats_per_vector * sizeof(*row.data)>(row.data);
@@ -172,7 +172,7 @@ float_vector reduce_window_row(const Row& row, const float_vector& previous_sum,
   return sum;
 }
 
-// The reduced input rows that a vector of windows has in common with the windows below.
+// The results of the input rows that a vector of adjacent windows has in common with the windows below.
 struct shared_row_results {
   float_vector rows[4];
 };
@@ -390,7 +390,7 @@ template <size_t n> void deinterleave(float_vector (&blocks)[n]) {
   }
 }
 
-// Packs rows of contiguous elements, which are deinterleaved in registers.
+// Packs rows with contiguous elements. Elements are grouped in registers, by their position modulo the step.
 template <class In, size_t step>
 [[gnu::flatten]] void pack_row_blocks(const packed_windows::axis& x_axis,
                                       const row_packing<typename In::type>& packing) {
@@ -448,7 +448,7 @@ template <class In>
 void pack_windows(const packed_windows& packed, const void* in, const pool_strides& strides, pool_reduction reduction) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
   const float padding_value = reduction.is_sum ? 0 : -infinity;
-  // the positions in a phase that are inside the image
+  // The range of a phase's positions that are inside the image. A phase has every step-th element of an axis.
   struct position_range { int64_t begin, end; };
   const auto find_positions_inside = [](const packed_windows::axis& axis, int64_t phase) {
     const int64_t first_input_position = phase - axis.padding_before, phase_length = axis.phase_length();
@@ -758,8 +758,9 @@ template <class In> class window_batch {
   size_t window_count_ = 0;
 };
 
-// Windows at the same position in different images have the same number of elements inside the image. Therefore, the
-// innermost loop is that over images, and a batch has one window of each.
+// Reduces windows directly from the input, without packing them. Windows at the same position in different images have
+// the same number of elements inside the image. Therefore, the innermost loop is that over images, and a batch has one
+// window of each.
 template <class In> void pool_unpacked(const pool_arguments& arguments) {
   const pool_strides &in = arguments.in_strides, &out = arguments.output.strides;
   const pool_scale& epilogue = arguments.output.scale;

@@ -36,7 +36,7 @@ struct pool_axes { window_axis z_axis, y_axis, x_axis; };
 // overwrite the first elements of the windows.
 struct packed_windows {
   struct axis : window_axis {
-    int64_t stride = 1, phase_stride = 0;  // between elements of a phase; between phases
+    int64_t stride = 1, phase_stride = 0;  // distance between elements of a phase, and between phases
     constexpr int64_t phase_count() const { return std::min(step, window_span(*this)); }
     constexpr int64_t phase_length() const {
       return step == 1 ? out_size + window_span(*this) - 1 : out_size + (window_span(*this) - 1) / step;
@@ -48,11 +48,12 @@ struct packed_windows {
   axis z_axis, y_axis, x_axis;
   float* data = nullptr;
 };
-// The number of floats in the vectors (blocks) that kernels process. Kernels may write as many floats after a phase.
+// The number of floats in the vectors (blocks) that kernels process. Kernels may write as many floats after the end of
+// a phase in `packed_windows`.
 inline constexpr int64_t floats_per_vector = 16;
 
-// The epilogue of sums. A sum is multiplied by `factor`. If there are scales, it is then divided by those of the
-// output's depth, row and column. With `takes_roots`, the result is the square root.
+// How sums are scaled before they are stored. A sum is multiplied by `factor`. If there are scales, it is then divided
+// by those of the output's depth, row and column. With `takes_roots`, the result is the square root.
 struct pool_scale {
   float factor = 1;
   bool takes_roots = false;
@@ -67,7 +68,7 @@ struct pool_sum_plan {
   struct tap_range { int32_t count; uint8_t first_block, end_block; };
   std::vector<tap_range> tap_ranges;
   std::vector<int32_t> tap_offsets;
-  int64_t block_stride = 0;              // between blocks without common elements, otherwise 0
+  int64_t block_stride = 0;              // distance between blocks that have no elements in common; 0 if they have
   bool are_blocks_vertical = false;
   bool adds_pairs = false;               // sums of four elements are (0 + 1) + (2 + 3)
   int64_t divisors_offset = 0;           // offset in packed_windows::data of memory for the divisors of a row
@@ -77,7 +78,7 @@ struct pool_sum_plan {
 struct pool_output {
   void* data;
   pool_strides strides;
-  pool_axes axes;                        // may have larger steps than the packed windows
+  pool_axes axes;                        // axes of the output; steps may be larger than those of the packed windows
   pool_scale scale;
   bool is_fp16;                          // fp16 output instead of fp32
 };
@@ -124,9 +125,9 @@ struct pool_window_broadcast {
 
 // Pooling kernels for one element type of the input.
 struct pool_type_kernels {
-  // Pools windows of 2 to 4 elements in each dimension. Rows are contiguous. Column scales multiply the sum of each row
-  // of a window, and row scales the sum of the whole window. Without scales, the step is 2, and sums are added element
-  // by element and multiplied by `factor`.
+  // Pools windows of 2 to 4 elements in each dimension. Rows must be contiguous. The sum of each row of a window is
+  // multiplied by a column scale, and the sum of the whole window by a row scale. Without scales, the step must be 2,
+  // and sums are added element by element and multiplied by `factor`.
   void (*pool_small_windows)(const pool_arguments&);
   void (*pool_unpacked)(const pool_arguments&);
   void (*pack_windows)(const packed_windows&, const void* in, const pool_strides&, pool_reduction);
@@ -147,8 +148,8 @@ struct pool_kernels {
 };
 struct pool_gradient_kernels {
   void (*find_argmax[pool_types::size])(const pool_argmax&);
-  // Adds the values of the windows that contain an element to the element: window_values[i] to window_values[i +
-  // windows_per_element - 1] to row[i], one by one.
+  // Adds to row[i] the values of all windows that contain element i, one by one: window_values[i] to window_values[i +
+  // windows_per_element - 1].
   void (*add_window_sums)(float* row, const float* window_values, size_t n, int64_t windows_per_element);
   void (*broadcast_window_values)(const pool_window_broadcast&);
 };

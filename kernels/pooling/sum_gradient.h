@@ -1,5 +1,5 @@
-// The gradient of sums and averages of windows: each element of a plane gets the sum of the values of all windows that
-// contain the element.
+// Computes the gradient of pooling with sums or averages: each element of the input gets the sum of the gradients
+// (`window_values`) of all windows that contain it.
 //
 //   const sum_gradient gradient(y_axis, x_axis);
 //   gradient.distribute_window_values(window_values, factor, plane, row_stride, accumulates, rounds_to_bf16);
@@ -13,9 +13,8 @@ namespace velt {
 
 class sum_gradient {
  public:
-  // Windows must not be dilated. If windows overlap, each element gets one value for every position in a row at which a
-  // window that contains the element could begin. If the step skips this position, so that no window begins there, the
-  // value is `gap_value`.
+  // Windows must not be dilated. If windows overlap, `gap_value` is added to an element once for each position in a row
+  // at which a window that contains the element could begin, but none does.
   sum_gradient(const window_axis& y_axis, const window_axis& x_axis, float gap_value = 0);
 
   // Adds the value of each window, multiplied by `factor`, to all elements of the window, in the order of the windows.

@@ -63,7 +63,7 @@ inline void sample_pixels(const sampled_image& out, ptrdiff_t offset, size_t cou
   }
 }
 
-// Converts the taps of columns to blocks of sixteen columns, as `sampled_grid` needs them.
+// Converts the interpolation parameters of columns to blocks of sixteen columns, as `sampled_grid` needs them.
 inline std::vector<column_tap_block> make_column_blocks(const std::vector<tap_pair>& columns) {
   std::vector<column_tap_block> blocks((columns.size() + 15) / 16);
   for (size_t i = 0; i < 16 * blocks.size(); ++i) {

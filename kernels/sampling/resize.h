@@ -28,9 +28,9 @@ struct axis_taps {
   size_t out_size = 0;
 };
 
-// Both functions return how to interpolate along an axis that is resized from `in_size` to `out_size` elements, both
-// from 1 to 2^31 - 1. With `adds_offset`, unaligned positions are computed as i * ratio + offset instead of (i + 0.5) *
-// ratio - 0.5, which rounds differently.
+// make_linear_taps and make_nearest_taps return how to interpolate along an axis that is resized from `in_size` to
+// `out_size` elements. Both sizes must be from 1 to 2^31 - 1. With `adds_offset`, unaligned positions are computed as i
+// * ratio + offset instead of (i + 0.5) * ratio - 0.5, which rounds differently.
 axis_taps make_linear_taps(resize_alignment alignment, int64_t in_size, int64_t out_size, bool adds_offset = false);
 axis_taps make_nearest_taps(resize_alignment alignment, int64_t in_size, int64_t out_size);
 // Like make_linear_taps, but for a given ratio of the sizes. Output i is mapped to the input position i * ratio, or
@@ -41,7 +41,8 @@ struct plane_strides { ptrdiff_t row = 0, column = 1; };
 
 class image_resize {
  public:
-  // The element type is fp32, fp16 or bf16. If all weights are 0, elements are copied without conversion.
+  // The element type is fp32, fp16 or bf16. If all weights in `rows` and `columns` are 0, elements are copied without
+  // conversion.
   image_resize(axis_taps rows, axis_taps columns, VELTDataType type);
   size_t scratch_size() const;           // number of floats that `run` needs as scratch memory
   // Computes some rows of the output. Splitting the output into ranges of rows doesn't change the results.

@@ -48,7 +48,7 @@ struct alignas(64) pixel_block {
 // How a pixel is interpolated from the four elements around it. The two formulas round differently.
 enum class pixel_blend : uint8_t {
   weighted_sums,  // (1 - x) * left + x * right, for the upper and the lower elements, then the same vertically with y
-  lerps,  // left + x * (right - left), in the same order
+  lerps,  // left + x * (right - left), horizontally and then vertically, too
   count
 };
 
@@ -111,9 +111,9 @@ struct sampling_type_kernels {
 };
 struct sampling_kernels {
   sampling_type_kernels for_type[3];     // for fp32, fp16, bf16
-  // Resizes rows horizontally: out[i] = (1 - weights[i]) * row[positions[i]] + weights[i] * row[positions[i] + 1].
-  // Positions are ascending. After the last element, the row continues with the same value. Writes whole blocks of 16
-  // elements.
+  // Resizes rows horizontally: out[i] = (1 - weights[i]) * row[positions[i]] + weights[i] * row[positions[i] + 1]. If
+  // positions[i] is that of the last element, this element is also used as the next one. Positions must be ascending.
+  // Writes whole blocks of 16 elements.
   void (*resize_rows)(const float* const* rows, size_t row_count, size_t row_length, const tap_block* taps, size_t n,
                       float* const* out);
   // Computes out[i] = row[positions[i]]. The first function is for elements of 2 bytes, the second for 4 bytes.

@@ -63,7 +63,7 @@ bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer) {
 
 namespace {
 
-// Returns the id of a kernel for an accelerator, VXA or SME, that supports the layer. Returns 0 if there is none.
+// Returns the id of a kernel for a matrix accelerator (VXA or SME) that supports the layer, or 0 if there is none.
 uint32_t choose_accelerator_kernel(const conv_layer_parameters& layer, const conv_settings& settings,
                                    const filter_parameters& parameters, bool has_dynamic_sizes) {
   using graph_compiler::SupportedUnits;
@@ -180,9 +180,9 @@ bool transposed_conv_vector_path_eligible(const conv_layer_parameters& layer, co
          weights.size[1] <= 1 && pads[0] < weights.size[0] && pads[2] == 0 && layer.x_dilation < 2;
 }
 
-// Whether the target is a device, and a matrix product is faster for the transposed layer. The device first computes
-// the matrix product, and then adds its elements to the overlapping windows of the output. This is fast for large
-// strides.
+// Whether a transposed layer is computed as a matrix product, which only devices do. A device first computes the
+// product, and then adds its elements to the overlapping windows of the output. With large strides, this is faster than
+// an ordinary convolution with a dilated input.
 bool transposed_conv_matrix_kernel_eligible(const conv_layer_parameters& layer, const conv_settings& settings) {
   const uint64_t *window_size = layer.w_desc.size, stride_area = saturating_product({layer.x_stride, layer.y_stride});
   const auto is_image_contiguous = [](VELTNDArrayDescriptor image) {

@@ -6,7 +6,7 @@
 
 namespace velt {
 
-// Properties of a convolution that the choice of its kernel depends on, besides conv_layer_parameters.
+// Properties of a convolution that decide which kernel computes it, besides those in conv_layer_parameters.
 struct conv_settings {
   VELTTargetSystem target = VELTTargetSystemLocal;
   bool has_bias = false, single_thread = false;
@@ -15,14 +15,13 @@ struct conv_settings {
   bool decompresses_weights = false;     // the graph dequantizes the weights at each execution
   uint32_t units = ~0u;                  // SupportedUnits that kernels may use, as a bit mask
 
-  // Returns the parameters for a classic layer that computes the same convolution.
+  // Returns these settings as parameters for a layer of the C interface.
   filter_parameters to_filter_parameters() const;
 };
 
-// The convolution algorithms of classic layers, which are the layers of the C interface. Each algorithm adds the
-// products of an output element in its own order. A graph uses the algorithm that a classic layer with the same
-// parameters would use, so both get the same results. `unspecified` means that none of the other algorithms is
-// required.
+// The convolution algorithms of layers in the C interface (classic layers). Each algorithm adds the products of an
+// output element in its own order. A graph uses the algorithm that a classic layer with the same parameters would use,
+// so both get the same results. `unspecified` means that none of the other algorithms is required.
 // - group_layer: a single group of the layer
 // - engine_use: the result of decide_general_engine_use for group_layer
 enum class classic_engine : uint8_t { unspecified, general, dedicated, winograd, single_channel };
@@ -36,7 +35,7 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_se
 // convolution with a dilated input. Most layers are converted.
 uint32_t choose_conv_transpose_kernel_id(const conv_layer_parameters& layer, const conv_settings& settings,
                                          bool is_1d);
-// Whether a classic transposed layer with these parameters is computed by convolve_transposed_by_channels.
+// Whether a transposed layer of the C interface with these parameters is computed by convolve_transposed_by_channels.
 bool uses_convolve_transposed_by_channels(const conv_layer_parameters& layer);
 
 // Returns the size in bytes of the scratch memory for Winograd's algorithm on a device, or UINT64_MAX on overflow.

@@ -90,8 +90,8 @@ void set_accumulation_rules(convolution& conv, const accumulation_rules& rules) 
   conv.accumulation = rules.order, conv.initial_sum = rules.start, conv.skips_padding = rules.skips_padding;
 }
 
-// Makes the convolution read the input before its dilation, so that no zeros are multiplied. Returns false if kernels
-// don't support this: if windows have strides, or sums start with the bias.
+// Makes the convolution read the undilated input, so that it doesn't multiply the zeros of the dilated one. Returns
+// false if kernels don't support this, because windows have strides or sums start with the bias.
 bool try_use_undilated_input(convolution& conv, const fused_conv_operations& fused) {
   if (conv.y_axis.step != 1 || conv.x_axis.step != 1 || conv.initial_sum != sum_start::zero) return false;
   conv.input = *fused.undilated_input;
@@ -177,7 +177,7 @@ conv_layer_parameters make_current_layer(const view& in, const view& out, const 
 
 namespace {
 
-// Returns the order in which products are added, for the current sizes. Single-threaded layers of some sizes have a
+// Returns the order in which products are added for a layer of these sizes. Single-threaded layers of some sizes have a
 // dedicated kernel with its own order.
 accumulation_rules choose_accumulation_rules(const conv_layer_parameters& layer, const conv_dynamic_params& params) {
   if (params.has_bias && params.bias_type != VELTDataTypeFloat32) return {};

@@ -10,8 +10,8 @@
 
 namespace velt {
 
-// Returns the window parameters for the columns (axis_index = 0) or rows (axis_index = 1) of an image, with the current
-// sizes `input_size` and `output_size`.
+// Returns the window parameters for the columns (axis_index = 0) or rows (axis_index = 1) of an image. `input_size` and
+// `output_size` are the sizes in this execution.
 template <class Record>
 window_axis read_window_axis(const Record& params, size_t axis_index, int64_t input_size, int64_t output_size) {
   window_axis axis{input_size,
@@ -68,12 +68,12 @@ int deduce_forward_sizes(const ShapeCall& call, const Record& params, int64_t ou
 }
 int deduce_conv_dynamic_shape(const ShapeCall& call);
 
-// Returns the layer's parameters with the sizes of the current tensors.
+// Returns the layer's parameters with the sizes of these tensors.
 conv_layer_parameters make_current_layer(const view& in, const view& out, const convolution& conv,
                                          VELTDataType weights_type,
                                          VELTDataLayout weights_layout = VELTDataLayoutConvolutionWeightsOIHW);
 
-// Logs the layer's parameters if such dumps are enabled.
+// Logs the layer's parameters if such logging is enabled.
 void dump_layer_if_enabled(const OpCall& call, const conv_layer_parameters& layer, const conv_settings& settings);
 template <class Record> conv_settings read_settings(const Record& params) {
   return {.has_bias = params.has_bias != 0,
@@ -85,15 +85,15 @@ template <class Record> conv_settings read_settings(const Record& params) {
 // input.
 struct fused_conv_operations {
   const channel_normalization* normalization = nullptr;  // needs contiguous output planes; null: none
-  VELTActivation activation{};                         // only for kernels for dynamic sizes, without `normalization`
+  VELTActivation activation{};                         // needs a kernel for dynamic sizes, and no `normalization`
   const image_planes* undilated_input = nullptr;       // the input before its dilation; null: no dilation
   int64_t input_row_dilation = 1, input_column_dilation = 1;
 
   bool has_any() const { return normalization || undilated_input || activation.function != 0; }
 };
 
-// Executes an ordinary convolution with the fused operations. Returns 0, or -1 without an error message if the kernel
-// doesn't support these operations.
+// Executes an ordinary convolution together with the operations in `fused`. Returns 0, or -1 without an error message
+// if the kernel doesn't support these operations.
 int run_convolution(const OpCall& call, const fused_conv_operations& fused);
 inline int execute_convolution_op(const OpCall& call) { return run_convolution(call, {}); }
 
@@ -103,7 +103,8 @@ inline int execute_convolution_op(const OpCall& call) { return run_convolution(c
 const float* read_as_fp32(const OpCall& call, size_t input_index, size_t value_count,
                           platform::float_buffer& converted_copy);
 
-// Describes a tensor [N, C, W], [N, C, H, W] or [N, C, D, H, W]. Images without H have a single row.
+// Converts a tensor [N, C, W], [N, C, H, W] or [N, C, D, H, W] to the description of images that kernels use. Images
+// without H have a single row.
 image_planes make_image_planes(const view& tensor);
 // Returns a convolution from `in` to `out`. The caller has to set the weights, bias and activation.
 convolution make_convolution(const view& in, const view& out, size_t groups, const window_axis& y_axis,

@@ -35,7 +35,8 @@ template <class F> int compute_and_store(const view& out, bool single_thread, F&
   return plan ? run_copy(*plan, single_thread, out.data, out.data_type, buffer.get(), out.data_type) : -1;
 }
 
-// Returns the sizes of the convolution, or nullopt if dy doesn't have one element for each window on x.
+// Returns the sizes of the convolution whose gradients are computed. Returns nullopt if dy, the gradient of its output,
+// doesn't have one element for each window on its input x.
 std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params& params, const view& dy, const view& x,
                                                      const view& w) {
   conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
@@ -110,7 +111,7 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
       (params.has_bias_grad && db.size[0] != w.size[0]))
     return call.fail(unsupported, "the gradient does not fit the convolution");
   if (get_global_config().verbose) dump_gradients(params, dy, x, db);
-  if (element_count(dy) == 0) {            // gradients are sums over the elements of dy, so they are 0
+  if (element_count(dy) == 0) {            // gradients are sums over dy, so they are 0 if dy has no elements
     for (const view* result : {&dx, &dw, &db})
       if (element_count(*result)) canonical_zero_fill(*result, result->data);
     return 0;

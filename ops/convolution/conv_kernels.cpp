@@ -92,7 +92,8 @@ weight_format choose_panel_format(const conv& op) {
                                                             : weight_format::fp32_block32;
 }
 
-// The host's kernels allocate their scratch memory themselves.
+// Returns the scratch memory of the general convolution algorithm. It is 0 for the host, whose kernels allocate their
+// scratch memory themselves.
 scratch_requirements general_engine_scratch(const conv& op) {
   return {.scratch_tensor_bytes = targets_host(op) ? 0 : make_general_engine_record(op).scratch_bytes};
 }

@@ -29,7 +29,8 @@ int conv::validate() {
                               : check_static_channels({output("output")});
 }
 
-// Weights and biases have to be contiguous. So do the images of transposed convolutions for some device kernels.
+// Whether the operation still works if its operand `tensor` is replaced by `view`. Weights and biases have to be
+// contiguous. So do the images of transposed convolutions for some device kernels.
 bool conv::can_use_view(const Tensor& tensor, const Tensor& view) const {
   const bool is_constant_operand = &tensor == input("weights") || &tensor == find_input("bias");
   if ((is_constant_operand && !view.is_contiguous()) || !Operation::can_use_view(tensor, view)) return false;
@@ -95,8 +96,8 @@ void conv_base::make_pads_symmetric() {
 
 namespace {
 
-// Returns the size of the kernel's scratch memory. It is 0 for padding that is computed at run time: these kernels
-// allocate their scratch memory themselves.
+// Returns the size of the kernel's scratch memory. If the padding is computed at run time, the size is 0, because the
+// kernel then allocates its scratch memory itself.
 scratch_requirements required_scratch_of(const conv& op) {
   const auto required_scratch = find_conv_kernel(op.kernel_id()).required_scratch;
   return required_scratch && op.pad_type == explicit_padding ? required_scratch(op) : scratch_requirements{};
@@ -119,9 +120,8 @@ conv_settings conv::settings(TargetUnit unit) const {
                                              : SupportedUnits::Default};
 }
 
-// Returns the kernel id for the unit on which the operation was scheduled. The scheduler chose that unit for the kernel
-// that is best if all units are allowed. If this kernel needs SME, but the operation was scheduled on another unit,
-// chooses a kernel for that unit.
+// Returns the kernel id for the processing unit that the operation was assigned to. This is the best of all kernels,
+// unless that one needs SME and the operation was assigned to another unit.
 uint32_t conv::choose_forward_kernel(TargetUnit unit) const {
   if (input("weights")->has_dynamic_shape())
     return has_dynamic_sizes(input("input"), 1) || has_dynamic_sizes(output("output"), 1)

@@ -57,10 +57,12 @@ class conv : public conv_base {
 
   // The functions in the table of conv_kernels.h read these properties of the operation.
   uint32_t kernel_id() const { return kernel_id_; }
-  // With TargetUnit::None, kernels for all units are allowed.
+  // Returns the properties that the choice of a kernel depends on. With TargetUnit::None, kernels for all processing
+  // units are allowed.
   conv_settings settings(TargetUnit unit = TargetUnit::None) const;
   conv_layer_parameters make_model_layer() const;
-  // Like make_model_layer, but with packed weights, the fused activation, and single columns converted to rows.
+  // Returns the same parameters as make_model_layer, but with packed weights, the fused activation, and single columns
+  // converted to rows.
   conv_layer_parameters make_layer_parameters() const;
   weight_format kernel_weight_format() const;
   weight_format repack_format() const { return repack_format_; }

@@ -29,22 +29,23 @@ struct layer_sizes {
   bool has_single_row() const { return in_height == 1 && out_height == 1 && window_height == 1; }
 };
 
-// Tables of kernels. `vxa_generation` is the VXA generation that a kernel requires, or 0 if it runs on every processor.
-// Serialized graphs contain `kernel_number`.
+// Tables of kernels that are dedicated to layers of particular sizes. `vxa_generation` is the generation of the VXA (a
+// matrix accelerator of some devices) that a kernel requires, or 0 if it runs on every processor. Serialized graphs
+// contain `kernel_number`.
 
-// 1 x 1 convolutions of images with a single row.
+// Kernels for 1 x 1 convolutions of images with a single row.
 struct pointwise_row_kernel { int32_t vxa_generation; uint64_t width; uint32_t kernel_number; };
 constexpr pointwise_row_kernel pointwise_row_kernels[] = {{1, 6, 68},   {1, 8, 69},   {1, 12, 70}, {1, 16, 71},
                                                           {1, 32, 72},  {1, 128, 73}, {2, 16, 86}, {2, 32, 87},
                                                           {2, 128, 88}, {2, 12, 89},  {3, 16, 94}, {3, 12, 95}};
 
-// Windows with one column and at least 64 rows, for one input and one output channel.
+// Kernels for windows with one column and at least 64 rows, and for one input and one output channel.
 struct column_kernel { int32_t vxa_generation; uint64_t width, height_multiple; uint32_t kernel_number; };
 constexpr column_kernel column_kernels[] = {{0, 6, 4, 60},   {0, 8, 4, 52},   {0, 12, 4, 12},  {0, 16, 4, 1},
                                             {0, 128, 2, 32}, {0, 32, 2, 43},  {1, 6, 64, 74},  {1, 8, 64, 75},
                                             {1, 12, 64, 76}, {1, 16, 64, 77}, {1, 32, 64, 78}, {1, 128, 64, 79}};
 
-// Overlapping windows on images with a single row, without dilation or padding.
+// A kernel for overlapping windows on images with a single row, without dilation or padding.
 struct row_kernel {
   int32_t vxa_generation;
   uint64_t in_width, out_width, window, stride;
@@ -99,8 +100,8 @@ uint32_t find_kernel_of_generation(const layer_sizes& sizes, int32_t vxa_generat
   return 0;
 }
 
-// Returns the kernel for windows of three elements with a dilation of 1, 2, 4, ... on images with a single row, or 0.
-// For each width, the numbers of the kernels are consecutive.
+// Returns the number of the kernel for windows of three elements with a dilation of 1, 2, 4, ... on images with a
+// single row. Returns 0 if there is none. For each width, the numbers of the kernels are consecutive.
 uint32_t find_dilated_kernel(const layer_sizes& sizes) {
   struct dilated_kernels { uint64_t width, dilation_count; uint32_t first_number; };
   constexpr dilated_kernels kernels_by_width[] = {{6, 6, 62},  {8, 6, 54},  {12, 8, 14}, {16, 9, 3},

@@ -1,5 +1,5 @@
-// Dedicated kernels: each is for layers with particular sizes, and for a single thread. Serialized graphs contain their
-// numbers.
+// Convolution kernels that are dedicated to layers of particular sizes, and to a single thread. Serialized graphs
+// contain the numbers of these kernels.
 #pragma once
 
 #include "kernels/convolution/convolution.h"

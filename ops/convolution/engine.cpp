@@ -18,13 +18,13 @@ namespace {
 
 bool is_packed(const VELTNDArrayDescriptor& d) { return element_count_if_packed(d) != 0; }
 bool is_fp32(const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; }
-// Whether a tensor has 8-bit integers without scale and bias.
+// Whether a tensor has 8-bit integers that stand for themselves: their scale is 1, and their bias 0.
 bool is_unscaled_8_bit(const VELTNDArrayDescriptor& d) {
   return (d.data_type == VELTDataTypeInt8 || d.data_type == VELTDataTypeUInt8) && d.data_scale == 1 &&
          d.data_bias == 0;
 }
 
-// Whether this is a 1 x 1 convolution with groups, on images with a single short row, for a single thread. Dumps call
+// Whether this is a 1 x 1 convolution with groups, on images with a single short row, for a single thread. Logs call
 // these layers "customized", and their sums start with the bias.
 bool is_grouped_pointwise_row(const conv_layer_parameters& layer, const filter_parameters* parameters) {
   if (!parameters || parameters->flags & (low_memory | VELTFlagsUseClientPtr) || parameters->thread_count != 1)
@@ -54,8 +54,8 @@ bool is_fully_connected(const conv_layer_parameters& layer) {
          layer.groups == 1;
 }
 
-// Whether dumps call the layer "variant": it has padding, or strides larger than 1 only in dimensions in which the
-// window has one element.
+// Whether logs call the layer "variant". They do if it has padding, or if strides are larger than 1 only in dimensions
+// in which the window has one element.
 bool is_variant_in_dumps(const conv_layer_parameters& layer) {
   const bool has_x_stride = layer.x_stride > 1, has_y_stride = layer.y_stride > 1;
   return layer.x_padding || layer.y_padding ||
@@ -157,8 +157,8 @@ conv_layer_parameters to_layer_parameters(const convolution& conv) {
 
 namespace {
 
-// Returns the algorithm that a classic layer would use for this convolution, if that is an fp32 convolution. Otherwise
-// returns an fp32 convolution that adds products by position.
+// Returns the algorithm that a layer of the C interface would use for this convolution, if that is an fp32 convolution.
+// Otherwise returns an fp32 convolution that adds products by position.
 convolution_engine choose_fp32_engine(const convolution& conv, VELTDataType weight_type) {
   conv_layer_parameters layer = to_layer_parameters(conv);
   layer.w_desc.data_type = weight_type;
@@ -199,7 +199,8 @@ convolution make_convolution_with_chosen_engine(const convolution_shape& shape) 
 
 convolution plan_convolution(const convolution_shape& shape) {
   convolution conv = make_convolution_with_chosen_engine(shape);
-  conv.has_small_kernel_order = false;   // the gradients of transposed layers don't add products in this order
+  conv.has_small_kernel_order = false;   // the gradients of transposed layers don't add products in the order for small
+                                         // kernels
   return conv;
 }
 

@@ -10,7 +10,7 @@
 namespace velt {
 namespace {
 
-// Whether the input of an operation is `intermediate`, and its output is at the same address.
+// Whether an operation reads the tensor `intermediate`, and its output is at `address`.
 bool updates_in_place(const OpCall& call, const IR::SerializedTensor& intermediate, const void* address) {
   return call.input_count() > 0 && call.input().id == intermediate.id && call.data(0) == address;
 }
@@ -75,8 +75,8 @@ size_t run_fused_dilation(const OpCall& call, std::span<const IR::SerializedOper
   if (!in.data || !out.data || !conv_output.data || element_count(in) == 0 ||
       !has_dilated_sizes(params.factor, out, in))
     return 0;
-  // If the convolution's output overlaps the input, first copies the input to the memory of the dilated input, which is
-  // free.
+  // If the convolution's output overlaps the input, first copies the input to the memory that was planned for the
+  // dilated input, which isn't stored.
   view undilated_input = in;
   const bool needs_copy = may_overlap(in, conv_output);
   const auto copy_elements = [&](const view& destination, const view& source) {
@@ -97,7 +97,7 @@ size_t run_fused_dilation(const OpCall& call, std::span<const IR::SerializedOper
                                   .input_row_dilation = is_2d ? dilation(0) : 1,
                                   .input_column_dilation = dilation(is_2d)}) == 0)
     return 2;
-  if (needs_copy) copy_elements(in, undilated_input);  // the unfused operations read the original input
+  if (needs_copy) copy_elements(in, undilated_input);  // restores the input for the unfused operations
   return 0;
 }
 

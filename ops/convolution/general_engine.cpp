@@ -26,7 +26,8 @@ void split_into_blocks(conv_version_2_params& plan, uint64_t total_size, uint64_
   plan.last_extra = remainder ? remainder - block_size * (plan.extra_blocks - 1) : 0;
 }
 
-// Returns the first of 4, 6, 8, ... that is at least `thread_count`, or for which can_split_into returns false.
+// Returns the number of parts that work is split into: the first of 4, 6, 8, ... that is at least `thread_count`, or
+// for which can_split_into returns false.
 template <class Predicate> uint64_t find_part_count(uint64_t thread_count, Predicate&& can_split_into) {
   uint64_t part_count = 4;
   while (part_count < thread_count && can_split_into(part_count)) part_count += 2;
@@ -91,7 +92,7 @@ void partition_work(conv_version_2_params& plan, const conv_layer_parameters& la
 
 // --- Memory ------------------------------------------------------------------------------------------------------
 
-// Returns the scratch size of the general engine in bytes.
+// Returns the scratch size in bytes of the general convolution algorithm.
 uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
                               int32_t target, bool has_bias) {
   const bool is_fp16 = has_fp16_engine(target, layer, parameters);
@@ -203,7 +204,7 @@ bool needs_general_engine(const conv_layer_parameters& layer) {
          layer.y_dilation >= 2;
 }
 
-// Whether only the general engine supports the layer's combination of types.
+// Whether only the general convolution algorithm supports the layer's combination of types.
 bool has_uncommon_types(const conv_layer_parameters& layer) {
   const VELTDataType in = layer.i_desc.data_type, out = layer.o_desc.data_type, weights = layer.w_desc.data_type;
   const auto is_fp16_or_fp32 = [](VELTDataType t) { return t == VELTDataTypeFloat16 || t == VELTDataTypeFloat32; };

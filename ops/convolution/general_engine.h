@@ -14,12 +14,12 @@ struct compact_convolution_params {
   uint16_t reserved0;
   VELTDataType compute_type;                       // least precise type that the model allows; 0: not specified
   uint8_t is_complete, reserved1[3];
-  uint32_t repack_format;                          // packed format of weights that the graph computes
+  uint32_t repack_format;                          // how weights are packed if the graph computes them
 };
 static_assert(sizeof(compact_convolution_params) == 680);
 
-// The serialized parameters of the general engine for a layer. The host reads only `given` and `kernel_number`. Devices
-// and other programs read the remaining fields.
+// The serialized parameters of a layer that is computed by the general engine, a convolution algorithm for all layers.
+// The host reads only `given` and `kernel_number`. Devices and other programs read the remaining fields.
 struct conv_version_2_params {
   compact_convolution_params given;
   compact_conv_layer_parameters own_layer;         // one group of the layer
@@ -43,22 +43,23 @@ static_assert(sizeof(conv_version_2_params) == 2304 && offsetof(conv_version_2_p
               offsetof(conv_version_2_params, activation_alpha) == 2176 &&
               offsetof(conv_version_2_params, scratch_bytes) == 2240);
 
-// Returns the serialized parameters for a layer, which may have groups.
+// Returns the serialized parameters of the general convolution algorithm for a layer, which may have groups.
 conv_version_2_params plan_general_engine(const conv_layer_parameters& layer, const filter_parameters& parameters,
                                           bool has_bias, int32_t target);
 
-// Whether the target is a device whose general engine computes this layer in fp16.
+// Whether the target is a device whose general convolution algorithm computes this layer in fp16.
 bool has_fp16_engine(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters);
 
-// Whether a layer uses the general engine.
+// Whether a layer is computed by the general engine, a convolution algorithm for all layers.
 // - unused: no
-// - required: yes, because no other engine supports the layer
-// - has_dedicated_kernel: yes, and the engine has a kernel for exactly these sizes
-// - optional: yes, but other engines support the layer, too
+// - required: yes, because no other algorithm supports the layer
+// - has_dedicated_kernel: yes, and the general engine has a kernel for exactly these sizes
+// - optional: yes, but other algorithms support the layer, too
 enum class general_engine_use { unused, required, has_dedicated_kernel, optional };
-// Returns whether a layer uses the general engine. If other engines support the layer, too, returns `optional` if
-// `allows_optional_use` is set, and otherwise `unused`. Returns `unused` if the parameters are invalid, and logs the
-// reason if dumps of parameters are enabled.
+// Returns whether the general engine computes a layer.
+// - If other algorithms support the layer, too, returns `optional` if `allows_optional_use` is set, and otherwise
+//   `unused`.
+// - If the parameters are invalid, returns `unused`, and logs the reason if logging of parameters is enabled.
 general_engine_use decide_general_engine_use(conv_layer_parameters layer, const filter_parameters* parameters,
                                              bool allows_optional_use, int32_t target);
 

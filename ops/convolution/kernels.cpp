@@ -41,7 +41,7 @@ bool has_valid_operands(const Operands& operands, bool has_bias, const compact_d
   const auto weight_bytes = checked_mul(weights_per_output, padded_output_channels * element_bytes(weights.data_type));
   const auto has_size_and_type = [&](const IR::SerializedTensor& tensor, uint64_t expected_bytes, VELTDataType type) {
     return operands.type_of(tensor) == type &&
-           // the executor compares dynamic sizes
+           // dynamic sizes are checked at each execution
            (!operands.is_static(tensor) || operands.byte_size_or_zero(tensor) == expected_bytes);
   };
   return weight_bytes && is_floating(weights.data_type) &&
@@ -124,12 +124,14 @@ bool is_valid_operation(const conv_dynamic_params& params, const Operands& opera
          params.width_excess <= params.pad[0] + params.pad[1] &&
          params.height_excess <= params.pad[2] + params.pad[3] && params.inputs % groups == 0 &&
          params.outputs % groups == 0 &&
-         // KERNEL_CONV_VXA_DYNAMIC is only for devices, and has other weight formats.
+         // The operands of KERNEL_CONV_VXA_DYNAMIC aren't checked: the host doesn't execute it, and its weights have
+         // other formats.
          (operands.op.kernel_id == KERNEL_CONV_VXA_DYNAMIC ||
           has_valid_operands(operands, params.has_bias, weights, params.outputs, groups, params.bias_type));
 }
 
-// Doesn't check the sizes of the operands, which are checked at each execution.
+// Checks the serialized parameters of an operation that computes gradients. The sizes of its operands are checked at
+// each execution instead.
 bool is_valid_operation(const conv_gradient_params& params, const Operands& operands) {
   const uint8_t flags[] = {params.has_input_grad, params.has_weight_grad, params.has_bias_grad};
   const size_t gradient_count = size_t{flags[0]} + flags[1] + flags[2];
@@ -148,7 +150,8 @@ bool is_valid_operation(const conv_gradient_params& params, const Operands& oper
   return rank == 3 || rank == 4;
 }
 
-// Doesn't check the sizes of the operands, which are checked at each execution.
+// Checks the serialized parameters of a transposed convolution of 1D images. The sizes of its operands are checked at
+// each execution instead.
 bool is_valid_operation(const conv_transpose_vector_params& params, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   const auto is_float_tensor_of_rank = [&](const IR::SerializedTensor& tensor, uint32_t expected_rank) {
@@ -206,8 +209,8 @@ int deduce_conv_dynamic_shape(const ShapeCall& call) {
 
 namespace {
 
-// The gradients of input and weights have the shapes of these tensors. The gradient of the bias has one value for each
-// output channel.
+// Infers the shapes of the gradients. Those of the input and the weights have the shapes of these tensors, and that of
+// the bias has one value for each output channel.
 int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
   const auto& params = op_params<conv_gradient_params>(call);
   const QEF::shape weight_sizes = input_sizes(call, 2);

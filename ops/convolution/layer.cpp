@@ -208,7 +208,7 @@ const char* dump_title(filter_type type) {
 
 void dump_convolution(filter_type type, const conv_layer_parameters& original, const char* call_text,
                       const filter_parameters& parameters) {
-  // Dumps of these two types describe a single group, and always contain padding and strides.
+  // Logs of these two layer types describe a single group, and always contain padding and strides.
   const bool dumps_single_group =
       type == filter_type::variant_convolution || type == filter_type::winograd_convolution;
   const conv_layer_parameters layer = dumps_single_group ? make_single_group_layer(original) : original;

@@ -1,4 +1,4 @@
-// Parameters of convolution layers, as used by the compiler, serialized records and classic layers.
+// Parameters of convolution layers, for the compiler, serialized graphs and the C interface.
 #pragma once
 
 #include "foundation/filter.h"
@@ -15,10 +15,10 @@
 
 namespace velt {
 
-// A flag in filter parameters: packs weights in each call, instead of keeping a packed copy.
+// A flag in the parameters of a layer: packs weights in each call, instead of keeping a packed copy.
 inline constexpr VELTFlags low_memory = 1u << 18;
 
-// A VELTNDArrayDescriptor without pointers, for records of serialized graphs.
+// A VELTNDArrayDescriptor without pointers, for the parameters of operations in serialized graphs.
 struct compact_descriptor {
   VELTDataLayout layout;
   uint32_t reserved;
@@ -44,7 +44,7 @@ conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_para
 // 1.
 VELTNDArrayDescriptor make_image_descriptor(const view& tensor);
 
-// Whether a tensor is contiguous, or has weights that are packed in panels.
+// Whether a tensor is contiguous, or has weights that are packed in panels of output channels.
 bool is_dense(const VELTNDArrayDescriptor& tensor);
 
 void fill_default_strides(conv_layer_parameters& layer);
@@ -53,8 +53,8 @@ conv_layer_parameters make_single_group_layer(conv_layer_parameters layer);
 // Returns the padding on the left, right, top and bottom, from x_padding and y_padding or from `pad`.
 std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer);
 bool has_pads(const conv_layer_parameters& layer);
-// Sets the padding of a layer that has none, on the left, right, top and bottom: in x_padding and y_padding if it is
-// symmetric, and else in `pad`.
+// Sets the padding on the left, right, top and bottom of a layer that has no padding yet. Symmetric padding is stored
+// in x_padding and y_padding, and asymmetric padding in `pad`.
 void set_pads(conv_layer_parameters& layer, const std::array<int64_t, 4>& pads);
 
 // Converts images and windows with a single column to ones with a single row, if the columns are contiguous. Otherwise
@@ -77,7 +77,7 @@ bool has_dynamic_sizes(const VELTNDArrayDescriptor& image);
 // Returns the number of elements of an image, or 0 if one of its sizes is dynamic.
 uint64_t static_element_count(const VELTNDArrayDescriptor& image);
 
-// Both functions return UINT64_MAX on overflow.
+// saturating_product and saturating_sum return UINT64_MAX on overflow.
 uint64_t saturating_product(std::initializer_list<uint64_t> factors);
 uint64_t saturating_sum(std::initializer_list<uint64_t> terms);
 

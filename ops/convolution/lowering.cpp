@@ -55,8 +55,8 @@ void conv::lower() {
   else if (!choose_transposed_kernel(TargetUnit::Default)) convert_to_ordinary_convolution();
 }
 
-// Makes the padding symmetric. Device kernels don't support more padding at the end of a dimension than at its start.
-// For devices, a separate operation pads the input in this case.
+// Makes the padding symmetric. This isn't possible if a dimension has more padding at its end than at its start. Device
+// kernels don't support that, so an operation is added that pads the input for them.
 void conv::replace_unsupported_pads() {
   make_pads_symmetric();
   if ((pads[0] == pads[1] && pads[2] == pads[3]) || pad_type != explicit_padding || targets_host(*this)) return;

@@ -9,8 +9,8 @@ class operation_builder {
  public:
   explicit operation_builder(Operation& original) : original_(original) {}
 
-  // Adds `op` to the graph with an output tensor that has the properties of `prototype`, but this shape and name.
-  // Returns the output.
+  // Adds `op` to the graph, with an output tensor that has this shape and name, and all other properties of
+  // `prototype`. Returns the output.
   Tensor* add(std::unique_ptr<Operation> op, const char* kind, const Tensor& prototype, size_list shape,
               std::string name) {
     op->kind = kind;

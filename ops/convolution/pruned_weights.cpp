@@ -13,7 +13,7 @@ namespace velt::graph_compiler::op {
 // size use sparse weights nevertheless.
 constexpr size_t min_weights_per_nonzero = 8;
 
-// Returns the layer's parameters for the sparse encoder, with the padding of the model.
+// Returns the parameters that the encoder of sparse weights needs, with the padding that the model specifies.
 static conv_layer_parameters make_pruned_layer(const conv& op) {
   conv_layer_parameters layer = op.make_model_layer();
   if (op.find_input("bias")) layer.bias.data = &layer;    // any address: only the type of the bias is used

@@ -9,7 +9,7 @@
 
 namespace velt {
 
-// Kernels that run on the host. devices/records.h has those that only devices have.
+// Ids of the kernels that run on the host. devices/records.h has the ids of kernels that only devices have.
 enum : uint32_t {
   KERNEL_CONV_VERSION_2 = 0x502,         // any layer with static sizes
   KERNEL_CONV_WINOGRAD = 0x506,          // 3 x 3 windows and many channels
@@ -25,7 +25,7 @@ enum : uint32_t {
   KERNEL_CONV_TRANS_3D_EXPAND_INPUT = 0x602
 };
 
-// Parameters that several kernels have in common.
+// Parameters that several convolution kernels have in common.
 struct conv_run_params {
   uint8_t has_bias, single_thread;
   window_padding pad_type;
@@ -67,7 +67,7 @@ struct conv_gradient_params {
 static_assert(sizeof(conv_gradient_params) == 688);
 
 struct conv_transpose_vector_params {
-  compact_conv_layer_parameters layer;   // the executor uses only stride and padding
+  compact_conv_layer_parameters layer;   // of these, the executor reads only stride and padding
   uint8_t has_bias, single_thread;
   uint16_t reserved0;
   VELTDataType compute_type;

@@ -11,7 +11,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// The sizes and the format of weights that are packed. The functions below generate the packed constant from them.
+// How to pack constant weights. The functions below generate the packed constant from this description.
 struct repack_record final : ComparableParams<repack_record> {
   weight_format format;
   size_t groups;                         // number of groups that are packed separately

@@ -39,8 +39,8 @@ std::unique_ptr<elementwise_activation> clone_activation(const elementwise_activ
 
 }  // namespace
 
-// Fuses the activation that follows the convolution. Kernels for dynamic sizes don't support this. They also compute
-// images without channels, so those aren't fused either.
+// Fuses the activation that follows the convolution. This isn't possible with dynamic sizes or without channels,
+// because the kernel for these cases doesn't support activations that the compiler has fused.
 bool conv::try_fuse_activation(bool apply) {
   const bool can_apply = !activation && !has_dynamic_sizes(input("input"), 1) && input("input")->shape[1] != 0;
   elementwise_activation* const activation_op = can_apply ? find_fusible_activation(output("output")) : nullptr;
@@ -157,7 +157,8 @@ bool conv::try_fuse_pad(bool apply) {
   return true;
 }
 
-// Returns which elements of dimension k a slice takes, or nullopt if this is unknown or can't be fused.
+// Returns the range of elements that a slice operation selects in dimension k. Returns nullopt if the range is unknown,
+// or if such a slice can't be fused.
 static std::optional<QEF::slice_rules::selected_elements> find_sliced_elements(const slice& slice_op, size_t k,
                                                                                int64_t dimension_size) {
   using namespace QEF::slice_rules;
@@ -232,7 +233,8 @@ const conv::rewrite conv::rewrites[] = {&conv::try_fuse_dequantization,
                                         &conv::try_fuse_pad,
                                         &conv::try_convert_to_matvec};
 
-// A transposed convolution is lowered here if no transposed kernel supports it, for example after a conversion to fp16.
+// Returns whether the convolution can be fused with an adjacent operation, or converted. A transposed convolution is
+// converted to an ordinary one if no kernel supports it, for example after a conversion to fp16.
 bool conv::find_fusion() {
   return transposed ? !choose_transposed_kernel(TargetUnit::Default)
                     : std::ranges::any_of(rewrites, [&](rewrite try_rewrite) { return (this->*try_rewrite)(false); });

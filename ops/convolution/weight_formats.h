@@ -14,7 +14,7 @@ enum class weight_format : uint32_t {
   fp16_block32,        // blocks of 32 output channels: [block][input channel][row][column][32]
   fp32_block32,
   fp32_dense,
-  vxa_special,         // vxa_special, vxa_general_fp16 and vxa_general_fp32 are only for devices
+  vxa_special,         // the vxa_... formats are only for the VXA, a matrix accelerator of some devices
   vxa_general_fp16,
   vxa_general_fp32,
   fp16_block64,
@@ -38,7 +38,8 @@ struct weight_block_layout {
   size_t block_channels;                 // number of output channels in a block
   bool interleaves_halves = false;
   bool pads_single_output = false;       // a layer with one output channel is padded with zeros to a full block
-  bool is_general = false;               // one block has all output channels; with groups, another layout
+  bool is_general = false;               // one block has all output channels; `layout` isn't used if each group is
+                                         // packed separately
 };
 inline constexpr weight_block_layout weight_block_layouts[] = {
     {weight_format::fp16_block32, VELTDataTypeFloat16, panels_of_32, 32},
@@ -53,7 +54,7 @@ inline constexpr weight_block_layout weight_block_layouts[] = {
     {weight_format::fp32_block64, VELTDataTypeFloat32, panels_of_64, 64},
     {weight_format::uint4_block64, VELTDataTypeUInt4, panels_of_64, 64, false, true}};
 
-// Returns the layout of a format, with or without the flag each_group, or null if weight_block_layouts doesn't have it.
+// Returns the layout of a format, or null if weight_block_layouts doesn't have it. Ignores the flag each_group.
 constexpr const weight_block_layout* find_weight_layout(weight_format format) {
   const auto base_format = weight_format(uint32_t(format) & ~uint32_t(weight_format::each_group));
   const auto* const found = std::ranges::find(weight_block_layouts, base_format, &weight_block_layout::format);
@@ -67,13 +68,13 @@ constexpr size_t channels_per_block(const weight_block_layout& layout, size_t ou
 
 VELTDataLayout weights_layout(weight_format format);
 
-// Both functions return the size of packed weights, as a number of elements and in bytes, or 0 if weight_block_layouts
-// doesn't have the format.
+// repacked_weight_count returns the number of elements of packed weights, and repacked_weight_bytes their size in
+// bytes. Both return 0 if weight_block_layouts doesn't have the format.
 size_t repacked_weight_count(weight_format format, size_t output_channels, size_t groups, size_t weights_per_output);
 uint64_t repacked_weight_bytes(weight_format format, const conv_layer_parameters& layer);
 
-// Returns the weight format for a VXA or SME kernel: with `is_general`, one block for all output channels, and else
-// blocks of 32 or 64, depending on `output_channels` and the width of the output.
+// Returns the weight format for a kernel of a matrix accelerator (VXA or SME): with `is_general`, one block for all
+// output channels, and else blocks of 32 or 64, depending on `output_channels` and the width of the output.
 weight_format choose_block_format(const conv_layer_parameters& layer, uint64_t output_channels, bool is_general);
 
 }  // namespace velt

@@ -1,5 +1,5 @@
 // The table of pooling functions, for the layers of the C interface (classic layers), the compiler and the kernels of
-// graphs. Functions without a name, kernel ids or a reduction aren't supported by all of them.
+// graphs. A function isn't supported by all of them if its entry has no name, kernel ids or reduction.
 #pragma once
 
 #include "kernels/pooling/pooling.h"
@@ -24,11 +24,11 @@ enum class pool_index_use : uint8_t { none, writes, reads };
 enum class pool_gradient_rule : uint8_t { none, split_equally, assign_to_maximum, scatter_by_index, scale_by_value };
 
 struct pooling_function {
-  VELTPoolingFunction code;              // function code of classic layers
-  const char* dump_option;               // name in dumps of parameters
+  VELTPoolingFunction code;              // function code in the C interface
+  const char* dump_option;               // name in logged parameters
   std::optional<pool_reduction> reduction;  // how `pooling_plan` reduces windows; nullopt: unpooling
-  // What classic layers divide sums by. With `window_size`, the layer divides the sums itself, after `pooling_plan` has
-  // computed them.
+  // What layers of the C interface divide sums by. With `window_size`, the layer divides the sums itself, after
+  // `pooling_plan` has computed them.
   pool_divisor divisor;
   pool_order order;
   pool_index_use index_use;
@@ -57,7 +57,7 @@ inline constexpr pooling_function pooling_functions[] = {
      pool_index_use::none, pool_gradient_rule::scale_by_value, "l2_pool", {KERNEL_L2POOL}},
 };
 
-// Returns the table entry of a function, or null if classic layers can't compute it.
+// Returns the table entry of a function, or null if layers of the C interface can't compute it.
 constexpr const pooling_function* find_pooling_function(VELTPoolingFunction code) {
   for (const pooling_function& function : pooling_functions)
     if (function.code == code && (function.reduction || function.index_use == pool_index_use::reads)) return &function;

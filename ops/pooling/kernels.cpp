@@ -68,7 +68,7 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
   const auto has_single_element = [](const window_axis& axis) {
     return axis.in_size * axis.out_size * axis.window_size == 1 && axis.padding_before == 0;
   };
-  // A single column is processed as a row, which is faster.
+  // A single column is processed as a row, because rows are processed faster than columns.
   if (spatial_rank == 2 && has_single_element(pool.x_axis)) {
     std::swap(pool.y_axis, pool.x_axis);
     pool.y_axis.step = 1;

@@ -12,7 +12,7 @@ class pool : public Operation {
   const pooling_function& function;
   // one value for each spatial dimension
   uint64_t kernel_sizes[3] = {1, 1, 1}, strides[3] = {1, 1, 1};
-  uint64_t pads[6] = {};                 // before and after each dimension, as computed for the declared sizes
+  uint64_t pads[6] = {};                 // padding before and after each dimension, for the sizes in the model
   uint8_t pad_mode = 0;                  // a `window_padding`
   bool ceil_mode = false;                // rounds the number of outputs up instead of down
   bool include_padding = false;          // averages divide by the size of the window, including padding

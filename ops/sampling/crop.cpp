@@ -95,7 +95,7 @@ class crop_axis {
       if (!is_inside_axis(positions_[i], signed_axis_size)) continue;
       if (taps.empty()) first_inside_index = i;
       const float floored = std::floor(positions_[i]), fraction = round_to_type(type, positions_[i] - floored);
-      // Positions from 2^24 on may have been rounded up to the end of the image.
+      // Positions of 2^24 and more aren't exact in fp32, and may have been rounded up to the end of the image.
       const int64_t index = std::min(static_cast<int64_t>(floored), signed_axis_size - 1),
                     next_index = std::min(index + 1, signed_axis_size - 1);
       taps.push_back({index * stride, next_index * stride, round_to_type(type, 1 - fraction), fraction});
@@ -110,7 +110,8 @@ struct crop_grid {
   crop_axis y_axis, x_axis;
 };
 
-// Returns a view of the image at an offset. Its dimensions are the last three of the tensor: channels, rows, columns.
+// Returns a view of the image that begins at an offset in a tensor. The dimensions of the image are the last three of
+// the tensor: channels, rows, columns.
 view make_image_view(view tensor, ptrdiff_t offset) {
   tensor.data = element_ptr(tensor, offset);
   std::copy_n(tensor.size + tensor.rank - 3, 3, tensor.size),
@@ -165,7 +166,7 @@ std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const 
                        values + 5 - value_count + i);
     }
     crop_boxes[k] = make_crop_box(crop, {values[1], values[2], values[3], values[4]}, height, width);
-    // If the index is NaN or at most -1, it is replaced by that of an image that doesn't exist.
+    // An image index that is NaN or at most -1 is replaced by that of an image that doesn't exist.
     crop_boxes[k].batch_item =
         values[0] > -1 && values[0] < 0x1p62f ? static_cast<uint64_t>(std::max(values[0], 0.0f)) : ~uint64_t{0};
   }
@@ -218,7 +219,7 @@ int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>&
 
 namespace {
 
-// Adds the gradient of a crop to the fp32 gradient of an image, for some channels.
+// Adds the gradient of a crop to the fp32 gradient of an image, for a range of channels.
 template <class T>
 void add_crop_gradient(const view& in_delta, const view& out_delta, const crop_grid& grid, range channels) {
   const T* out_row = static_cast<const T*>(out_delta.data) +
@@ -278,8 +279,8 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
               columns = find_covered_range(crop, boxes, in_delta.size[3], out_delta.size[rank - 1], &crop_box::x_start,
                                            &crop_box::x_end);
   // Processes channels in groups, so that their fp32 sums, which are rounded at the end, stay in L2. If the channels of
-  // a pixel are contiguous, each group loads the cache lines of all channels. Then groups are larger, and the sums stay
-  // in the last-level cache.
+  // a pixel are contiguous, each group loads the cache lines of all channels. In this case, there are fewer and larger
+  // groups, whose sums stay in the last-level cache.
   const size_t max_cached_floats = in_delta.stride[1] == 1 ? 1 << 22 : 1 << 17;
   const size_t covered_elements = in_delta.size[0] * (rows.end - rows.begin) * (columns.end - columns.begin),
                max_channels = in_delta.data_type == VELTDataTypeFloat32
@@ -299,7 +300,7 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
     advance_data(in, slice_axis(in, 2, rows.begin, rows.end - rows.begin));
     advance_data(in, slice_axis(in, 3, columns.begin, columns.end - columns.begin));
     accumulate_in_fp32(in, [&](view sums) {
-      // `sums` has only the covered part of the images, but boxes have positions in the whole image.
+      // `sums` has only the part of the images that boxes cover, but the positions of boxes refer to the whole image.
       advance_data(sums, -static_cast<ptrdiff_t>(rows.begin) * sums.stride[2] -
                              static_cast<ptrdiff_t>(columns.begin) * sums.stride[3]);
       sums.size[2] = in_delta.size[2], sums.size[3] = in_delta.size[3];

@@ -85,7 +85,7 @@ int execute_resize_op(const OpCall& call, view out, view in) {
   const auto& params = op_params<velt_graph_resize_params>(call);
   const size_t row_axis = in.rank - 2, column_axis = in.rank - 1;
   if (!std::equal(in.size, in.size + row_axis, out.size) || element_count(in) == 0) return -1;
-  // Processes a single column as a row, which is faster.
+  // Processes a single column as a row, because rows are processed faster than columns.
   if (in.size[column_axis] == 1 && out.size[column_axis] == 1 && in.stride[row_axis] == 1 && out.stride[row_axis] == 1)
     in = transposed(in, row_axis, column_axis), out = transposed(out, row_axis, column_axis);
   const auto mode = static_cast<resize_alignment>(params.sampling_mode);

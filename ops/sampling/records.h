@@ -62,7 +62,7 @@ struct velt_graph_crop_resize_params {
 };
 static_assert(sizeof(velt_graph_crop_resize_params) == 80);
 
-// The size in bytes of scratch tensors that only the kernels of other targets use.
+// The size in bytes of a scratch tensor that the target's kernels don't use.
 inline constexpr int64_t min_scratch_bytes = 1;
 
 }  // namespace velt

@@ -26,14 +26,16 @@ bool has_floating_type(const Tensor& tensor) { return is_floating(tensor.data_ty
 
 bool targets_host(const Operation& op) { return get_target_hardware(target_of(op)).is_host; }
 
-// Both functions return scratch sizes in bytes for targets other than the host: for the positions of one image's
-// pixels, and for a padded copy of all images.
+// Returns the size in bytes of the positions of one image's pixels, which targets other than the host store in scratch
+// memory.
 constexpr int64_t sampling_scratch_bytes(int32_t mode, int64_t height, int64_t width) {
   if (height < 0 || width < 0) return IR::dynamic_size;
   const auto pixel_count = checked_mul(height, width),
              bytes = pixel_count ? checked_mul(*pixel_count, int64_t{mode == 1 ? 16 : 48}) : pixel_count;
   return bytes.value_or(INT64_MAX);
 }
+// Returns the size in bytes of a padded copy of all images, which targets other than the host store in scratch memory.
+// Returns `min_scratch_bytes` if the copy is too large.
 constexpr int64_t padded_copy_bytes(const int64_t* sizes) {
   int64_t bytes = 2;
   for (size_t k = 0; k < 4; ++k) {

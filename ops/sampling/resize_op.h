@@ -56,8 +56,9 @@ class affine : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
-// Crops "boxes" from the images "input", and resizes all crops to the same size. "boxes" has five dimensions, or two.
-// With two dimensions, an optional "box_indices" contains the index of the image for each box.
+// Crops "boxes" from the images "input", and resizes all crops to the same size. There are two shapes of "boxes":
+// - [N, 4]: each box is cropped from one image. An optional "box_indices" contains the indices of these images.
+// - [N, 1, 4, 1, 1]: each box is cropped from all images.
 class crop_resize : public Operation {
  public:
   crop_resize_parameters crop{0, 1, 0, 0, 0, 1};

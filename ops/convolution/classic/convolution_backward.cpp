@@ -162,7 +162,7 @@ bool has_nonoverlapping_rows(const VELTNDArrayDescriptor& delta) {
   return delta.stride[0] == 1;
 }
 
-// The caller's gradients, reshaped to the layer's tensors.
+// The caller's gradients, with the shapes of the layer's tensors.
 struct checked_deltas { VELTNDArrayDescriptor out, in, weights; };
 
 int check_and_reshape_deltas(const convolution_filter& filter, const filter_gradients& gradients,
@@ -225,7 +225,8 @@ int write_convolution_gradients(const convolution_filter& filter, const filter_c
   if (layer.groups > 1) {
     if (check_grouped_gradients(filter, call, gradients)) return -1;
     for (const VELTNDArrayDescriptor** delta : {&gradients.in_delta, &gradients.weights_delta, &gradients.bias_delta})
-      if (*delta && !(*delta)->data) *delta = nullptr;       // a gradient without data is not requested
+      if (*delta && !(*delta)->data) *delta = nullptr;       // callers pass gradients without data if they don't need
+                                                             // them
   }
   if (call.batch_size == 0) return 0;
   if (gradients.weights_delta && !call.in) return report_failure("invalid argument");

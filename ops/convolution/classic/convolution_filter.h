@@ -1,5 +1,5 @@
-// Classic 2D convolution layers: ordinary ones with groups, depthwise ones with one or more windows for each channel,
-// and transposed ones.
+// 2D convolution layers of the C interface: ordinary ones with groups, depthwise ones with one or more windows for each
+// channel, and transposed ones.
 #pragma once
 
 #include "foundation/filter.h"
@@ -23,8 +23,9 @@ struct convolution_filter : filter_record {
   stored_filter_parameters parameters;
   convolution_kind kind;
   convolution_engine engine;
-  // fp32 copies for forward calls, owned by the layer, or null if each call reads the caller's weights or bias. Weights
-  // are [group][output channel][input channel][row][column], or panels if has_weight_panels is set.
+  // The layer's own fp32 copies of the weights and the bias, for forward calls. They are null if each call reads the
+  // caller's data. Weights are [group][output channel][input channel][row][column], or packed in panels of output
+  // channels if has_weight_panels is set.
   float *weights = nullptr, *bias = nullptr;
   bool has_weight_panels = false;
 };
@@ -39,14 +40,15 @@ convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& 
                                                   const legacy_convolution_parameters& legacy,
                                                   const filter_parameters* parameters);
 
-// Both functions return 0 on success, and -1 if they log an error and write nothing. For some layers,
+// convolution_filter_apply_batch computes the layer's output, and write_convolution_gradients its gradients. Both
+// return 0 on success. Otherwise they log an error, write nothing and return -1. For some layers,
 // convolution_filter_apply_batch returns 1 instead of -1 if the images of a batch overlap.
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call);
 int write_convolution_gradients(const convolution_filter& filter, const filter_call& call,
                                 const filter_gradients& gradients);
 
-// Computes a layer whose input, weights and output are 8-bit integers. Sums are exact. `weights` are converted to fp32:
-// [group][output channel][input channel][row][column]. Throws std::bad_alloc.
+// Computes a layer whose input, weights and output are 8-bit integers. Sums are exact. `weights` has the weights as
+// fp32 values, [group][output channel][input channel][row][column]. Throws std::bad_alloc.
 void convolve_8_bit(const convolution_filter& filter, const filter_call& call, const float* weights);
 
 // Whether images of a batch have elements in common. Interleaved images don't overlap as long as each element belongs
@@ -57,7 +59,7 @@ bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t
 // and returns false.
 bool fill_defaults_and_check_layer(conv_layer_parameters& layer, convolution_kind kind);
 
-// Logs the parameters of an ordinary layer when it is called, if such dumps are enabled. If only `layer.pad` specifies
+// Logs the parameters of an ordinary layer when it is called, if such logging is enabled. If only `layer.pad` specifies
 // padding, first logs a separate line for the padding.
 void dump_ordinary_convolution(filter_type engine, conv_layer_parameters layer, const char* call_text,
                                const filter_parameters& parameters);
@@ -73,7 +75,7 @@ size_t weight_count(const convolution_filter& filter);
 // Converts weights [group][output channel][input channel][row][column] to the type and layout of a tensor.
 void write_weight_tensor(const convolution_filter& filter, const float* weights, const VELTNDArrayDescriptor& out);
 
-// Whether the weights of a tensor are contiguous, [group][output channel][input channel][row][column].
+// Whether a tensor has contiguous weights in the order [group][output channel][input channel][row][column].
 bool has_kernel_weight_order(const convolution_filter& filter, const VELTNDArrayDescriptor& weights);
 
 // Contiguous fp32 elements: the caller's own data if that is contiguous fp32, or else a converted copy.
@@ -81,7 +83,7 @@ struct contiguous_fp32 {
   const float* data = nullptr;
   platform::float_buffer owned_copy{};
 };
-// Returns the caller's weights as [group][output channel][input channel][row][column].
+// Returns the caller's weights as fp32 values in the order [group][output channel][input channel][row][column].
 contiguous_fp32 weights_as_fp32(const convolution_filter& filter);
 
 // The weights and bias for a forward call: the layer's copies, or the caller's data. load_weights_and_bias throws

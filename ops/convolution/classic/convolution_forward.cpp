@@ -129,7 +129,7 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
   const output_writer output(layer.o_desc, call, layer, filter.parameters);
   conv.output = output.planes();
   conv.weights = constants.weights.data, conv.has_weight_panels = constants.has_weight_panels;
-  // Layers with a softmax ignore the bias, except for kernels whose sums start with the bias.
+  // Layers with a softmax ignore the bias, unless the kernel starts its sums with the bias.
   if (conv.initial_sum != sum_start::zero || !is_softmax(layer.activation.function)) conv.bias = constants.bias.data;
   if (!depends_on_several_elements(layer.activation)) conv.activation = layer.activation;
   if (filter.engine.kind == convolution_engine::transposed_by_channels) {

@@ -1,4 +1,4 @@
-// Checks the parameters of classic convolution layers, and logs errors.
+// Checks the parameters of convolution layers in the C interface, and logs errors.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
@@ -52,7 +52,7 @@ bool has_matching_channels(const layer_parameters& layer) {
 }
 bool has_input_image(const layer_parameters& layer) { return layer.i_desc.layout == VELTDataLayoutImageCHW; }
 bool has_output_image(const layer_parameters& layer) { return layer.o_desc.layout == VELTDataLayoutImageCHW; }
-// An input without rows or columns is valid if there is padding in this dimension.
+// Whether the input's sizes are valid. The input may have no rows or no columns if there is padding in this dimension.
 bool has_valid_input(const layer_parameters& layer) {
   const auto pads = pads_of(layer);
   const size_t allows_empty_dimension[] = {pads[0] | pads[1], pads[2] | pads[3], 0};
@@ -73,7 +73,8 @@ constexpr requirement group_requirements[] = {
     {[](const layer_parameters& layer) { return layer.groups < 2 || has_oihw_weights(layer); },
      "VELT Create Layer Convolution: grouped convolution weight layout must be VELTDataLayoutConvolutionWeightsOIHW"}};
 
-// Weights may also be packed in panels of 32 output channels, as by `pack_output_channels`.
+// The order of weights is [O, I, H, W]. They may also be packed in panels of 32 output channels, as by
+// `pack_output_channels`.
 constexpr requirement weight_layout_requirements[] = {
     {[](const layer_parameters& layer) { return has_oihw_weights(layer) || layer.w_desc.layout == panels_of_32; },
      "VELT Convolution Create: unsupported weight format"}};
@@ -184,8 +185,8 @@ int64_t max_output_size(const window_axis& axis, uint64_t padding_before, uint64
   return last_window_start < 0 ? 0 : last_window_start / axis.step + 1;
 }
 
-// Whether the input has enough windows for the output. The output may also be smaller. A transposed layer is checked as
-// the convolution from its output to its input.
+// Whether at least as many windows fit on the input as the output has elements. A transposed layer is checked as the
+// convolution from its output to its input.
 bool has_valid_output_size(layer_parameters layer, convolution_kind kind) {
   if (kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
   if (!has_representable_sizes(layer) || !layer.o_desc.size[0] || !layer.o_desc.size[1])

@@ -1,4 +1,4 @@
-// Converts the weights and biases of classic convolution layers, and makes the copies that layers own.
+// Converts the weights and biases of convolution layers in the C interface, and makes the copies that layers own.
 #include "foundation/element.h"
 #include "foundation/element_access.h"
 #include "foundation/layout.h"

@@ -75,7 +75,8 @@ scratch_requirements matrix_register_scratch(const conv& op) {
   return {.scratch_tensor_bytes = bytes, .shared_buffer_bytes = bytes};
 }
 
-// Returns the scratch memory for a matrix product: as for a 3D convolution of volumes with a single slice.
+// Returns the scratch memory of a convolution that is computed as a matrix product. It is that of a 3D convolution of
+// volumes with a single slice.
 template <product_back_end BackEnd> scratch_requirements gemm_scratch(const conv& op) {
   const auto as_volume = [](const Tensor& image) {
     view volume;

@@ -26,7 +26,7 @@ int execute_conv_vxa_special_op(const OpCall& call) {
 
 // --- The matrix extension ------------------------------------------------------------------------------------------
 
-// Returns the layer's parameters for conv2d_params_scratch_size.
+// Returns the layer's parameters with the sizes of the operands, as conv2d_params_scratch_size needs them.
 conv_layer_parameters make_layer_from_shapes(const ShapeCall& call, const conv_sme2_params& params) {
   const view in = make_tensor_shape_view(call.context, call.input()),
              out = make_tensor_shape_view(call.context, call.output());
@@ -53,7 +53,7 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
   QEF::shape output_shape = input_shape;
   output_shape[1] = call.output_sizes()[1];
   for (size_t k = 2; k < input_shape.rank; ++k) {
-    const size_t axis = input_shape.rank - 1 - k;         // records list columns first, then rows
+    const size_t axis = input_shape.rank - 1 - k;         // serialized parameters list columns first, then rows
     if (input_shape[k] < 0) continue;
     const int64_t padding = params.pad[2 * axis] + params.pad[2 * axis + 1], step = params.stride[axis],
                   window_extent = (params.window[axis] - 1) * params.dilation[axis];
@@ -67,7 +67,8 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
   return scratch[0] >= 4 * lanes * lanes || scratch.set_size(0, 4 * lanes * lanes) ? 0 : -1;
 }
 
-// Checks the operands like the device's kernel. If they are valid, logs that the hardware is absent.
+// Checks the operands as the kernel on the device does. If they are valid, logs an error, because the host doesn't have
+// the kernel's hardware.
 template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
   constexpr size_t register_bytes = 64;
   if (call.op.output_count < 2 || call.op.input_count < 2)
@@ -84,7 +85,7 @@ template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
   return execute_for_absent_hardware(call);
 }
 
-// Returns a row for a kernel whose execution only logs an error.
+// Returns the table entry of a device kernel. Executing the kernel only logs an error.
 constexpr KernelInfo make_absent_kernel_info(KernelName name,
                                             int (*execute)(const OpCall&) = execute_for_absent_hardware) {
   return kernel_without_params(name, 0, 0, execute, deduce_leading_dimension);

@@ -9,7 +9,7 @@ namespace velt {
 bool conv_sme2_applicable(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters);
 
 weight_format conv2d_params_repack_format(const conv_layer_parameters& layer);
-// Returns the scratch size in bytes for one thread, without that for weights; UINT64_MAX on overflow.
+// Returns the scratch size in bytes for one thread, excluding memory for weights, or UINT64_MAX on overflow.
 uint64_t conv2d_params_scratch_size(const conv_layer_parameters& layer);
 
 }  // namespace velt

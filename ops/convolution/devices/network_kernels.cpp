@@ -16,8 +16,8 @@ namespace {
 // mixed: fp32 images and fp16 weights; uint4: fp16 images and 4-bit palette indices
 enum class operand_types : uint8_t { other, fp32, fp16, mixed, uint4 };
 
-// The layers that kernels are written for. A number at the end is the width of the output, except for three_taps_448,
-// where it is the number of channels. The find_..._kernel functions below check all conditions.
+// The kinds of layers that have kernels. A number at the end of a name is the width of the output, except for
+// three_taps_448, where it is the number of channels. The find_..._kernel functions below check all conditions.
 enum class layer_kind : uint8_t {
   pointwise, pointwise_12, pointwise_32, few_outputs_pointwise,
   noncontiguous_pointwise, noncontiguous_pointwise_32, few_outputs_noncontiguous_pointwise,
@@ -37,7 +37,8 @@ struct network_kernel {
   uint64_t scratch = 0;                  // scratch memory in bytes
 };
 
-// The tables of kernels. A kernel's id is its index in its table, plus the first id of the table.
+// The tables of device kernels that are written for particular networks. A kernel's id is its index in its table, plus
+// the first id of the table.
 struct network_kernels {
   using enum layer_kind;
   using enum operand_types;
@@ -185,7 +186,7 @@ operand_types operand_types_of(const conv_layer_parameters& layer, const conv_se
 struct layer_properties {
   const conv_layer_parameters& parameters;
   operand_types types;
-  int32_t generation;                    // VXA generation, or 0
+  int32_t generation;                    // generation of the device's VXA (matrix accelerator), or 0
   bool has_sme;
   uint64_t in_width = parameters.i_desc.size[0], in_height = parameters.i_desc.size[1],
            input_channels = parameters.i_desc.size[2], out_width = parameters.o_desc.size[0],
@@ -217,7 +218,8 @@ struct layer_properties {
            !has_strides() && out_height >= parameters.y_padding && in_width == out_width;
   }
   bool is_depthwise() const { return groups == output_channels && groups == input_channels; }
-  // Returns the id of the kernel for the newest VXA generation that the target supports, or 0.
+  // Returns the id of the kernel for the newest generation of the VXA (a matrix accelerator) that the target supports,
+  // or 0 if there is none.
   uint32_t find_newest_kernel(layer_kind kind) const {
     for (int32_t candidate_generation = std::min(generation, 3); candidate_generation >= 0; --candidate_generation) {
       const auto kernels = network_kernels::by_generation[candidate_generation];
@@ -277,7 +279,8 @@ uint32_t find_three_taps_kernel(const layer_properties& layer) {
   return layer.find_newest_kernel(has_dedicated_kernel ? layer_kind::three_taps_448 : layer_kind::three_taps_any_width);
 }
 
-// Kernels for audio signals: long rows with overlapping windows of 80 or 64 samples.
+// Returns the id of a kernel for audio signals with overlapping windows of 80 samples, or 0 if the layer has other
+// sizes.
 uint32_t find_audio_80_kernel(const layer_properties& layer) {
   if (!layer.is_row() || layer.input_channels > 5 || layer.output_channels % 64 || layer.window_width != 80 ||
       layer.window_height != 1 || layer.is_dilated() || layer.groups > 1 || layer.has_pads() || layer.x_stride != 40 ||
@@ -286,6 +289,8 @@ uint32_t find_audio_80_kernel(const layer_properties& layer) {
   if (layer.in_width == 1320 && layer.out_width == 32) return layer.find_newest_kernel(layer_kind::audio_32);
   return layer.in_width == 520 && layer.out_width == 12 ? layer.find_newest_kernel(layer_kind::audio_12) : 0;
 }
+// Returns the id of a kernel for audio signals with overlapping windows of 64 samples, or 0 if the layer has other
+// sizes.
 uint32_t find_audio_64_kernel(const layer_properties& layer) {
   if (layer.x_stride != 32 || layer.y_stride != 1 || layer.out_width > 128 || layer.input_channels > 5 ||
       layer.output_channels % 64 || layer.window_width != 64 || layer.window_height != 1 || layer.is_dilated() ||

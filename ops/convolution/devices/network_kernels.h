@@ -7,19 +7,21 @@
 
 namespace velt {
 
-// Ids of these kernels. The first 0x1000 ids are for devices without a VXA, and the next ones for VXA generations 1, 2
-// and 3.
+// Ids of the device kernels that are written for particular networks. The first 0x1000 ids are for devices without a
+// VXA (a matrix accelerator), and the next ones for VXA generations 1, 2 and 3.
 inline constexpr uint32_t first_network_kernel_id = 0x10000, network_ids_per_generation = 0x1000;
 
-// Returns the id of the kernel for a layer, or 0 if there is none.
+// Returns the id of the device kernel that is written for exactly this layer, or 0 if there is none.
 uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& layer, const conv_settings& settings);
 
-// Return the weight format and the scratch size in bytes of a kernel.
+// Returns the format in which a kernel needs the weights.
 weight_format conv_kernelpool_repack_format(uint32_t id);
+// Returns the size of a kernel's scratch memory in bytes.
 uint64_t conv_kernelpool_scratch_size(uint32_t id);
 
 struct conv_kernelpool_params {
-  uint32_t group;                        // 256 without a VXA, 512 for VXA generation 1, ...
+  uint32_t group;                        // 256 for kernels without a VXA (matrix accelerator), 512 for VXA generation
+                                         // 1, ...
   uint8_t reserved0[60];
   compact_conv_layer_parameters layer;
   uint64_t batch_size;

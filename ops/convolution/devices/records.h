@@ -20,7 +20,8 @@ enum : uint32_t {
   KERNEL_CONV_TRANS_3D_SME2_0 = 0x5fb
 };
 
-// The serialized parameters of SME kernels. `pad` is the padding of the model.
+// The serialized parameters of kernels for SME, the matrix extension of some devices. `pad` is the padding that the
+// model specifies.
 struct conv_sme2_params {
   uint8_t has_bias, single_thread;
   window_padding pad_type;

@@ -29,8 +29,8 @@ namespace {
 
 constexpr uint64_t max_buffer_bytes = 0x80000;
 
-// Whether a special kernel with fp16 images and a 3 x 3 window supports the layer. The kernel's buffers have to fit
-// into max_buffer_bytes.
+// Whether the kernel for fp16 images and 3 x 3 windows supports the layer. The kernel's buffers have to fit into
+// max_buffer_bytes.
 bool fits_fp16_kernel(const conv_layer_parameters& layer) {
   const uint64_t *input_size = layer.i_desc.size, *output_size = layer.o_desc.size, *window_size = layer.w_desc.size,
                  width = input_size[0], height = input_size[1], input_channels = input_size[2];

@@ -18,8 +18,8 @@ class conv_3d : public window_op<3> {
   int finalize_kernel(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
-  // Replaces "bias" by an addition after the convolution, because 3D kernels don't add a bias. The operation has to be
-  // in its subgraph.
+  // Replaces "bias" by an addition after the convolution, because 3D kernels don't add a bias. Call this after the
+  // operation was added to its subgraph.
   void lower();
 
  private:

@@ -62,7 +62,7 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
     const int64_t input_size = input_shape[k + 2], total_padding = params.pad[2 * k] + params.pad[2 * k + 1],
                   window = params.window[k], step = params.stride[k], dilation = params.dilation[k];
     if (IsTransposed && declared_sizes[k + 2] >= 0) {
-      // The output size in the model may be larger than what the windows cover.
+      // The output of a transposed convolution may be larger in the model than the part that windows cover.
       output_shape[k + 2] = declared_sizes[k + 2];
       continue;
     }
@@ -127,7 +127,8 @@ struct conv_3d_call {
   }
 };
 
-// Executes the kernels for devices with SME on the host. They need a scratch tensor, whose size is checked.
+// Checks the operands of kernels for SME (the matrix extension of some devices), and the size of the scratch tensor
+// that they need. If they are valid, logs an error, because the host can't execute these kernels.
 template <bool IsTransposed> int execute_for_sme2(const OpCall& call) {
   const conv_3d_call conv_call{call};
   if (!conv_call.has_data()) return -1;

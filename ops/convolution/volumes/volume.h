@@ -17,7 +17,8 @@ constexpr bool can_convolve_3d(VELTDataType input, VELTDataType weights, VELTDat
   return is_floating(input) && input == output && is_floating(weights) && weights != mismatched_type;
 }
 
-// The kernel ids of a back end. conv_3d_kernels_by_back_end has an entry for each product_back_end.
+// The ids of the 3D convolution kernels for one kind of hardware. conv_3d_kernels_by_back_end has an entry for each
+// product_back_end.
 struct conv_3d_kernels { uint32_t forward, transposed; };
 inline constexpr conv_3d_kernels conv_3d_kernels_by_back_end[] = {{KERNEL_CONV_3D, KERNEL_CONV_TRANS_3D_INTEL},
                                                                   {KERNEL_CONV_3D_NEON, KERNEL_CONV_TRANS_3D_NEON},
@@ -32,11 +33,12 @@ struct conv_3d_gemm_sizes { uint64_t m, n, k; };
 conv_3d_gemm_sizes gemm_sizes_of(const velt_graph_conv3d_params& params, bool is_transposed, const view& input,
                                  const view& output);
 
-// Both functions return sizes for devices, in bytes, or nullopt on overflow. conv_3d_unfolded_matrix_bytes is the size
-// of the matrix with the input elements of all windows, or for transposed convolutions with their products.
-// conv_3d_scratch_bytes includes all scratch memory, and is 0 for the host.
+// Returns the size in bytes of the matrix that devices compute a 3D convolution with, or nullopt on overflow. The
+// matrix has the input elements of all windows. For transposed convolutions, it is the matrix product of the input and
+// the weights instead.
 std::optional<uint64_t> conv_3d_unfolded_matrix_bytes(const velt_graph_conv3d_params& params, bool is_transposed,
                                                       const view& input, const view& output);
+// Returns the size in bytes of all scratch memory for a 3D convolution, or nullopt on overflow. It is 0 for the host.
 std::optional<uint64_t> conv_3d_scratch_bytes(const velt_graph_conv3d_params& params, bool is_transposed,
                                               product_back_end back_end, int32_t target, const view& input,
                                               const view& weights, const view& output);

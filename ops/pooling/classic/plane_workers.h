@@ -13,8 +13,8 @@ namespace velt {
 
 class plane_workers {
  public:
-  // Allocates a scratch buffer of `scratch_bytes` bytes for each thread. If the layer has preallocated memory, the
-  // buffers are taken from its arena, and have at least `min_arena_bytes` bytes each. The arena isn't used if
+  // Allocates a scratch buffer of `scratch_bytes` bytes for each thread. If the layer has preallocated memory (an
+  // arena), the buffers are taken from it, and have at least `min_arena_bytes` bytes each. The arena isn't used if
   // `min_arena_bytes` is 0.
   plane_workers(const stored_filter_parameters& parameters, size_t scratch_bytes, std::optional<size_t> min_arena_bytes)
       : parameters_(parameters), worker_count_(std::max<size_t>(1, layer_thread_count(parameters))) {

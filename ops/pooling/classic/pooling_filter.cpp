@@ -63,7 +63,7 @@ text<120> format_padding(const pooling_layer_parameters& layer) {
                                   size_t(layer.pad[1]), size_t(layer.pad[2]), size_t(layer.pad[3]));
 }
 
-// Sets the window axes and the padded sizes of a filter. Returns false and logs an error if they are invalid.
+// Sets the window axes and the padded sizes of a pooling layer. Returns false and logs an error if they are invalid.
 // `original` has the steps that the caller specified, for the message.
 bool set_axes_and_padding(pooling_filter& filter, const pooling_layer_parameters& original) {
   const pooling_layer_parameters& layer = filter.layer;
@@ -112,7 +112,7 @@ bool has_usable_bias(const pooling_layer_parameters& layer) {
   return layer.bias.data && !is_softmax(layer.activation.function);
 }
 
-// Allocates memory for the filter and, after it, the bias. Returns null and logs an error if there isn't enough.
+// Allocates memory for a pooling layer and, after it, the bias. Returns null and logs an error if there isn't enough.
 void* allocate_filter(const stored_filter_parameters& parameters, size_t size) {
   if (!(parameters.flags & VELTFlagsPreallocatedMemory)) {
     void* const memory = filter_alloc(&parameters, size);
@@ -154,7 +154,8 @@ const filter_functions pooling_family = {
                 const filter_call& call) { return pooling_filter_apply_batch(to_pooling_filter(record), call, {}); },
     .backward =
         [](const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
-          // the gradient of the bias changes the sizes in its descriptor, so the caller's is copied
+          // Computing the gradient of the bias changes the sizes in its descriptor, so the caller's descriptor is
+          // copied.
           VELTNDArrayDescriptor bias = gradients.bias_delta ? *gradients.bias_delta : VELTNDArrayDescriptor{};
           return pooling_filter_apply_backward_batch(to_pooling_filter(record), call, gradients, {},
                                                      gradients.bias_delta ? &bias : nullptr);
@@ -192,7 +193,7 @@ void pooling_filter::convert_sums_to_averages(float* sums, int64_t row) const {
     }
     return;
   }
-  // The first windows end before the end of the padding, so they need no correction.
+  // The first `full_windows` windows end within the padded row, so they only need the correction for rows.
   const int64_t full_windows = last_full_start < 0 ? 0 : std::min(x_axis.out_size, last_full_start / x_axis.step + 1);
   for (int64_t i = 0; i < full_windows; ++i) sums[i] = sums[i] * factor * row_factor;
   for (int64_t i = full_windows; i < x_axis.out_size; ++i)
@@ -211,8 +212,8 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* original,
   if (!check_images(layer, filter.function)) return nullptr;
   normalize_parameters(layer);
   if (!set_axes_and_padding(filter, *original)) return nullptr;
-  // Without padding, averages that include it must have the same bits as averages that don't. So both use the function
-  // that includes the padding.
+  // If there is no padding, averages that include the padding must be bit-identical to averages that exclude it. So
+  // both use the function that includes it.
   if (layer.pooling_function == VELTPoolingFunctionAvgE && !filter.has_padding())
     filter.function = find_pooling_function(VELTPoolingFunctionAvgI);
   if (!is_floating(layer.i_desc.data_type))

@@ -23,10 +23,10 @@ struct pooling_filter : filter_record {
 
   size_t channels() const { return layer.o_desc.size[2]; }
   bool has_padding() const { return padded_width != layer.i_desc.size[0] || padded_height != layer.i_desc.size[1]; }
-  // Whether windows are longer than 16 elements. Their averages never include the padding.
+  // Whether windows have more than 16 rows or columns. Their averages never include the padding.
   bool has_long_windows() const { return x_axis.window_size > 16 || y_axis.window_size > 16; }
-  // The first algorithm that `pooling_plan` may use. The first two algorithms add rows in another order than columns,
-  // so they are skipped if a column is processed as a row.
+  // Returns the index of the first algorithm that `pooling_plan` may use. The first two algorithms add rows in another
+  // order than columns, so they are skipped if a column is processed as a row.
   size_t first_algorithm() const { return is_transposed ? 2 : 0; }
   // Divides the sums of a row of windows by the number of elements in each window. If averages include the padding,
   // elements after the end of the padding aren't counted.
@@ -81,14 +81,15 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* layer, con
 pooling_filter* pooling_layer_from_legacy(const image_stack_descriptor& in, const image_stack_descriptor& out,
                                           const legacy_pooling_parameters& layer, const filter_parameters* parameters);
 
-// Both functions return 0 on success. Otherwise they log an error, write nothing, and return -1.
+// pooling_filter_apply_batch computes the layer's output, and pooling_filter_apply_backward_batch its gradients. Both
+// return 0 on success. Otherwise they log an error, write nothing, and return -1.
 int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& call, const pool_indices& indices);
 int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filter_call& call,
                                         const filter_gradients& gradients, const pool_indices& indices,
                                         VELTNDArrayDescriptor* bias_delta);
 
-// If the images are contiguous single columns, returns a filter that processes them as single rows, which is faster.
-// Otherwise returns nullopt.
+// If the images are contiguous single columns, returns a copy of the layer that describes them as single rows, because
+// rows are processed faster than columns. Otherwise returns nullopt.
 std::optional<pooling_filter> transpose_single_column(const pooling_filter& filter);
 void transpose_column_image(VELTNDArrayDescriptor& image);
 

@@ -65,7 +65,8 @@ void dump_resize(const filter_record& record, const filter_call&, const char* ca
 // other dimensions.
 struct resize_plan {
   axis_taps column_taps, row_taps;
-  size_t column_dimension, row_dimension;  // if only one dimension is resized, the other index may be the rank
+  size_t column_dimension, row_dimension;  // if only one dimension is resized, the other index may be the rank, which
+                                           // stands for no dimension
   loop_nest<2> outer_nest;               // strides of the output, and of the input
 };
 
@@ -80,7 +81,7 @@ axis_taps make_filter_taps(const resize_filter& filter, size_t dimension) {
   return make_ratio_taps(in_size, out_size, ratio, !is_aligned && filter.method != 0, filter.method == 0);
 }
 
-// Plans resizing along two dimensions. `out` and `in` must have the sizes of the filter's tensors, but may have other
+// Plans resizing along two dimensions. `out` and `in` must have the sizes of the layer's tensors, but may have other
 // strides.
 resize_plan make_resize_plan(const resize_filter& filter, const view& out, const view& in, size_t column_dimension,
                              size_t row_dimension) {
@@ -112,7 +113,7 @@ int check_downsampling(const resize_filter& filter, bool is_backward) {
   if (filter.direction == -1 && filter.input.rank > 2)
     return report_failure_with_errno("Downsampling not supported for dimension > 2.");
   if (filter.direction == -1 || filter.input.rank == 2) return 0;
-  // Both texts are part of the interface, because callers may compare them.
+  // Both error messages are part of the interface, because callers may compare them.
   return report_failure_with_errno((filter.method == 0) != is_backward
                                        ? "VELT Resize: downsampling has no support for 3 or more dimensions.\n"
                                        : "VELT Resize: downsampling has no support for 3 or higher dimension.\n");
@@ -175,7 +176,7 @@ int resize_filter_apply_batch(const resize_filter& filter, const filter_call& ca
   const size_t element_size = element_bytes(filter.input.data_type);
   std::vector<size_t> resized_dimensions = find_resized_dimensions(filter);
   // Nearest-neighbour resizing copies elements, so it may process the dimensions in any order. The dimension with the
-  // smallest stride comes first, which is fastest.
+  // smallest stride comes first and is processed as the columns, because this is the fastest order.
   if (filter.method == 0) std::ranges::sort(resized_dimensions, {}, [&](size_t k) { return filter.output.stride[k]; });
   const auto item_ptr = [&](auto* data, size_t stride, size_t batch_item) {
     return data + batch_item * stride * element_size;
@@ -232,8 +233,8 @@ bool check_delta(const view& delta, const view& tensor, const char* delta_name, 
 float round_to_type(VELTDataType type, float x) { return type == VELTDataTypeFloat32 ? x : to_float(to_half(x)); }
 
 // Adds the gradient of an output row to rows of the input's gradient. The taps of an input element are the outputs that
-// were interpolated from it, with their weights. Taps are stored in layers: the first tap of each element, then the
-// second tap of each element, and so on. So the kernel adds them in the order of the outputs.
+// were interpolated from it, with their weights. Memory contains the first tap of each element, then the second tap of
+// each element, and so on. So the kernel adds them in the order of the outputs.
 class row_gradient_taps {
  public:
   row_gradient_taps(const axis_taps& taps, VELTDataType type)
@@ -308,7 +309,8 @@ class row_gradient_taps {
   size_t column_count_, block_count_, output_count_;
   std::vector<float> converted_deltas_;
   std::vector<float> packed_rows_[2];
-  std::vector<tap_block> taps_;          // each layer of taps has `block_count_` blocks
+  std::vector<tap_block> taps_;          // `block_count_` blocks with the first tap of each element, then as many with
+                                         // the second tap, and so on
 };
 
 // Computes the gradient of all planes by calling add_row_gradients(out_offset, rows, sums, strides), which has to add

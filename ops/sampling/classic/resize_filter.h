@@ -23,7 +23,8 @@ extern const filter_functions resize_family;
 // Creates a layer. Returns null and logs an error if the parameters are invalid.
 resize_filter* resize_filter_create(const resize_layer_parameters& layer, const filter_parameters* parameters);
 
-// Both functions return 0 on success. Otherwise they log an error, write nothing, and return -1.
+// resize_filter_apply_batch resizes images, and resize_filter_apply_backward_batch computes the gradient of the input.
+// Both return 0 on success. Otherwise they log an error, write nothing, and return -1.
 int resize_filter_apply_batch(const resize_filter& filter, const filter_call& call);
 int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch_size,
                                        const filter_gradients& gradients);
