@@ -137,7 +137,8 @@ class OperationList {
   iterator begin() const { return iterator(sentinel_.next_); }
   iterator end() const { return iterator(&sentinel_); }
   bool empty() const { return begin() == end(); }
-  // Whether the list has exactly, or more than, `count` entries. Both functions read at most count + 1 entries.
+  // `has_exactly` returns whether the list has `count` entries, and `has_more_than` whether it has more. Both read at
+  // most count + 1 entries.
   bool has_exactly(size_t count) const { return count_up_to(count + 1) == count; }
   bool has_more_than(size_t count) const { return count_up_to(count + 1) > count; }
   Operation* front() const { return *begin(); }

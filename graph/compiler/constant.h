@@ -36,15 +36,15 @@ struct ConstantDescriptor {
 
 uint64_t tensor_storage_byte_size(const ConstantDescriptor& descriptor);
 
-// Returns a strided view for the planners of operations. All sizes and strides must be static. Throws if there are more
-// than 8 dimensions, which no valid model has.
+// Returns a strided view of a tensor with this data type, shape and strides. All sizes and strides must be static.
+// Throws if there are more than 8 dimensions, which no valid model has.
 view make_view(VELTDataType type, const size_list& shape, const size_list& strides, void* data = nullptr);
 inline view view_of(const ConstantDescriptor& constant) {
   return make_view(constant.data_type, constant.shape, constant.strides, constant.data);
 }
 
-// Base class of the parameters that are passed to a `GenerateDataFunction`. Two generators are equal if they have the
-// same function, equal parameters and equal inputs.
+// Base class of the parameters that are passed to a `GenerateDataFunction`. Two constants that such functions compute
+// are equal if they have the same function, equal parameters and equal inputs.
 struct GeneratorParams {
   virtual ~GeneratorParams() = default;
   virtual bool equals(const GeneratorParams& other) const = 0;   // `other` must have the same dynamic type as this
@@ -91,7 +91,8 @@ class ConstantSource : public IR::gen::DataSource {
   uint64_t byte_size() const { return tensor_storage_byte_size(descriptor_); }
 
   // Copies the data to `destination`. Copies only the first bytes if `destination` is smaller than the data, and fills
-  // the rest with zeros if it is larger. Returns false if a generator failed. Not thread-safe.
+  // the rest with zeros if it is larger. Returns false if a generator, a function that computes the data of a constant,
+  // has failed. Not thread-safe.
   //
   // The result of a generator is cached until all generators that read it have run, so a chain of constants takes
   // linear time.
@@ -121,8 +122,8 @@ class ConstantSource : public IR::gen::DataSource {
   using source_pair = std::pair<const ConstantSource*, const ConstantSource*>;
 
   ConstantSource(ConstantDescriptor descriptor, std::variant<memory_data, generator> origin);
-  // Returns the generators that must run before this source has its data, in topological order. The last one is this
-  // source.
+  // Returns the sources whose data must be computed before this source has its data, in topological order. The last one
+  // is this source.
   std::vector<const ConstantSource*> sort_generators_to_run() const;
   void adjust_input_consumer_counts(size_t increment) const;
   static void free_result_if_unneeded(const ConstantSource& source);

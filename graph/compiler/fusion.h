@@ -22,7 +22,7 @@ using Fusions = std::vector<Fusion>;
 // Predicates for `Fusion::is_enabled`:
 // - `is_optimized_for`: the function is compiled with one of these predefined optimizations.
 // - `is_not_optimized_for`: the function is compiled with none of them.
-// - `targets_vxa`: the compile target has a VXA of at least this generation.
+// - `targets_vxa`: the compile target has a VXA (a matrix accelerator) of at least this generation.
 template <uint32_t... presets> bool is_optimized_for(const Function& function) {
   return ((function.options()->get_predefined_optimizations() == presets) || ...);
 }

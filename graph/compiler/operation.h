@@ -115,12 +115,15 @@ class Operation : public arena_allocated {
 
   virtual int validate();                               // returns 0, or a nonzero value after logging an error
 
-  // Constant folding. `constexpr_replace_op` returns a map from each output to the constant that replaces the output.
+  // Constant folding:
+  // - `can_constexpr_replace` returns whether the outputs can be replaced by constants.
+  // - `must_constexpr_replace` returns whether they must be, however large the constants are.
+  // - `constexpr_replace_op` returns a map from each output to the constant that replaces the output.
   virtual bool can_constexpr_replace() const { return false; }
   virtual bool must_constexpr_replace() const { return false; }
   virtual std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const { return {}; }
 
-  // Memory that inputs and outputs share:
+  // The following functions let inputs and outputs share memory:
   // - `alias_kind` returns an `AliasDirection`.
   // - `make_alias_view` returns a view of `target` that can replace `tensor`, or null if the two can't share memory in
   //   this case.
@@ -138,10 +141,10 @@ class Operation : public arena_allocated {
   virtual Tensor* get_persistent_memory() const { return nullptr; }
   virtual void set_persistent_memory_offset(uint64_t) { __builtin_trap(); }
 
-  // Shape inference at run time, for dynamic shapes.
+  // The following functions describe how dynamic output shapes are inferred at run time.
   virtual TensorSet shape_input_names() const { return {}; }   // inputs whose values determine output shapes
-  // An operation that computes the output shape from the input shapes. `inputs` maps names of this operation's inputs
-  // to names of inputs of `op`.
+  // `op` computes the output shape of this operation from its input shapes. `inputs` maps the names of this operation's
+  // inputs to the names of the inputs of `op`.
   struct ShapeDeduction { std::unique_ptr<Operation> op; std::map<std::string, std::string> inputs; };
   virtual ShapeDeduction make_shape_deduce_op() const { return {}; }
   // Whether the operation can be executed during shape inference, when there is no scratch memory.
@@ -149,10 +152,11 @@ class Operation : public arena_allocated {
   struct CarriedTensors { Subgraph* subgraph; std::vector<Tensor*> tensors; };
   // Returns the nested subgraphs that the operation executes, each with the tensors that the subgraph reads.
   virtual std::vector<CarriedTensors> carried_tensors() const { return {}; }
-  // returns tensors whose memory the operation uses though they aren't bound to it
+  // Returns tensors whose memory the operation uses although they are neither inputs nor outputs.
   virtual TensorSet extra_dependencies() const { return {}; }
 
-  // Functions that the compiler calls after all passes that change the graph, to write the operation as a kernel call.
+  // After all passes that change the graph, the compiler calls the following functions to write the operation as a
+  // kernel call.
   virtual SupportedUnits supported_target_units() const { return {}; }
   virtual int finalize_kernel(TargetUnit) { return 0; }     // prepares the operation for this unit, mainly by adding
                                                             // scratch tensors
@@ -161,32 +165,35 @@ class Operation : public arena_allocated {
 
   virtual bool is_elementwise() const { return false; }
   virtual bool has_same_attributes(const Operation&) const { return false; }
-  // Conversion of a model to another floating-point type, such as fp16. `set_precision` is called for each operation.
-  // `requires_fp32` returns whether an operand must stay fp32: a count, an index, or any operand of an operation that
-  // doesn't support bf16.
+  // The following functions are used when a model is converted to another floating-point type, such as fp16.
+  // `set_precision` is called for each operation. `requires_fp32` returns whether an operand must stay fp32: a count,
+  // an index, or any operand of an operation that doesn't support bf16.
   virtual void set_precision(VELTDataType) {}
   virtual bool supports_bf16() const { return true; }
   virtual bool requires_fp32(std::string_view /*operand*/, VELTDataType narrower_type) const {
     return narrower_type == VELTDataTypeBFloat16 && !supports_bf16();
   }
-  // Whether the operand should stay fp32 for better precision, though the operation supports the narrower type, too.
+  // Whether the operand should stay fp32 for better precision when the model is converted to a narrower type, though
+  // the operation supports this type, too.
   virtual bool prefers_fp32(std::string_view /*operand*/) const { return false; }
-  // `forwards_elements`: output elements are unmodified input elements. `compares_elements`: the operation compares
-  // elements. Operands of such operations stay fp32, too, if they hold counts or indices.
+  // Whether output elements are unmodified input elements (`forwards_elements`), and whether the operation compares
+  // elements (`compares_elements`). If operands of such operations hold counts or indices, they stay fp32 when the
+  // model is converted to a narrower type.
   virtual bool forwards_elements() const { return false; }
   virtual bool compares_elements() const { return false; }
   // Whether the operation decompresses constant weights in each execution. The scheduler places it right before its
   // consumer, so that few decompressed weights are in memory at the same time.
   virtual bool decompresses_weights() const { return false; }
-  // Returns a copy of this operation without operands, so that each consumer can have its own decompressed weights.
-  // Returns null if a consumer can't decompress just a part of the weights.
+  // For an operation that decompresses weights: returns a copy without operands, so that each consumer can have its own
+  // decompressed weights. Returns null if a consumer can't decompress just a part of the weights.
   virtual std::unique_ptr<Operation> clone_decompression() const { return nullptr; }
 
   // Only a few classes override the following functions.
   //
   // Returns the name of the function that the operation calls, or null.
   virtual const std::string* called_function() const { return nullptr; }
-  // Returns the partition of the function that the operation executes, or null.
+  // Returns the partition that the operation executes, or null. A partition is a subgraph that is planned at run time,
+  // because its shapes depend on computed values.
   virtual const Subgraph* invoked_partition() const { return nullptr; }
   // Whether the result is still correct if the output overwrites the memory of this input.
   virtual bool can_overwrite_input(std::string_view /*input*/) const { return false; }
@@ -305,8 +312,8 @@ constexpr uint32_t find_code(std::span<const NamedCode> table, std::string_view 
 
 namespace op {
 
-// An operation that computes nothing and has no kernel. Binding a tensor to it keeps the tensor alive, and the tensor's
-// producer before the users of the output.
+// An operation that computes nothing and has no kernel. It keeps its input tensors alive, and makes their producers run
+// before the users of its output.
 class nop : public Operation {
  public:
   std::string to_string() const override;

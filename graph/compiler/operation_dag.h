@@ -70,8 +70,8 @@ class OperationDAG {
   std::vector<Operation*> get_operations(const std::vector<uint32_t>& indices) const;
 
   const Subgraph& owner_;
-  // Users and producers of tensors that another subgraph has bound first. Never iterate over this map: the order
-  // depends on addresses.
+  // The operations of this subgraph that use or produce a tensor, if the tensor was bound to an operation of another
+  // subgraph first. Never iterate over this map: the order depends on addresses.
   arena_map<const Tensor*, TensorBindings> non_inline_bindings_;
   // The cached result of `dependency_order`, and the subgraph outputs that it was computed for. Valid until a binding
   // changes.

@@ -49,10 +49,10 @@ using PatternPointer = std::shared_ptr<const Pattern>;
 
 struct PatternOptions {
   std::string_view name = {};          // the matched tensor is recorded under this name; must be a string literal
-  // The input patterns may match the operation's inputs in any order. Each pattern takes the first unused input that
-  // matches, in the order of the inputs' names.
+  // Whether the input patterns may match the operation's inputs in any order. If so, each pattern takes the first
+  // unused input that matches, in the order of the inputs' names.
   bool any_order = false;
-  // The tensor stays in the graph after the rewrite, so operations outside the match may use it.
+  // Whether the tensor stays in the graph after the rewrite. Then operations outside the match may use it.
   bool keeps_result = false;
   PatternPredicate predicate = {};
 };
@@ -65,8 +65,8 @@ struct Pattern {
   PatternOptions options;
 
   PatternMatchResult match(Tensor* tensor) const;
-  // Returns false if the pattern certainly doesn't match. A cheap test before `match`, which only compares the kinds of
-  // the tensor's producer and of its direct predecessors.
+  // Returns false if the pattern certainly doesn't match. This is a cheap test before `match`: it only compares the
+  // kinds of the tensor's producer and of its direct predecessors.
   bool might_match(const Tensor* tensor) const;
 };
 

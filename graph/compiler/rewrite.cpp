@@ -8,7 +8,8 @@ Operation* find_sole_user(const Tensor* tensor, std::string_view kind) {
   const Subgraph* subgraph = tensor->owner;
   if (!subgraph || !subgraph->users_of(tensor).has_exactly(1) || !subgraph->is_private(tensor)) return nullptr;
   Operation* const user = subgraph->users_of(tensor).front();
-  // A user that doesn't read the tensor only has a control dependency on it, because it overwrites a state.
+  // An operation that overwrites a state is also a user of tensors that it doesn't read, but only has a control
+  // dependency on. Such a user doesn't count.
   return (kind.empty() || user->kind == kind) && user->reads(tensor) ? user : nullptr;
 }
 

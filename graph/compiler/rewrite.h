@@ -54,8 +54,8 @@ std::unique_ptr<Op> make_internal_op(std::string_view kind, const small_string& 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_to_constant(const Operation& op,
                                                                            std::unique_ptr<TensorConstant> constant);
 // Returns a map with a new constant as the replacement of the output "output", for `constexpr_replace_op` to return.
-// `generate_data` computes the data of the constant from those bound to `inputs`, when the graph is written. Names
-// without a binding are skipped.
+// When the graph is written, `generate_data` computes the data of the constant from the tensors that are bound to the
+// names in `inputs`. Names without a binding are skipped.
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_to_constant(
     const Operation& op, const std::string& name, GenerateDataFunction generate_data,
     std::initializer_list<std::string_view> inputs, std::shared_ptr<const GeneratorParams> params = nullptr);

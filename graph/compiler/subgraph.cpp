@@ -188,7 +188,7 @@ void Subgraph::remove_child(Subgraph* child) {
 
 bool Subgraph::is_visible_outside(const Tensor* tensor) const {
   if (tensor->owner != this || outputs.contains(const_cast<Tensor*>(tensor))) return true;
-  // An operation of this kind reads the results of a loop's body, which the loop accesses by address.
+  // A `subgraph_outputs_sink` operation reads the results of a loop's body, which the loop accesses by address.
   const auto reads_subgraph_output = [](const Operation* user) { return user->kind == "subgraph_outputs_sink"; };
   return parent && std::ranges::any_of(users_of(tensor), reads_subgraph_output);
 }

@@ -61,8 +61,8 @@ class Subgraph : public arena_allocated {
   template <std::derived_from<Operation> Op> Op* add(std::unique_ptr<Op> op) {
     return static_cast<Op*>(add_operation(std::move(op)));
   }
-  // Removes an operation and returns it. Its inputs and outputs stay bound. Returns null if this subgraph doesn't own
-  // the operation.
+  // Removes an operation and returns it. The operation stays bound to its inputs and outputs. Returns null if this
+  // subgraph doesn't own the operation.
   std::unique_ptr<Operation> remove_operation(Operation* op);
   // Removes an operation, and frees it when the current pass ends, since pointers to it may still be in use until then.
   void discard_operation(Operation* op);

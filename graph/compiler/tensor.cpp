@@ -146,7 +146,7 @@ MutableTensor* MutableTensor::newest_version() {
   MutableTensor* tensor = this;
   while (tensor->newer_version_hint_) {
     MutableTensor* newer = tensor->newer_version_hint_;
-    // Skip one version in later searches, which halves their length.
+    // Let later searches for the newest version skip one version here, which halves their length.
     if (newer->newer_version_hint_) tensor->newer_version_hint_ = newer->newer_version_hint_;
     tensor = newer;
   }
@@ -178,8 +178,8 @@ TensorView::TensorView(const Tensor& prototype, Tensor* target, uint64_t byte_of
 
 std::unique_ptr<TensorView> TensorView::make_view_of(const Tensor& prototype, Tensor* target) {
   auto view = std::make_unique<TensorView>(prototype, target);
-  // Only append the name of the storage root. In a chain of views, the name of the target would contain the names of
-  // all previous views.
+  // Only append the name of the tensor that owns the memory. In a chain of views, the name of the target would contain
+  // the names of all previous views.
   view->set_name(prototype.name() + "{view_of: " + storage_root(target)->name() + "}");
   return view;
 }

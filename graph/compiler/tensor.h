@@ -42,8 +42,10 @@ class Tensor : public arena_allocated {
   virtual ~Tensor() = default;
   Tensor& operator=(const Tensor&) = delete;
 
-  uint8_t alignment_hint = 0;              // 1 for constants that are repacked for the VXA, otherwise 0
-  bool is_function_input = false, is_function_output = false;   // only set in the storage root, not in its views
+  // Set to 1 for constants that are repacked for the VXA, a matrix accelerator. Otherwise 0.
+  uint8_t alignment_hint = 0;
+  // Only set in the tensor that owns the memory, not in its views.
+  bool is_function_input = false, is_function_output = false;
   bool in_shape_workspace : 1 = false;
   bool sd_available : 1 = false;           // whether shape inference at run time can read the elements
   size_list shape;                         // in row-major order; a negative size is dynamic
@@ -51,8 +53,8 @@ class Tensor : public arena_allocated {
   Subgraph* owner = nullptr;
   int64_t id = -1;                         // assigned when the tensor is added to a subgraph; never reused
   VELTDataType data_type = 0;
-  // For an output of the function: the id of the last nested partition that writes the tensor, or 0 if no nested
-  // partition writes it.
+  // For an output of the function: the id of the last partition (a nested subgraph that is planned at run time) that
+  // writes the tensor, or 0 if no partition writes it.
   uint32_t dynamic_part_id = 0;
   heap_optional<std::string> qef_name;
   heap_optional<std::set<std::string>> attribute_strings;
@@ -63,9 +65,10 @@ class Tensor : public arena_allocated {
   const small_string& unversioned_name() const { return name_; }  // for a state, the name without the version
   bool has_dynamic_shape() const;
   bool has_dynamic_strides() const;
-  // Returns the number of contiguous elements, from the innermost dimension outward to the first gap. Returns -1 if
-  // this number depends on a dynamic size. With `allow_dynamic_outermost`, returns -1 only if it depends on the
-  // outermost size. If another size is dynamic, the result is the number of elements inside that dimension.
+  // Returns how many elements are contiguous, from the innermost dimension outward to the first gap.
+  // - Returns -1 if this number depends on a dynamic size.
+  // - With `allow_dynamic_outermost`, returns -1 only if the number depends on the outermost size. If it depends on
+  //   another dynamic size, returns the number of elements inside that dimension.
   int64_t contiguous_extent(bool allow_dynamic_outermost = false) const;
   bool is_contiguous() const { return contiguous_extent(true) == num_elements(); }
 
@@ -107,7 +110,7 @@ class Tensor : public arena_allocated {
   friend class OperationDAG;
   friend class Subgraph;
   friend class TensorMap;
-  // Ids of the other subgraphs whose operations have used this tensor.
+  // Ids of the subgraphs whose operations have used this tensor, except for `first_binding_subgraph_id_`.
   heap_optional<std::vector<int32_t>> other_binding_subgraph_ids_;
 };
 
@@ -182,7 +185,7 @@ class TensorView : public Tensor {
 
   Tensor* target;
   uint64_t byte_offset;
-  uint32_t view_chain_length = 1;    // number of views from this one to the storage root
+  uint32_t view_chain_length = 1;    // number of views from this one to the tensor that owns the memory
 };
 
 class TensorStringLiteral : public Tensor {

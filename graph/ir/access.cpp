@@ -158,7 +158,8 @@ std::optional<int64_t> get_streaming_advance_bytes(const GraphView& graph, const
   if (tensor.id.storage() != IR::Storage::user_in_out ||
       !function_is_streaming(graph, get_subgraph_function(graph, tensor.subgraph)))
     return std::nullopt;
-  // The advance is stored after the regular fields of the shape block.
+  // The number of bytes by which each execution advances the state is stored after the regular fields of the shape
+  // block.
   const uint64_t offset = tensor.shape_offset + IR::shape_block_offsets(tensor.layout, tensor.rank).size;
   return *reinterpret_cast<const int64_t*>(graph.declared_shape_area.data() + offset);
 }

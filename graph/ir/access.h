@@ -79,8 +79,8 @@ const char* get_tensor_debug_name(const GraphView& graph, uint64_t tensor);
 
 // --- Shapes: dimension 0 is the outermost one; negative sizes and strides are unknown ------------------
 
-// The shape, strides and data type of a tensor, with pointers into the shape area of a graph. Fields that the layout of
-// the tensor doesn't have are null or 0.
+// The shape, strides and data type of a tensor. The pointers refer to the section of the graph that contains all
+// shapes. Fields that the layout of the tensor doesn't have are null or 0.
 struct TensorShape {
   VELTDataType data_type = 0;
   uint32_t rank = 0;
@@ -109,8 +109,8 @@ int64_t compute_byte_size(const TensorShape& shape);
 // a small tensor could have so many elements that writing them would take years.
 bool has_storage_for_all_elements(const TensorShape& shape);
 
-// Returns the first version of a state, which owns the memory, if `tensor` is a modified version of it. Returns any
-// other tensor unchanged.
+// A state is a tensor that keeps its value between executions. If `tensor` is a modified version of a state, returns
+// the first version, which owns the memory. Returns any other tensor unchanged.
 inline const IR::SerializedTensor& resolve_mutable_version(const GraphView& graph, const IR::SerializedTensor& tensor) {
   return tensor.layout == IR::Layout::mutable_version ? get_tensor(graph, tensor.target()) : tensor;
 }
@@ -149,8 +149,8 @@ bool is_view_in_bounds(const GraphView& graph, const IR::SerializedTensor& tenso
 void compute_strides(const TensorShape& declared_shape, uint64_t row_alignment, const int64_t* sizes, int64_t* strides);
 void compute_strides(const IR::SerializedTensor& tensor, const TensorShape& declared_shape, const int64_t* sizes,
                      int64_t* strides);
-// Returns by how many bytes each execution advances a state. Returns `IR::dynamic_size` if this is set in the context,
-// and nullopt if the tensor isn't a state of a streaming function.
+// Returns by how many bytes each execution advances a state. Returns `IR::dynamic_size` if the context sets this
+// number, and nullopt if the tensor isn't a state of a streaming function.
 std::optional<int64_t> get_streaming_advance_bytes(const GraphView& graph, const IR::SerializedTensor& tensor);
 
 // Returns the layout code of a descriptor whose first dimension is the outermost one. Scalars are described as vectors

@@ -27,8 +27,8 @@ namespace velt::IR::gen {
 
 struct Subgraph;
 
-// The data of a constant, which is written directly into the serialized graph. All sources of a builder must have the
-// same class, so that they can be compared.
+// The data of a constant, which is written directly into the serialized graph. All data sources of a builder must have
+// the same class, so that they can be compared.
 class DataSource {
  public:
   virtual ~DataSource() = default;
@@ -45,7 +45,7 @@ class DataSource {
 struct Tensor : arena_allocated {
   TensorId id{};                               // assigned when the graph is written
   Storage storage = Storage::no_data;
-  // Whether this is a constant that was repacked for the VXA, and is stored in a separate area.
+  // Whether this is a constant that was repacked for the VXA (a matrix accelerator), and is stored in a separate area.
   bool in_vxa_area = false;
   bool sd_available = false;                   // whether the elements are known to shape deduction
   bool has_dynamic_layout = false;             // whether the model specifies the layout, with a dynamic size or stride
@@ -78,7 +78,8 @@ Layout choose_layout(const Tensor& tensor);
 // Returns the size of a constant in bytes, or nullopt if it doesn't fit into 64 bits.
 std::optional<uint64_t> compute_data_size(const Tensor& tensor);
 
-// The `OperandUse` of each operand. Operands without an entry are `in_use_throughout`.
+// Stores when the memory of each operand of a kernel call is in use, as an `OperandUse`. Operands without an entry are
+// `in_use_throughout`.
 class OperandUses {
  public:
   struct Entry { const Tensor* tensor; uint8_t use; };

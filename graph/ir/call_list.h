@@ -1,5 +1,5 @@
-// The kernel calls of a subgraph, packed until the graph is written. Packing matters because large programs have
-// hundreds of thousands of calls.
+// The kernel calls of a subgraph. Until the graph is written, they are stored in a packed form, because large programs
+// have hundreds of thousands of calls.
 #pragma once
 
 #include "foundation/arena.h"
@@ -27,7 +27,7 @@ class PackedParameters {
   struct Part { uint32_t zero_bytes, stored_bytes; };
 
   PackedParameters(const std::byte* data, size_t size) : data_(data), size_(size) {}
-  // Calls visit_range(offset, bytes) for each range of bytes that were stored, because they aren't all 0.
+  // Calls visit_range(offset, bytes) for each stored range of bytes. Ranges of zeros aren't stored.
   template <class F> void for_each_stored_range(F&& visit_range) const {
     const std::byte* next_part = data_;
     for (size_t offset = 0; offset < size_;) {
@@ -70,7 +70,7 @@ class CallList {
   size_t size() const { return size_; }
   bool has_shape_pass() const { return has_shape_pass_; }
 
-  // Calls visit_call(call) for each call, in the order in which they were added.
+  // Calls visit_call(call) for each kernel call, in the order in which the calls were added.
   template <class F> void for_each(F&& visit_call) const {
     size_t i = 0;
     for (const Block& block : blocks_)

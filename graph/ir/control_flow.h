@@ -41,7 +41,8 @@ struct while_params {
   static constexpr uint32_t none = ~0u;
   uint32_t variable_count;
   uint32_t cond_block, body_block;
-  // Subgraph that contains the workspace if shapes of variables change, otherwise `none`.
+  // If the loop variables change their shapes, this is the subgraph whose workspace contains that of the condition and
+  // the body. Otherwise `none`.
   uint32_t own_subgraph;
   uint8_t single_thread, padding[3];
 

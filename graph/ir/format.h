@@ -156,9 +156,9 @@ static_assert(sizeof(SerializedShapeHint) == 24);
 struct SerializedUserData { uint64_t key_size, value_size, key_offset, value_offset; };
 static_assert(sizeof(SerializedUserData) == 32);
 
-// The layout of a tensor's block in the shape area: byte offset of each field, and size of the block. An offset is 0 if
-// the block doesn't contain the field. The first word of a block is the data type. For a modified version of a state,
-// the block contains only the version number.
+// The layout of a tensor's block in the shape area, the section of the graph that contains all shapes: byte offset of
+// each field, and size of the block. An offset is 0 if the block doesn't contain the field. The first word of a block
+// is the data type. For a modified version of a state, the block contains only the version number.
 struct ShapeBlockOffsets {
   uint64_t stripe = 0, interleave = 0, sizes = 0, strides = 0, interleave_factors = 0, size = 0;
 };

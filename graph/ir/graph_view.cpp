@@ -101,7 +101,8 @@ bool init_sections(GraphView& view, const std::byte* graph) {
   return true;
 }
 
-// Reads what hardware and features the functions require. This library supports neither Arm processors nor the VXA.
+// Reads what hardware and features the functions require. This library supports neither Arm processors nor the VXA, a
+// matrix accelerator.
 void read_function_attributes(GraphView& view) {
   for (const IR::SerializedFunction& function : view.functions)
     for (const uint32_t code : get_function_attributes(view, function))

@@ -33,7 +33,7 @@ struct Operands {
 
   size_t output_count() const { return op.output_count; }
   size_t input_count() const { return op.input_count; }
-  // operand i: outputs first, then inputs
+  // Returns operand i. The outputs come first, then the inputs.
   const IR::SerializedTensor& operator[](size_t i) const { return get_op_tensor(graph, op, i); }
   const IR::SerializedTensor& output(size_t i = 0) const { return (*this)[i]; }
   const IR::SerializedTensor& input(size_t i = 0) const { return (*this)[op.output_count + i]; }
@@ -77,13 +77,15 @@ template <auto Kernel> constexpr auto make_enumerator_name() {
 }
 template <auto Kernel> inline constexpr auto enumerator_name = make_enumerator_name<Kernel>();
 
-// The value of an enumerator as the id of a kernel, with the enumerator's name.
+// A kernel id with its name, which is that of the enumerator.
 template <auto Kernel> inline constexpr KernelName named = {Kernel, enumerator_name<Kernel>.data()};
 
 // The result of planning the fusion of consecutive operations, before their memory is planned.
 struct FusedMemory {
   size_t operation_count = 0;                    // number of fused operations; 0 if they can't be fused
-  uint64_t first_result_bytes = 0;               // bytes of memory for the first result; intermediate results need none
+  // Size in bytes of the buffer that the fused operations share. It takes the place of the first result. The other
+  // intermediate results need no memory.
+  uint64_t first_result_bytes = 0;
 };
 
 struct KernelInfo : KernelName {
@@ -104,14 +106,16 @@ struct KernelInfo : KernelName {
   bool sets_output_sizes = false;
   // Whether the operation only marks one operand as a view of another one, and writes no elements.
   bool is_alias = false;
-  // How many of the first inputs are only copied. Their elements may be unknown while shapes are deduced.
+  // How many inputs, from the first one on, are only copied. Their elements may be unknown while shapes are deduced.
   uint8_t copied_inputs = 0;
   // Whether the operation supports interleaved operands, or passes them only to operations that it executes.
   bool reads_interleaved = false;
-  // Executes the operation together with some of the following ones, if this is faster. The results are the same. All
-  // sizes must be final. Returns the number of executed operations, or 0 if they can't be fused.
+  // Executes the operation together with some of the following ones, if this is faster than executing them one by one.
+  // The results are the same in both cases. All sizes must be final. Returns the number of executed operations, or 0 if
+  // they can't be fused.
   size_t (*run_fused)(const OpCall&, std::span<const IR::SerializedOperationV3> following_operations) = nullptr;
-  // Only set for fusions that elide large results. Plans the memory of the fused operations when all sizes are final.
+  // Plans the memory of the fused operations when all sizes are final. Only set for fusions that don't write large
+  // intermediate results to memory.
   FusedMemory (*plan_fused)(const GraphInternal&, std::span<const IR::SerializedOperationV3> operations) = nullptr;
 };
 // The following functions set a property of a `KernelInfo`, and return the changed object.

@@ -14,8 +14,8 @@ struct NameEntry {
   std::string_view name;      // terminated by a NUL character, which isn't part of the view
 };
 
-// Iterates over the entries of a section with names. Each entry has an id, the length of the name, its characters and
-// NUL, and is padded to 8 bytes.
+// Iterates over the entries of a graph section that contains names. Each entry has an id, the length of the name, its
+// characters and NUL, and is padded to 8 bytes.
 class NameEntries {
  public:
   class iterator {

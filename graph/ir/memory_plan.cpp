@@ -84,14 +84,14 @@ class memory_packer {
   }
 
  private:
-  // The time steps at which a chunk or a group is in use. Adjacent reservations are merged.
+  // The time steps at which a part of the memory is in use, as a list of intervals. Adjacent intervals are merged.
   class reservation_list {
    public:
     // Whether the memory is free during `lifetime`.
     //
-    // An output may only overwrite an input of its operation if both have the same address. So the memory isn't free
-    // right after the end of a tensor that starts in an earlier chunk. `all_start_in_earlier_chunk` treats all
-    // reservations like this.
+    // An output may only overwrite an input of its operation if both have the same address. So if a tensor starts in an
+    // earlier chunk, its memory isn't free yet in the first step after the tensor's lifetime.
+    // `all_start_in_earlier_chunk` treats all reservations like this.
     bool is_free_during(const interval& lifetime, bool all_start_in_earlier_chunk = false) const {
       if (reservations_.empty() || lifetime.last < reservations_.begin()->first) return true;
       const reservation& previous = std::prev(reservations_.upper_bound(lifetime.last))->second;
@@ -130,7 +130,8 @@ class memory_packer {
     const interval& longest_reserved_interval() const { return longest_reserved_interval_; }
 
    private:
-    // `last` is the last step. `starts_in_earlier_chunk` refers to the last tensor of the reservation.
+    // `last` is the last time step of the reservation. `starts_in_earlier_chunk` is whether the tensor that uses the
+    // memory at that time starts in an earlier chunk.
     struct reservation { uint64_t last; bool starts_in_earlier_chunk; };
     std::map<uint64_t, reservation, std::less<>, arena_allocator<std::pair<const uint64_t, reservation>>>
         reservations_;  // the key is the first step of the reservation
@@ -295,8 +296,8 @@ class workspace_planner {
 
   uint64_t plan_workspace(uint32_t planning_mode) {
     if (!collect_nested_subgraphs()) return planning_failed;
-    // Plan the innermost subgraphs first, since the containers in outer ones need their sizes. `subgraphs_` lists each
-    // subgraph after the one that executes it.
+    // Plan the innermost subgraphs first. Their workspace is in a tensor of the enclosing subgraph, whose size must be
+    // known before that subgraph is planned. `subgraphs_` lists each subgraph after the one that executes it.
     for (size_t i = subgraphs_.size(); i-- > 0;) {
       planned_subgraph& subgraph = subgraphs_[i];
       if (!(planning_mode == 0 && i == 0 ? assign_separate_memory(subgraph)
@@ -330,7 +331,7 @@ class workspace_planner {
           if (container.id.storage() != IR::Storage::workspace || container.rank != 1) return false;
           get_workspace_container_size(plan_, container) = 0;
           for (uint32_t subgraph : *nested_subgraphs) {
-            if (!collected_subgraphs.insert(subgraph).second) return false;  // a subgraph can't have two containers
+            if (!collected_subgraphs.insert(subgraph).second) return false;  // each subgraph has only one workspace
             subgraphs_.push_back({subgraph, &container, {}});
           }
         }
@@ -394,7 +395,7 @@ class workspace_planner {
     });
   }
 
-  // Elides the intermediate results of operations that will be fused. The fused operations share one buffer, which
+  // Saves memory for intermediate results of operations that will be fused. These operations share one buffer, which
   // takes the place of the first result until the last operation ends. Some of the operations may only create views of
   // other tensors, such as the values of an attention.
   void elide_results(uint32_t subgraph, uint64_t first_tensor) {
@@ -515,8 +516,10 @@ class workspace_planner {
   // Lifetimes of the current subgraph's tensors, by their index in the function.
   std::vector<interval> lifetimes_;
   std::unordered_map<uint64_t, uint64_t> container_alignments_;
-  std::unordered_map<uint64_t, uint64_t> elided_result_bytes_;  // how many bytes of memory an elided result still gets
-  // Maps a tensor that reuses the memory of another one to that tensor.
+  // How many bytes each intermediate result still gets if fused operations don't write it to memory.
+  std::unordered_map<uint64_t, uint64_t> elided_result_bytes_;
+  // The key is the index of a tensor that reuses the memory of another tensor. The value is the index of this other
+  // tensor.
   std::unordered_map<uint64_t, uint64_t> memory_owners_;
 };
 
@@ -565,8 +568,8 @@ uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOper
   return size;
 }
 
-// Skips nested subgraphs that are planned when they are executed, and everything nested in them, because they have
-// workspaces of their own.
+// Adds `added_offset` to the offsets of all tensors that share the subgraph's workspace. Nested subgraphs that are
+// planned when they are executed don't share it, and neither does anything nested in them.
 void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t added_offset) {
   const uint32_t last_subgraph = plan.graph.subgraphs[subgraph].last_nested;
   std::vector<bool> shares_workspace(last_subgraph - subgraph + 1);

@@ -14,25 +14,26 @@ namespace velt {
 // bit is also set in `IR::none`.
 inline constexpr uint64_t outgrown_flag = uint64_t{1} << 63;
 
-// The arguments of the planning functions: a graph, and the arrays for the planned offsets, container sizes and
-// capacities.
+// The arguments of the functions that plan memory: a graph, and arrays for the results. These are the offset and the
+// capacity of each tensor, and the sizes of tensors that contain the workspace of nested subgraphs.
 struct WorkspacePlan {
   const GraphView& graph;
   std::span<IR::SerializedTensor> tensors;
   std::span<std::byte> shape_area;
   std::span<uint64_t> capacities;                // planned bytes of memory for each tensor
   MessageReceiver messages;
-  // The context that will execute the graph, or null. The context may fuse operations and so elide their results. These
-  // get little or no memory, and count as outgrown. If this is null, all results get memory.
+  // The context that will execute the graph, or null. The context may fuse operations, which then don't write their
+  // intermediate results to memory. Such results get little or no memory, and their `outgrown_flag` is set. Without a
+  // context, all results get memory.
   const GraphInternal* context = nullptr;
-  bool* elides_results = nullptr;                // set to true if results are elided
+  bool* elides_results = nullptr;                // set to true if fusion saves memory
 };
-// Returns the number of outputs of an operation, without scratch memory. An operation that executes subgraphs has their
-// workspace as an additional output after the results. The size of this output is that of the last plan.
+// Returns the number of outputs of an operation. Doesn't count the workspace of subgraphs that the operation executes,
+// which is an additional output after the results. The size of this workspace is that of the last plan.
 uint32_t count_non_scratch_outputs(const GraphView& graph, const IR::SerializedOperationV3& op);
 
-// Returns how many of the first operations the context will fuse, and how many bytes their first result needs. Returns
-// 0 operations if fusing them doesn't save memory.
+// Returns how many operations, from the first one on, the context will fuse, and the size of the buffer that they need
+// in place of their first result. Returns 0 operations if fusing them doesn't save memory.
 FusedMemory plan_fused_memory(const GraphView& graph, const GraphInternal& context,
                               std::span<const IR::SerializedOperationV3> operations);
 
@@ -42,8 +43,9 @@ WorkspacePlan make_workspace_plan(const GraphView& graph, std::vector<uint64_t>&
                                   const MessageReceiver& messages);
 
 // Plans the workspace of a subgraph for its current shapes, including nested subgraphs of conditionals and loops. Sets
-// the offset and the capacity of each tensor. Returns the size of the workspace in bytes, or `IR::none` on an error. In
-// mode 2, tensors share memory if their lifetimes are disjoint. In mode 0, each tensor has its own memory.
+// the offset and the capacity of each tensor. Returns the size of the workspace in bytes, or `IR::none` on an error. If
+// `planning_mode` is 2, tensors share memory if their lifetimes are disjoint. If it is 0, each tensor has its own
+// memory.
 uint64_t plan_subgraph_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint32_t planning_mode);
 // Plans the workspace of a loop whose variables change their shape. Such a loop has a subgraph of its own, whose
 // workspace contains that of the condition and the body.

@@ -152,9 +152,9 @@ std::unique_ptr<OutputBuffer> make_weights_output(const GraphOptionsInternal& op
   return nullptr;
 }
 
-// Makes both outputs writable. Call this after memory or disk space was reserved for both, because files that are
-// written in place lose their old content here. The graph comes first, so that an old graph is never used with new
-// weights.
+// Makes the memory or files for the graph and the weights writable. Call this after space was reserved for both,
+// because files that are written in place lose their old content here. The graph comes first, so that an old graph is
+// never used with new weights.
 bool make_outputs_writable(OutputBuffer& graph, OutputBuffer* weights) {
   if (weights && weights->is_file() && weights->is_written_in_place() && !graph.remove_previous_file()) return false;
   return graph.make_writable() && (!weights || weights->make_writable());

@@ -24,7 +24,7 @@ class OutputBuffer {
   virtual bool trim(uint64_t size) = 0;                    // reduces the size to the number of bytes that were used
   virtual bool is_file() const = 0;
 
-  // Makes the result of `bytes` writable. A file that is written in place loses its old content.
+  // Makes the memory that `bytes` returns writable. A file that is written in place loses its old content.
   virtual bool make_writable() { return true; }
 
   // `commit_outputs` calls the following functions.

@@ -39,7 +39,7 @@ bool any_negative(const int64_t* values, uint32_t count) {
   return values && std::any_of(values, values + count, [](int64_t value) { return value < 0; });
 }
 
-// Reads the entries of a section with names. Checks the length of each entry before its name is read.
+// Reads the entries of a graph section that contains names. Checks the length of each entry before its name is read.
 class NameCursor {
  public:
   explicit NameCursor(std::span<const std::byte> section) : remaining_(section) {}

@@ -13,7 +13,7 @@ namespace velt {
 struct OperandMemory {
   uint64_t bytes = 0;
   unsigned element_bits = 0;
-  bool is_broadcast = false;             // whether the operand supplies one element for all elements of a run
+  bool is_broadcast = false;             // whether the innermost loop reads only one element of the operand
 
   constexpr bool can_hold(std::optional<uint64_t> elements) const {
     const auto needed_bits = checked_mul(elements, element_bits);
@@ -21,7 +21,7 @@ struct OperandMemory {
   }
 };
 
-// Returns the number of runs in a loop nest, or nullopt if it overflows.
+// Returns how many times a loop nest executes its innermost loop, or nullopt if this number overflows.
 template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest<N>& nest) {
   std::optional<uint64_t> runs = 1;
   for (size_t k = 0; k < nest.rank; ++k) {
@@ -31,8 +31,8 @@ template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest
   return runs;
 }
 
-// Whether a loop nest with at least one run stays inside the memory of an operand. Returns false for negative strides,
-// which become huge unsigned numbers here.
+// Whether a loop nest stays inside the memory of an operand. No size of the nest may be 0. Returns false for negative
+// strides, which become huge unsigned numbers here.
 template <size_t N>
 constexpr bool is_operand_in_bounds(const loop_nest<N>& nest, size_t operand, const OperandMemory& memory) {
   std::optional<uint64_t> accessed_elements = memory.is_broadcast ? 1 : nest.run_length;

@@ -10,7 +10,7 @@
 
 namespace velt {
 
-// How the error messages of a public function refer to it.
+// How the error messages of a public function refer to the function.
 struct EntryPoint {
   const char* name;
   const char* subject = nullptr;     // beginning of the messages about versions; if null, "VELT " and `name`

@@ -45,8 +45,8 @@ uint32_t get_rank(const Tensor& tensor) {
 
 using Constants = std::vector<Tensor*>;                // in the order in which their records are written
 
-// Calls `visit_constant` for the constants of one of two areas, until it returns false. Constants that were repacked
-// for the VXA are stored in the second area, and all others in the first.
+// Calls `visit_constant` for the constants of one of two areas, until it returns false. The second area has the
+// constants that were repacked for the VXA, a matrix accelerator. The first area has all others.
 template <class F> bool for_each_constant(const Constants& constants, bool in_vxa_area, F&& visit_constant) {
   return std::ranges::all_of(
       constants, [&](Tensor* tensor) { return tensor->in_vxa_area != in_vxa_area || visit_constant(*tensor); });
@@ -170,7 +170,7 @@ class Section {
     size_ += size;
   }
   template <class T> void append(const T& value) { append(&value, sizeof value); }
-  // Doesn't write the parts of the parameters that are 0, since the memory contains zeros already.
+  // Appends the parameters of a kernel. Skips the parts that are 0, since the memory contains zeros already.
   void append(const PackedParameters& parameters, size_t size) {
     if (memory_)
       parameters.for_each_stored_range(
@@ -275,7 +275,7 @@ class SectionWriter {
       serialized_function.scratch_size = function.scratch_size;
       serialized_function.first_tensor = function.first_tensor;
       serialized_function.tensor_end = find_tensor_end(index);
-      // This flag makes a context copy the tensors, so that their sizes can be set at run time.
+      // If `has_dynamic_sizes` is true, a context copies the tensors, so that their sizes can be set at run time.
       const bool has_dynamic_sizes = function.dynamic_sizes || has_dynamic_tensors_[index];
       serialized_function.dynamic_size_flags = (has_dynamic_sizes ? 1 : 0) | (function.unbounded_sizes ? 2 : 0);
       serialized_function.attribute_count = static_cast<uint32_t>(function.attributes.size());

@@ -1,4 +1,4 @@
-// Writes the serialized graph of a builder.
+// Writes the graph that a `Builder` describes, in the serialized format.
 #pragma once
 
 #include "graph/ir/builder.h"

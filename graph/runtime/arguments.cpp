@@ -22,9 +22,9 @@ using IR::Layout;
 using IR::Storage;
 
 // --- Types of arguments ------------------------------------------------------------------------------------
-// A caller passes all arguments in one of three types. These classes give access to them by the same functions.
-// Dimension 0 is the outermost one. `size` returns a negative value if the caller hasn't set the size, and
-// `is_stride_missing` whether the caller hasn't set a stride.
+// Callers pass arguments as pointers, as descriptors or as tensors. These classes give access to all three by the same
+// functions. Dimension 0 is the outermost one. `size` returns a negative value if the caller hasn't set the size, and
+// `is_stride_missing` returns whether the caller hasn't set a stride.
 
 struct PointerArgument {
   static constexpr bool has_shape = false;

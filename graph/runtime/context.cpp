@@ -124,8 +124,8 @@ void init_tensor_capacities(GraphInternal& context) {
         capacities[i] = static_cast<uint64_t>(get_tensor_byte_size(context, context.declared_tensors[i]));
 }
 
-// Whether fused operations elide large results in functions with static shapes. The compiler has planned memory for
-// these results, so the context plans such functions again.
+// Whether fusion saves the memory of large intermediate results in functions with static shapes. The compiler has
+// planned memory for these results, so the context plans such functions again.
 bool can_elide_results(const GraphInternal& context) {
   const auto function_elides_results = [&](const IR::SerializedFunction& function) {
     const auto [begin, end] = get_function_op_range(context, function);
@@ -137,8 +137,8 @@ bool can_elide_results(const GraphInternal& context) {
   return std::ranges::any_of(context.functions, function_elides_results);
 }
 
-// Creates writable copies of the tensors if the graph has dynamic sizes, or if fused operations elide results, so that
-// the memory is planned again.
+// Creates writable copies of the tensors if memory has to be planned at run time: if the graph has dynamic sizes, or if
+// fusion saves the memory of intermediate results.
 void init_tensors(GraphInternal& context) {
   ContextState& state = *context.state;
   const bool has_writable_tensors = !context.writable_tensors.empty();
@@ -226,8 +226,8 @@ int initialize_context(void* block, const void* graph, size_t size) {
   return catch_exceptions(initialize);
 }
 
-// Uses mmap, because a context may have large arrays of which only a part is ever written. Pages that are never written
-// use no physical memory.
+// Allocates the context with mmap, because it may have large arrays of which only a part is ever written. Pages that
+// are never written use no physical memory.
 GraphInternal* allocate_context(const GraphView& graph, uint64_t* size) {
   *size = context_block_size(graph);
   if (*size > uint64_t{UINT32_MAX} * page_size) return nullptr;

@@ -23,8 +23,8 @@ struct WorkspaceBinding {
 
 struct MemoryBlock { std::byte* address; uint64_t size; };
 
-// The callbacks of an allocator, which the caller sets, or those of the built-in one. `reallocate` may change *address.
-// `release` frees all blocks of the allocator.
+// The callbacks of a memory allocator: those that the caller has set, or those of the built-in allocator. `reallocate`
+// may change the address that is passed to it. `release` frees all blocks of the allocator.
 struct Allocator {
   VELTGraphReallocateCallback reallocate = nullptr;
   VELTGraphReleaseCallback release = nullptr;
@@ -76,8 +76,8 @@ enum ShapeSource : uint8_t { shapes_missing, shapes_set, shapes_from_arguments, 
 struct GraphInternal : GraphView {
   explicit GraphInternal(const GraphView& graph) : GraphView(graph) {}
 
-  // Writable copies of the tensors and their shapes. A context only has them if the graph has dynamic sizes, or if its
-  // memory is planned again. Then `tensors` and `shape_area` refer to these copies.
+  // Writable copies of the tensors and their shapes. A context only has them if it plans memory itself: if the graph
+  // has dynamic sizes, or if fusion saves memory. Then `tensors` and `shape_area` refer to these copies.
   std::span<IR::SerializedTensor> writable_tensors;
   std::span<std::byte> writable_shape_area;
   ContextSettings settings;

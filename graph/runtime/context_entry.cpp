@@ -24,7 +24,7 @@ constexpr velt_graph_context_t no_context = {nullptr, 0};
 
 // --- Creating ----------------------------------------------------------------------------------------------
 
-// The texts that differ between the functions that create contexts, for their error messages.
+// The parts of error messages that differ between the functions that create contexts.
 struct CreationMessages {
   const char* entry_point;
   const char* message_prefix;

@@ -14,7 +14,8 @@
 
 namespace velt {
 
-// The plan that an operation has made for its current shapes, in untyped memory. `CachedPlan` gives access to it.
+// The plan that an operation has made for its current shapes, in untyped memory. It tells how to iterate over the
+// operands. `CachedPlan` gives access to it.
 struct PlanCacheEntry {
   // Value of `shape_version` for a plan that is valid for all sizes that can occur.
   static constexpr uint64_t for_any_sizes = ~uint64_t{0};
@@ -25,7 +26,7 @@ struct PlanCacheEntry {
 // Properties of an operation that are the same in all executions.
 struct OpShapeTraits {
   bool has_dynamic_outputs = false;
-  bool needs_shape_deduction = false;          // whether shape deduction has to process the operation
+  bool needs_shape_deduction = false;          // whether the shapes of the operation are deduced at run time
 };
 
 // A separate block of memory for a tensor that has outgrown its planned memory.
@@ -86,9 +87,9 @@ struct CachedCall {
 // combinations of the first and second possible sizes.
 enum class AssumedSize { largest, first, second };
 struct SizeAssumptions {
-  static constexpr uint32_t max_independent_assumptions = 4;  // all later ones use the last bit of the mask
+  static constexpr uint32_t max_independent_assumptions = 4;  // all later assumptions use the last bit of the mask
   bool uses_second_size_mask = false;          // if false, all assumptions take the largest size
-  // If bit k is set, assumption k takes the second size, otherwise the first.
+  // If bit k is set, shape deduction uses the second possible size for assumption k, otherwise the first.
   uint32_t second_size_mask = 0;
   uint32_t assumption_count = 0;
   // Whether operations compute values from sizes that may still change. Only then can a result grow when another size
@@ -126,8 +127,8 @@ struct ContextState {
   bool estimates_exceed_memory = false;
   std::vector<uint32_t> tensor_use_counts;     // result of `count_tensor_uses`; empty until needed
   std::vector<PlanCacheEntry> plan_cache;      // for each operation; empty in a temporary context
-  // For each operation, in graphs with branches or loops. The operand data of a call may be in the operation's cached
-  // plan.
+  // For each operation, a function call that does the same as executing the operation again. Only used in graphs with
+  // branches or loops. The operand data of a call may be in the operation's cached plan.
   std::vector<CachedCall> call_cache;
   std::vector<HelperThreadChoice> helper_thread_choices;  // for each function; reset when shapes change
   std::vector<OpShapeTraits> op_shape_traits;  // for each operation, if the graph has dynamic sizes
@@ -135,18 +136,19 @@ struct ContextState {
   // Indices of tensors that the subgraph being planned writes, but that belong to an enclosing subgraph. Their values
   // aren't known yet.
   std::vector<uint64_t> tensors_without_values;
-  // Indices of operations whose results need no memory, because fusion with the next operation elides them. If the
+  // Indices of operations whose results need no memory, because the operation will be fused with the next one. If the
   // operations aren't fused after all, the sizes of these results are marked as unknown.
   std::vector<uint64_t> elided_operations;
   // the last function whose sizes were queried, and `context_change_count` at that time
   std::pair<const IR::SerializedFunction*, uint64_t> last_size_query;
-  bool elides_results = false;             // whether fused operations elide large results: see `can_elide_results`
+  bool elides_results = false;             // whether fusion saves the memory of large results: see `can_elide_results`
   // Storage for `writable_tensors` and `writable_shape_area` if the graph has only static sizes, but its memory is
-  // planned again because of elided results. With dynamic sizes, the storage is in the context's block instead.
+  // planned again because fusion saves some of it. With dynamic sizes, the storage is in the context's block instead.
   std::vector<IR::SerializedTensor> tensor_storage;
   std::vector<std::byte> shape_area_storage;
   bool called_by_graph = false;                // whether the executed function was called by a graph, not by the user
-  // Output blocks that aren't in `subgraph_outputs`. Some can't be used at present, because an input is in them.
+  // Output blocks that aren't in `subgraph_outputs`. Some can't be used at present, because they contain an input that
+  // the caller has passed.
   std::vector<OutputBlock> extra_output_blocks;
   std::vector<TensorBlock> tensor_blocks;
   std::vector<ReplacedAllocator> replaced_allocators;

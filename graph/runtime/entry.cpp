@@ -14,7 +14,7 @@ namespace {
 
 constexpr char context_in_use_message[] = "invalid concurrent access to velt_graph_context_t";
 
-// Passes an error to the message callback: another caller is using the context.
+// Reports to the message callback that another caller is using the context.
 void report_context_in_use(const GraphInternal& context) {
   const auto [mask, callback, user_data] = [&] {
     const platform::process_lock lock;

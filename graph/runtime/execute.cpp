@@ -25,7 +25,7 @@ struct NoHooks {
   void after_operation(const IR::SerializedOperationV3&) {}
 };
 
-// Records performance data, and emits trace marks.
+// Hooks that record performance data and emit trace marks while a subgraph is executed.
 class MeasuringHooks : public NoHooks {
  public:
   static constexpr bool wants_every_operation = true;

@@ -1,4 +1,4 @@
-// Execution of the operations of a subgraph, in order.
+// Executes the operations of a subgraph in order.
 #pragma once
 
 #include "graph/ir/kernel_info.h"
@@ -13,8 +13,8 @@ namespace velt {
 // distinguishes nested executions in the output.
 int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view name = {});
 
-// Returns the context of a call for writing. Executors get a const context, but those of branches, loops and calls have
-// to change it.
+// Returns the context of an operation as a non-const reference. The functions that execute operations get a const
+// context, but those of branches, loops and function calls have to change it.
 inline GraphInternal& writable_context(const OpCall& call) { return const_cast<GraphInternal&>(call.context); }
 
 // Whether operations of a subgraph may be fused. They may not if shapes are deduced during the execution, or if the

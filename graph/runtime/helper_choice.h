@@ -11,13 +11,14 @@ namespace velt {
 class HelperThreadChoice {
  public:
   using time = std::chrono::duration<float, std::micro>;
-  // Longer executions aren't tried with the alternative. They contain operations for which several threads always pay,
-  // and a slow trial would be noticeable.
+  // If executions take longer than this, no other number of threads is tried. Long executions contain operations for
+  // which several threads always pay, and a slow trial would be noticeable.
   static constexpr std::chrono::microseconds max_duration_for_trials{2000};
 
-  // False if the first execution had no work for other threads. Then `record_execution` needn't be called.
+  // Whether executions are measured. This is false if the first execution had no work for other threads. Then
+  // `record_execution` needn't be called.
   bool is_measuring() const { return stage_ != stage::disabled; }
-  // Whether the next execution uses a single thread for its first `max_duration_for_trials`.
+  // Whether the next execution starts with a single thread. It may use other threads after `max_duration_for_trials`.
   bool is_single_threaded() const { return is_single_threaded_; }
   void record_execution(time duration, bool requested_helper_threads);
 

@@ -1,6 +1,6 @@
-// The arguments of executors (`OpCall`) and of shape functions (`ShapeCall`). Both functions return 0 on success.
-// During an execution, any other result stops the graph. If the reason is useful to users, the functions log an error
-// with `log_graph_message`.
+// The arguments of executors (`OpCall`) and of shape functions (`ShapeCall`). Executors and shape functions return 0 on
+// success. During an execution, any other result stops the graph. If the reason is useful to users, the functions log
+// an error with `log_graph_message`.
 #pragma once
 
 #include "graph/runtime/context_state.h"
@@ -21,8 +21,8 @@ struct OpCall {
   const GraphInternal& context;
   const IR::SerializedOperationV3& op;
   std::span<std::byte> scratch;
-  // Has the caches of the context, such as addresses for the iterations of a loop. Null if the tensors have no
-  // addresses yet.
+  // The caches of the context, such as addresses for the iterations of a loop. Null if the tensors have no addresses
+  // yet.
   ContextState* state = context.state;
 
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(context, op, i); }
@@ -206,7 +206,7 @@ struct ShapeCall {
   bool read_input_ints(size_t i, std::span<int64_t> values) const { return read_ints(context, input(i), values); }
   // Returns which size to assume if a dimension can have several sizes.
   AssumedSize choose_assumed_size() const;
-  // For a dimension that can have any size up to a maximum: whether to assume size 0, not the maximum.
+  // If a dimension can have any size up to a maximum, returns whether to assume size 0, not the maximum.
   bool should_assume_empty() const { return choose_assumed_size() == AssumedSize::second; }
   // Whether the sizes are estimates or upper bounds. Such sizes may contradict each other, so failures aren't logged.
   // The final sizes are checked when the operation is executed.

@@ -15,8 +15,8 @@ bool get_function_scratch(GraphInternal& context, const IR::SerializedFunction& 
                           std::span<std::byte>& scratch);
 
 // Allocates new memory for outputs of an operation that don't fit into their planned memory. This happens if the memory
-// was planned for other sizes, or if the plan assumes that fusion elides the outputs. With `deduces_shapes`, deduces
-// the output sizes first.
+// was planned for other sizes, or for a fusion that doesn't write these outputs. With `deduces_shapes`, deduces the
+// output sizes first.
 //
 // Returns 0 on success. On failure, logs an error, unless a message was logged since `logged_message_count()` was
 // `previous_message_count`.

@@ -40,8 +40,8 @@ void set_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& tenso
     if (sizes.is_dynamic(k)) sizes.set_size(k, get_size(k));
 }
 
-// Sets dynamic sizes to the default sizes that the graph contains, for all tensors with an index from `first` to `end`
-// - 1.
+// Sets dynamic sizes to the default sizes that the graph contains, for all tensors whose index is at least `first` and
+// less than `end`.
 void apply_default_shape_hints(GraphInternal& context, uint64_t first, uint64_t end) {
   for (const IR::SerializedShapeHint& hint : context.shape_hints) {
     const uint64_t index = hint.tensor.index();
@@ -56,7 +56,8 @@ std::span<const IR::SerializedTensor> get_arguments(const GraphView& graph,
   return graph.tensors.subspan(function.first_tensor, function.output_count + function.input_count);
 }
 
-// Applies default sizes and computes strides, after the shapes of these functions were reset to the declared ones.
+// Applies default sizes to the tensors of `functions`, and computes strides. Call this after the shapes were reset to
+// those that the graph declares.
 void apply_default_sizes_and_strides(GraphInternal& context, std::span<const IR::SerializedFunction> functions) {
   apply_default_shape_hints(context, functions.front().first_tensor, functions.back().tensor_end);
   // Compute the strides of arguments with known sizes, since no execution computes those of outputs. The strides of
@@ -172,7 +173,7 @@ void raise_reported_sizes_to_upper_bounds(GraphInternal& context, const IR::Seri
   const auto tensors = context.tensors.subspan(function.first_tensor, function.tensor_end - function.first_tensor);
   // Sizes that were chosen independently may contradict each other. This must not be an error.
   const ScopedAssignment tolerate_contradictions(context.state->may_be_skipped, true);
-  // In the first four combinations,
+  // An assumption is a choice between two possible sizes of a dimension. In the first four combinations,
   // - all assumptions take their first size,
   // - assumptions 0, 2, ... take their second size,
   // - assumptions 1, 3, ... take their second size,
@@ -184,7 +185,7 @@ void raise_reported_sizes_to_upper_bounds(GraphInternal& context, const IR::Seri
   for (uint32_t k = 0; k < combination_count && (k <= 3 || any_tensor_has_grown); ++k) {
     assumptions = {true, 5 * k % combination_count};
     deduce_shapes_before_planning(context, function.top_subgraph);
-    // shape deduction may make more assumptions with other sizes
+    // With other sizes, shape deduction may make more assumptions, so that there are more combinations.
     combination_count = std::max(combination_count, assumptions.combination_count());
     any_tensor_has_grown |= std::ranges::any_of(tensors, has_grown);
     merge_current_sizes_into(context, function, reported_shapes, [](uint64_t reported, int64_t size) {
@@ -379,8 +380,9 @@ static void mark_output_sizes_unknown(const ShapeCall& call) {
   for (size_t i = 0; i < call.op.output_count; ++i) mark_sizes_unknown(call, i);
 }
 
-// Clears the marks of estimated tensors in a subgraph. Sizes that were estimated before the execution, or for a call in
-// a branch, may be final now. Old marks would also spread from views to their targets.
+// Removes the marks of tensors with estimated sizes or values in a subgraph, before its shapes are deduced again. Sizes
+// that were estimated before the execution, or for a call in a branch, may be final now. Old marks would also spread
+// from views to their targets.
 static void clear_estimates(GraphInternal& context, uint32_t subgraph) {
   std::vector<bool>& is_estimated = context.state->estimated_tensors;
   if (is_estimated.empty()) return;
@@ -392,11 +394,11 @@ static void clear_estimates(GraphInternal& context, uint32_t subgraph) {
 DeductionResult deduce_shapes_before_planning(GraphInternal& context, uint32_t subgraph) {
   clear_estimates(context, subgraph);
   const ScopedAssignment scoped_unplanned(context.first_unplanned_subgraph, subgraph);
-  // Use a separate list, because this function may be called recursively: a branch may call another function of the
-  // same context.
+  // Use a separate list of tensors without values, because this function may be called recursively: a branch may call
+  // another function of the same context.
   const ScopedAssignment scoped_unwritten(context.state->tensors_without_values, {});
   // If the shapes of the subgraph are incomplete, its nested subgraphs also deduce shapes during their execution.
-  // Subgraphs that are planned during the execution set these flags again.
+  // Subgraphs that are planned during the execution set their entries of `shape_deduction_needed` again.
   const auto deduction_needed =
       context.shape_deduction_needed.subspan(subgraph, context.subgraphs[subgraph].last_nested - subgraph + 1);
   std::vector<uint64_t>& elided_operations = context.state->elided_operations;
@@ -404,8 +406,8 @@ DeductionResult deduce_shapes_before_planning(GraphInternal& context, uint32_t s
   std::ranges::fill(deduction_needed, false);
   const DeductionResult deduction = rededuce_subgraph_shapes(context, subgraph);
   std::ranges::fill(deduction_needed, deduction.is_incomplete);
-  // If shapes are incomplete, operations aren't fused, so the elided results need memory after all. It is allocated
-  // when the operations are executed.
+  // If shapes are incomplete, operations aren't fused, so results that fusion would have made unnecessary need memory
+  // after all. It is allocated when the operations are executed.
   for (size_t i = 0; i < elided_operations.size() && deduction.is_incomplete; ++i)
     mark_output_sizes_unknown({context, context.operations[elided_operations[i]], false, true});
   return deduction;
@@ -434,7 +436,8 @@ static void mark_estimated_outputs(GraphInternal& context, const IR::SerializedO
   has_estimates &= op.shape_pass || op_has_dynamic_outputs(context, op);
   for (const IR::TensorId id : get_op_outputs(context, op)) {
     const uint64_t root_index = get_storage_root(context, id).id.index();
-    // A view never clears the mark of its target, since other views of the target may contain estimates.
+    // An operation that creates a view of an estimated tensor must not remove the tensor's mark, since other views of
+    // the tensor may contain estimates.
     const bool is_view = id.storage() == Storage::view;
     is_estimated[root_index] = has_estimates || (is_view && is_estimated[root_index]);
   }
@@ -507,8 +510,9 @@ static int call_shape_function(const ShapeCall& call) {
   return result;
 }
 
-// Deduces the shapes of operations that may be fused, until it is clear how many large results the fusion elides.
-// Elided results need no memory. Returns how many of the first operations have elided results.
+// Deduces the shapes of operations that may be fused, until it is clear how many of them will be. The large
+// intermediate results of fused operations need no memory. Returns how many operations, from the first one on, have
+// such results.
 static size_t deduce_and_count_elided_results(GraphInternal& context,
                                               std::span<const IR::SerializedOperationV3> operations) {
   constexpr size_t max_operations = 16;          // limits the time for long lists of operations

@@ -10,7 +10,8 @@
 
 namespace velt {
 
-// Copies the declared shapes into the context's writable copies, with default hints for dynamic sizes.
+// Copies the declared shapes into the context's writable copies. Dynamic sizes are set to the default sizes of the
+// model, if it has any.
 void copy_dynamic_shape_tables(GraphInternal& context);
 
 // Sets the sizes of a function's inputs to those in `shapes`, deduces all other shapes, and writes the sizes of the
@@ -18,8 +19,8 @@ void copy_dynamic_shape_tables(GraphInternal& context);
 // returns a negative value.
 int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function,
                        std::span<velt_graph_shape_t> shapes);
-// Sets the first size of all arguments to `batch_size`, and deduces all other shapes. Fails if an argument has other
-// dynamic sizes than the first one.
+// Sets the first size of all arguments to `batch_size`, and deduces all other shapes. Fails if any other size of an
+// argument is dynamic.
 int set_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size);
 
 // Checks a size that the caller has set. Returns 0, or logs an error and returns -1 if the argument is too large to be
@@ -52,7 +53,7 @@ DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgra
 // addresses.
 DeductionResult deduce_shapes_before_planning(GraphInternal& context, uint32_t subgraph);
 
-// Whether a subgraph contains an operation that shape deduction has to process.
+// Whether a subgraph contains an operation whose shapes must be deduced at run time, or that computes sizes.
 bool needs_shape_deduction(const GraphInternal& context, uint32_t subgraph);
 
 OpShapeTraits get_op_shape_traits(const GraphInternal& context, const IR::SerializedOperationV3& op);

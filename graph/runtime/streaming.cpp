@@ -19,8 +19,8 @@ int64_t get_advance_bytes(const GraphInternal& context, const StreamingState& st
   return static_cast<int64_t>(context.settings.streaming_advance_count * element_bytes(state.tensor.data_type));
 }
 
-// Reads the size, shape and advance of a state from its declaration. Returns false if its size is unknown, or if its
-// function isn't a streaming function.
+// Reads from the declaration of a state its size, its shape, and by how many bytes each execution advances it. Returns
+// false if the size is unknown, or if the state doesn't belong to a streaming function.
 bool init_streaming_state(const GraphView& graph, const IR::SerializedTensor& tensor, StreamingState& state) {
   const int64_t size = get_tensor_byte_size(graph, tensor);
   const std::optional<int64_t> advance = get_streaming_advance_bytes(graph, tensor);

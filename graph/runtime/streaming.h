@@ -12,10 +12,11 @@ int make_streaming_states(GraphInternal& context, const IR::SerializedFunction& 
                           std::span<const VELTTensor> initial_states);
 void release_streaming_states(GraphInternal& context) noexcept;
 
-// Advances all states after an execution.
+// Moves all states of the streaming function forward. Call this after each execution.
 void advance_streaming_states(GraphInternal& context);
 
-// Whether a state needs an advance count that `VELTGraphContextSetStreamingAdvanceCount` hasn't set yet.
+// Whether the caller still has to set by how much each execution advances the states, with
+// `VELTGraphContextSetStreamingAdvanceCount`.
 bool needs_streaming_advance_count(const GraphInternal& context);
 
 }  // namespace velt

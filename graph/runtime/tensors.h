@@ -22,8 +22,8 @@ inline std::byte* get_workspace_address(const GraphInternal& context, const IR::
   if (context.workspace_addresses_resolved[function]) return reinterpret_cast<std::byte*>(tensor.data_offset);
   return context.workspace_bindings[function].address + tensor.data_offset;
 }
-// Returns the memory that was planned for a tensor. It is smaller than the tensor if fused operations elide the tensor,
-// and empty before planning.
+// Returns the memory that was planned for a tensor. This memory is smaller than the tensor if fused operations needn't
+// write the tensor, and empty before planning.
 std::span<std::byte> get_workspace_memory(const GraphInternal& context, const IR::SerializedTensor& tensor);
 
 void* get_non_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor);
@@ -47,7 +47,7 @@ inline std::byte* get_op_persistent_memory(const GraphInternal& context, const I
   return op.persistent_offset == IR::none ? nullptr : context.persistent_memory + op.persistent_offset;
 }
 
-// The current sizes and strides of a tensor, for writing.
+// Writable pointers to the current sizes and strides of a tensor.
 struct WritableShape { int64_t* sizes; int64_t* strides; };
 inline WritableShape writable_shape(GraphInternal& context, const IR::SerializedTensor& tensor) {
   const TensorShape shape = get_tensor_shape(context, tensor);

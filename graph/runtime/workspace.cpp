@@ -193,7 +193,8 @@ void reset_callee_shapes(GraphInternal& context, const IR::SerializedFunction& f
   });
 }
 
-// Whether the input sizes of a function are still those of this call. Another call may have changed them.
+// Whether the input sizes of `callee` are still those that the operation `call` has set. Another call may have changed
+// them.
 static bool matches_call_sizes(const GraphView& graph, const IR::SerializedOperationV3& call,
                                const IR::SerializedFunction& callee) {
   const auto arguments = get_op_operands(graph, call).subspan(callee.output_count, callee.input_count);
@@ -258,8 +259,8 @@ int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const
     if (needed_bytes == IR::none) return -1;
     const uint64_t padding = -reinterpret_cast<uintptr_t>(next_address) % page_size;
     // The caller may have been told a smaller size than the function needs now, in two cases:
-    // - Settings that prevent fusion were changed after the query, so results are no longer elided.
-    // - The size was queried for larger inputs, with which more results are elided.
+    // - Settings that prevent fusion were changed after the query. Without fusion, more results need memory.
+    // - The size was queried for larger inputs, for which fusion saves the memory of more results.
     //
     // Then the context allocates the workspace itself.
     const bool was_size_underreported = size < needed_bytes + padding && callee.context->state->elides_results &&

@@ -1,11 +1,13 @@
-// Workspaces of a function and of all functions that it calls.
+// Plans and allocates the workspaces of a function and of all functions that it calls. A workspace is the memory for
+// intermediate tensors.
 #pragma once
 
 #include "graph/runtime/context_state.h"
 
 namespace velt {
 
-// A function and the context that executes it. If the function was replaced, this is another context than the caller's.
+// A called function, and the context that executes it. `context` is the context of the caller, unless the function was
+// replaced by a function of another context.
 struct Callee {
   GraphInternal* context;
   const IR::SerializedFunction* function;
@@ -23,7 +25,8 @@ const char* get_first_callee_name(const GraphView& graph, const IR::SerializedFu
 // user.
 void reset_callee_shapes(GraphInternal& context, const IR::SerializedFunction& function);
 
-// Whether the context plans the workspace of a function. Otherwise, only the compiler does.
+// Whether the context plans the workspace of a function. If not, the plan that the compiler has stored in the graph is
+// used.
 inline bool is_planned_at_run_time(const GraphInternal& context, const IR::SerializedFunction& function) {
   return function.has_dynamic_sizes() || context.state->elides_results;
 }
@@ -43,8 +46,8 @@ int64_t get_function_workspace_size(GraphInternal& context, const char* function
 // calls. Returns `IR::none` if the function's shapes can't be deduced.
 uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function);
 
-// Binds the caller's memory to a function and the functions that it calls. If `workspace` is null, allocates the memory
-// with the context's allocator. Returns 0, or -1 after an error was logged.
+// Makes the caller's memory the workspace of a function and of the functions that it calls. If `workspace` is null,
+// allocates the memory with the context's allocator. Returns 0, or -1 after an error was logged.
 int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const IR::SerializedFunction& function);
 
 // Allocates a larger workspace if the function needs more than it has.
@@ -66,8 +69,8 @@ enum : uint8_t {
   addresses_outside_workspace = 2
 };
 void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFunction& function);
-// Makes the context plan all functions with elided results again. Call this after a change of settings that allows or
-// prevents fusion: without fusion, these results need memory. Current sizes are kept.
+// If fusion saves the memory of intermediate results, makes the context plan all functions again. Call this after a
+// change of settings that allows or prevents fusion: without fusion, these results need memory. Current sizes are kept.
 inline void replan_elided_results(GraphInternal& context) {
   if (context.state->elides_results)
     std::ranges::fill(context.workspace_addresses_resolved, addresses_outside_workspace);
