@@ -18,10 +18,11 @@ void read_operation_common(Operation& op, const QEF::IROperation& qef_op, const 
 // Returns the strings in the attribute "m2a_attr", or an empty set if the attribute is missing.
 std::set<std::string> read_string_set_attribute(const QEF::IRObject& object);
 
-// Return the tensor of an argument, or null if the argument is missing. A literal value becomes a constant of the
-// block, with a generated name that no other operation can refer to.
+// Returns the tensor of argument `index` of a parameter, or null if the argument is missing. A literal value becomes a
+// constant of the block, with a generated name that no other operation can refer to.
 Tensor* read_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
                              std::string_view parameter, size_t index = 0);
+// Does the same for a parameter with a single argument, which may be missing.
 Tensor* read_optional_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
                                       std::string_view parameter);
 // Returns a constant with the value of an attribute, or null if the attribute is missing.
@@ -31,8 +32,8 @@ std::string anonymous_argument_name(const QEF::IROperation& qef_op, std::string_
 // Points the constant to the data of a model value. The data isn't copied.
 void set_constant_from_qef_value(TensorConstant& constant, const QEF::IRTensorValue& value);
 
-// Convert a scalar of type fp32, fp16, bf16, int32, uint16, uint64 or bool. Throw ReadFailure for scalars of other
-// types. Floats are truncated to integers; NaN and values out of range become the smallest int32.
+// These functions convert a scalar of type fp32, fp16, bf16, int32, uint16, uint64 or bool. They throw ReadFailure for
+// scalars of other types. Floats are truncated to integers; NaN and values out of range become the smallest int32.
 float scalar_to_float(const QEF::IRValue& value);
 int32_t scalar_to_int32(const QEF::IRValue& value);
 half scalar_to_half(const QEF::IRValue& value);

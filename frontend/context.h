@@ -24,12 +24,12 @@ class TensorNames {
   void remove(const Tensor* tensor);
 
  private:
-  // Slots only take 8 bytes, because almost every lookup in a large program causes a cache miss.
+  // Slots of the hash table only take 8 bytes, because almost every lookup in a large program causes a cache miss.
   struct Slot { uint32_t hash, tensor_index; };                  // hash 0: the slot is free
   static uint32_t nonzero_hash(std::string_view name) {
     return static_cast<uint32_t>(std::hash<std::string_view>()(name)) | uint32_t{1} << 31;
   }
-  // Returns the slot that contains the name, or the free slot where the name would be inserted.
+  // Returns the slot of the hash table that contains the name, or the free slot where the name would be inserted.
   size_t find_slot(uint32_t hash, std::string_view name) const;
   void double_slot_count();
 
@@ -90,7 +90,7 @@ class ParseContext {
 // reporting an error.
 using OpReader = std::function<int(ParserSubgraphContext&, const QEF::IROperation&, const ParseContext&)>;
 
-// Returns the reader of an operator, or null if there is none.
+// Returns the function that converts uses of an operator to `Operation` objects. Returns null if there is none.
 const OpReader* find_op_reader(const std::string& canonical_name);
 
 // Reads the operations of a model block into the context's subgraph, and marks the results of the block as outputs of

@@ -1,4 +1,4 @@
-// Reads the attributes of model functions.
+// Reads the attributes of model functions, such as compile options and default sizes of inputs.
 #pragma once
 
 #include "graph/compiler/subgraph.h"

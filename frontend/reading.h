@@ -35,7 +35,7 @@ class OperationParserBase {
   // Binds the tensor of an argument to the operation's input `name`. Fails with `message` if the argument is missing.
   Tensor& read_input(std::string_view name, std::string_view parameter, size_t index = 0,
                      const std::string& message = {});
-  // Creates the tensor for a result of the model operation, and binds the tensor to the operation's output `name`.
+  // Creates the tensor for a result of the model operation, and binds it to the output `name` of the new `Operation`.
   Tensor& create_output(std::string_view name, size_t index = 0);
   // Like `create_output`, but adds the tensor to the block immediately, so that nested blocks can write to the tensor.
   Tensor* add_output(std::string_view name, size_t index);

@@ -267,11 +267,11 @@ class storage_sharing {
   // For each target, the tensors that may become views of it, sorted by id.
   arena_map<const Tensor*, std::vector<Tensor*>> tensors_by_target_;
   arena_set<const Tensor*> tensors_with_computed_sizes_;     // tensors whose sizes depend on executed blocks or calls
-  // For each tensor, the length of the chain of blocks and calls that must be executed before it, because they
-  // determine sizes.
+  // Some sizes are only known after nested blocks or called functions have been executed. For each tensor, this map has
+  // the length of the longest chain of such blocks and calls before it.
   arena_map<const Tensor*, size_t> size_dependency_depths_;
   arena_set<const Tensor*> tensors_sized_by_subgraphs_;      // tensors whose sizes a block or call determines directly
-  size_t last_partition_index_ = 0;                          // upper bound of all indices
+  size_t last_partition_index_ = 0;                          // upper bound of all partition indices
   arena_map<const Operation*, size_t> predicted_partitions_;  // operations in partition 0 have no entry
   size_t reassignment_budget_ = 1'000'000 + 10 * block_.operation_count();
 };

@@ -64,7 +64,8 @@ class constant_folder {
     if (wants_small_graph_ && op.decompresses_weights() && !op.must_constexpr_replace() &&
         !sparse_weight_producers_.contains(&op))
       return false;
-    // Operations in nested blocks may read the folded constants, so only results of this block matter.
+    // Nested blocks can read constants of this block. So an operation only has to stay if it computes a result of this
+    // block.
     const auto is_block_result = [&](const auto& named_output) {
       return block_.is_visible_outside(named_output.second);
     };

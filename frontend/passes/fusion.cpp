@@ -30,8 +30,8 @@ Fusions all_fusions() {
   return fusions;
 }
 
-// The fusions that are enabled for a function, by the kind of operation that produces the root of the pattern. Most
-// kinds of operations have no fusion: a bit mask excludes nearly all of them without a lookup.
+// The fusions that are enabled for a function, grouped by the kind of the last operation in their patterns. For most
+// kinds of operations, there is no fusion. A bit mask excludes nearly all of these kinds without a lookup.
 class enabled_fusions {
  public:
   using fusion_list = std::vector<const Fusion*>;
@@ -97,9 +97,9 @@ class fusion_matcher {
     }
   }
 
-  // Whether a single operation can compute both the root of the pattern and the kept tensors, which are intermediate
-  // results that operations outside the match also read. The kept tensors must differ from each other, and no operand
-  // of the new operation may depend on a kept tensor. Two matches with kept tensors must not overlap in the order of
+  // Whether a single operation can compute all results of a match: the root of the pattern, and the kept tensors. Kept
+  // tensors are intermediate results that operations outside the match also read. They must differ from each other, and
+  // no operand of the new operation may depend on them. Two matches with kept tensors must not overlap in the order of
   // execution, because each could need a result of the other. The second match is then left for the next repetition of
   // the pass.
   bool can_produce_kept_tensors(const PatternMatchResult& match) {
@@ -134,7 +134,7 @@ class fusion_matcher {
   const Subgraph& block_;
   const enabled_fusions& enabled_fusions_;
   arena_map<const Operation*, size_t> positions_;      // position in the order of execution, from 1
-  size_t last_kept_match_position_ = 0;                // position of the root in the last match with kept tensors
+  size_t last_kept_match_position_ = 0;                // position of the latest match with kept tensors
   arena_set<const Tensor*> matched_internal_tensors_;
   std::vector<std::pair<const Fusion*, PatternMatchResult>> matches_;
 };

@@ -135,7 +135,8 @@ class FunctionWriter {
            view.strides == view.target->strides && view.data_type == view.target->data_type;
   }
 
-  // Returns the description of a tensor. Views are added when the first operation uses them, after their targets.
+  // Returns the builder's description of a tensor. Adds a view when the first operation uses it, after the tensor that
+  // the view refers to.
   IR::gen::Tensor* find_or_add_view(const Tensor& tensor) {
     if (IR::gen::Tensor* ir_tensor = ir_tensors_.find(&tensor)) return ir_tensor;
     const auto* view = dynamic_cast<const TensorView*>(&tensor);

@@ -15,8 +15,8 @@ Tensor* find_tensor_by_name(const std::string& name, const std::vector<Tensor*>&
   return found == tensors.end() ? nullptr : *found;
 }
 
-// Return the operations that access the memory of a function argument, also through views. `alias_view_of` and
-// `alias_target_of` don't access memory themselves, so the search continues after or before them.
+// Returns the operations that read the memory of a function input, also through views. `alias_view_of` only creates a
+// view, so the search continues with the operations that read the view.
 OperationSet collect_input_readers(Tensor* input, const Function& function) {
   OperationSet readers;
   std::vector<const Tensor*> worklist{input};
@@ -30,6 +30,8 @@ OperationSet collect_input_readers(Tensor* input, const Function& function) {
   return readers;
 }
 
+// Returns the operations that write the memory of a function output, also through views. `alias_target_of` writes
+// nothing itself, so the search continues with the operations that write its input.
 OperationSet collect_output_writers(Tensor* output, const Function& function) {
   OperationSet writers;
   std::vector<const Tensor*> worklist{output};
@@ -43,7 +45,7 @@ OperationSet collect_output_writers(Tensor* output, const Function& function) {
   return writers;
 }
 
-// Whether the tensor is `root`, or a view with the same address and the same number of elements.
+// Whether the tensor is `root`, or a view of `root` with the same address and the same number of elements.
 bool has_same_address_and_size(const Tensor* tensor, const Tensor* root) {
   for (; tensor != root; tensor = tensor->view_target_or_self())
     if (!tensor->is_view() || static_cast<const TensorView*>(tensor)->byte_offset != 0 ||
@@ -52,8 +54,9 @@ bool has_same_address_and_size(const Tensor* tensor, const Tensor* root) {
   return true;
 }
 
-// Whether the operation can overwrite the shared input with its result. It must read the input through exactly one
-// operand, which has the shape and type of the result.
+// Whether the operation can overwrite a function input with its result, if the caller passes the same memory for this
+// input and an output. The operation must read the input through exactly one operand, which has the shape and type of
+// the result.
 bool can_run_in_place(const Operation& op, const Tensor* input, const Tensor* output) {
   const Tensor* result = op.find_output("output");                  // null for calls and control flow
   if (!result || !has_same_address_and_size(result, output)) return false;
@@ -82,8 +85,9 @@ bool has_same_element_addresses(const Function& function, const Tensor* operand,
   return true;
 }
 
-// For an operation that works in place: copies operands in the shared input whose elements may have other addresses
-// than the elements of the result. Otherwise the operation would overwrite elements before reading them.
+// Prepares an operation for overwriting a function input with its result: copies the operands in the memory of this
+// input whose elements may have other addresses than the elements of the result. Otherwise the operation would
+// overwrite elements before reading them.
 void copy_operands_at_other_addresses(Function& function, Operation& op, const Tensor* input) {
   const Operation::Bindings inputs = op.inputs();
   for (const auto& [name, binding] : inputs) {

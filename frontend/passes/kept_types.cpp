@@ -27,8 +27,8 @@ bool could_be_shape(const Tensor& tensor) { return uint64_t(tensor.num_elements(
 // fp32. `find_fp32_reason` returns why the operands of an operation must be fp32, and `can_start_fp32_computation`
 // whether fp16 operands suffice. Operands with few elements stay fp32 more often, since that costs almost nothing.
 
-// Returns operand `operand_name` of the operation that produces `result`. Returns null if the operation isn't of this
-// kind, or if `result` has several producers.
+// Returns operand `operand_name` of the operation that produces `result`. Returns null if the operation isn't of kind
+// `producer_kind`, or if `result` has several producers.
 const Tensor* find_producer_operand(const Tensor* result, std::string_view producer_kind,
                                     const char* operand_name = "input") {
   const Operation* const producer = result && result->owner ? result->owner->find_sole_producer(result) : nullptr;
@@ -86,7 +86,7 @@ fp32_reason find_fp32_reason(const Operation& op, const TensorSet& reduction_res
   return is_quotient ? fp32_reason::quotient : fp32_reason::none;
 }
 
-// Whether the results may be too large or too small for fp16 although the operands fit.
+// Whether the results of the operation may be too large or too small for fp16 although its operands fit.
 bool may_leave_fp16_range(const Operation& op) {
   return is_one_of({"conv", "cumsum", "exp", "linear", "matmul", "mul", "pow", "real_div", "reduce_l1_norm",
                     "reduce_sum", "reduce_sum_square", "sigmoid", "softmax", "square"}, op);
@@ -151,7 +151,8 @@ Function* find_callee(const Operation& op) {
 }
 
 // The loop variables of a function. Each one has three values: the initial value, the current value in the blocks, and
-// the next value. Either all three keep their type, or none.
+// the next value. When the function is converted to another floating-point type, either all three keep their type, or
+// none.
 class unconverted_tensors::loop_variables {
  public:
   struct variable {
@@ -225,7 +226,7 @@ void unconverted_tensors::find_fp32_operations() {
       if (computes_from_reductions(*op, reduction_results))
         for (const auto& [name, result] : op->outputs()) reduction_results.insert(result);
       const fp32_reason reason = find_fp32_reason(*op, reduction_results);
-      const bool is_scaling = scales_integers(*op);    // the factors also stay fp32 if they have few elements
+      const bool is_scaling = scales_integers(*op);    // its operands that could be shapes also stay fp32
       if (reason != fp32_reason::none || is_scaling) fp32_operations_.insert(op);
       for (const auto& [name, input] : op->inputs())
         if (reason != fp32_reason::none) require_fp32(input, reason);
@@ -265,8 +266,8 @@ void unconverted_tensors::find_fp32_operations() {
 //   these are converted.
 void unconverted_tensors::collect_integer_tensors(loop_variables& loops, bool include_possible_integers) {
   std::vector<Tensor*> worklist;                   // unconverted tensors whose consumers haven't been visited
-  // If the function's arguments are converted, states and output buffers are, too, because they are arguments
-  // themselves. For other outputs, a cast is added.
+  // If the function's arguments are converted, states and output buffers are converted, too, because they are arguments
+  // themselves. Other outputs get a cast instead.
   const auto is_converted_argument = [&](const Tensor& tensor) {
     return conversion_.converts_arguments && (tensor.as_mutable() || (tensor.is_buffer() && tensor.is_function_output));
   };

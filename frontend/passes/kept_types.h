@@ -20,16 +20,16 @@ class unconverted_tensors {
   unconverted_tensors(Function& function, const type_conversion& conversion)
       : function_(function), conversion_(conversion) {}
 
-  // Finds all tensors that keep their type. Called functions must be converted before this call, and this function
-  // after it. `Function::unconverted_outputs` tells callers which results keep their type.
+  // Finds all tensors that keep their type when the function is converted. Called functions must be converted before
+  // this call, and this function after it. `Function::unconverted_outputs` tells callers which results keep their type.
   void collect_unconverted_tensors();
   void add(Tensor* tensor) { tensors_.insert(tensor); }
 
   bool empty() const { return tensors_.empty(); }
   bool contains(Tensor* tensor) const { return tensors_.contains(tensor); }
-  // Whether an operation reads or writes the operand `name` in its old type.
+  // Whether an operation reads or writes the operand `name` in the type that it had before the conversion.
   bool keeps_operand_type(const Operation& op, std::string_view name) const;
-  // Whether the operation calls a function whose arguments keep their type.
+  // Whether the operation calls a function whose arguments keep their type when the function is converted.
   bool keeps_argument_types(const Operation& op) const {
     return op.called_function() && !conversion_.converts_arguments;
   }
@@ -53,9 +53,9 @@ class unconverted_tensors {
 
 constexpr float min_positive_fp16 = 0x1p-24f, max_fp16 = 65504;
 
-// `rounds_to_fp16_zero` returns whether an operand is a nonzero constant that fp16 rounds to 0.
-// `can_keep_result_nonzero` returns whether models use this operator with such constants to keep a result from being 0.
+// Whether an operand is a nonzero constant that fp16 rounds to 0.
 bool rounds_to_fp16_zero(const Tensor* operand);
+// Whether models use this operator with tiny constants to keep a result from being 0.
 bool can_keep_result_nonzero(const Operation& op);
 
 // Whether an operation computes a root, or a power with an exponent between -1 and 1.

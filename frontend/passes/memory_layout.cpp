@@ -50,8 +50,8 @@ uint64_t plan_shape_workspace(const WorkspacePlan& plan) {
   return size;
 }
 
-// Reports a record that verification rejects, for example an operation with parameters that its kernel doesn't support.
-// The graph couldn't be loaded.
+// Reports invalid parameters of an operation, for example parameters that its kernel doesn't support. Graph
+// verification would reject them, so the graph couldn't be loaded.
 int report_invalid_record(const GraphView& graph, const InvalidRecord& invalid_record,
                           const GraphOptionsInternal& options) {
   const bool has_description =
@@ -64,8 +64,9 @@ int report_invalid_record(const GraphView& graph, const InvalidRecord& invalid_r
 
 }  // namespace
 
-// Plans the workspace of all functions, and stores the offsets in the serialized graph. The graph has been written, but
-// isn't visible to other processes yet.
+// Plans the memory for the intermediate results of all functions (their workspaces), and stores the offsets of the
+// tensors in the serialized graph. The graph has been written, but isn't visible to other processes yet, so it can
+// still be changed.
 int workspace_layout_pass(Program& program) {
   GraphView graph;
   std::byte* graph_data = program.graph_output->data();

@@ -1,7 +1,7 @@
-// Splits functions whose shapes depend on computed values. The memory of such a function can't be planned at once,
-// because some sizes are only known after other operations have been executed. Each partition is nested in the previous
-// one. In the previous partition, one operation plans the next partition, and another one executes it right after that.
-// Values that shape deduction can compute don't require a new partition.
+// Splits functions whose shapes depend on computed values into partitions. The memory of such a function can't be
+// planned at once, because some sizes are only known after other operations have been executed. Each partition is
+// nested in the previous one. In the previous partition, one operation plans the next partition, and another one
+// executes it right after that. Values that shape deduction can compute don't require a new partition.
 #include "frontend/passes/passes.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/control/control_op.h"
@@ -60,9 +60,10 @@ void add_plan_operation(Subgraph& partition, Tensor* plan_tensor) {
 
 struct partition_result { int status; bool has_partitions; };
 using value_set = arena_set<const Tensor*>;
-// Partitions a block. `known_inputs` are the inputs whose values are known whenever the block is planned.
-// `moved_operation_count` is the total number of operations that were moved to later partitions. The number grows
-// quadratically if there are many partitions, since each one first takes all remaining operations.
+// Splits a block into partitions, whose memory is planned one after the other at run time. `known_inputs` are the
+// inputs whose values are known whenever the block is planned. `moved_operation_count` is the total number of
+// operations that were moved to later partitions. The number grows quadratically if there are many partitions, since
+// each one first takes all remaining operations.
 partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& known_inputs,
                                     uint64_t& moved_operation_count);
 constexpr uint64_t max_moved_operations = 1 << 21;
@@ -100,9 +101,9 @@ class partitioner {
     return {-1, true};
   }
 
-  // Selects the operations of the current partition, and defers the others to the next one. All operations that write
-  // the same tensor must be in the same partition. If this defers an operation that was already selected, the selection
-  // starts again.
+  // Selects the operations of the current partition, whose memory is planned together. Defers all others to the next
+  // partition. All operations that write the same tensor must be in the same partition. If this defers an operation
+  // that was already selected, the selection starts again.
   bool select_operations() {
     deferred_operations_.clear();
     const tensor_state previous_tensors = tensor_state_;
@@ -183,7 +184,7 @@ class partitioner {
   }
 
   // Whether the tensor belongs to this block or to a block nested in it. Otherwise it is the result of an enclosing
-  // operation, and only known at run time which block writes it.
+  // operation, and it is only known at run time which block writes it.
   bool is_inside_block(const Tensor& tensor) const {
     const Subgraph* owner = tensor.owner;
     while (owner && owner != &block_) owner = owner->parent;
@@ -205,9 +206,9 @@ class partitioner {
             }));
   }
 
-  // Partitions the nested blocks of an operation. Most blocks are planned together with the enclosing block. If the
-  // variables of a loop change their shapes, its blocks are planned in each iteration, when the values of all inputs
-  // are known.
+  // Partitions the blocks nested in an operation. The memory of most blocks is planned together with that of the
+  // enclosing block. If the variables of a loop change their shapes, the memory of its condition and body is planned in
+  // each iteration, when the values of all inputs are known.
   bool partition_nested_blocks(const Operation& op) {
     for (const Operation::CarriedTensors& block : op.carried_tensors()) {
       std::vector<Tensor*> inputs;
@@ -243,8 +244,8 @@ class partitioner {
     }
   }
 
-  // Moves the deferred operations to a new partition, and adds an operation to the current partition that executes the
-  // new one.
+  // Moves the deferred operations to a new partition, whose memory is planned later. Adds an operation to the current
+  // partition that executes the new one.
   void create_next_partition() {
     result_ = {1, true};
     tensor_state_.known_values = tensor_state_.computed_tensors;
@@ -343,8 +344,8 @@ int dynamic_shape_subgraph_partition_pass(Program& program) {
   return max_status;
 }
 
-// If the variables of a loop change their shapes, its blocks are planned in each iteration, and need memory of their
-// own. This pass moves the blocks to a separate subgraph.
+// If the variables of a loop change their shapes, the memory of its condition and body is planned in each iteration.
+// This pass moves both to a subgraph of their own, which has separate memory.
 int handle_dynamic_while_loops(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {

@@ -164,7 +164,7 @@ class precision_converter {
     if (computes_in_fp32_ && changed) op.compute_type = VELTDataTypeFloat32;
   }
 
-  // Whether the tensor keeps its type, but the operation reads it in the new type.
+  // Whether the tensor keeps its old type, but the operation reads it in the new type.
   bool must_cast_operand(const Operation& op, Tensor* tensor) const {
     const auto is_read_in_new_type = [&](const auto& operand) {
       return operand.second == tensor && !unconverted_tensors_.keeps_operand_type(op, operand.first);
@@ -245,10 +245,10 @@ class precision_converter {
     insert_copy(function_, describe_cast(reverse_conversion_name()), computed, output);
   }
 
-  // Returns a tensor that keeps its type (see kept_types.cpp), converted to the new type for the operations of a block.
-  // A tensor from an enclosing block is converted there, once for all iterations and nested blocks, since it may be a
-  // large result of a called function. A tensor that was cast from integers is replaced by another cast, directly from
-  // the integers to the new type.
+  // Casts a tensor that keeps its old type (see kept_types.cpp) for operations of a block that compute in the new type.
+  // Returns the result of the cast. A tensor from an enclosing block is cast there, once for all iterations and nested
+  // blocks, since it may be a large result of a called function. If the tensor was itself cast from integers, the new
+  // cast reads these integers directly.
   Tensor* get_or_add_cast(Subgraph& block, Tensor* unconverted_tensor) {
     Tensor*& converted = casts_by_block_[&block][unconverted_tensor];
     if (converted) return converted;
@@ -272,8 +272,8 @@ class precision_converter {
     return converted;
   }
 
-  // Adds casts between operations and operands that keep another type. Operations that cast to another type, or prefer
-  // fp32 operands, read the tensor before its conversion if it is available in the block.
+  // Adds casts where an operation needs an operand in another type than the tensor has. Operations that cast, or prefer
+  // fp32 operands, read the tensor from before its conversion if it is available in the block.
   void cast_unconverted_operands(Subgraph& block) {
     Replacements cast_back_tensors;
     block.visit_operations([&](Operation* op) {

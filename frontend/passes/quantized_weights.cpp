@@ -43,9 +43,10 @@ bool can_read_transposed(const Operation& reader, const Tensor& weights) {
          !matmul->transpose_y && !matmul->preset_kernel_id && !matmul->large_n_repack;
 }
 
-// Returns the minimum number of weights from which the matrix product is faster with transposed weights, or
+// Returns the minimum number of weights from which the matrix product `reader` is faster with transposed weights, or
 // `size_overflow` if it never is:
-// - A dynamic number of rows counts as a single row, since one row gains more than dozens of rows lose.
+// - A dynamic number of rows counts as a single row. For one row, transposed weights save more time than they cost for
+//   dozens of rows.
 // - Products with more than 64 rows are never faster, because they read decompressed weights faster by columns.
 // - Products on a single thread with 16-bit weights are never faster if each element of a column has its own scale.
 int64_t min_weights_to_transpose(const Operation& reader, const Operation& decompression) {
@@ -161,8 +162,8 @@ std::vector<Operation*> find_row_lookups(const Subgraph& block, const Tensor& we
 
 // Returns matrix products with few rows in nested blocks, such as the loop of a text generator, that should decompress
 // the weights themselves. Decompression takes about as long as reading decompressed weights from memory. It would be
-// slower if the decompressed weights stayed in the caches, if the product needed columns, or if only a few adjacent
-// elements shared a scale.
+// slower if the decompressed weights stayed in the caches, if the product read the weights by columns, or if only a few
+// adjacent elements shared a scale.
 std::vector<Operation*> find_matvecs_in_nested_blocks(const Subgraph& block, const Operation& decompression) {
   const Tensor& weights = *decompression.output("output");
   if (fits_into_caches(weights) || block.is_visible_outside(&weights)) return {};

@@ -33,7 +33,7 @@ void reduce_unit_changes(std::vector<TargetUnit>& chosen_units, const std::vecto
     return int64_t((unit == TargetUnit::Default) != supported_units[k].prefers_accelerator);
   };
   TargetUnit current_unit = TargetUnit::Default;
-  for (size_t flexible_begin = 0; flexible_begin <= n;) {  // the units of operations before `flexible_begin` are final
+  for (size_t flexible_begin = 0; flexible_begin <= n;) {  // the processing units before `flexible_begin` are final
     while (flexible_begin < n && supports_both_units(flexible_begin) && prefers_unit(flexible_begin, current_unit))
       chosen_units[flexible_begin++] = current_unit;
 

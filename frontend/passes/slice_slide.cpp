@@ -51,9 +51,9 @@ std::optional<DimensionMap> map_elementwise_dimensions(const Operation& op, cons
   return dimension_map;
 }
 
-// Maps the dimensions of a copy that may add or remove dimensions of size 1. Returns nullopt if the slice changes these
-// dimensions. At run time, added dimensions are identified by their size, so the result must have a static size of 1
-// there.
+// Maps the dimensions of a copy's input to those of its output. The copy may add or remove dimensions of size 1.
+// Returns nullopt if the slice changes these dimensions. At run time, added dimensions are identified by their size, so
+// the output must have a static size of 1 there.
 std::optional<DimensionMap> map_copied_dimensions(const op::copy& copy, const slice_expression& slice) {
   const Tensor &input = *copy.input("input"), &output = *copy.output("output");
   DimensionMap dimension_map(input.rank(), broadcast_dimension);

@@ -71,7 +71,8 @@ class state_accesses {
     for (Operation* writer : writers)
       for (Tensor* tensor : needed_before_write)
         if (!writer->writes(tensor)) writer->add_control_dependency(tensor);
-    // Add new operations to the order: the writers, the operations that mark aliases, and the copy for other readers.
+    // Add the new operations to the order of execution: the writers, the operations that mark aliases, and the copy for
+    // other readers.
     const Operation* last_operation = value_producer;
     const auto add_to_order = [&](const Operation* op) {
       if (ordering_.position(op) == 0) ordering_.insert_after(last_operation, op);
@@ -89,7 +90,7 @@ class state_accesses {
     changed_ = true;
   }
 
-  // Lets an operation that can overwrite its input read the previous version itself, not a copy of that version.
+  // Lets an operation that can overwrite its input read the previous version of the state itself, not a copy of it.
   void read_state_directly(Operation& overwriting_op, MutableTensor* state_version) const {
     const Operation::Bindings inputs = overwriting_op.inputs();
     for (const auto& [name, tensor] : inputs) {

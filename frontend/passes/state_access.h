@@ -1,4 +1,5 @@
-// Removes copies that models make when they read or write states.
+// Removes copies that models make when they read or write states, which are variables that keep their value between
+// executions.
 #pragma once
 
 #include "graph/compiler/subgraph.h"

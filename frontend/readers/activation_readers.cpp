@@ -52,7 +52,7 @@ NamedReaders activation_readers() {
   const OpReader elementwise_reader =
       make_reader<op::elementwise_activation>(store_input("input", "x"), read_activation_parameters, store_output());
   for (const activation_function& function : activation_functions)
-    // `tanh` is read by the arithmetic readers
+    // `tanh` is in arithmetic_readers.cpp
     if (!function.graph_name.empty() && function.code != VELTActivationFunctionTanh)
       readers.push_back({std::string(function.graph_name), elementwise_reader});
   add_readers(readers, {"prelu"},

@@ -1,4 +1,4 @@
-// Readers of attention operators.
+// Converts attention operators of a model to the compiler's operations.
 #include "frontend/readers/readers.h"
 #include "ops/attention/sdpa_op.h"
 

@@ -131,7 +131,8 @@ int parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& qef
     parser->body_block = &body.subgraph();
     op::bind_captured_tensors(*parser.op, {parser->cond_block, parser->body_block});
 
-    // Loop variables are stored in the output tensors of the operation. Both blocks read the variables from there.
+    // Loop variables are stored in the output tensors of the operation. The condition and the body of the loop read
+    // them from there.
     for (size_t i = 0; i < variable_count; ++i) {
       Tensor* variable =
           condition.context.hand_tensor_to_parent(condition.inputs[i], std::string(qef_op.GetOutputs()[i].GetName()));

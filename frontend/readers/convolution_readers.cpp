@@ -1,4 +1,4 @@
-// Readers of convolutions and transposed convolutions.
+// Converts convolutions and transposed convolutions of a model to the compiler's operations.
 #include "foundation/window.h"
 #include "frontend/readers/readers.h"
 #include "ops/convolution/conv_grad_op.h"

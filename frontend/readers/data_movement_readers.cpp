@@ -1,4 +1,4 @@
-// Readers of operators that copy, concatenate and permute tensors.
+// Converts operators that copy, concatenate or permute tensors to the compiler's operations.
 #include "frontend/readers/readers.h"
 #include "ops/data_movement/concat_op.h"
 #include "ops/data_movement/copy_op.h"
@@ -65,7 +65,7 @@ void interleave_values(OperationParser<op::concat>& parser, std::vector<Tensor*>
     sizes.insert(sizes.begin() + axis + 1, size);
     return sizes;
   };
-  // Sizes of one value; a size is dynamic if it is dynamic in any value.
+  // Common sizes of the tensors. A size is dynamic if it is dynamic in any of them.
   std::vector<int64_t> common_sizes = values[0]->shape;
   for (const Tensor* value : values)
     for (size_t k = 0; k < common_sizes.size(); ++k) common_sizes[k] = std::min(common_sizes[k], value->shape[k]);
@@ -83,8 +83,8 @@ void interleave_values(OperationParser<op::concat>& parser, std::vector<Tensor*>
 
   Tensor* target_shape_tensor = nullptr;
   if (concatenated->has_dynamic_shape() || result->has_dynamic_shape()) {
-    // In the target shape, 0 copies the input size at the same distance from the last dimension, and -1 is the merged
-    // size. The result has one dimension less than the concatenated tensor, which would shift the copied sizes. So a
+    // In the target shape of the reshape, -1 is the merged dimension, and 0 copies a size of the input: the one at the
+    // same distance from the last dimension. Merging removes a dimension, which would shift the copied sizes. So a
     // dimension of size 1 is inserted, and removed afterwards.
     std::vector<int32_t> target_shape(concatenated->rank(), 0);
     target_shape[size_t(axis)] = -1;

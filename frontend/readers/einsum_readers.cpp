@@ -1,5 +1,5 @@
-// The reader of einsum. Equations that are permutations, linear layers or matrix products become those operations,
-// which are faster.
+// Converts the operator `einsum` to the compiler's operations. Equations that are permutations, linear layers or matrix
+// products become operations of these kinds, which are faster than general tensor contractions.
 #include "foundation/target.h"
 #include "frontend/readers/readers.h"
 #include "graph/compiler/rewrite.h"
@@ -53,9 +53,9 @@ struct matrix_product {
   bool swaps_operands;                   // the second operand of the equation is the left matrix
 };
 
-// Returns the dimensions of a batched matrix product, or nullopt if the equation isn't one. The row, the column and the
-// summed letter must be the only letters that aren't in both operands and the result. The last letter of each operand
-// and of the result must be one of these three.
+// Returns the dimensions of a batched matrix product, or nullopt if the equation isn't one. Each letter must be in both
+// operands and the result, except three: the letters of the rows, of the columns and of the summed dimension. The last
+// letter of each operand and of the result must be one of these three.
 std::optional<matrix_product> match_matrix_product(const einsum_equation& equation) {
   const size_t rank = equation.out.size();
   if (rank < 2 || equation.a.size() != rank || equation.b.size() != rank || has_repeated_letters(equation.a) ||
@@ -183,7 +183,7 @@ bool add_linear_layer(OperationParser<op::matmul> matmul, const linear_layer_dim
 struct dimension_order {
   std::string a, b, out;
   size_t merged_inner_count = 1;         // number of trailing summed dimensions that are merged into one
-  int64_t min_sum_length = 0;            // permuting an operand doesn't pay off for shorter sums
+  int64_t min_sum_length = 0;            // for shorter sums, permuting an operand takes longer than it saves
 };
 
 // Chooses the fastest order of dimensions, or returns nullopt if the original order should be kept. `sizes` are the
@@ -359,7 +359,7 @@ int parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
     }
     parser->input_count = static_cast<int64_t>(count);
     parser->equation = equation_text;
-    // Devices other than this computer have kernels for the original order.
+    // Only change the order of dimensions for this computer: other devices have kernels for the original order.
     const bool targets_host = get_target_hardware(context.get_options().target).is_host;
     if (const auto order = targets_host ? choose_dimension_order(equation, operands.a->shape) : std::nullopt)
       apply_dimension_order(parser, equation, *order, operands);

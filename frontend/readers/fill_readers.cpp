@@ -1,4 +1,4 @@
-// Readers of operators that create tensors from scalars, shapes or indices.
+// Converts operators that create tensors from scalars, shapes or indices to the compiler's operations.
 #include "frontend/readers/readers.h"
 #include "ops/data_movement/fill/fill_op.h"
 #include "ops/data_movement/fill/position_ops.h"

@@ -1,4 +1,4 @@
-// Readers of gathers and scatters.
+// Converts gathers and scatters of a model to the compiler's operations.
 #include "frontend/readers/readers.h"
 #include "ops/data_movement/indexed/indexed_op.h"
 

@@ -1,4 +1,4 @@
-// Readers of operators on lists of tensors.
+// Converts operators on lists of tensors to the compiler's operations.
 #include "frontend/readers/readers.h"
 #include "ops/data_movement/concat_op.h"
 #include "ops/data_movement/indexed/list_op.h"

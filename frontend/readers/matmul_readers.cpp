@@ -44,7 +44,7 @@ bool prefers_matvec(const row_counts& counts, const ParserSubgraphContext& conte
   return counts.rows != unknown_count && counts.rows < row_limit && counts.batches == 1;
 }
 
-// The `matvec` operation doesn't support bf16, and requires a matrix with a static shape.
+// These functions check what the `matvec` operation requires: no bf16 tensors, and a matrix with a static shape.
 bool has_bf16_tensor(std::initializer_list<const Tensor*> tensors) {
   return std::ranges::any_of(tensors, [](const Tensor* t) { return t && t->data_type == VELTDataTypeBFloat16; });
 }

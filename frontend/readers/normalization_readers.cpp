@@ -18,8 +18,8 @@ template <class Op> Tensor* add_default_constant(OperationParser<Op>& parser, st
   parser.fail("encountered unsupported input type", MessageLevel::unsupported);
 }
 
-// Binds gamma and beta. Operations need both or none, so if only one is given, the other becomes a constant: 1 for
-// gamma, 0 for beta.
+// Binds the operands gamma and beta of a normalization. Operations need both or none, so if only one is given, the
+// other becomes a constant: 1 for gamma, 0 for beta.
 template <class Op> void read_gamma_and_beta(OperationParser<Op>& parser) {
   Tensor* gamma = read_optional_tensor_argument(parser.context, parser.qef_op, "gamma");
   Tensor* beta = read_optional_tensor_argument(parser.context, parser.qef_op, "beta");

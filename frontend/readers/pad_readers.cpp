@@ -1,4 +1,5 @@
-// Readers of operators that pad, tile or shuffle tensors, or keep a band of a matrix around its diagonal.
+// Converts operators that pad, tile or shuffle tensors, or keep a band of a matrix around its diagonal, to the
+// compiler's operations.
 #include "frontend/readers/readers.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/copy_op.h"

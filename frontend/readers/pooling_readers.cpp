@@ -1,5 +1,5 @@
-// The reader of pooling operators. It adjusts the end pads so that the windows produce the output size that the model
-// declares.
+// Converts pooling operators to the compiler's operations. Adjusts the end pads so that the windows produce the output
+// size that the model declares.
 #include "foundation/window.h"
 #include "frontend/readers/readers.h"
 #include "ops/pooling/pooling_op.h"

@@ -1,4 +1,4 @@
-// Readers of operators that quantize, dequantize or decompress values.
+// Converts operators that quantize, dequantize or decompress tensors to the compiler's operations.
 #include "frontend/readers/readers.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/permute_op.h"
@@ -22,7 +22,7 @@ Tensor& read_argument_or_attribute(OperationParser<Op>& parser, const char* name
   return *tensor;
 }
 
-// Returns an axis that is an argument or an attribute, or -1 if the model has neither.
+// Reads an axis, which a model states as an argument or as an attribute. Returns -1 if the model has neither.
 template <class Op> int64_t read_optional_axis(const OperationParser<Op>& parser, const char* name, size_t rank) {
   const QEF::IRValue* value = parser.find_constant_value(name);
   if (!value) value = parser.qef_op.TryGetAttribute(name);
@@ -116,8 +116,8 @@ void read_packed_bits(QuantizeParser& parser) {
   parser->packed_bits = static_cast<uint32_t>(bits);
 }
 
-// Determines how many elements share a scale along each dimension: `group_size` elements along the axis, or all
-// elements along the axis if there is no group size, and one element along the other dimensions.
+// Determines how many elements share a scale. Along the quantization axis, these are `group_size` elements, or all
+// elements if the model has no group size. Along other dimensions, each element has its own scale.
 void read_group_size(QuantizeParser& parser, const Tensor& input, uint32_t elements_per_byte = 1) {
   const auto axis = static_cast<size_t>(parser.read_axis("axis", input.rank(), -1));
   if (axis >= input.rank()) parser.fail("axis is out of range");

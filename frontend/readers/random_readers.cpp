@@ -1,4 +1,4 @@
-// Readers of random number generators.
+// Converts random number generators of a model to the compiler's operations.
 #include "frontend/readers/readers.h"
 #include "ops/random/random_op.h"
 
@@ -14,8 +14,8 @@ void read_seed(OperationParser<random>& parser) {
   parser->set_input("seed", parser.context.add_tensor(std::move(seed)));
 }
 
-// Returns the reader of a random distribution. Each parameter is a pair of an argument's name and a field of the
-// operation, which already holds the default value.
+// Returns the function that reads a random distribution from a model. Each parameter is a pair of an argument's name
+// and a field of the operation, which already holds the default value.
 template <class... Member> OpReader make_distribution_reader(std::pair<const char*, Member>... parameters) {
   return make_reader<random>([=](OperationParser<random>& parser) {
     if (!parser.find_constant_value("shape")) parser.read_input("shape", "shape");

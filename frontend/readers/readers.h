@@ -1,4 +1,5 @@
-// Functions that return the operator readers of each family. Add a new family here and to table.cpp.
+// Functions that return the readers for each family of operators. A reader converts an operator of the model to the
+// compiler's operations. Add a new family here and to table.cpp.
 #pragma once
 
 #include "frontend/reading.h"

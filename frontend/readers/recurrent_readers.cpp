@@ -1,4 +1,4 @@
-// Readers of recurrent layers.
+// Converts recurrent layers of a model to the compiler's operations.
 #include "frontend/readers/readers.h"
 #include "ops/activation/activation_op.h"
 #include "ops/data_movement/reshape_op.h"
@@ -13,7 +13,8 @@ namespace {
 using op::recurrent;
 using cell = recurrent::cell;
 
-// Binds a bias. Reshapes it to a vector with one value per row of the weights if it has more dimensions.
+// Reads a bias of a recurrent layer. If it has more than one dimension, reshapes it to a vector with one value per row
+// of the weights.
 void read_bias(OperationParser<recurrent>& parser, const char* name) {
   Tensor& bias = parser.read_input(name, name);
   if (bias.rank() == 1) return;

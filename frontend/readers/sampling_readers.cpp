@@ -1,4 +1,4 @@
-// Readers of operators that crop, resize or resample images.
+// Converts operators that crop, resize or resample images to the compiler's operations.
 #include "frontend/readers/readers.h"
 #include "ops/data_movement/slice/slice_op.h"
 #include "ops/sampling/resize_op.h"
@@ -147,7 +147,8 @@ constexpr NamedCode coordinate_formats[] = {{"xy", 0}, {"yx", 1}},
                     coordinate_modes[] = {
                         {"unnormalized", 0}, {"normalized_minus_one_to_one", 1}, {"normalized_zero_to_one", 2}};
 
-// The number of modes that an operator supports: the first entries of each table above.
+// How many sampling, padding and coordinate modes an operator supports. These are the first entries of each table
+// above.
 struct supported_mode_counts { size_t sampling_modes, padding_modes, coordinate_modes; };
 template <class Op> void read_sampling_rules(OperationParser<Op>& parser, const supported_mode_counts& supported) {
   sampling_rules& rules = parser->params.rules;

@@ -1,4 +1,4 @@
-// Readers of operators that read or replace a slice of a tensor.
+// Converts operators that read or replace a slice of a tensor to the compiler's operations.
 #include "frontend/readers/readers.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/permute_op.h"
@@ -11,8 +11,8 @@ namespace {
 
 using int_list = op::slice_base::int_list;
 
-// Reads the bounds or masks of all dimensions. If the argument isn't constant, binds it as an input with the same name,
-// and marks the values as unknown.
+// Reads the bounds or the masks of a slice for all dimensions. If the argument isn't constant, binds it as an input
+// with the same name, and marks the values as unknown.
 template <class Op>
 void read_bounds_or_mask(OperationParser<Op>& parser, const char* name, int_list& values, int64_t default_value,
                          bool is_mask = false) {
@@ -70,7 +70,8 @@ void read_slice_by_index(OperationParser<op::slice>& parser) {
   parser->set_output("output", ascending_slice);
 }
 
-// Reverses the replacement along axes with a negative stride, because kernels only write slices with positive strides.
+// Reverses the tensor that replaces a slice along all axes with a negative stride, because kernels only write slices
+// with positive strides.
 template <class Op> void reverse_replacement(OperationParser<Op>& parser, const char* name) {
   if (parser->reverse_axes.empty()) return;
   Subgraph& block = parser.context.subgraph();

@@ -1,4 +1,4 @@
-// Readers of operators that sort elements or select boxes.
+// Converts operators that sort elements or select boxes to the compiler's operations.
 #include "frontend/readers/readers.h"
 #include "ops/sorting/sorting_op.h"
 
@@ -16,7 +16,7 @@ void read_suppression_limits(OperationParser<op::non_maximum_suppression>& parse
   parser->has_score_threshold = parser.find_constant_value("score_threshold");
 }
 
-// Adds the outputs, and two scratch tensors with a score and an index for each box.
+// Adds the outputs of a non-maximum suppression, and two scratch tensors with a score and an index for each box.
 void add_suppression_outputs(OperationParser<op::non_maximum_suppression>& parser) {
   constexpr const char* names[] = {"output_boxes", "output_scores", "output_indices", "n_selected"};
   const size_t count = parser.qef_op.GetOutputs().size();

@@ -1,5 +1,5 @@
-// Readers of operators that access states or buffers. A state is a variable that keeps its value between executions. A
-// buffer is a tensor with an explicit memory layout.
+// Converts operators that access states or buffers to the compiler's operations. A state is a variable that keeps its
+// value between executions. A buffer is a tensor with an explicit memory layout.
 #include "frontend/readers/readers.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/interleave_op.h"

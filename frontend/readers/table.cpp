@@ -8,7 +8,8 @@
 namespace velt::graph_compiler {
 namespace {
 
-// The functions that return the readers of each family.
+// Each function returns the readers for a family of operators. A reader converts an operator of the model to the
+// compiler's operations.
 NamedReaders (*const reader_families[])() = {
     activation_readers,
     arithmetic_readers,

@@ -1,4 +1,5 @@
-// Adds rows to sums. Each row has its own sum. This is used for the gradients of embedding tables.
+// Adds rows to fp32 sums, each row multiplied by a factor. This accumulates the gradients of an embedding table, in
+// which each row has its own sum.
 #pragma once
 
 #include "foundation/element.h"

@@ -62,9 +62,9 @@ int execute_subgraph_cond_op(const OpCall& call) {
   return GraphExecute(writable_context(call), condition ? params.then_branch : params.else_branch);
 }
 
-// Allocates memory for tensors that a partition writes although they belong to an outer partition, such as the results
-// of a branch, if their memory is too small. Their sizes were unknown when the outer partition was planned. Skips
-// nested partitions, which call this function themselves when they are planned, and still have the sizes of the last
+// Allocates memory for tensors that a partition writes, but that belong to an outer partition, such as the results of a
+// branch. Their sizes were unknown when the outer partition was planned, so their memory may be too small. Skips nested
+// partitions: they call this function themselves when they are planned, and until then have the sizes of the last
 // execution.
 static int allocate_results_outside_partition(GraphInternal& context, uint32_t partition) {
   for (uint32_t block = partition; block <= context.subgraphs[partition].last_nested; ++block) {
@@ -105,7 +105,8 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
     if (allocate_subgraph_workspace(context, subgraph, workspace_size) != 0) return fail("allocate workspace");
   }
   if (allocate_function_outputs(context, subgraph) != 0) return fail("allocate outputs");
-  // If some shapes are still unknown, operations ensure the capacity of their outputs when they are executed.
+  // If some shapes are still unknown, each operation makes sure that its outputs have enough memory when it is
+  // executed.
   return deduction.is_incomplete || allocate_results_outside_partition(context, subgraph) == 0
              ? 0
              : fail("make room for results");

@@ -1,4 +1,5 @@
-// Executors and shape inference of conditionals, loops, calls and partitions.
+// Functions that execute conditionals, loops, calls and partitions, and deduce their shapes. A partition is a subgraph
+// whose memory is planned at run time.
 #pragma once
 
 #include "graph/runtime/op_call.h"

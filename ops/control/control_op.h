@@ -32,8 +32,8 @@ class cond : public control_flow {
 };
 
 // Executes the body as long as the condition is true. Inputs: the initial values "loop_var0", "loop_var1", ..., and
-// captured tensors "input0", "input1", ... Outputs: the loop variables "output0", "output1", ... Both blocks read the
-// variables, and the loop copies the results of the body to the variables after each iteration.
+// captured tensors "input0", "input1", ... Outputs: the loop variables "output0", "output1", ... The condition and the
+// body read the variables, and the loop copies the results of the body to the variables after each iteration.
 class while_loop : public control_flow {
  public:
   std::vector<Tensor*> body_results;       // next values of the loop variables, which the body computes
@@ -77,7 +77,8 @@ class subgraph_invocation : public control_flow {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
-// Plans the memory of a partition at run time. Its inputs determine the shapes in the partition.
+// Plans the memory of a partition at run time, before `subgraph_invocation` executes the partition. The inputs of this
+// operation determine the shapes in the partition.
 class subgraph_dynamic_plan : public control_flow {
  public:
   explicit subgraph_dynamic_plan(Subgraph* subgraph) : subgraph(subgraph) {}
@@ -101,17 +102,18 @@ class subgraph_outputs_sink : public control_flow {
 
 // Returns the name of an operand with a number: "output3" for "output" and 3.
 inline std::string numbered_name(const char* name, size_t i) { return name + std::to_string(i); }
-// Binds the tensors that the blocks read from outside as inputs of the operation: "input0", "input1" and so on. Skips
-// loop variables, which are outputs of the operation.
+// Finds the outer tensors that the blocks read, and binds them as inputs of the operation that executes the blocks:
+// "input0", "input1" and so on. Skips loop variables, which are outputs of the operation.
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks);
 // Returns the outermost block in which an operation on `value` can be executed, instead of in `block`. This moves the
 // operation out of all loops that don't change the value.
 Subgraph& find_block_outside_loops(Subgraph& block, const Tensor& value);
-// Binds a tensor that the block reads as an input of the operations that execute the block and its enclosing blocks.
+// Binds a tensor that the block reads as an input of the operation that executes this block. Does the same for the
+// operations that execute the enclosing blocks.
 void capture_tensor(const Subgraph& block, Tensor* tensor);
 // Undoes `capture_tensor` for operations whose blocks no longer use the tensor.
 void release_captured_tensor(const Subgraph& block, const Tensor* tensor);
-// Adds an operation that reads all results of a loop's block: see `subgraph_outputs_sink`.
+// Adds a `subgraph_outputs_sink` that reads all results of a loop's block, so that dead code elimination keeps them.
 void add_outputs_sink(Subgraph& block);
 
 }  // namespace velt::graph_compiler::op

@@ -22,8 +22,8 @@ void mark_output_sizes_unknown(const ShapeCall& call) {
 
 }  // namespace
 
-// Deduces the shapes in both blocks of a loop. Initially, variables and results of the body have the shapes of the
-// initial values.
+// Deduces the shapes in the condition and the body of a loop. Initially, variables and results of the body have the
+// shapes of the initial values.
 int deduce_while_shapes(const ShapeCall& call) {
   if (call.is_executing) return 0;                  // the shapes are deduced when the blocks are executed
   const while_params& loop = op_params<while_params>(call);

@@ -1,4 +1,5 @@
-// Kernel table entries of control flow, calls and partitions, and of the operation `shape`.
+// Lists the functions that execute conditionals, loops, calls and partitions, and the operation `shape`. Checks the
+// parameters of these operations, because graphs may be untrusted.
 #include "graph/ir/control_flow.h"
 #include "graph/ir/kernel_info.h"
 #include "graph/ir/lookup.h"
@@ -36,7 +37,7 @@ bool try_claim_body(const Operands& operands, uint32_t subgraph) {
   return try_claim_subgraph(operands, subgraph) && operands.graph.subgraphs[subgraph].is_control_flow_body;
 }
 
-// Whether the tensor can be the workspace for the blocks of an operation: a vector of bytes in the workspace of
+// Whether the tensor can be the memory for the nested blocks of an operation: a vector of bytes in the workspace of
 // `subgraph`.
 bool is_block_workspace(const Operands& operands, const IR::SerializedTensor& tensor, uint32_t subgraph) {
   return operands.type_of(tensor) == 1 && tensor.id.storage() == IR::Storage::workspace &&

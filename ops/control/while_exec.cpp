@@ -1,6 +1,6 @@
-// Executes while loops. The loop variables are the first outputs of the operation, and both blocks read them. After
-// each iteration, the results of the body are copied to the variables. If variables change their shapes, the memory of
-// the blocks is planned again when it no longer suffices.
+// Executes while loops. The loop variables are the first outputs of the operation. The condition and the body of the
+// loop read the variables from there. After each iteration, the results of the body are copied to the variables. If
+// variables change their shapes, the memory of condition and body is planned again when it no longer suffices.
 #include "foundation/message.h"
 #include "foundation/small_vector.h"
 #include "graph/ir/control_flow.h"
@@ -67,7 +67,8 @@ int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, 
               : -1;
 }
 
-// Returns the name of the loop, for dumps: what follows "while_loop:" in the name of the condition's result.
+// Returns the loop's name, for dumps of intermediate results: what follows "while_loop:" in the name of the condition's
+// result.
 std::string find_loop_name_for_dumps(const GraphView& context, const IR::SerializedTensor& condition_tensor) {
   if (context.debug_tensor_names.empty()) return "unknown";
   const std::string name = get_tensor_debug_name(context, condition_tensor.id.index()), name_marker = "while_loop:";
@@ -106,9 +107,10 @@ class Loop {
  private:
   struct Block {
     uint32_t subgraph;
-    const char* dump_suffix;          // suffix of the loop's name in dumps of this block
+    const char* dump_suffix;          // follows the loop's name in dumps of intermediate results
     bool is_planned = false, has_dynamic_shapes = false;
-    // Version of the shapes for which the block was planned; 0 if its shapes also depend on values.
+    // Version number of the shapes for which the memory of this block was planned; 0 if its shapes also depend on
+    // values.
     uint64_t shape_version = 0;
   };
 
@@ -152,8 +154,8 @@ class Loop {
     return update_variable_shapes(initial_value_index);
   }
 
-  // Plans the memory of a block directly before its execution, when all values are known on which its shapes depend.
-  // Usually, the plan of the last iteration still fits.
+  // Plans the memory of the loop's condition or body directly before its execution, when all values that determine its
+  // shapes are known. Usually, the plan of the last iteration still fits.
   int plan_block_if_needed(Block& block) {
     if (!block.is_planned) block.has_dynamic_shapes = needs_shape_deduction(context_, block.subgraph);
     if (block.is_planned && (!block.has_dynamic_shapes || block.shape_version == context_.state->shape_version))
@@ -165,7 +167,7 @@ class Loop {
     return try_reuse_last_plan(context_, block.subgraph, params_.own_subgraph) ? 0 : allocate_block_workspace();
   }
 
-  // Allocates the memory for both blocks: the workspace tensor of the loop.
+  // Allocates the memory for the condition and the body: the workspace tensor of the loop.
   int allocate_block_workspace() {
     const uint64_t size = plan_loop_workspace(context_, call_.op, context_.settings.workspace_planning_mode);
     return size == IR::none ? -1 : allocate_subgraph_workspace(context_, params_.own_subgraph, size);
@@ -176,7 +178,7 @@ class Loop {
   const while_params& params_;
   const bool has_dynamic_variables_;
   Block condition_, body_;
-  // Cached copies from the results of the body, one for each variable.
+  // For each loop variable, the prepared call that copies its next value from the results of the body.
   small_vector<CachedCall, 4> cached_copies_{params_.variable_count};
   std::optional<std::string> loop_name_;  // only set if intermediate results are dumped or checked
 };

@@ -27,7 +27,7 @@ class affine_dequantize : public Operation {
   // read such weights without a separate dequantization.
   bool has_scaled_int8_rows() const;
 
-  // Transposes the matrix "quantized_data", and adapts the shape of "output" and the axis.
+  // Transposes the matrix "quantized_data", and adapts `axis` and the shape of "output".
   void transpose_quantized_data();
 };
 
@@ -36,19 +36,19 @@ class affine_dequantize_weights_repack : public affine_dequantize {
  public:
   uint32_t convolution_format = 0;               // format of the repacked weights; 0 for a matrix product
 
-  // Replaces "quantized_data" by repacked weights for a convolution, which the generator computes when the graph is
-  // written. Output channels are padded to `channels`. "output" becomes a vector with the same number of elements.
+  // Replaces "quantized_data" by weights that are repacked for a convolution. `generate` computes them when the graph
+  // is written. Output channels are padded to `channels`. "output" becomes a vector with the same number of elements.
   void repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type, GenerateDataFunction generate,
                               std::shared_ptr<const GeneratorParams> record);
   std::unique_ptr<Operation> clone_decompression() const override { return nullptr; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
-// For dequantization by the compiler: the operands of an affine dequantization. `find_affine_type_error` returns an
-// error message if the types aren't supported, otherwise null. `set_dequantization_generator` makes a constant compute
-// its data from the operands when the graph is written.
+// The constant operands of an affine dequantization that the compiler computes.
 struct affine_weights { const TensorConstant &quantized_data, &scale, &zero_point; };
+// Returns an error message if the compiler can't dequantize weights of these types, otherwise null.
 const char* find_affine_type_error(VELTDataType output, VELTDataType data, VELTDataType zero_point);
+// Makes `constant` compute its data from the quantized weights when the graph is written.
 void set_dequantization_generator(TensorConstant& constant, const affine_weights& weights, uint64_t axis);
 
 }  // namespace velt::graph_compiler::op

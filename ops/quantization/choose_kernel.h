@@ -14,7 +14,8 @@ struct quantization_kernel_query {
   VELTDataType input_type = 0, output_type = 0;
   VELTDataType zero_point_type = 0;              // 0 if there is no zero point
   bool has_table = false;                        // whether there is a lookup table with 16 entries
-  // The number of axes that have blocks of several elements or, for `quantize` and `dequantize`, several scales.
+  // How many axes have blocks. Usually, these are the axes along which several elements share a scale. For `quantize`
+  // and `dequantize`, they are the axes with several scales.
   enum { not_blocked, along_one_axis, along_several_axes } blocks = not_blocked;
   bool has_long_blocks = false;                  // whether there are several blocks along one axis, each with more than
                                                  // one element

@@ -39,7 +39,8 @@ constexpr uint32_t depalettize_kernels[9] = {0,
 // --- Palettized weights ----------------------------------------------------------------------------------------------
 
 std::unique_ptr<Operation> block_depalettize::clone_decompression() const {
-  // Clones are used to decompress single rows, so the indices of each row must begin at a byte boundary.
+  // Clones of this operation are used to decompress single rows, so the indices of each row must begin at a byte
+  // boundary.
   const Tensor& row_tensor = input("lut")->rank() == 1 ? *output("output") : *input("input");
   if (row_tensor.num_elements() / row_tensor.shape[0] * int64_t(index_bits()) % 8 != 0) return nullptr;
   auto copy = make_internal_op<block_depalettize>(kind, location);

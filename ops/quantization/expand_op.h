@@ -9,9 +9,10 @@ namespace velt::graph_compiler::op {
 // each block of indices. An entry may be a vector, whose elements are written along `vector_axis`.
 class block_depalettize : public Operation {
  public:
-  // Number of indices along each dimension that share a table. With a single table, the shape of the output.
+  // Number of indices along each dimension that share a lookup table. If there is a single table, this is the shape of
+  // the output.
   std::vector<uint64_t> block_sizes;
-  int64_t vector_axis = -1;                      // -1 if entries are scalars
+  int64_t vector_axis = -1;                      // -1 if table entries are scalars
 
   std::string to_string() const override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
@@ -24,7 +25,7 @@ class block_depalettize : public Operation {
 
  private:
   uint64_t index_bits() const;
-  int check_single_table();                      // validates the operands if there is a single table
+  int check_single_table();                      // validates the operands if there is a single lookup table
   int check_block_tables();
 };
 

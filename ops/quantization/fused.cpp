@@ -27,11 +27,11 @@
 namespace velt {
 namespace {
 
-// Matrix products with more rows are faster if all weights are decompressed first.
+// If a matrix product has more rows than this, it is faster to decompress all weights first.
 constexpr size_t max_fused_rows = 64;
 constexpr size_t lookup_cost_in_elements = 1024;
-// Size of the decompressed weights that a thread processes at a time. For each chunk, the other operand is packed
-// again, so small chunks would be slow.
+// Size in bytes of the decompressed weights that a thread processes at a time. For each chunk, the other operand of the
+// matrix product is packed again, so small chunks would be slow.
 constexpr size_t min_chunk_bytes = 1 << 17, max_chunk_bytes = 1 << 19;
 
 // Weights that can be decompressed row by row. `decompress` writes `rows` contiguous rows to each destination, and
@@ -41,7 +41,7 @@ struct compressed_weights {
   view decompressed;                                 // memory for the decompressed weights
   size_t rows_per_block;
   std::function<int(size_t rows, std::span<const row_destination> destinations)> decompress;
-  // Parameters of weights that are quantized to 8 bits, otherwise null.
+  // How to dequantize weights of 8 bits. Null for all other weights.
   const dequantizer* byte_dequantizer = nullptr;
 
   bool decompress_rows(range rows, void* out) const {
@@ -50,8 +50,8 @@ struct compressed_weights {
   }
 };
 
-// Whether the product reads the decompressed weights in packed rows, each of which has the weights of one result
-// column.
+// Whether a matrix product reads the decompressed weights as packed rows, each of which has the weights for one column
+// of the result.
 bool has_row_layout(const view& weights, size_t columns, size_t row_length, size_t row_stride) {
   return weights.size[0] == columns && weights.size[1] == row_length && row_stride == row_length;
 }
@@ -114,13 +114,13 @@ std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weig
   return quantized_rows{codes, {scales, zero_points, block_length, type}};
 }
 
-// Computes all columns of the result on several threads, by calling multiply(columns, buffer, quantized_rows). Each
-// column corresponds to a row of the weights.
+// Computes all columns of a matrix product on several threads, by calling multiply(columns, buffer, quantized_rows) for
+// ranges of columns. Each column of the result belongs to a row of the weights.
 //
-// First tries to multiply quantized weights directly, for which the number of columns must be a multiple of
-// `quantized_column_multiple` (0: never). If `multiply` returns a nonzero value, or for remaining columns, decompresses
-// the weights to `buffer` and passes null for `quantized_rows`. Returns false if this fails, too. In this case, some
-// columns may already be written.
+// First tries to multiply quantized weights without decompressing them. This is only possible for multiples of
+// `quantized_column_multiple` columns, and never if it is 0. If `multiply` returns a nonzero value, and for the
+// remaining columns, decompresses the weights to `buffer` and passes null for `quantized_rows`. Returns false if this
+// fails, too. In this case, some columns may already be written.
 template <class F>
 bool multiply_in_chunks(const compressed_weights& compressed, size_t max_threads, size_t quantized_column_multiple,
                         F&& multiply) {

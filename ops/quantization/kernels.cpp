@@ -1,4 +1,4 @@
-// Kernel table entries of operations that quantize, dequantize or decompress tensors.
+// Functions that execute operations that quantize, dequantize or decompress tensors, and the table that lists them.
 #include "foundation/message.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/quantization/block_quantizer.h"
@@ -71,8 +71,8 @@ template <class Params> dequantizer make_dequantizer(const OpCall& call) {
                    .adds_zero_point = rule.zero_point_use == dequantization_rule::add};
   if (rule.zero_point_use == dequantization_rule::look_up)
     args.table = optional_input_view(call, call.input_count() - 1), args.zero_point = {};
-  // Values that index a table, or to which the zero point is added, are unsigned, even if the operand has a signed
-  // type.
+  // Quantized values that index a table, or to which the zero point is added, are unsigned, even if the operand has a
+  // signed type.
   if (rule.zero_point_use != dequantization_rule::subtract && args.codes.data_type == VELTDataTypeInt4)
     args.codes.data_type = VELTDataTypeUInt4;
   return args;
@@ -146,7 +146,8 @@ template <bool has_table> constexpr KernelInfo quantize_blocks_kernel(KernelName
 
 // --- Affine dequantization and palettes ------------------------------------------------------------------------------
 
-// Inputs of affine dequantization: quantized values, zero points, scales.
+// Returns the arguments of `dequantize` for an affine dequantization. The inputs of this operation are quantized
+// values, zero points and scales.
 dequantizer make_affine_dequantizer(const OpCall& call, uint64_t axis) {
   return {.out = make_tensor_view(call.context, call.output()), .codes = optional_input_view(call, 0),
           .scale = optional_input_view(call, 2), .zero_point = optional_input_view(call, 1), .table = {},
@@ -227,7 +228,7 @@ int execute_depalettize(const OpCall& call) {
 
 int deduce_dense_shape(const ShapeCall& call) {
   const QEF::shape table_sizes = input_sizes(call, 1);
-  if (table_sizes.rank < 2) return 0;            // with a single table, the output shape is static
+  if (table_sizes.rank < 2) return 0;            // with a single lookup table, the output shape is static
   const bool has_vectors = table_sizes[table_sizes.rank - size_t{1}] > 1;
   const int64_t axis = op_params<block_depalettize_params>(call).vector_axis;
   QEF::shape dense_shape;

@@ -27,8 +27,8 @@ class quantize : public Operation {
 
   bool has_zero_point() const;                   // whether the scheme has zero points
   struct axis_blocks { uint64_t axis; uint32_t block_size; };
-  // Returns the only axis with blocks of several elements or, for `quantize` and `dequantize`, with several scales.
-  // Returns nullopt if there is no such axis, or more than one.
+  // Returns the only axis along which several elements share a scale. For `quantize` and `dequantize`, returns the only
+  // axis with several scales. Returns nullopt if there is no such axis, or more than one.
   std::optional<axis_blocks> blocked_axis() const;
   bool is_blocked() const;                       // whether there are several blocks, and so several scales
   VELTDataType quantized_type() const;

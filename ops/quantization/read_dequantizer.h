@@ -6,8 +6,8 @@
 
 namespace velt {
 
-// Supports all dequantization operations except those with repacked weights. If an operand has no data, neither does
-// its view in the result.
+// Returns the arguments of `dequantize` for a dequantization operation. Supports all such operations except those with
+// repacked weights. If an operand has no data, neither does its view in the result.
 dequantizer read_dequantizer(const OpCall& call);
 
 }  // namespace velt

@@ -69,14 +69,15 @@ struct block_depalettize_params {
 };
 static_assert(sizeof(block_depalettize_params) == 36);
 
-// Each index along `axis` has a scale and a zero point, unless `has_one_scale`.
+// Parameters of an affine dequantization. Each index along `axis` has its own scale and zero point, unless
+// `has_one_scale` is set.
 struct affine_dequantize_params {
   uint64_t has_one_scale;
   int64_t axis;
 };
 static_assert(sizeof(affine_dequantize_params) == 16);
 
-// For weights that were repacked for a matrix product or a convolution.
+// Parameters for dequantizing weights that were repacked for a matrix product or a convolution.
 struct affine_dequantize_repack_params {
   uint64_t axis, unused;
   uint32_t repack_format, padding;

@@ -122,7 +122,7 @@ bool has_long_blocks(const Operation& decompression, size_t axis) {
 
 bool can_transpose_weights(const Operation& decompression) {
   const Tensor& out = *decompression.output("output");
-  // If each element has its own scale, transposed weights are only faster if their rows have this length.
+  // If each element has its own scale, transposed weights are only faster if their rows have at least this length.
   const int64_t min_row_length = has_single_thread_option(decompression) ? 128 : 32;
   if (out.rank() != 2) return false;
   if (const auto* depalettization = dynamic_cast<const block_depalettize*>(&decompression)) {

@@ -18,7 +18,7 @@ bool has_long_blocks(const Operation& decompression, size_t axis);
 //   scale.
 bool can_transpose_weights(const Operation& decompression);
 
-// Transposes the constant inputs of the operation, and the shape of its output.
+// Transposes the constant inputs of an operation that decompresses weights, and adapts the shape of its output.
 void transpose_weights(Operation& decompression);
 
 }  // namespace velt::graph_compiler::op

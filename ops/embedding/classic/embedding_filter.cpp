@@ -31,7 +31,7 @@ const embedding_filter& to_embedding_filter(const filter_record& embedding) {
 }
 
 // Returns the row of the table that an index refers to. Negative indices count from the end of the table. If the
-// indices are uint64, those that look negative refer to no row.
+// indices are uint64, a negative `index` is a huge unsigned number, and refers to no row.
 int64_t to_row_index(const embedding_filter& embedding, int64_t index) {
   if (index >= 0) return index;
   if (embedding.indices.data_type == VELTDataTypeUInt64) return std::numeric_limits<int64_t>::max();

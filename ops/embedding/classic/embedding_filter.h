@@ -1,4 +1,5 @@
-// The embedding layer. It copies rows of an embedding table to the output, and accumulates the gradients of these rows.
+// The embedding layer of the C interface, which runs without a graph. It copies rows of an embedding table to the
+// output, and accumulates the gradients of these rows.
 #pragma once
 
 #include "foundation/filter.h"
@@ -23,7 +24,7 @@ struct embedding_filter : filter_record {
 
 extern const filter_functions embedding_family;
 
-// Logs an error and returns null if the parameters are invalid.
+// Creates an embedding layer. Logs an error and returns null if the parameters are invalid.
 embedding_filter* create_embedding_filter(const embedding_layer_parameters& layer, const filter_parameters* parameters);
 
 }  // namespace velt

@@ -24,7 +24,8 @@ bool load_embedding_parameters(const embedding_layer_parameters& layer, const ch
 // `first_stride`.
 bool are_contiguous(const view& tensor, range dimensions, size_t first_stride = 1);
 
-// Changes a view so that its rows are contiguous and fp32. Returns the length of a row.
+// Sets the data type of a view to fp32, and the strides of its rows to those of contiguous elements. Returns the length
+// of a row.
 inline size_t set_contiguous_fp32_layout(view& rows, size_t row_rank) {
   rows.data_type = VELTDataTypeFloat32;
   size_t length = 1;
@@ -32,7 +33,7 @@ inline size_t set_contiguous_fp32_layout(view& rows, size_t row_rank) {
   return length;
 }
 
-// Copies rows between two tensors. Both must begin with the dimensions of a row.
+// Copies rows between two tensors. In both tensors, the dimensions of a row must come first.
 class row_copier {
  public:
   row_copier(const view& out, const view& in, const embedding_filter& embedding, const copy_options& options)
@@ -122,8 +123,9 @@ class row_reader {
   explicit row_reader(const embedding_filter& embedding);
   void prefetch(size_t index) const { table_rows_.prefetch(index); }
   int clear_output_row(void* out) const;                    // sets a row of the output to 0, and returns 0
-  // Copies a row to the output. If its norm is larger than the layer's maximum, the row is scaled down first, also in
-  // the table. Returns 0. If a row must be scaled but the output has integers, logs an error and returns -1.
+  // Copies a row of the table to the output. If the norm of the row exceeds the layer's maximum, the row is scaled down
+  // first, also in a floating-point table. Returns 0 on success. If a row must be scaled but the output has integers,
+  // logs an error and returns -1.
   int copy_row_to_output(size_t index, void* out) const {
     void* const row = table_rows_[index];
     if (copy_to_table_ && !(dot_product_ && dot_product_(row, row, row_nest_.run_length) < max_unclipped_square_sum_))
@@ -145,7 +147,7 @@ class row_reader {
   // Most rows have a clearly smaller norm than the maximum. For these, the order of additions doesn't matter, so a fast
   // dot product of the row with itself is compared with `max_unclipped_square_sum_` first. Only the other rows need an
   // exact norm.
-  dot_product_kernel dot_product_ = nullptr;     // null if rows can't be checked like this
+  dot_product_kernel dot_product_ = nullptr;     // null if there is no fast check of the norm
   float max_unclipped_square_sum_ = 0;           // rows with a smaller sum of squares aren't clipped
 };
 

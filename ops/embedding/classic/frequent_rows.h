@@ -20,8 +20,8 @@ class frequent_row_sums {
     rows_.reserve(index_count / max_fp32_terms);
   }
 
-  // Adds the sum of a row to its total. Must be called after every `max_fp32_terms` gradients that were added to the
-  // row.
+  // Adds the fp32 sum of a row to the row's total in double precision. Must be called after every `max_fp32_terms`
+  // gradients that were added to the row.
   void flush_partial_sums(float* row) {
     const auto match = std::ranges::find(rows_, row, &entry::row);
     const entry& frequent_row =

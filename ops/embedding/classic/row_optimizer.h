@@ -43,21 +43,22 @@ class row_optimizer {
   const uint64_t* change_steps() const { return change_steps_; }
   const std::byte* changed_hyperparameters() const { return changed_hyperparameters_; }
   size_t hyperparameters_size() const;
-  // Reserves memory for this number of changes. If memory is exhausted, logs an error and returns false, and nothing
-  // has changed.
+  // Reserves memory for `change_count` changes of the hyperparameters. If memory is exhausted, logs an error, changes
+  // nothing and returns false.
   bool reserve_changes(size_t change_count);
   bool reserve_one_more_change() {
     return reserve_changes(change_count_ < capacity_ ? capacity_ : capacity_ == 0 ? 10 : 2 * capacity_);
   }
   void add_hyperparameter_change(uint64_t completed_steps, const void* hyperparameters);  // needs reserved capacity
-  // Replaces all changes. The capacity must have been reserved.
+  // Replaces all stored changes of the hyperparameters. The capacity must have been reserved.
   void restore_hyperparameter_changes(size_t change_count, const uint64_t* steps, const void* hyperparameters);
 
-  // Returns the step after `completed_steps` steps. If `hyperparameters` is null, the step uses the stored
-  // hyperparameters for this time.
+  // Returns the optimizer step that follows the first `completed_steps` steps. If `hyperparameters` is null, the step
+  // uses the stored hyperparameters that apply to it.
   row_step make_step(uint64_t completed_steps, const void* hyperparameters = nullptr) const;
-  // Applies the steps from `first_step` to `end_step` - 1 to a row that had no gradients in these steps. `zeros` is an
-  // array of zeros with the length of a row. `old_values` is a scratch buffer for a row and its accumulators.
+  // Applies the optimizer steps from `first_step` to `end_step` - 1 to a row that had no gradients in these steps.
+  // `zeros` is an array of zeros with the length of a row. `old_values` is a scratch buffer for a row and its
+  // accumulators.
   void apply_missed_steps(uint64_t first_step, uint64_t end_step, size_t row_length, float* row, float* accumulators,
                           const float* zeros, float* old_values);
 
@@ -83,11 +84,12 @@ class row_optimizer {
   static constexpr uint64_t no_step = ~uint64_t{0};
   // After this number of steps, further steps without gradients don't change rows whose accumulators are 0.
   uint64_t first_stable_step_ = no_step;
-  // After `first_step` steps, Adam's steps without gradients only change rows by their moments, and `beta1`, `beta2`
-  // and `epsilon` are constant. `max_rate` is the largest learning rate since then.
+  // In all steps after the first `first_step` ones, Adam's `beta1`, `beta2` and `epsilon` are constant, and a row
+  // without gradients only changes because of its moments. `max_rate` is the largest learning rate in these steps.
   struct { uint64_t first_step = no_step; float beta1, beta2, epsilon, max_rate; } moment_decay_;
   struct cached_step { uint64_t completed_steps; row_step step; };
-  // A cache of recent steps, since most rows have missed some of them. The step after n steps is at index n % 1024.
+  // Caches recent optimizer steps, since most rows have missed some of them. The step that follows the first n steps is
+  // at index n % 1024.
   std::array<std::optional<cached_step>, 1024> cached_steps_;
 };
 

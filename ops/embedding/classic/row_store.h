@@ -28,22 +28,24 @@ template <class T> struct filter_allocator {
 template <class T> using filter_vector = std::vector<T, filter_allocator<T>>;
 
 struct row_store_config {
-  // Number of rows of the embedding table, and of accumulator elements of a row.
+  // Number of rows of the embedding table, and number of accumulator elements for each row.
   size_t row_count = 0, floats_per_row = 0;
-  // `initial_capacity` is the number of rows for which a hash table reserves memory at first. Stores with more than
-  // `max_sparse_rows` rows are dense.
+  // `initial_capacity` is the number of rows for which a new hash table reserves memory. Stores with more than
+  // `max_sparse_rows` rows are dense: they hold the state of every row, without a hash table.
   size_t initial_capacity = 0, max_sparse_rows = 0;
   float buckets_per_row = 0;
 };
 
-// If memory is exhausted, functions that add rows throw an exception, and nothing has changed.
+// Stores the accumulators of rows, and the number of steps that have been applied to them. If memory is exhausted,
+// functions that add rows throw an exception and change nothing.
 class row_store {
  public:
   // An entry of the hash table. `next` is the number of the next entry in the same bucket, counted from 1, or 0 if
   // there is none.
   struct entry { uint64_t row, last_step, next; };
 
-  // Rows that aren't in the store yet have accumulators of 0, and `initial_step` steps have been applied to them.
+  // Rows that aren't in the store yet have accumulators of 0, and `initial_step` optimizer steps have been applied to
+  // them.
   row_store(const filter_parameters& allocation_functions, const row_store_config& config, uint64_t initial_step = 0)
       : row_store(allocation_functions, config, config.initial_capacity,
                   config.initial_capacity >= config.max_sparse_rows, initial_step) {}
@@ -71,8 +73,8 @@ class row_store {
   size_t capacity_;
   uint64_t initial_step_;
   filter_vector<entry> entries_;
-  // `buckets_` has the number of the first entry in each bucket. `last_steps_` has the last step of each row in a dense
-  // store.
+  // `buckets_` has the number of the first entry in each bucket of the hash table. In a dense store, `last_steps_` has
+  // the number of steps that have been applied to each row.
   filter_vector<uint64_t> buckets_, last_steps_;
   filter_vector<float> values_;
 };

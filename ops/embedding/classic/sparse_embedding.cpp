@@ -90,7 +90,8 @@ void sparse_embedding_filter::apply_missed_steps(size_t index, size_t slot, uint
 
 namespace {
 
-// Returns a mutable reference, since forward calls apply the missed steps of the rows that they read.
+// Returns a mutable sparse embedding layer, since forward calls apply missed optimizer steps to the rows that they
+// read.
 sparse_embedding_filter& to_sparse_embedding(const filter_record& embedding) {
   return const_cast<sparse_embedding_filter&>(static_cast<const sparse_embedding_filter&>(embedding));
 }

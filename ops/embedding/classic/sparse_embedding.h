@@ -1,5 +1,5 @@
-// The sparse embedding layer. An optimizer step only updates the rows that have gradients. All other rows are updated
-// later, when they are read.
+// An embedding layer for large tables. An optimizer step only updates the rows that have gradients. All other rows are
+// updated later, when they are read.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -27,16 +27,18 @@ struct sparse_embedding_filter : embedding_filter {
   float* row_ptr(size_t index) const {
     return static_cast<float*>(table.data) + static_cast<ptrdiff_t>(index) * table.stride[row_rank()];
   }
-  // Applies all steps that a row has missed. If the store can't grow, throws an exception, and the row is unchanged.
+  // Applies all optimizer steps that a row has missed. If the store can't grow, throws an exception, and the row is
+  // unchanged.
   void apply_lazy_updates(size_t index);
-  // Applies the missed steps before `end_step` to the row with this index, whose state is at `slot` in the store.
+  // Applies the optimizer steps before `end_step` that the row with this index has missed. `slot` is the index of the
+  // row's state in the store.
   void apply_missed_steps(size_t index, size_t slot, uint64_t end_step) noexcept;
   bool has_lazy_updates() const { return !skips_lazy_updates && step_count != 0; }
 };
 
 extern const filter_functions sparse_embedding_family;
 
-// Implement the public functions for sparse embedding layers.
+// The public C functions for sparse embedding layers call the following functions.
 sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameters& layer,
                                                  uint32_t optimizer_function_id, const void* hyperparameters,
                                                  const sparse_embedding_filter_parameters* parameters);
@@ -46,7 +48,7 @@ int sparse_embedding_backward(const sparse_embedding_filter& embedding, const fi
 int sparse_embedding_optimizer_step(sparse_embedding_filter& embedding, const sparse_tensor& dictionary_delta,
                                     const void* new_hyperparameters);
 
-// These functions return true, or log an error and return false.
+// These functions return true on success. Otherwise, they log an error and return false.
 bool sparse_embedding_get_representation(sparse_embedding_filter& embedding, uint64_t accumulators, sparse_tensor* out,
                                          uint64_t* time_step, uint64_t* change_count, const uint64_t** change_steps,
                                          const void** changed_fields);

@@ -20,9 +20,9 @@ template <class... T> bool log_call_error(const char* function_name, format_for<
 
 namespace {
 
-// Applies the missed steps of all rows in the store. An optimizer without accumulators doesn't save which rows are in
-// the store, and a restored layer assumes that no row has missed a step. So in this case, the missed steps of all rows
-// of the table are applied.
+// Applies all optimizer steps that the rows in the store have missed. If the optimizer has no accumulators, the saved
+// state doesn't tell which rows are in the store, and a restored layer assumes that no row has missed a step. So in
+// this case, the missed steps of all rows of the table are applied.
 bool apply_all_lazy_updates(sparse_embedding_filter& embedding) {
   row_store& store = embedding.store;
   try {

@@ -18,8 +18,8 @@ namespace {
 // Returns whether a sparse tensor has memory for its indices and values.
 bool has_data(const sparse_tensor& tensor) { return tensor.indices.data && tensor.values.data; }
 
-// A hash table that maps each distinct index of a call to its entry in the gradient. Its size depends on the number of
-// indices in the call, not on the size of the embedding table.
+// A hash table that maps each distinct row index of a training call to the row's entry in the sparse gradient. Its size
+// depends on the number of indices in the call, not on the size of the embedding table.
 class gradient_entry_map {
  public:
   struct slot { uint64_t key, entry_index, gradient_count; };
@@ -30,7 +30,7 @@ class gradient_entry_map {
   }
   explicit operator bool() const { return memory_.data; }
 
-  // Returns the slot of an index. If the index is new, the slot's `gradient_count` is 0.
+  // Returns the hash table's slot for a row index. If the index is new, the slot's `gradient_count` is 0.
   slot& find_or_add(uint64_t index) const {
     const uint64_t key = index + 1;
     size_t i = (key * 0x9e3779b97f4a7c15u) >> 32 & mask_;
@@ -155,9 +155,9 @@ bool check_indices(const gradient_arguments& args) {
          log_error("VELT Embedding ApplyBackward: Input value %zu out of range", static_cast<size_t>(*invalid_index));
 }
 
-// Adds gradients to the entries of their rows. If the layer scales gradients by frequency, an entry has the mean of its
-// gradients. From `max_fp32_terms` gradients on, the entry has their sum instead, which `finalize_sums` divides by
-// their number.
+// Sums the gradients of each row in the row's entry of the sparse gradient. If the layer scales gradients by frequency,
+// an entry has the mean of its gradients instead. From `max_fp32_terms` gradients on, such an entry has the sum until
+// `finalize_sums` divides it by the number of gradients.
 class entry_gradient_sums {
  public:
   // Throws an exception if memory is exhausted.
@@ -193,7 +193,7 @@ class entry_gradient_sums {
   }
 
  private:
-  // Returns whether an entry with this number of gradients has their mean instead of their sum.
+  // Whether an entry with `count` gradients holds their mean. Otherwise it holds their sum.
   bool is_entry_mean(uint64_t count) const { return args_.embedding.scales_by_frequency && count < max_fp32_terms; }
 
   const gradient_arguments& args_;
@@ -202,9 +202,9 @@ class entry_gradient_sums {
   frequent_row_sums frequent_row_sums_;
 };
 
-// Assigns an entry to each distinct row, and calls add_gradient(slot, gradient) for each index except the padding
-// index. Returns the number of entries. If the gradient is computed in place, there is an entry for each index: the
-// first entry of a row belongs to this row, and later ones are marked as unused.
+// Assigns an entry of the sparse gradient to each distinct row, and calls add_gradient(slot, gradient) for each index
+// except the padding index. Returns the number of entries. If the gradient is computed in place, there is an entry for
+// each index: the first entry of a row belongs to this row, and later ones are marked as unused.
 template <class F>
 size_t build_gradient_entries(const gradient_arguments& args, const gradient_entry_map& entry_map,
                               const F& add_gradient) {
@@ -224,8 +224,8 @@ size_t build_gradient_entries(const gradient_arguments& args, const gradient_ent
   return entry_count;
 }
 
-// Computes a gradient whose values are contiguous fp32 rows, as optimizers need them. Gradients are added in the
-// entries themselves.
+// Computes a sparse gradient whose values are contiguous fp32 rows, as optimizers need them. The gradients of a row are
+// added directly in these values, without a separate buffer.
 size_t sum_fp32_gradients(const gradient_arguments& args, const gradient_entry_map& entry_map) {
   const row_copier copy_gradient(args.entry_values, args.out_delta, args.embedding, get_copy_options(args.out_delta));
   entry_gradient_sums sums(args);
@@ -240,8 +240,7 @@ size_t sum_fp32_gradients(const gradient_arguments& args, const gradient_entry_m
 }
 
 // Computes a sparse gradient with values of any type. Sums of 16-bit values would stop growing, because small terms are
-// rounded away. So the gradients are sorted by their entries, and the gradients of an entry are added in an fp32
-// buffer.
+// rounded away. So the gradients are grouped by row, and the gradients of each row are added in an fp32 buffer.
 size_t sum_and_round_gradients(const gradient_arguments& args, const gradient_entry_map& entry_map) {
   // the index of an entry, and a gradient that is added to this entry
   using entry_gradient = std::pair<size_t, const void*>;

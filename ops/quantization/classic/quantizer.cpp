@@ -56,7 +56,7 @@ bool make_checked_view(const VELTNDArrayDescriptor& descriptor, const char* name
   return !requires_data || descriptor.data || log_error("VELT Quantization: %s descriptor data is NULL", name);
 }
 
-// Checks `axis_mask`, which may contain a single axis. Sets `axis` to the dimension that has its own scales. Leaves
+// Checks `axis_mask`, which may contain at most one axis. Sets `axis` to the dimension that has its own scales. Leaves
 // `axis` unchanged if there is a single scale.
 bool find_scaled_axis(const quantization_layer_parameters& layer, size_t rank, size_t& axis) {
   if (std::popcount(layer.axis_mask) > 1)
