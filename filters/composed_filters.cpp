@@ -16,7 +16,7 @@ void destroy_wrapper(filter_record* base) {
   filter_free(&parameters, wrapper);
 }
 
-// Allocates scratch memory for `buffer_count` batches of padded inputs.
+// Allocates scratch memory for the padded inputs of `buffer_count` batches.
 call_scratch allocate_padded_items(const padded_convolution_filter& filter, size_t batch_size, size_t buffer_count) {
   return {filter.parameters, checked_mul(batch_size, filter.padded_stride),
           buffer_count * element_bytes(filter.padded_item.data_type)};
@@ -36,8 +36,8 @@ int apply_padding_convolution(const filter_record& base, const filter_call& call
   return 0;
 }
 
-// Returns the descriptor of a gradient with the dimensions that the padding layer uses: the padding layer may treat a
-// row of a matrix as an image with one row.
+// Adapts the descriptor of a gradient to the padding layer. That layer may treat a row of a matrix as an image with one
+// row. The descriptor then gets the dimensions of such an image.
 VELTNDArrayDescriptor match_padded_layout(const VELTNDArrayDescriptor& delta, const padded_convolution_filter& filter) {
   VELTNDArrayDescriptor reshaped_delta = delta;
   if (filter.padded_item.size[0] != reshaped_delta.size[1] + filter.padding_width || filter.padded_item.size[1] != 1 ||

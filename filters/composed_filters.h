@@ -1,15 +1,15 @@
-// Filters that contain other filters. No function of the C interface creates them.
+// Layer objects that contain other layer objects. No function of the C interface creates them.
 #pragma once
 
 #include "foundation/filter.h"
 
 namespace velt {
 
-// A filter that forwards all calls to another filter.
+// A layer object that forwards all calls to another layer object.
 struct wrapper_filter : filter_record {
   filter_record* inner = nullptr;
   filter_parameters parameters = {};
-  void* buffer = nullptr;                    // memory that is freed together with the wrapper
+  void* buffer = nullptr;                    // memory that is freed together with this object
 };
 
 // A convolution whose input is padded by a separate padding layer. No C function creates it, since convolutions support
@@ -25,7 +25,7 @@ struct padded_convolution_filter : filter_record {
 
 extern const filter_functions wrapper_family, padded_convolution_family;
 
-// Returns the inner filter of a wrapper, and other filters unchanged. Only one level is unwrapped.
+// Returns the inner layer of a `wrapper_filter`, and any other layer unchanged. Only one level is unwrapped.
 const filter_record& unwrap_filter(const filter_record& filter);
 
 }  // namespace velt

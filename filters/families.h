@@ -13,18 +13,18 @@ namespace velt {
 struct filter_type_info {
   const char* name;
   const filter_functions* functions = nullptr;
-  // Error message of VELTFilterApplyBatch, for layers that must be called by other C functions.
+  // The error message of VELTFilterApplyBatch if layers of this type must be called by other C functions.
   const char* apply_error = nullptr;
 };
 // Returns the name and the functions of a layer type. For unknown types, `functions` is null.
 const filter_type_info& find_filter_type_info(filter_type type);
 const filter_functions& get_filter_functions(const filter_record& filter);
 
-// Returns the name of a layer's type. For a wrapper, returns the name of the inner layer's type.
+// Returns the name of a layer's type. For a `wrapper_filter`, returns the name of the inner layer's type.
 const char* filter_type_name(const filter_record* filter);
 
-// Returns false and logs an error if a batch with these strides is larger than the address space. Strides are in
-// elements.
+// Checks that a batch with these strides fits into the address space. If it doesn't, logs an error and returns false.
+// Strides are in elements.
 bool check_batch_size(size_t batch_size, std::initializer_list<size_t> strides);
 
 // Sets gradients to 0, which is their value for an empty batch. Gradients that are accumulated stay unchanged, and null

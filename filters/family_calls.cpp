@@ -92,8 +92,8 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
 
 namespace {
 
-// The result of checking the arguments of an arithmetic call. If `filter` is null, the C function must return
-// `return_value`.
+// The result of checking the arguments of a call to an arithmetic layer. If `filter` is null, the C function must
+// return `return_value`.
 struct checked_arithmetic_filter {
   const arithmetic_filter* filter = nullptr;
   int return_value = 0;

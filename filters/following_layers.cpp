@@ -1,4 +1,4 @@
-// The two types of layers that can be the second layer of a fused filter: normalizations and the quantizer.
+// The two types of layers that can be the second of two fused layers: normalizations and the quantizer.
 #include "filters/fused_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
 #include "ops/quantization/classic/quantizer.h"
@@ -50,8 +50,8 @@ constexpr fused_layer_functions normalization_type = {
     .describe = [](const void* layer,
                    text<400>& details) { describe_normalization(as_normalization(layer), details); }};
 
-// The second layer of a fused quantization. Quantizers have no layer objects, so their parameters are stored, together
-// with the allocation functions that free this struct.
+// The second layer of a fused quantization. Quantizers have no layer objects, so this struct stores the quantizer's
+// parameters. It also has the allocation functions with which the struct itself is freed.
 struct stored_quantizer {
   quantization_layer_parameters layer_params;
   filter_parameters parameters;

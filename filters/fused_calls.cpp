@@ -13,7 +13,8 @@
 namespace velt {
 namespace {
 
-// Logs the errors of a C function for fused filters. Messages begin with "VELT Fused Filter" and `function_suffix`.
+// Logs the errors of a C function that computes two fused layers. Messages begin with "VELT Fused Filter" and
+// `function_suffix`.
 struct error_reporter {
   const char* function_suffix;
   int report_error(const char* reason) const {
@@ -37,7 +38,7 @@ bool is_fused(const filter_record& filter) {
          filter.type == filter_type::fused_arithmetic;
 }
 
-// The inputs of the first layer. Only arithmetic layers can have more than one.
+// The inputs of the first of two fused layers. Only arithmetic layers can have more than one input.
 struct fused_inputs {
   size_t count;
   const void** data;
@@ -76,9 +77,10 @@ int apply_fused_filter(const fused_filter& filter, size_t batch_size, const fuse
       filter.second_layer, {batch_size, intermediate_buffer.data, intermediate_stride, out, out_stride}, training);
 }
 
-// Returns the data type for the gradient of the intermediate tensor: that of the output gradient if the first layer
-// supports it, otherwise that of the intermediate tensor. Only fully connected layers support gradients of another type
-// than the tensor, except for fp16.
+// Returns the data type for the gradient of the intermediate tensor, which is the output of the first layer. The result
+// is the type of the output gradient if the first layer supports it, otherwise the type of the intermediate tensor.
+// Only fully connected layers support a gradient whose type differs from that of the tensor, and not if the gradient is
+// fp16.
 VELTDataType choose_intermediate_delta_type(const fused_filter& filter, VELTDataType out_delta_type) {
   const bool supports_out_delta_type =
       filter.first_layer->type == filter_type::fully_connected && out_delta_type != VELTDataTypeFloat16;
@@ -102,8 +104,8 @@ struct intermediate_delta {
   }
 };
 
-// The output of the first layer, which is needed for the gradient of its activation. The forward call doesn't keep the
-// output, so it is computed again.
+// The output of the first of two fused layers, which is needed for the gradient of its activation. The forward call
+// doesn't keep this output, so it is computed again.
 struct first_layer_output {
   std::optional<call_scratch> buffer;    // only allocated if the first layer has an activation
   const void* data = nullptr;
@@ -127,7 +129,8 @@ bool has_overwritten_input(const fused_filter& filter, const fused_inputs& input
   return false;
 }
 
-// The gradients of the normalization's parameters beta and gamma. Null if the caller doesn't provide them.
+// Descriptors for the gradients of a normalization's parameters beta and gamma. A descriptor is null if the caller
+// doesn't provide it.
 struct second_layer_deltas {
   const VELTNDArrayDescriptor *beta = nullptr, *gamma = nullptr;
 };

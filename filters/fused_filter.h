@@ -1,4 +1,5 @@
-// Fused filters: a first layer, and a second layer that processes its output.
+// A fused filter is a layer object of the C interface that contains two layers. The second layer processes the output
+// of the first one.
 #pragma once
 
 #include "foundation/filter.h"
@@ -9,20 +10,20 @@
 
 namespace velt {
 
-// The functions of a layer type that can be the second layer of a fused filter.
+// The functions that a type of layers must have to be the second of two fused layers.
 struct fused_layer_functions {
   const char* dump_title;
   const VELTNDArrayDescriptor& (*input_descriptor)(const void* layer_params);
   const VELTNDArrayDescriptor& (*output_descriptor)(const void* layer_params);
 
-  // Creates a layer. The layer doesn't refer to `layer_params` after the call. If they are invalid, logs an error and
-  // returns null.
+  // Creates the second layer. Logs an error and returns null if `layer_params` are invalid. The layer doesn't refer to
+  // `layer_params` after the call.
   void* (*create)(fused_layer_kind kind, const void* layer_params, const filter_parameters* parameters);
   void (*destroy)(void* layer);
   int (*apply)(void* layer, const filter_call& call, bool training);
 
-  // Computes the gradients of the input and of the parameters. `call.out` is the output of this layer. This function
-  // and those up to `set_state` are null for quantizers, which have no gradient.
+  // Computes the gradients of the second layer's input and parameters. `call.out` is the output of the second layer.
+  // Quantizers have no gradient, so this pointer and the following ones, up to `set_state`, are null for them.
   int (*backward)(void* layer, const filter_call& call, const filter_gradients& gradients,
                   const VELTNDArrayDescriptor* beta_delta, const VELTNDArrayDescriptor* gamma_delta);
   bool (*has_beta)(const void* layer);
@@ -33,7 +34,7 @@ struct fused_layer_functions {
   void (*describe)(const void* layer, text<400>& details);
 };
 
-// Returns the functions for this kind of layer: a normalization or the quantizer.
+// Returns the functions of the second layer, which is a normalization or the quantizer.
 const fused_layer_functions& get_second_layer_functions(fused_layer_kind kind);
 
 struct fused_filter : filter_record {
@@ -42,7 +43,7 @@ struct fused_filter : filter_record {
   void* second_layer;
   VELTNDArrayDescriptor intermediate_descriptor;  // output of the first layer, without data
   size_t intermediate_stride;                // distance between batch items of the intermediate tensor, in elements
-  bool is_in_place;                          // both layers write to the caller's output
+  bool is_in_place;                          // whether the first layer, too, writes to the caller's output
   bool has_bias;
   bool has_activation;                       // whether the first layer has an activation
   filter_parameters parameters;
@@ -50,11 +51,11 @@ struct fused_filter : filter_record {
 
 extern const filter_functions fused_normalization_family, fused_quantization_family;
 
-// Returns the number of elements from one batch item to the next if a batch is packed, or nullopt after an overflow.
+// Returns the number of elements from one item of a packed batch to the next, or nullopt after an overflow.
 std::optional<size_t> packed_item_stride(const VELTNDArrayDescriptor& descriptor);
 
-// Creates a fused filter. The layer parameters must not be null, and the fusion must support both kinds of layers. If a
-// layer can't be created, logs an error and returns null.
+// Creates a fused filter. The parameters of both layers must not be null, and fused filters must support both kinds of
+// layers. If a layer can't be created, logs an error and returns null.
 fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void* first_layer_params,
                                   fused_layer_kind second_layer_kind, const void* second_layer_params,
                                   const fused_layer_functions& second_layer_functions,

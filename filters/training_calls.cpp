@@ -1,4 +1,4 @@
-// The C functions for loss layers, and those for training that need no filter.
+// The C functions for training: loss layers, optimizer steps, norms, and clipping.
 #include "filters/trace/traced_call.h"
 #include "foundation/catch_exceptions.h"
 #include "foundation/default_fp_environment.h"

@@ -16,26 +16,27 @@
 
 namespace velt {
 
-// The loop nests over the kept and over the reduced dimensions. The offset of an element in operand i is the sum of the
-// offsets from both nests. Dimensions of size 1 are removed. Adjacent dimensions are merged if every operand is
-// contiguous across them.
+// Two loop nests over the same tensors: one over the kept dimensions, and one over the reduced dimensions. The offset
+// of an element in operand i is the sum of the offsets from both nests. Dimensions of size 1 are removed. Adjacent
+// dimensions are merged if every operand is contiguous across them.
 template <size_t N> struct axis_plan {
-  // One iteration per group, sorted by ascending stride in operand 0. run_length is 0 if there is no group.
+  // The loop nest over the groups, with one iteration for each group. Its dimensions are sorted by ascending stride in
+  // operand 0. `run_length` is 0 if there is no group.
   loop_nest<N> kept_nest;
-  // One iteration per element of a group, in the order of the tensor's dimensions, in which sums are added up.
-  // run_length is 0 if groups are empty.
+  // The loop nest over the elements of a group, with one iteration for each element. Its loops have the order of the
+  // tensor's dimensions, which is also the order of additions in a sum. `run_length` is 0 if groups are empty.
   loop_nest<N> reduced_nest;
 
-  // Turn the innermost dimension of `reduced_nest` or of `kept_nest` into runs that vector kernels can process, if
-  // operand 0 has stride 1 there and each other operand has stride 1 or 0. Return which operands are broadcast, as
-  // `split_off_run` does.
+  // `split_off_reduced_run` turns the innermost dimension of `reduced_nest` into runs that vector kernels can process,
+  // and `split_off_kept_run` that of `kept_nest`. They do this if operand 0 has stride 1 there and each other operand
+  // has stride 1 or 0. Both return which operands are broadcast, as `split_off_run` does.
   constexpr std::array<bool, N> split_off_reduced_run() { return split_off_run(reduced_nest); }
   constexpr std::array<bool, N> split_off_kept_run() { return split_off_run(kept_nest); }
 };
 
-// Makes the loop nests for tensors. Bit k of `reduced_axes` is set if dimension k is reduced; bits from the rank on are
-// ignored. All operands have the rank of operand 0, whose sizes are used. An operand has stride 0 in the dimensions
-// along which it is broadcast.
+// Returns loop nests over the reduced and over the kept dimensions of tensors. Bit k of `reduced_axes` is set if
+// dimension k is reduced; bits from the rank on are ignored. All operands have the rank of operand 0, whose sizes are
+// used. An operand has stride 0 in the dimensions along which it is broadcast.
 template <size_t N>
 constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t reduced_axes, innermost_axis innermost) {
   axis_plan<N> plan;
@@ -53,8 +54,8 @@ constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t r
   return plan;
 }
 
-// Splits all groups into ranges, and calls process_groups(range) for each range, on several threads. `group_size` is
-// the number of elements in a group. The size of a range depends on the strides of operand 0:
+// Splits the groups of a plan into ranges, and calls process_groups(range) for each range, on several threads. A group
+// consists of `group_size` elements that are reduced together. The size of a range depends on the strides of operand 0:
 // - If groups aren't contiguous, a range has about 2^16 elements, and a multiple of `group_count_multiple` groups.
 // - If groups are contiguous, there are at most 8 ranges, or one for every 512 groups if that is more. A range has at
 //   least 2^16 elements and 64 groups, since short contiguous accesses are slow.

@@ -8,8 +8,8 @@
 
 namespace velt {
 
-// Return the exact result, or nullopt after an overflow. If an argument is nullopt, the result is nullopt, so that
-// calls can be nested.
+// These functions return the exact result, or nullopt after an overflow. If an argument is nullopt, the result is
+// nullopt, so that calls can be nested.
 template <std::integral T> constexpr std::optional<T> checked_mul(T a, T b) {
   T result;
   if (__builtin_mul_overflow(a, b, &result)) return std::nullopt;

@@ -19,9 +19,12 @@ struct threading_thresholds { size_t min_sqrt_weights = 0, max_double_step_batch
 struct global_config {
   bool has_avx = false;            // the processor has AVX
   bool has_f16c = false;           // the processor has F16C, the instructions that convert between fp16 and fp32
-  bool verbose = false;            // set by SOLVANE_EA2CA13D378A: each call of a classic layer logs its parameters
-  bool auto_sparsify = false;      // SOLVANE_B4EB444453EC: try to convert dense weights to sparse ones
-  size_t default_thread_count = 1; // the number of physical cores, or 1 if SOLVANE_7B09D8C42EF4 is set
+  bool verbose = false;            // whether each call of a classic layer logs its parameters; set by the environment
+                                   // variable SOLVANE_EA2CA13D378A
+  bool auto_sparsify = false;      // whether to try to convert dense weights to sparse ones; set by the environment
+                                   // variable SOLVANE_B4EB444453EC
+  size_t default_thread_count = 1; // the number of physical cores, or 1 if the environment variable
+                                   // SOLVANE_7B09D8C42EF4 is set
   threading_thresholds fp32_fully_connected = {448, 64}, int16_fully_connected = {640, 4},
                        int8_fully_connected = {640, 4};
   processor_record processor;

@@ -129,7 +129,7 @@ template <class T> inline constexpr VELTDataType data_type_of = element_code<T>:
 
 template <class... T> struct type_list {
   static constexpr size_t size = sizeof...(T);
-  // Returns the index of a type in the list, or `size` if it isn't in the list.
+  // Returns the index of the data type `code` in this list, or `size` if the list doesn't contain it.
   static constexpr size_t index_of(VELTDataType code) {
     constexpr VELTDataType codes[] = {data_type_of<T>...};
     size_t i = 0;
@@ -233,17 +233,17 @@ template <std::integral T> inline T round_to(float x) {
   return static_cast<T>(rounded);
 }
 
-// Convert a float to an integer. Truncate toward zero as the instructions cvttss2si do: a NaN or a value out of range
-// gives the most negative integer.
+// `truncate_to_int32` and `truncate_to_int64` convert a float to an integer, truncating toward zero like the
+// instruction cvttss2si: a NaN or a value out of range gives the most negative integer.
 constexpr int32_t truncate_to_int32(float x) {
   return x >= -0x1p31f && x < 0x1p31f ? static_cast<int32_t>(x) : std::numeric_limits<int32_t>::min();
 }
 constexpr int64_t truncate_to_int64(float x) {
   return x >= -0x1p63f && x < 0x1p63f ? static_cast<int64_t>(x) : std::numeric_limits<int64_t>::min();
 }
-// Converts a float to an integer. Truncates toward zero. Values out of range give the low bits of `truncate_to_int64`
-// for uint32 and 64-bit types, and of `truncate_to_int32` for other types. For uint64, the whole range of the type is
-// supported.
+// Converts a float to an integer, truncating toward zero. For uint64, the whole range of the type is supported. If the
+// value is out of range, the result consists of the low bits of another conversion: `truncate_to_int64` for uint32 and
+// 64-bit types, `truncate_to_int32` for other types.
 template <std::integral T> constexpr T truncate_to(float x) {
   constexpr float half_range = 0x1p63f;
   if constexpr (std::is_same_v<T, uint64_t>)

@@ -105,13 +105,14 @@ inline bool accumulates_in_16_bits(const filter_parameters& parameters) {
 // The functions of a family of layers. If a function is null, the family doesn't support it: calls are rejected, and
 // traces omit it.
 struct filter_functions {
-  // Compute the layer or its gradients. Return 0, or log an error and return the family's failure value. Callers have
-  // already handled null filters, null outputs, null output gradients and empty batches.
+  // `apply` computes the layer, and `backward` its gradients. Both return 0 on success. Otherwise, they log an error
+  // and return the failure value of the layer's family. Callers have already handled null filters, null outputs, null
+  // output gradients and empty batches.
   int (*apply)(const filter_record&, const filter_call&) = nullptr;
   int (*backward)(const filter_record&, const filter_call&, const filter_gradients&) = nullptr;
   void (*destroy)(filter_record*) = nullptr;
 
-  // Access the state that a layer keeps between its calls.
+  // Functions that read and write the state that a layer keeps between its calls.
   size_t (*state_size)(const filter_record&) = nullptr;
   int (*get_state)(const filter_record&, void* state) = nullptr;
   int (*set_state)(filter_record&, const void* state) = nullptr;

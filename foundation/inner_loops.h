@@ -1,5 +1,5 @@
-// Parallel loops over tensors with short runs. A kernel processes many runs in one call, because a call for each run
-// would take longer than the run itself.
+// Parallel loops over tensors in which only few elements are contiguous. A kernel processes many of these short runs in
+// one call, because a call for each run would take longer than the run itself.
 #pragma once
 
 #include "foundation/work_split.h"
@@ -8,8 +8,9 @@
 
 namespace velt {
 
-// Returns the dimension that should be the innermost loop if runs have a single element: the first dimension with at
-// least 8 elements, since its elements are closest in memory, or the longest dimension if all dimensions are shorter.
+// Returns the dimension that should be the innermost loop if no elements are contiguous in all operands: the first
+// dimension with at least 8 elements, since its elements are closest in memory, or the longest dimension if all
+// dimensions are shorter.
 template <size_t N> size_t find_inner_dimension(const loop_nest<N>& nest) {
   constexpr size_t min_inner_size = 8;
   const auto sizes_begin = nest.size.begin(), sizes_end = sizes_begin + nest.rank,
@@ -19,9 +20,9 @@ template <size_t N> size_t find_inner_dimension(const loop_nest<N>& nest) {
 }
 
 // Processes all elements of a loop nest on several threads. Each call process_loop(offsets, strides, run_length,
-// run_count) processes `run_count` runs along dimension 0 of the nest. In operand i, the first run begins at
-// offsets[i], and successive runs are strides[i] elements apart. If a chunk has only a part of each run, `run_length`
-// is the length of that part. The chunks are those of `parallel_elementwise`.
+// run_count) processes `run_count` ranges of `run_length` contiguous elements along dimension 0 of the nest. In operand
+// i, the first range begins at offsets[i], and successive ranges begin strides[i] elements apart. The work is split
+// into the same chunks as by `parallel_elementwise`.
 template <size_t N, class F>
 void parallel_inner_loops(const nest_plan<N>& plan, F&& process_loop, size_t max_threads = 0) {
   const loop_nest<N>& nest = plan.nest;

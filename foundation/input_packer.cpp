@@ -6,8 +6,8 @@
 namespace velt {
 namespace {
 
-// Copies `run_count` runs to contiguous memory. Run i begins at in[i * in_stride]. If `is_broadcast`, the run repeats
-// the element there.
+// Copies `run_count` runs of `run_length` elements to contiguous memory. Run i consists of the contiguous elements from
+// in[i * in_stride] on or, if `is_broadcast`, repeats this single element.
 template <class T, size_t run_length>
 void copy_runs(const T* __restrict in, ptrdiff_t in_stride, bool is_broadcast, T* __restrict out, size_t run_count) {
   if (is_broadcast && in_stride == 1)
@@ -21,8 +21,8 @@ void copy_runs(const T* __restrict in, ptrdiff_t in_stride, bool is_broadcast, T
       std::memcpy(out + i * run_length, in, run_length * sizeof(T));
 }
 
-// Fills a run with one value. Writes whole vectors, and so up to 15 bytes after the end of the run. The next run
-// overwrites these bytes.
+// Fills `run_length` elements with one value. Writes whole vectors, and so up to 15 bytes after the last element. The
+// elements that are packed next overwrite these bytes.
 template <class T> void fill_with_overrun(T value, T* out, size_t run_length) {
   constexpr size_t vector_size = 16 / sizeof(T);
   for (size_t i = 0; i < run_length; i += vector_size) std::fill_n(out + i, vector_size, value);
@@ -46,8 +46,8 @@ void copy_runs(const T* in, ptrdiff_t in_stride, bool is_broadcast, T* out, size
   }
 }
 
-// Returns the number of elements after which the packed input repeats, or 0 if the input is already packed in the order
-// of the output.
+// Returns the number of elements after which the packed input repeats. Without a broadcast along the outermost
+// dimensions, this is the size of the whole input. Returns 0 if the input is already packed in the order of the output.
 size_t find_repeat_length(const loop_nest<1>& nest, bool is_broadcast) {
   size_t packed_size = nest.run_length, repeat_length = packed_size;
   bool is_packed = !is_broadcast;

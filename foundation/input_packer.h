@@ -10,7 +10,8 @@
 
 namespace velt {
 
-// Whether the nest has at least four runs of 2 to `max_run_length` elements, and its output (operand 0) is packed.
+// Whether a loop nest processes short runs of contiguous elements: at least four runs, with 2 to `max_run_length`
+// elements each. The output (operand 0) must also be packed.
 template <size_t N> bool has_short_runs(const loop_nest<N>& nest, size_t max_run_length) {
   if (nest.rank == 0 || nest.run_length < 2 || nest.run_length > max_run_length) return false;
   size_t packed_stride = nest.run_length;
@@ -19,7 +20,7 @@ template <size_t N> bool has_short_runs(const loop_nest<N>& nest, size_t max_run
   return packed_stride >= 4 * nest.run_length;
 }
 
-// Returns the loop nest of a single operand.
+// Returns a loop nest over a single operand of `nest`.
 template <size_t N> loop_nest<1> extract_operand_nest(const loop_nest<N>& nest, size_t operand) {
   loop_nest<1> result;
   result.run_length = nest.run_length, result.rank = nest.rank, result.size = nest.size,
@@ -27,7 +28,8 @@ template <size_t N> loop_nest<1> extract_operand_nest(const loop_nest<N>& nest, 
   return result;
 }
 
-// An input that is read in the order of the output: element i of the packed input is used for element i of the output.
+// Packs an input of an elementwise operation in the order of the output: element i of the packed input is used for
+// element i of the output.
 class input_packer {
  public:
   static constexpr size_t max_elements = 1024;
@@ -35,8 +37,8 @@ class input_packer {
   // A defaulted constructor would fill the buffer with zeros, which takes time.
   input_packer() {}
 
-  // Sets the input: operand number `operand` of a nest with short runs. Elements have 1, 2 or 4 bytes. `is_broadcast`
-  // means that the operand has one element per run.
+  // Sets the input to operand number `operand` of a loop nest with short runs of contiguous elements. Elements have 1,
+  // 2 or 4 bytes. `is_broadcast` means that the operand has one element per run.
   template <size_t N>
   void set_input(const loop_nest<N>& nest, size_t operand, bool is_broadcast, const void* data, size_t element_size) {
     nest_ = extract_operand_nest(nest, operand);

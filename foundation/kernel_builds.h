@@ -12,7 +12,7 @@ namespace velt {
 // The instruction sets for which kernels are compiled. Each includes the previous ones.
 enum class instruction_set { sse, avx, avx512 };
 
-// Returns the newest of these instruction sets that the current processor supports.
+// Returns the newest instruction set that the current processor supports, among those for which kernels are compiled.
 instruction_set get_instruction_set();
 
 template <class Table> struct builds {

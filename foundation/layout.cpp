@@ -95,8 +95,8 @@ constexpr uint32_t sparse_encodings[] = {0x1ACC1790, 0xEDA2A0FD, 0x348EA970, 0x2
                                          0x74E57760, 0x84B56FC1, 0xF28D7EEE, 0xDD778FBE, 0x9F7728B9,
                                          0x0B30D0C8, 0x788872FE, 0x83A3227E, 0xBEB79BBA, 0x25CDCF10};
 
-// Returns the size in bytes that the header of sparse weights contains. Logs an error and returns 0 if it differs from
-// the size in the descriptor.
+// Returns the size in bytes that is stored in the header of sparse weights. Logs an error and returns 0 if it differs
+// from the size in the descriptor.
 uint64_t read_sparse_data_size(const VELTNDArrayDescriptor& descriptor) {
   uint32_t header[3] = {};
   const bool is_convolution = descriptor.layout == VELTDataLayoutConvolutionWeightsSparse;
@@ -118,7 +118,8 @@ size_t count_packed_weights_elements(const VELTNDArrayDescriptor& descriptor) {
   return saturating_mul(saturating_mul(size[0], panel_width), saturating_mul(saturating_mul(size[1], size[2]), panels));
 }
 
-// Returns the number of elements between the first and the last one, both included, or `size_overflow`.
+// Returns the number of elements from the first to the last one in memory, both included, or `size_overflow` after an
+// overflow.
 size_t spanned_elements(const dimension_order& storage_order) {
   std::optional<size_t> span = 1;
   for (const auto& dimension : storage_order)

@@ -23,30 +23,30 @@ void ndarray_fill_default_strides(VELTNDArrayDescriptor& descriptor);
 VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor descriptor);
 
 // Returns the number of elements if the tensor is packed with dimension 0 as the innermost one, otherwise 0. A stride
-// of 0 isn't replaced by its default. The result for first-major tensors with default strides is 0, unless their sizes
-// are the same in reverse order.
+// of 0 isn't replaced by its default. In first-major tensors, the last dimension is the innermost one. With default
+// strides, their result is 0, unless their sizes are the same in reverse order.
 size_t element_count_if_packed(const VELTNDArrayDescriptor& descriptor);
-// Whether both tensors have the same layout, sizes and strides. If the layouts differ: whether both are packed and have
-// the same number of elements.
+// Whether two tensors have the same layout, sizes and strides. Tensors with different layouts are compatible if both
+// are packed and have the same number of elements.
 bool ndarray_shapes_compatible(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b);
 bool ndarray_sizes_match(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b);
 
-// Returns the number of bytes from the first element to the end of the last one. Returns 0 if size[0] is 0 or after an
-// error, and the maximum of uint64_t after an overflow.
+// Returns the number of bytes from the first element of a tensor to the end of the last one. Returns 0 if size[0] is 0
+// or after an error, and the maximum of uint64_t after an overflow.
 uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor);
 // Returns the number of bytes from the first element of a graph's tensor to the end of the last one. Returns -1 if a
 // size is unknown, a stride is negative, or the result overflows.
 int64_t tensor_allocation_size(const VELTTensor& tensor);
 
-// Converts a descriptor to a view. Returns 0, or 1 if the layout can't be converted or the tensor has more elements
-// than memory can hold.
+// Converts a descriptor to a view. Returns 0 on success, and 1 if the layout can't be converted or the tensor has more
+// elements than memory can hold.
 int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result);
 
-// Converts a descriptor to a view whose first dimension is the innermost one. Returns 0, or 1 in the same cases as
-// `ndarray_to_canonical` and for convolution weights.
+// Converts a descriptor to a view whose first dimension is the innermost one. Returns 0 on success. Returns 1 for
+// convolution weights, and if `ndarray_to_canonical` returns 1.
 int ndarray_to_last_major(const VELTNDArrayDescriptor& descriptor, view& result);
 
-// Returns a loop nest over the contiguous runs of a view. The remaining dimensions keep their order.
+// Returns a loop nest over the runs of contiguous elements in a view. The remaining dimensions keep their order.
 loop_nest<1> canonical_split_contiguous(const view& tensor);
 
 // Sets all elements of the view to 0. Uses `base` instead of the view's data pointer.
@@ -58,12 +58,13 @@ size_t get_data_size(VELTDataType type);
 
 // --- Weights in layouts of their own -----------------------------------------------------------------------
 
-// Whether sparse weights in a known encoding begin with this word.
+// Whether `id`, the first word of sparse weights, denotes a known encoding.
 bool is_sparse_weights_encoding(uint32_t id);
 
 // Layouts of convolution weights that are packed in panels. The name tells the number of output channels per panel.
 enum : VELTDataLayout { panels_of_32 = 0x40010, panels_of_64, panels_of_16 };
-// Returns the number of output channels per panel, or 0 for null and for layouts without panels.
+// Returns the number of output channels per panel of packed convolution weights. Returns 0 if the descriptor is null or
+// its layout has no panels.
 size_t weights_pack_width(const VELTNDArrayDescriptor* descriptor);
 
 // --- Axes --------------------------------------------------------------------------------------------------
@@ -72,8 +73,8 @@ size_t weights_pack_width(const VELTNDArrayDescriptor* descriptor);
 // quadratic time, so `count` should be at most the rank of a tensor.
 void argsort_ascending_small(size_t count, size_t* sorted_indices, const uint64_t* values);
 
-// Converts a mask of descriptor dimensions to a mask of view dimensions. They only differ for a row-major matrix, whose
-// two dimensions are exchanged in the view.
+// Converts a bit mask of a descriptor's dimensions to a bit mask of its view's dimensions. They only differ for a
+// row-major matrix, whose two dimensions are exchanged in the view.
 uint32_t swap_matrix_axis_bits(VELTDataLayout layout, uint32_t mask);
 
 }  // namespace velt

@@ -22,9 +22,9 @@ constexpr range even_chunk(size_t total, size_t chunk, size_t chunk_count) {
   return {total * chunk / chunk_count, total * (chunk + 1) / chunk_count};
 }
 
-// A loop nest over N operands. Operand 0 is the output. Each iteration processes one run of `run_length` elements; a
-// run length of 0 marks an empty nest. Dimension 0 is the innermost loop. Strides are in elements, and may be negative,
-// or 0 for a broadcast.
+// A loop nest over N operands. Operand 0 is the output. Each iteration processes a run of `run_length` contiguous
+// elements; a run length of 0 marks an empty nest. Dimension 0 is the innermost loop. Strides are in elements, and may
+// be negative, or 0 for a broadcast.
 template <size_t N, size_t Capacity = 9> struct loop_nest {
   static constexpr size_t capacity = Capacity;
 
@@ -50,7 +50,8 @@ template <size_t N, size_t Capacity = 9> struct loop_nest {
     for (auto& operand_strides : stride) operand_strides[rank] = 0;
   }
 
-  // Returns the number of runs: the product of all sizes, or 0 if the nest is empty.
+  // Returns the number of iterations, each of which processes one run of contiguous elements: the product of all sizes,
+  // or 0 if the nest is empty.
   constexpr size_t run_count() const {
     size_t n = run_length == 0 ? 0 : 1;
     for (size_t k = 0; k < rank; ++k) n *= size[k];
@@ -68,8 +69,8 @@ template <size_t N, size_t C> constexpr void remove_unit_dimensions(loop_nest<N,
   }
 }
 
-// Sorts the dimensions by ascending output stride. Don't replace this exchange sort: it isn't stable, and stored
-// records depend on the order in which it leaves dimensions with equal strides.
+// Sorts the dimensions by ascending output stride. Don't replace this exchange sort: it isn't stable, and compiled
+// graphs depend on the order in which it leaves dimensions with equal strides.
 template <size_t N> constexpr void sort_by_output_stride(loop_nest<N>& nest) {
   for (size_t j = 0; j < nest.rank; ++j)
     for (size_t k = j + 1; k < nest.rank; ++k)
@@ -95,9 +96,10 @@ template <size_t N, size_t C> constexpr void merge_dimensions(loop_nest<N, C>& n
   }
 }
 
-// Turns the innermost dimension into the run, if the output has stride 1 there and each input has stride 1 or, with
-// `allow_broadcast`, stride 0. Returns which inputs are broadcast, that is, have one element for the whole run. If the
-// dimension can't become the run, runs still have a single element, and all inputs count as broadcast.
+// Turns the innermost loop into a run of contiguous elements, which each iteration then processes at once. This is
+// possible if the output has stride 1 in this dimension, and each input has stride 1 or, with `allow_broadcast`, stride
+// 0. Returns which inputs are broadcast, that is, have one element for the whole run. If it isn't possible, runs still
+// have a single element, and all inputs count as broadcast.
 template <size_t N> constexpr std::array<bool, N> split_off_run(loop_nest<N>& nest, bool allow_broadcast = true) {
   std::array<bool, N> is_broadcast{};
   bool can_become_run = nest.rank > 0 && nest.stride[0][0] == 1;
@@ -114,8 +116,9 @@ template <size_t N> constexpr std::array<bool, N> split_off_run(loop_nest<N>& ne
   return is_broadcast;
 }
 
-// Merges dimensions into the run if their stride in every operand is the current run length, even if they aren't the
-// innermost ones. The other dimensions keep their order. If a dimension has size 0, the nest becomes empty.
+// Merges dimensions into the run of contiguous elements that each iteration processes. A dimension is merged if its
+// stride in every operand is the current run length, even if it isn't the innermost one. The other dimensions keep
+// their order. If a dimension has size 0, the nest becomes empty.
 template <size_t N> constexpr void merge_into_run(loop_nest<N>& nest) {
   remove_unit_dimensions(nest);
   const auto is_contiguous = [&](size_t k) {
@@ -136,9 +139,9 @@ template <size_t N> constexpr void merge_into_run(loop_nest<N>& nest) {
 
 template <size_t N, size_t C> constexpr range all_runs(const loop_nest<N, C>& nest) { return {0, nest.run_count()}; }
 
-// Calls process_run(offsets, run_length) for the runs with the indices [runs.begin, runs.end). Runs are numbered in the
-// order of the loops, with dimension 0 as the innermost loop. offsets[i] is the offset of the run in operand i, in
-// elements.
+// Calls process_run(offsets, run_length) for each run of contiguous elements whose index is in [runs.begin, runs.end).
+// Runs are numbered in the order of the loops, with dimension 0 as the innermost loop. offsets[i] is the offset of the
+// run in operand i, in elements.
 template <size_t N, size_t C, class F>
 constexpr void for_each_run(const loop_nest<N, C>& nest, range runs, F&& process_run) {
   if (runs.begin >= runs.end) return;
@@ -164,9 +167,9 @@ constexpr void for_each_run(const loop_nest<N, C>& nest, range runs, F&& process
   }
 }
 
-// Visits the runs with the indices [runs.begin, runs.end) as `for_each_run` does, but leaves the innermost loop to
-// `process_loop`. Each call process_loop(offsets, run_count) has to process `run_count` successive runs along dimension
-// 0. Run k of them begins at offsets[i] + k * nest.stride[i][0] in operand i.
+// Processes the runs of contiguous elements with the indices [runs.begin, runs.end), like `for_each_run`, but leaves
+// the innermost loop to `process_loop`. Each call process_loop(offsets, run_count) has to process `run_count`
+// successive runs along dimension 0. Run k of them begins at offsets[i] + k * nest.stride[i][0] in operand i.
 template <size_t N, class F>
 constexpr void for_each_inner_loop(const loop_nest<N>& nest, range runs, F&& process_loop) {
   if (runs.begin >= runs.end) return;

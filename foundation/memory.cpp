@@ -26,7 +26,7 @@ void* allocate_aligned(const filter_parameters* parameters, size_t alignment, si
   return error == 0 ? memory : nullptr;
 }
 
-// Allocates memory from the arena. If there isn't enough left, logs the message and returns null.
+// Allocates memory from the arena. If the arena has less than `size` bytes left, logs `error_message` and returns null.
 void* allocate_from_arena(prealloc_arena& arena, size_t size, const char* error_message) {
   const std::atomic_ref used(arena.used);
   const uint64_t old_used = used.fetch_add(size);

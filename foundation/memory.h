@@ -11,8 +11,8 @@
 
 namespace velt {
 
-// Allocate memory with the functions in `parameters`, or from the system if `parameters` is null or has none. For a
-// size of 0, the result is null, without a message.
+// `filter_alloc_aligned` and `filter_alloc` allocate memory with the functions in `parameters`, or from the system if
+// `parameters` is null or has none. For a size of 0, the result is null, without a message.
 void* filter_alloc_aligned(const filter_parameters* parameters, size_t alignment, size_t size);
 void* filter_alloc(const filter_parameters* parameters, size_t size);          // aligned to 64 bytes
 void filter_free(const filter_parameters* parameters, void* memory);           // null is ignored
@@ -42,17 +42,18 @@ struct stored_filter_parameters : filter_parameters {
   prealloc_arena* memory = nullptr;
 };
 static_assert(sizeof(stored_filter_parameters) == sizeof(preallocated_filter_parameters));
-// Copies the parameters, including the arenas if VELTFlagsPreallocatedMemory is set. Returns default parameters for
-// null.
+// Copies the parameters of a layer, including the arenas if VELTFlagsPreallocatedMemory is set. Returns default
+// parameters for null.
 stored_filter_parameters copy_filter_parameters(const filter_parameters* parameters);
 
 // Allocates memory from an arena for the lifetime of a layer. Returns null if the size is 0, the arena is too small, or
 // it only measures how much memory is needed.
 void* prealloc_claim_persistent(size_t size, prealloc_arena& arena);
 
-// Allocate and release scratch memory from an arena, for one call of a layer. Only one allocation may exist at a time.
-// While there is another one, `prealloc_claim_scratch` waits for its release, and fails after about four milliseconds.
-// An arena that only measures records the largest allocation, rounded up to 4096 bytes.
+// These functions allocate and release scratch memory in an arena, for one call of a layer. Only one allocation may
+// exist at a time. While there is another one, `prealloc_claim_scratch` waits for its release, and fails after about
+// four milliseconds. An arena that only measures how much memory is needed records the largest allocation, rounded up
+// to 4096 bytes.
 void* prealloc_claim_scratch(size_t size, prealloc_arena& arena);
 void prealloc_release_scratch(prealloc_arena& arena, void* memory, size_t size);
 

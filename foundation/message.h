@@ -93,8 +93,8 @@ template <> class message_format<> {
  private:
   const char* text_;
 };
-// The parameter type for a format whose arguments are further parameters of the same function. It keeps the compiler
-// from deducing T from the format.
+// The type of a function's format parameter, if the following parameters are the arguments of the format. It keeps the
+// compiler from deducing T from the format.
 template <class... T> using format_for = message_format<std::type_identity_t<T>...>;
 
 // The result of functions whose index argument is outside of the tensor. Most other errors return -1.
@@ -114,7 +114,7 @@ template <auto failure = -1, class... T> auto report_failure_with_errno(format_f
   log_with_errno(format.to_text(values...).c_str());
   return failure;
 }
-// Logs a message like `report_failure_with_errno`, and returns false.
+// Logs a message, after the description of errno if that is set, and returns false.
 template <class... T> bool log_error(format_for<T...> format, T... values) {
   return report_failure_with_errno<false>(format, values...);
 }

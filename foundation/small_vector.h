@@ -105,8 +105,8 @@ template <class T, uint32_t N> class small_vector {
   friend bool operator==(const small_vector& a, const std::vector<T>& b) { return std::ranges::equal(a, b); }
 
  private:
-  // Inserts `count` elements before the given one, and returns a pointer to the first of them. The caller has to write
-  // them.
+  // Inserts `count` elements before the element `before`, and returns a pointer to the first of them. The caller has to
+  // write them.
   T* insert_uninitialized(const T* before, size_t count) {
     const size_t position = static_cast<size_t>(before - data()), size = size_ + count;
     if (size > capacity_) grow(size);

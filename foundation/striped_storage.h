@@ -6,7 +6,7 @@
 
 namespace velt {
 
-// Describes how the rows of a tensor, or of each stripe, are stored.
+// Describes how the rows of a matrix, or of each stripe of a matrix, are stored.
 struct StorageInfo {
   VELTDataType data_type = 0;
   uint64_t row_bytes = 0;          // the size of a row; in striped storage, the width of a stripe

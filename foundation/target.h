@@ -20,7 +20,7 @@ struct target_hardware {
   uint64_t performance_cores = 0, efficiency_cores = 0, performance_clusters = 0, efficiency_clusters = 0;
   uint64_t features = 0;
 
-  // Returns the code for the matrix extension in stored records: 0 for none, 255 for an unknown one.
+  // Returns the code that compiled graphs contain for the matrix extension: 0 for none, 255 for an unknown one.
   constexpr uint8_t extension_class() const {
     return matrix_extension == 0 ? 0 : matrix_extension == 0x20000000 ? 2 : matrix_extension == 0x21000000 ? 3 : 255;
   }

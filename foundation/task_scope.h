@@ -37,8 +37,8 @@ struct task_scope {
 void run_parallel_tasks(size_t worker_count, size_t workspace_per_worker, void* workspace,
                         const std::function<void(task_scope&)>& main_routine);
 
-// Submits task(0) to task(task_count - 1). Only the main routine may call this. Tasks of phase 0 start before those of
-// any other phase. With a single worker, the tasks run immediately, in order, and may use the whole workspace.
+// Submits task(0) to task(task_count - 1). Only the main routine may call this. `phase` is a priority: tasks of phase 0
+// start before all others. With a single worker, the tasks run immediately, in order, and may use the whole workspace.
 void parallel_task_submit(task_scope& scope, size_t task_count, int phase, parallel_task task);
 
 // Runs all submitted tasks, and returns when they are finished. `run_parallel_tasks` does this at the end of the main

@@ -15,9 +15,9 @@ namespace velt {
 
 inline constexpr size_t max_rank = 8;
 
-// Dimension k has size[k] elements, which are stride[k] elements apart. The first or the last dimension can be the
-// innermost one: `ndarray_to_canonical` keeps the order of the descriptor. A view doesn't own its memory. The arrays
-// have one more element than `max_rank`, for a batch dimension.
+// A strided view of a tensor. Dimension k has size[k] elements, which are stride[k] elements apart. The first or the
+// last dimension can be the innermost one: `ndarray_to_canonical` keeps the order of the descriptor. A view doesn't own
+// its memory. The arrays have one more element than `max_rank`, for a batch dimension.
 struct view {
   uint32_t flags = 0;
   size_t rank = 0;

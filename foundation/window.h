@@ -20,14 +20,14 @@ struct window_axis {
 // Returns the number of input elements from the first to the last tap of a window, both included.
 constexpr int64_t window_span(const window_axis& axis) { return (axis.window_size - 1) * axis.dilation + 1; }
 
-// Returns the number of padding elements that the last window needs after the input.
+// Returns the number of padding elements after the input that the last window needs.
 constexpr int64_t padding_after(const window_axis& axis) {
   return std::max<int64_t>(0, (axis.out_size - 1) * axis.step + window_span(axis) - axis.padding_before - axis.in_size);
 }
 
 // How a model specifies padding: explicitly, or as "same", which gives ceil(input size / step) outputs. If the total
-// padding for "same" is odd, the larger half is after the input; for "same_lower", it is before the input. Stored
-// records contain these values.
+// padding for "same" is odd, the larger half is after the input; for "same_lower", it is before the input. Compiled
+// graphs contain these values.
 enum window_padding : uint8_t { explicit_padding, same_padding, same_lower_padding };
 constexpr int64_t same_padding_output_size(int64_t input_size, int64_t step) {
   return input_size / step + (input_size % step != 0);
@@ -43,8 +43,8 @@ constexpr window_pads compute_same_padding(const window_axis& axis, window_paddi
                                        : window_pads{smaller_side, total_padding - smaller_side};
 }
 
-// Returns the taps with which output element `output_position` reads the input, without those in the padding. If
-// `tap_count` is 0, the other members are meaningless.
+// Returns the taps of output element `output_position` that read input elements instead of padding. If `tap_count` is
+// 0, the other members are meaningless.
 constexpr window_axis::taps taps_in_input(const window_axis& axis, int64_t output_position) {
   const int64_t window_begin = output_position * axis.step - axis.padding_before;
   const int64_t first_tap = window_begin < 0 ? (-window_begin - 1) / axis.dilation + 1 : 0;

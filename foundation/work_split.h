@@ -1,5 +1,5 @@
 // Splits loops over tensors into chunks for threads. Each function split_...() is for one kind of operation, and
-// returns a `work_split`, which `parallel_runs` executes. Stored records contain such splits.
+// returns a `work_split`, which `parallel_runs` executes. Compiled graphs contain such splits.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -16,8 +16,9 @@ template <class F> void for_each_subrange(range elements, size_t subrange_length
     process_subrange(range{begin, std::min(elements.end, begin + subrange_length)});
 }
 
-// Splits a loop nest into chunks that threads process independently. A chunk has `runs_per_chunk` successive runs of
-// the nest. Long runs are split, too: then a chunk only has `run_chunk_length` contiguous elements of each run.
+// Describes how a loop nest is split into chunks that threads process independently. A chunk has `runs_per_chunk`
+// successive runs of contiguous elements. Long runs are split, too: then a chunk only has `run_chunk_length` elements
+// of each run.
 struct work_split {
   bool parallel = false;
   size_t run_count = 0;
@@ -56,17 +57,18 @@ constexpr work_split split_elementwise(size_t run_count, size_t run_length, bool
   return split;
 }
 
-// Returns the length of chunks that split a run into at most `max_chunks` chunks. The length is a multiple of 16
-// elements. If possible, the last chunk also has at least 16 elements, because single elements may take a slower code
-// path with other rounding.
+// Returns a chunk length that splits a run of contiguous elements into at most `max_chunks` chunks. The length is a
+// multiple of 16 elements. If possible, the last chunk also has at least 16 elements, because single elements may take
+// a slower code path with other rounding.
 constexpr size_t chunk_length(size_t run_length, size_t max_chunks) {
   size_t length = ((run_length - 1) / max_chunks / 16 + 1) * 16;
   while (length < run_length && run_length % length - 1 < 15) length += 16;
   return std::min(length, run_length);
 }
 
-// The runs that a classic layer processes, in groups. One thread processes the runs of a group in order. If
-// `can_split_runs` is set and there are fewer groups than threads, runs may be split at multiples of 16 elements.
+// The runs of contiguous elements that a classic layer processes, in groups. One thread processes the runs of a group
+// in order. If `can_split_runs` is set and there are fewer groups than threads, runs may be split at multiples of 16
+// elements.
 //
 // `split_filter_work` makes one chunk per thread. It doesn't split work of less than 2^20 elements, or 2^16 for
 // transcendental functions.
@@ -80,7 +82,8 @@ constexpr work_split split_filter_work(const grouped_runs& work, bool is_transce
   if (thread_count < 2 || split.run_count * work.run_length < min_parallel_size) return split;
   const size_t groups_per_chunk = (work.group_count - 1) / thread_count + 1;
   split.runs_per_chunk = groups_per_chunk * work.runs_per_group;
-  // Reading short parts of many runs is slow. So chunks of cheap functions have at least 2048 elements of a run.
+  // Reading few contiguous elements at a time is slow. So chunks of cheap functions have at least 2048 elements of each
+  // run.
   const size_t max_chunks_per_run =
       work.runs_per_group == 1 || is_transcendental ? thread_count : std::max<size_t>(1, work.run_length / 2048);
   if (work.can_split_runs && work.group_count < thread_count)
@@ -90,8 +93,8 @@ constexpr work_split split_filter_work(const grouped_runs& work, bool is_transce
   return split;
 }
 
-// Splits copies and type conversions into chunks of 2^14 elements, or 2^18 if runs have more than 256 elements. Work of
-// less than two chunks isn't split.
+// Splits copies and type conversions into chunks of 2^14 elements, or 2^18 if more than 256 elements are contiguous.
+// Work of less than two chunks isn't split.
 constexpr work_split split_copy(size_t run_count, size_t run_length, bool single_thread) {
   work_split split = make_single_chunk(run_count, run_length);
   const size_t chunk_size = run_length >= 257 ? 0x40000 : 0x4000;
@@ -155,10 +158,10 @@ constexpr tile_split split_transpose(size_t matrix_count, size_t rows, size_t co
   return split;
 }
 
-// Returns a finer split, for operations that compute each element independently. There are at least 16 chunks, unless
-// chunks would have less than 2^12 elements. From `min_parallel_elements` on, several threads are used even if the
-// original split has one chunk: several cores read data faster that other cores wrote, and the results stay in the
-// caches of the cores that read them next. The split never changes results.
+// Splits the work into smaller chunks, for operations that compute each element independently. There are at least 16
+// chunks, unless chunks would have less than 2^12 elements. From `min_parallel_elements` on, several threads are used
+// even if the original split has one chunk: several cores read data faster that other cores wrote, and the results stay
+// in the caches of the cores that read them next. The split never changes results.
 constexpr work_split refine_split(work_split split, size_t run_length) {
   const size_t total_elements = split.run_count * run_length;
   if (split.single_thread || total_elements == 0 || (!split.parallel && total_elements < min_parallel_elements))
@@ -171,8 +174,8 @@ constexpr work_split refine_split(work_split split, size_t run_length) {
   return split;
 }
 
-// The stored plan of an elementwise operation: its loop nest, which inputs are broadcast (have one element per run),
-// and how the work is split.
+// The plan of an elementwise operation, which compiled graphs contain: its loop nest, which inputs are broadcast (have
+// one element per run), and how the work is split.
 template <size_t N> struct nest_plan {
   loop_nest<N> nest;
   std::array<bool, N> is_broadcast{};
@@ -182,8 +185,9 @@ template <size_t N> struct nest_plan {
   bool is_parallel() const { return refine_split(split, nest.run_length).parallel; }
 };
 
-// Calls process_chunk(runs, run_offset, count) for each chunk: `count` elements of each run in the range `runs`,
-// beginning with element `run_offset` of the run. Uses at most `max_threads` threads; 0 means no limit.
+// Calls process_chunk(runs, run_offset, count) for each chunk of the work, on several threads. A chunk has `count`
+// contiguous elements of each run in the range `runs`, beginning with element `run_offset` of the run. Uses at most
+// `max_threads` threads; 0 means no limit.
 template <class F>
 void for_each_chunk(const work_split& split, size_t run_length, size_t max_threads, F&& process_chunk) {
   if (run_length == 0 || split.run_count == 0) return;
@@ -198,8 +202,9 @@ void for_each_chunk(const work_split& split, size_t run_length, size_t max_threa
   });
 }
 
-// Calls process_run(offsets, count) for each run, or for each part of a run if chunks split runs. offsets[i] is the
-// offset in operand i, and `count` the number of elements. Chunks are processed in parallel.
+// Processes a loop nest on several threads. Calls process_run(offsets, count) for each run of contiguous elements, or
+// for each part of a run if chunks split runs. offsets[i] is the offset of the elements in operand i, and `count` their
+// number.
 template <size_t N, class F>
 void parallel_runs(const nest_plan<N>& plan, const work_split& split, F&& process_run, size_t max_threads = 0) {
   for_each_chunk(split, plan.nest.run_length, max_threads, [&](range runs, size_t run_offset, size_t run_length) {
@@ -214,8 +219,8 @@ template <size_t N, class F> void parallel_runs(const nest_plan<N>& plan, F&& pr
   parallel_runs(plan, plan.split, process_run, max_threads);
 }
 
-// Does the same as `parallel_runs` with the finer chunks of `refine_split`, for functions that compute each element
-// independently.
+// Processes a loop nest like `parallel_runs`, but with the finer chunks of `refine_split`. `process_run` must compute
+// each element independently.
 template <size_t N, class F>
 void parallel_elementwise(const nest_plan<N>& plan, F&& process_run, size_t max_threads = 0) {
   parallel_runs(plan, refine_split(plan.split, plan.nest.run_length), process_run, max_threads);

@@ -47,8 +47,8 @@ constexpr size_t page_size = 4096, min_cached_size = size_t{1} << 16, max_cached
 // later calls would spend time on page faults. The first bytes of a buffer in the cache contain its size.
 class buffer_cache {
  public:
-  // Returns a buffer of at least `size` bytes, and sets `size` to its actual size. Returns null if the cache has none.
-  // Buffers of more than 4 times the size aren't used.
+  // Takes a buffer of at least `size` bytes from the cache, and sets `size` to its actual size. Returns null if the
+  // cache has none. Buffers of more than 4 times the requested size aren't used.
   void* take_buffer(size_t& size) {
     for (std::atomic<size_t*>& slot : slots_) {
       size_t* const cached_buffer = slot.load(std::memory_order_relaxed) ? slot.exchange(nullptr) : nullptr;

@@ -20,8 +20,8 @@ struct file_mapping {
 };
 constinit std::atomic<file_mapping*> first_mapping = nullptr;
 
-// Returns the link to the first matching entry of the list: the pointer in the entry before it. If none matches,
-// returns the null pointer at the end of the list.
+// Returns the pointer in the list that leads to the first matching entry. If no entry matches, returns the null pointer
+// at the end of the list.
 template <class Predicate> std::atomic<file_mapping*>& find_mapping_link(Predicate matches) {
   std::atomic<file_mapping*>* link = &first_mapping;
   while (*link && !matches(**link)) link = &link->load()->next;

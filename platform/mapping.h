@@ -6,8 +6,8 @@
 
 namespace velt::platform {
 
-// Maps an open file. Returns 0, or errno after a failure. The mapping stays valid after the descriptor is closed. An
-// empty file gives an empty span. Only regular files are accepted.
+// Maps an open file into memory, for reading. Returns 0 on success, and errno after a failure. The mapping stays valid
+// after the descriptor is closed. An empty file gives an empty span. Only regular files are accepted.
 int map_read_only(int descriptor, std::span<const std::byte>& bytes);
 void unmap_read_only(std::span<const std::byte> bytes);
 

@@ -146,7 +146,7 @@ output_file::optional_failure output_file::clear_and_resize() {
 }
 
 output_file::optional_failure output_file::shrink(uint64_t size) {
-  // Unmap first, because memory after the end of the file is inaccessible.
+  // Unmap the memory after the new end of the file first, because it becomes inaccessible.
   unmap_after(size);
   if (retry_if_interrupted([&] { return ftruncate(descriptor_, static_cast<off_t>(size)); }) != 0)
     return failure{step::resize, errno};

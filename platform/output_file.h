@@ -58,8 +58,8 @@ class output_file {
   uint64_t size_ = 0;
 };
 
-// Whether two outputs are the same file. An output is a path, which may not exist yet, or a descriptor if that isn't
-// -1.
+// Whether two outputs are the same file. An output is given by its descriptor or, if that is -1, by its path, which may
+// not exist yet.
 struct output_target { const std::string& path; int descriptor; };
 bool is_same_file(output_target a, output_target b);
 // Whether this process has mapped the output file for reading (`is_file_mapped`), so that it must not be replaced in

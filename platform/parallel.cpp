@@ -54,7 +54,7 @@ template <class Condition, class Pause> bool spin_until(Condition condition, Pau
   return false;
 }
 
-// Sleeps until another thread calls `wake_threads`, unless the word already has another value. May return early.
+// Sleeps until another thread calls `wake_threads`. Returns at once if `futex_word` isn't `value`. May return early.
 void sleep_while(std::atomic<uint32_t>& futex_word, uint32_t value) {
   syscall(SYS_futex, &futex_word, FUTEX_WAIT_PRIVATE, value, nullptr, nullptr, 0);
 }
@@ -81,8 +81,8 @@ class core_contention {
     core_pinning_.emplace();
   }
 
-  // Whether the helper should sleep instead of waiting actively. If helping has cost more time than it has gained, this
-  // function also sleeps until the next attempt to yield.
+  // Whether this helper thread should sleep instead of waiting actively for the next loop. If helping has cost more
+  // time than it has gained, this function also sleeps until the next attempt to yield.
   bool should_sleep() {
     if (!core_pinning_) return false;
     if (net_time_gain_ < -max_time_loss) {
@@ -93,8 +93,9 @@ class core_contention {
     return core_pinning_.has_value();
   }
 
-  // Updates the estimated gain after the helper has taken part in a loop. `work_time` is the time that it spent on
-  // items, and `start_delay` the time from the start of the loop until it entered.
+  // Updates the estimate of the time that is gained because this helper thread takes part in loops. `work_time` is the
+  // time that the thread spent on the items of a loop, and `start_delay` the time from the start of the loop until the
+  // thread entered it.
   void update_time_gain(clock::duration work_time, clock::duration start_delay) {
     // Moves by 1 microsecond toward each new delay, and so approaches the median of the delays.
     median_delay_ += start_delay > median_delay_ ? 1us : -1us;
@@ -102,7 +103,8 @@ class core_contention {
   }
 
  private:
-  // A longer sched_yield has lost a time slice, since the scheduler's time slices are 2 to 4 ms long.
+  // A call of sched_yield that takes longer than `min_time_slice` has lost a time slice, since the scheduler's time
+  // slices are 2 to 4 ms long.
   static constexpr auto min_time_slice = 1500us, max_time_loss = 1000us, yield_interval = 100'000us;
 
   unsigned lost_time_slices_ = 0;                      // number of successive sched_yield calls that lost a time slice
@@ -131,7 +133,8 @@ class alignas(64) loop_job {
     helper_state_.store(max_helpers * one_helper_slot, std::memory_order_release);
   }
 
-  // Called by a helper that wants to take part. Returns its worker number, or 0 if the loop needs no more helpers.
+  // Called by a helper thread that wants to take part in the loop. Returns the thread's worker number, or 0 if the loop
+  // needs no more helpers.
   unsigned claim_worker_index() {
     uint32_t state = helper_state_.load(std::memory_order_relaxed);
     do
@@ -147,12 +150,12 @@ class alignas(64) loop_job {
 
   clock::time_point start_time() const { return start_time_; }
 
-  // Sets the thread's rounding mode and treatment of denormals (MXCSR) to those of the calling thread.
+  // Sets this thread's rounding mode and treatment of denormals (MXCSR) to those of the thread that started the loop.
   void use_caller_fp_environment() const {
     if ((_mm_getcsr() & ~_MM_EXCEPT_MASK) != mxcsr_) _mm_setcsr(mxcsr_);
   }
 
-  // Processes items until none is left, beginning with the range that has this index.
+  // Processes items of the loop until none is left, beginning with those in range number `first_range`.
   void process_items(unsigned worker, size_t first_range) {
     try {
       for (size_t i = 0; i < range_count_; ++i) process_range(ranges_[(first_range + i) % range_count_], worker);
@@ -161,8 +164,8 @@ class alignas(64) loop_job {
     }
   }
 
-  // Closes the loop for further helpers, and waits until those that have entered leave. Returns the first exception
-  // that an item has thrown, or null.
+  // Keeps further helper threads from entering the loop, and waits until those that have entered leave. Returns the
+  // first exception that was thrown for an item, or null.
   std::exception_ptr wait_for_helpers() {
     const auto has_no_helpers = [&] { return helper_state_.load(std::memory_order_acquire) == 0; };
     if ((helper_state_.fetch_and(one_helper_slot - 1, std::memory_order_acquire) & (one_helper_slot - 1)) != 0 &&
@@ -274,7 +277,7 @@ class pool {
       loop_job& job = jobs_[job_index];
       const unsigned worker = job.claim_worker_index();
       if (!worker) continue;
-      if (worker == 1) open_jobs_.fetch_and(~(1u << job_index));  // this helper took the last slot of the job
+      if (worker == 1) open_jobs_.fetch_and(~(1u << job_index));  // no further helper may join this job
       else wake_sleepers(2);
       job.use_caller_fp_environment();
       const auto work_begin = clock::now();

@@ -11,7 +11,7 @@ using TypeSpan = std::span<const IRNamedValueType>;
 
 const IRListValueType& get_list_type(const OperatorCall& call) { return *call.argument_type(0).TryAsListType(); }
 
-// Returns the shape of a tensor that contains `count` elements of a list.
+// Returns the shape of a tensor that stacks `count` elements of a list: `count`, followed by the sizes of an element.
 shape prepend_size(int64_t count, const IRTensorValueType& element) {
   shape sizes{count};
   for (int64_t n : element.GetDimensions()) sizes.add(n);
@@ -31,8 +31,8 @@ std::string check_list_value_shape(OperatorCall& call, size_t parameter, const s
          get_list_type(call).GetElementType().ToString();
 }
 
-// Returns the type of a value that either of two blocks returns. Sizes that differ between `a` and `b` are unknown in
-// the result. Returns null if the types are incompatible.
+// Returns the common type of two values that alternative blocks return. Sizes that differ between `a` and `b` are
+// unknown in the result. Returns null if the types are incompatible.
 const IRValueType* find_common_type(const IRValueType& a, const IRValueType& b, Storage& storage) {
   if (is_assignable(a, b)) return &b;
   if (is_assignable(b, a)) return &a;
@@ -56,8 +56,8 @@ bool is_single_boolean(const IRValueType& type) {
          std::ranges::all_of(tensor->GetDimensions(), [](int64_t n) { return n < 0 || n == 1; });
 }
 
-// Returns the type of the tensor that a buffer contains. For a tensor type, returns the type itself, and for other
-// types null.
+// Returns the type of the tensor that a buffer contains. If `type` is a tensor type, returns this type. Returns null
+// for all other types.
 const IRTensorValueType* get_stored_tensor_type(const IRValueType& type, Storage& storage) {
   const IRMemoryLayoutType* layout = type.TryCastAsMemoryLayoutType();
   if (!layout) return type.TryAsTensorType();

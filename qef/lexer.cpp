@@ -26,7 +26,7 @@ constexpr auto character_classes = [] {
 uint8_t get_character_class(char c) { return character_classes[static_cast<uint8_t>(c)]; }
 bool is_word_character(char c) { return get_character_class(c) & word_part; }
 
-// Returns a pointer to the next character that is in none of these character classes.
+// Returns a pointer to the next character that is in none of the classes `skipped_classes`.
 const char* skip_character_classes(const char* cursor, const char* end, uint8_t skipped_classes) {
   while (cursor < end && (get_character_class(*cursor) & skipped_classes)) ++cursor;
   return cursor;

@@ -1,4 +1,4 @@
-// Splits the text of a program into tokens.
+// Splits the text of a program, which describes a model, into tokens.
 #pragma once
 
 #include <cstdint>

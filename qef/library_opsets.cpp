@@ -51,8 +51,8 @@ struct related_tensor {
   void check_rank_is_known_as_in(const IRTensorValueType& x) const {
     if (type->HasFixedRank() != x.HasFixedRank()) throw_bad_shape(dimension_error);
   }
-  // Checks that size i is either known in both tensors, or unknown in both. With `has_one_scale`, a size of 1 is always
-  // accepted.
+  // Checks that the size of dimension i is known in this tensor exactly if it is known in x. With `has_one_scale`, this
+  // tensor may always have the size 1.
   void check_size_is_known_as_in(const IRTensorValueType& x, size_t i, bool has_one_scale = false) const {
     if (has_one_scale && size(i) == 1) return;
     if ((size(i) >= 0) != (x.GetDimensions()[i] >= 0)) throw_bad_shape(size_error);
@@ -163,7 +163,8 @@ constexpr auto validate_kbit_quantize = validate<check_kbit_quantize>;
 constexpr auto validate_kbit_dequantize = validate<check_kbit_dequantize>;
 constexpr auto validate_linalg_lstsq = validate<check_linalg_lstsq>;
 
-// The result has the data type of `scale`, and the shape that the parameter output_shape contains.
+// Infers the result of `kbit_dequantize`, which has the data type of `scale`, and the shape that the parameter
+// output_shape contains.
 constexpr auto infer_kbit_dequantize_type = QEF::infer<QEF::shape_rules::kbit_dequantize>;
 
 }  // namespace

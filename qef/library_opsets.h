@@ -5,14 +5,14 @@
 
 namespace velt::graph {
 
-// Contains kbit_quantize and kbit_dequantize.
+// The opset with the operators `kbit_quantize` and `kbit_dequantize`.
 class VELTXOpset : public QEF::IROpset {
  public:
   VELTXOpset();
   std::string_view GetName() const override { return "veltx"; }
 };
 
-// Contains linalg_lstsq.
+// The opset with the operator `linalg_lstsq`.
 class VELTLinalgOpset : public QEF::IROpset {
  public:
   VELTLinalgOpset();

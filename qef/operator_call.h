@@ -48,10 +48,11 @@ class OperatorCall {
     return has_argument(parameter) ? std::optional(int_value(parameter)) : std::nullopt;
   }
   double float_value(size_t parameter) const;
-  std::string_view string_value(size_t parameter) const;      // returns an empty text if the argument is missing
+  // returns an empty text if the argument is missing
+  std::string_view string_value(size_t parameter) const;
 
-  // Whether a function above has read a tensor of unknown rank, or a list of unknown length. Then shape rules can't be
-  // applied, and the ranks of the results are unknown.
+  // Whether one of the functions above has read a tensor of unknown rank, or a list of unknown length. In this case,
+  // shape rules can't be applied, and the ranks of the results are unknown.
   bool has_unknown_rank() const { return has_unknown_rank_; }
 
   // --- Results
@@ -104,7 +105,8 @@ std::string apply_rule(shape_rules::shape_error (*rule)(Parameters...), Operator
   }(std::index_sequence_for<Parameters...>{});
 }
 
-// Adapts a shape rule to `IROperator::Infer`.
+// Checks the arguments of an operation, and infers the shapes of its results, with the shape rule `rule`. Has the
+// signature that `IROperator::Infer` requires.
 template <auto rule> std::string infer(OperatorCall& call) { return apply_rule(rule, call); }
 
 }  // namespace QEF

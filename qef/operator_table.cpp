@@ -17,15 +17,16 @@ using namespace shape_rules;
 
 // --- Operators whose arguments have to be adapted to their shape rules
 
-// For `squeeze` and `expand_dims`. If the axes are omitted, the declared type of the result determines which dimensions
-// are removed or inserted.
+// Infers the results of `squeeze` and `expand_dims`. If the axes are omitted, the declared type of the result
+// determines which dimensions are removed or inserted.
 template <auto rule> std::string infer_with_optional_axes(OperatorCall& call) {
   if (!call.has_argument(1) && !call.declared_tensor_type(0))
     return "without axes the type of the result must be written";
   return infer<rule>(call);
 }
 
-// Infers the length of a range if all three arguments are constant. The elements are int32 if all arguments are int32.
+// Infers the result of `range_1d`. Its length is known if all three arguments are constant. The elements are int32 if
+// all arguments are int32.
 std::string infer_range_1d(OperatorCall& call) {
   bool are_all_ints = true, are_all_constant = true;
   for (size_t i : {0, 1, 2}) {

@@ -189,12 +189,13 @@ std::string IROpset::DescribeUnknownOperator(std::string_view name) const {
   std::string lowercase_name(name.substr(prefix.size()));
   // Convert to lower case, so that ReLU is similar to relu.
   for (char& c : lowercase_name) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
-  // The smallest tuple is suggested. It contains the distance, whether the unknown name doesn't begin with the
-  // operator's name, and the operator's name. The second element makes `conv` the suggestion for `conv2d`.
+  // The operator with the smallest tuple is suggested. A tuple contains the edit distance, whether the unknown name
+  // doesn't begin with the operator's name, and the operator's name. The second element makes `conv` the suggestion for
+  // `conv2d`.
   using candidate = std::tuple<size_t, bool, std::string_view>;
   candidate best_candidate{std::min<size_t>(lowercase_name.size() / 3, 3) + 1, false, {}};
   for (const auto& [op_name, definition] : operators_) {
-    // The difference of the lengths is a lower bound of the distance. It excludes most names.
+    // The difference of the names' lengths is a lower bound of their edit distance. It excludes most names.
     if (std::max(op_name.size(), lowercase_name.size()) - std::min(op_name.size(), lowercase_name.size()) >
         std::get<0>(best_candidate))
       continue;

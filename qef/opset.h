@@ -75,9 +75,9 @@ class IROperator {
     bool needs_declared_type() const { return !parameter && !data_type; }
   };
 
-  // Creates a definition. `parameters` is parsed by `IRParameter::Parse`. `results` lists the data type of each result:
-  // the name of a parameter, a data type, or "written" if programs must declare the type. It may end in ? for an
-  // optional result, and in ... for one that can occur several times.
+  // Creates the definition of an operator. `parameters` is parsed by `IRParameter::Parse`. `results` lists the data
+  // type of each result: the name of a parameter, a data type, or "written" if programs must declare the type. An entry
+  // ends in ? for an optional result, and in ... for a result that can occur several times.
   static IROperator Make(std::string_view parameters, std::string_view results, Validate validate, Infer infer);
 
   std::span<const IRParameter> GetParameters() const { return parameters_; }

@@ -20,8 +20,8 @@ SymbolTable::SymbolTable(Arena& arena, size_t text_size)
 }
 
 Symbol*& SymbolTable::find_slot(size_t hash, std::string_view text) {
-  // Limits the time that a program with colliding hashes can take. A lookup usually takes a few steps, and some dozens
-  // in the largest programs.
+  // The maximum number of steps of a lookup. It limits the time that a program with colliding hashes can take. A lookup
+  // usually takes a few steps, and some dozens in the largest programs.
   constexpr size_t max_probes = 1000;
   const size_t mask = slots_.size() - 1;
   for (size_t probe = 0; probe < max_probes; ++probe) {
@@ -131,7 +131,8 @@ std::unique_ptr<IRProgram> Parser::finish_program() {
   return std::make_unique<IRProgram>(context_, storage_, arena_, std::move(functions_));
 }
 
-// Parses the names and types of inputs, and the closing parenthesis. The names are defined when the block begins.
+// Parses the names and types of the inputs of a function or block, and the closing parenthesis. The names are defined
+// when the block begins.
 std::span<const IRNamedValueType> Parser::parse_inputs() {
   std::vector<IRNamedValueType> inputs;
   input_positions_.clear();

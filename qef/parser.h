@@ -1,5 +1,5 @@
-// Parses the text of a program. Each statement is checked as soon as it has been parsed. ProgramBuilder uses the same
-// class, without the functions that read tokens.
+// Parses the text of a program, which describes a model. Each statement is checked as soon as it has been parsed.
+// ProgramBuilder uses the same class, without the functions that read tokens.
 //
 //   parser.cpp            functions, blocks, statements, and scopes of names
 //   parser_values.cpp     types and literals
@@ -114,8 +114,8 @@ class Parser {
 
   Symbol& parse_name(std::string_view expected);
   Symbol& get_unreserved_symbol(const token& word);
-  // Parses the name of a parameter or attribute, which may be a reserved word. Throws an error if the name occurs twice
-  // in the list with this id.
+  // Parses the name of a parameter or attribute, which may be a reserved word. Throws an error if the list
+  // `name_list_id` already contains the name.
   std::string_view parse_unique_name(uint32_t name_list_id, std::string_view expected);
   std::string_view check_unique_name(uint32_t name_list_id, Symbol& symbol, position pos) const;
   std::span<const IRNamedValueType> parse_inputs();
@@ -193,7 +193,7 @@ class Parser {
   OperatorReference find_prefixed_operator(const Symbol& opset_symbol, Symbol& operator_symbol, position pos);
   const IROperator* find_operator(const IROpset& opset, Symbol& symbol) const;
   NamedSpan<IRParameterArguments> parse_arguments(const IROperator* definition);
-  // the argument's values are taken from `argument_values_`
+  // Adds an argument to the current operation. Its values are taken from `argument_values_`.
   void add_argument(const IROperator* definition, std::string_view name, position pos);
   NamedSpan<IRParameterArguments> copy_sorted_arguments();
   void check_arguments(const OperatorReference& op, const NamedSpan<IRAttribute>& attributes);
@@ -216,7 +216,7 @@ class Parser {
 
   IRProgram::Functions functions_;
   const IROpset* opset_ = nullptr;              // opset of the current function
-  // Calls are checked at the end of the program, since a function may be defined after its callers.
+  // Function calls, which are checked at the end of the program, since a function may be defined after its callers.
   std::vector<FunctionCall> function_calls_;
   const IRBlock* current_block_ = nullptr;
   uint32_t block_id_ = 0, last_block_id_ = 0, last_name_list_id_ = 0;
@@ -240,7 +240,8 @@ class Parser {
   ElementBuffer elements_;
 };
 
-// Return the number of elements and of bytes in a tensor whose sizes are all known.
+// `element_count` returns the number of elements of a tensor, and `byte_count` its size in bytes. All sizes of the
+// tensor must be known.
 uint64_t element_count(const IRTensorValueType& type);
 uint64_t byte_count(const IRTensorValueType& type);
 

@@ -112,7 +112,7 @@ NamedSpan<IRParameterArguments> Parser::copy_sorted_arguments() {
   return NamedSpan(arena_->copy(std::span<const IRParameterArguments>(sorted_arguments_)));
 }
 
-// Checks `arguments_` against the operator's parameters, and copies them to `operator_call_`.
+// Checks the parsed arguments, `arguments_`, against the operator's parameters, and copies them to `operator_call_`.
 void Parser::check_arguments(const OperatorReference& op, const NamedSpan<IRAttribute>& attributes) {
   const std::span<const IRParameter> parameters = op.definition->GetParameters();
   const auto throw_error = [&](position pos, const std::string& text) {

@@ -14,8 +14,8 @@ namespace {
 constexpr uint64_t max_tensor_bits = uint64_t{1} << 62;
 constexpr size_t max_repeated_value_bytes = size_t{64} << 20;
 
-// Returns the number of elements, with 1 for each unknown size. Returns nullopt if elements of `element_bits` bits
-// would exceed the maximum size of a tensor.
+// Returns the number of elements of a tensor. Unknown sizes count as 1. Returns nullopt if the tensor, with elements of
+// `element_bits` bits, would exceed the maximum size.
 std::optional<uint64_t> count_elements(const shape& sizes, unsigned element_bits) {
   uint64_t total_bits = std::max(element_bits, 1u), count = 1;
   for (int64_t n : sizes.sizes()) {

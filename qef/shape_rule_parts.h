@@ -74,7 +74,7 @@ int64_t count_elements(std::span<const int64_t> sizes);
 inline constexpr int64_t saturated_size = std::numeric_limits<int64_t>::max();
 inline constexpr text too_many_dimensions = "the result would have more than 8 dimensions";
 
-// Return a size or a shape for error messages. Unknown sizes are printed as "?".
+// These functions convert a size or a shape to text, for error messages. Unknown sizes are printed as "?".
 std::string describe(int64_t size);
 std::string describe(const shape& x);
 

@@ -149,7 +149,8 @@ shape_error flatten2d(const shape& x, int64_t axis, shape& result) {
 
 shape_error reshape(const shape& x, ints target, shape& result) {
   if (target.size() > shape::capacity) return std::string(too_many_dimensions);
-  // A 0 in `target` copies a size of x. `uncopied_sizes` has the sizes of x that aren't copied, and 1 for the others.
+  // A 0 in `target` stands for the size of x in the same dimension, counted from the last one. `uncopied_sizes` has the
+  // sizes of x that aren't used in this way, and 1 for the others.
   shape reshaped, target_shape, uncopied_sizes = x;
   int64_t explicit_element_count = 1;
   std::optional<size_t> inferred_dim;
@@ -331,7 +332,8 @@ shape_error space_to_depth(const shape& x, int64_t factor, shape& result) {
   return {};
 }
 
-// Checks that there is a block size for each spatial dimension, and two non-negative values in `amounts`.
+// Checks that `block_shape` has one positive value for each spatial dimension of x, and `amounts` has two non-negative
+// ones.
 static shape_error check_block_parameters(const shape& x, ints block_shape, text name, ints amounts) {
   if (x.rank < 2) return wrong_shape_error("x", x, "[N, C, ...]");
   const size_t spatial_rank = x.rank - size_t{2};

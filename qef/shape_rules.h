@@ -5,7 +5,7 @@
 
 namespace QEF::shape_rules {
 
-// Elementwise operators. Dimensions are aligned from the last one on.
+// Shape rules of elementwise operators. To broadcast shapes, their dimensions are aligned from the last one on.
 shape_error broadcast(shapes operands, shape& result);
 shape_error broadcast_binary(const shape& x, const shape& y, shape& result);
 shape_error select(const shape& cond, const shape& a, const shape& b, shape& result);
@@ -13,7 +13,8 @@ shape_error copy_shape(const shape& x, shape& result);
 shape_error check_axis_and_copy_shape(const shape& x, int64_t axis, shape& result);  // for softmax, cumsum and argsort
 shape_error band_part(const shape& x, shape& result);
 
-// Reshaping and permuting. Without `axes`, `squeeze` and `expand_dims` check the declared shape in `result`.
+// Shape rules of operators that reshape or permute. Without `axes`, `squeeze` and `expand_dims` check the declared
+// shape in `result`.
 shape_error squeeze(const shape& x, ints axes, shape& result);
 shape_error expand_dims(const shape& x, ints axes, shape& result);
 shape_error flatten2d(const shape& x, int64_t axis, shape& result);
@@ -23,7 +24,7 @@ shape_error transpose(const shape& x, ints perm, shape& result);
 shape_error reverse(const shape& x, ints axes, shape& result);             // reverses all axes if the list is omitted
 shape_error reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis, int64_t batch_axis, shape& result);
 
-// Concatenating, repeating, padding
+// Shape rules of operators that concatenate, repeat or pad.
 shape_error concat(shapes values, int64_t axis, bool interleave, shape& result);
 shape_error stack(shapes values, int64_t axis, shape& result);
 shape_error tile(const shape& x, ints reps, shape& result);
@@ -33,10 +34,11 @@ shape_error space_to_depth(const shape& x, int64_t factor, shape& result);  // a
 shape_error batch_to_space(const shape& x, ints block_shape, ints crops, shape& result);
 shape_error space_to_batch(const shape& x, ints block_shape, ints paddings, shape& result);
 
-// Creating tensors
+// Shape rules of operators that create tensors.
 shape_error fill(ints sizes, shape& result);
 shape_error one_hot(const shape& indices, int64_t one_hot_vector_size, int64_t axis, shape& result);
-// Return the number of elements in a range from `start` to `end`. Return nullopt if `step` is 0 or has the wrong sign.
+// These functions return the number of elements in a range from `start` to `end`, or nullopt if `step` is 0 or has the
+// wrong sign.
 std::optional<int64_t> range_length(int64_t start, int64_t end, int64_t step);
 std::optional<int64_t> range_length(float start, float end, float step);
 shape_error shape_of(const shape& x, shape& result);

@@ -5,7 +5,7 @@
 
 namespace QEF::shape_rules {
 
-// Gathers and scatters
+// Shape rules of gathers and scatters.
 shape_error gather(const shape& x, const shape& indices, int64_t axis, int64_t batch_dims, shape& result);
 shape_error gather_along_axis(const shape& x, const shape& indices, int64_t axis, shape& result);
 shape_error gather_nd(const shape& x, const shape& indices, int64_t batch_dims, shape& result);
@@ -14,7 +14,7 @@ shape_error scatter_along_axis(const shape& data, const shape& indices, const sh
                                shape& result);
 shape_error scatter_nd(const shape& data, const shape& indices, const shape& updates, shape& result);
 
-// Slices. Masks have one boolean per axis.
+// Shape rules of slices. Each mask has one boolean per axis.
 shape_error slice_by_index(const shape& x, ints begin, ints end, ints stride, ints begin_mask, ints end_mask,
                            ints squeeze_mask, shape& result);
 shape_error slice_update(const shape& x, const shape& update, ints begin, ints end, ints stride, ints begin_mask,
@@ -23,7 +23,8 @@ shape_error slice_by_index_grad(const shape& dy, const shape& x, ints begin, int
                                 ints end_mask, ints squeeze_mask, shape& result);
 shape_error slice_by_size(const shape& x, ints begin, ints size, shape& result);
 shape_error slice_by_size_grad(const shape& dy, const shape& x, ints begin, ints size, shape& result);
-// If `split_sizes` is omitted, all results have the same size. `num_splits` must equal the number of results.
+// Shape rule of `split`. If `split_sizes` is omitted, all results have the same size. `num_splits` must equal the
+// number of results.
 shape_error split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, ints split_sizes,
                   std::span<shape> results);
 shape_error sliding_windows(const shape& x, int64_t axis, int64_t size, int64_t stride, shape& result);

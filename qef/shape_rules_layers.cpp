@@ -90,7 +90,7 @@ shape_error einsum(shapes values, text equation, shape& result) {
   if ((values.size() == 2) != (comma < arrow))
     return make_error("it does not name " + std::to_string(values.size()) + " values");
 
-  // for each letter, the size of its dimension in the first and the second operand
+  // For each letter of the equation, the size of its dimension in the first and the second operand.
   std::array<std::array<std::optional<int64_t>, 2>, 26> sizes_by_letter;
   for (size_t v = 0; v < values.size(); ++v) {
     const shape& x = values[v];

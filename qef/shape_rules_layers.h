@@ -5,18 +5,18 @@
 
 namespace QEF::shape_rules {
 
-// Elementwise, with parameters for each channel
+// Shape rules of elementwise operators with parameters for each channel.
 shape_error prelu(const shape& x, const shape& alpha, shape& result);
 shape_error softplus_parametric(const shape& x, const shape& alpha, const shape& beta, shape& result);
 
-// Matrix products and attention
+// Shape rules of matrix products and attention.
 shape_error linear(const shape& x, const shape& weight, const shape* bias, shape& result);
 shape_error matmul(const shape& x, const shape& y, bool transpose_x, bool transpose_y, shape& result);
 shape_error einsum(shapes values, text equation, shape& result);
 shape_error scaled_dot_product_attention(const shape& query, const shape& key, const shape& value,
                                          const shape* attn_mask, shape& result);
 
-// Normalization and reductions
+// Shape rules of normalizations and reductions.
 shape_error batch_norm(const shape& x, const shape& mean, const shape& variance, const shape* gamma, const shape* beta,
                        shape& result);
 shape_error instance_norm(const shape& x, const shape* gamma, const shape* beta, shape& result);
@@ -26,17 +26,18 @@ shape_error reduce(const shape& x, ints axes, bool keep_dims, shape& result);
 shape_error reduce_arg(const shape& x, int64_t axis, bool keep_dims, shape& result);
 shape_error topk(const shape& x, int64_t k, int64_t axis, std::span<shape> results);
 
-// Recurrent layers. `gates` is 1 for rnn, 3 for gru and 4 for lstm. The results are the output sequence, the last
-// hidden state, and for lstm the last cell state.
+// Shape rules of recurrent layers. `gates` is 1 for rnn, 3 for gru and 4 for lstm. The results are the output sequence,
+// the last hidden state, and for lstm the last cell state.
 shape_error recurrent(const shape& x, const shape& initial_h, const shape& weight_ih, const shape& weight_hh,
                       const shape* bias, const shape* input_bias, int64_t gates, bool output_sequence,
                       std::span<shape> results);
-// `bias` may be null, and for the backward direction all three may be null
+// The shapes of an LSTM's weights in one direction. `bias` may be null. For the backward direction, all three may be
+// null.
 struct lstm_weights { const shape *ih, *hh, *bias; };
 shape_error lstm(const shape& x, const shape& initial_h, const shape& initial_c, const lstm_weights& forward,
                  const lstm_weights& backward, bool bidirectional, bool output_sequence, std::span<shape> results);
 
-// Quantized data
+// Shape rules of operators on quantized or compressed data.
 shape_error quantize(const shape& input, const shape& scale, const shape* zero_point, std::optional<int64_t> axis,
                      shape& result);
 shape_error constexpr_blockwise_shift_scale(const shape& data, const shape& scale, const shape* offset, shape& result);

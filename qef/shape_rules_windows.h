@@ -5,21 +5,23 @@
 
 namespace QEF::shape_rules {
 
-// Convolutions and pools. `pad` has two values for each spatial dimension. If `pad_type` is invalid, the declared shape
-// in `result` is kept, because the compiler will report the error.
+// Shape rules of convolutions and pools. `pad` has two values for each spatial dimension. If `pad_type` is invalid, the
+// declared shape in `result` is kept, because the compiler will report the error.
 shape_error conv(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations, text pad_type,
                  ints pad, int64_t groups, shape& result);
 shape_error conv_transpose(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations,
                            text pad_type, ints pad, int64_t groups, ints output_shape, shape& result);
-// Infers the shapes of the enabled gradients, in this order: gradient of x, of the weight, of the bias.
+// Shape rule of a convolution's gradients. Infers the shapes of those that are enabled, in this order: gradient of x,
+// of the weight, of the bias.
 shape_error conv_grad(const shape& dy, const shape& x, const shape& weight, bool has_input_grad, bool has_weight_grad,
                       bool has_bias_grad, ints strides, ints dilations, text pad_type, ints pad, int64_t groups,
                       std::span<shape> results);
-// Keeps the sizes that are declared in `result`, if the sizes of x are known: the compiler adapts the padding to them.
+// Shape rule of pools. If the sizes of x are known, the sizes that are declared in `result` are kept, because the
+// compiler adapts the padding to them.
 shape_error pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, ints pad, bool ceil_mode,
                  shape& result);
 
-// Images
+// Shape rules of operators on images.
 shape_error crop(const shape& x, ints crop_height, ints crop_width, shape& result);
 shape_error upsample(const shape& x, double scale_factor_height, double scale_factor_width, shape& result);
 shape_error resize_to(const shape& x, int64_t target_size_height, int64_t target_size_width, shape& result);
@@ -27,7 +29,7 @@ shape_error resize(const shape& x, ints target, int64_t resized_dims, shape& res
 shape_error crop_resize(const shape& x, const shape* roi, const shape* boxes, const shape* box_indices,
                         int64_t target_height, int64_t target_width, shape& result);
 shape_error resample(const shape& x, const shape& coordinates, shape& result);
-// An output size of 0 means that the size of x is kept.
+// An `output_height` or `output_width` of 0 means that the result has the height or width of x.
 shape_error affine(const shape& x, const shape& transform_matrix, int64_t output_height, int64_t output_width,
                    shape& result);
 shape_error non_maximum_suppression(const shape& boxes, const shape& scores, int64_t max_boxes,

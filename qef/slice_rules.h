@@ -56,7 +56,7 @@ constexpr std::optional<selected_elements> select_in_range(int64_t size, bound b
                            false};
 }
 
-// Selects the element with this index. Returns nullopt if the index is out of range.
+// Selects the element with this index on an axis of `size` elements. Returns nullopt if the index is out of range.
 constexpr std::optional<selected_elements> select_single(int64_t size, int64_t index) {
   const int64_t position = wrap_index(index, size);
   if (position < 0 || position >= size) return std::nullopt;

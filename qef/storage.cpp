@@ -15,8 +15,8 @@ using velt::platform::large_page_size, velt::platform::map_memory, velt::platfor
 // Blocks up to this size are allocated on the heap, which reuses freed memory. Small programs have no larger blocks.
 constexpr size_t max_heap_block = size_t{1} << 17;
 
-// Starts a new block, and returns its first aligned address. Each block is twice as large as the previous one, up to
-// the size of a large page.
+// Allocates a new block of memory for the arena, and returns its first aligned address. Each block is twice as large as
+// the previous one, up to the size of a large page.
 std::byte* Arena::start_new_block(size_t size, size_t alignment) {
   const size_t default_size = blocks_.empty() ? 1024 : std::min(2 * blocks_.back().size, large_page_size);
   const size_t required_size = std::max(default_size, size + alignment);

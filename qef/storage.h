@@ -1,5 +1,5 @@
-// The memory of a program. Operations, blocks and names are in an `Arena`. Types and constants are in a separate
-// `Storage`, which stays valid as long as a caller shares one of its values.
+// The memory of a parsed program, which describes a model. Operations, blocks and names are in an `Arena`. Types and
+// constants are in a separate `Storage`, which stays valid as long as a caller shares one of its values.
 #pragma once
 
 #include <cstddef>
@@ -54,8 +54,8 @@ class Arena {
   std::vector<Block> blocks_;
 };
 
-// Contains types, constants, strings, and mapped data files. All of them stay valid as long as the storage has an
-// owner.
+// Contains types, constants, strings, and mapped data files. All of them stay valid as long as a shared pointer to the
+// storage exists.
 class Storage : public Arena, public std::enable_shared_from_this<Storage> {
  public:
   static constexpr size_t data_alignment = 64;
@@ -71,8 +71,8 @@ class Storage : public Arena, public std::enable_shared_from_this<Storage> {
     std::string path;
     std::span<const std::byte> bytes;
 
-    // Whether all bytes in [begin, end) are 0 or 1. Results are cached in `checked_ranges`, so that each byte is read
-    // only once, even if many constants use the same data.
+    // Whether all bytes of the file in [begin, end) are 0 or 1. Results are cached in `checked_ranges`, so that each
+    // byte is read only once, even if many constants use the same data.
     bool contains_only_booleans(size_t begin, size_t end);
     std::map<size_t, size_t> checked_ranges;          // begin and end of ranges that are known to contain only 0 and 1
   };

@@ -8,7 +8,8 @@
 
 namespace velt {
 
-// Log a call of a layer and its parameters. `log_call_if_verbose` only does so if `global_config::verbose` is set.
+// `log_filter_call` logs a call of a layer and its parameters. `log_call_if_verbose` does the same, but only if
+// `global_config::verbose` is set.
 void log_call_if_verbose(const filter_record& filter, const filter_call& call, const filter_gradients& gradients = {},
                          call_properties properties = {});
 void log_filter_call(const filter_record& filter, const filter_call& call, const char* call_text);
@@ -16,7 +17,8 @@ void log_filter_call(const filter_record& filter, const filter_call& call, const
 using summary_text = text<200>;
 summary_text filter_summary(const filter_record& filter);
 
-// Describes a C function that computes without a layer object. `name` is only used if summaries are enabled.
+// Describes a C function that computes without a layer object, for trace marks. `name` and `summarize` are only used if
+// trace marks contain a summary of the parameters.
 struct direct_call_info {
   const char* name;
   const char* layer;
@@ -30,14 +32,14 @@ class traced_call {
  public:
   traced_call(const char* interval_name, const filter_record* filter, const char* direction, size_t batch_size);
   traced_call(const direct_call_info& call_info, const void* argument);
-  // for functions without a summary; `id` identifies the call in traces
+  // Traces a call of a function that has no summary of its parameters. `id` identifies the call in traces.
   traced_call(const char* layer, const char* direction, const void* id);
   ~traced_call();
   traced_call(const traced_call&) = delete;
 
  private:
   const default_fp_environment arithmetic_;
-  const char* interval_name_ = nullptr;      // null while no performance tool records the marks
+  const char* interval_name_ = nullptr;      // name in trace marks; null if no performance tool records them
   uint64_t id_ = 0;
 };
 

@@ -14,8 +14,8 @@ namespace {
 
 constexpr size_t stream_count = 16;
 
-// The process-wide states of the generator, one for each stream. Each state is replaced atomically, so concurrent calls
-// get different states.
+// The process-wide states of the random generator for Gumbel noise, one for each of its streams. Each state is replaced
+// atomically, so concurrent calls get different states.
 struct gumbel_state {
   std::atomic<uint64_t> states[stream_count];
 
@@ -33,7 +33,8 @@ gumbel_state& shared_gumbel_state() {
   return platform::lazy_static<[] { return gumbel_state(); }>();
 }
 
-// Sixteen PCG32 streams, one for each element of a block of noise. Each block advances all streams by one step.
+// Sixteen PCG32 streams, which generate noise in blocks of sixteen elements. Each block advances every stream by one
+// step.
 class gumbel_streams {
  public:
   gumbel_streams(float alpha, float beta) : alpha_(alpha), beta_(beta), states_(next_gumbel_seeds()) {}

@@ -1,5 +1,5 @@
-// The random generator PCG32. `advance` returns the state after a state, and `output_word` returns the random word for
-// a state.
+// The random generator PCG32. `advance` returns the state that follows `state`, and `output_word` returns the random
+// word of a state.
 #pragma once
 
 #include <cstdint>

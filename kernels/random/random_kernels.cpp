@@ -82,7 +82,8 @@ void box_muller(const uint32_t* random_words, size_t pair_count, float mean, flo
   for (size_t i = 0; i < pair_count; ++i) out[2 * i] = cosine_values[i], out[2 * i + 1] = sine_values[i];
 }
 
-// Complete blocks of 32 values use a faster logarithm than the remaining values.
+// Writes normally distributed values. The logarithm for complete blocks of 32 values is faster than that for the
+// remaining values.
 void fill_normal(const uint32_t* random_words, size_t n, float mean, float deviation, float* out) {
   for (; n >= 32; n -= 32, random_words += 32, out += 32)
     box_muller(random_words, 16, mean, deviation, out, [](lanes a) { return log_of_normal(a); });
@@ -95,8 +96,8 @@ void fill_normal(const uint32_t* random_words, size_t n, float mean, float devia
 // as a part of the exponent, which reduces the result by log(2^256).
 lanes gumbel_log(lanes x) { return log_of_normal(x) - (has_sign_bit(x) & lanes(256 * 0.6931472f)); }
 
-// Limits words to the largest value below 1. Larger words would be rounded to 1, and their noise of 88 would exceed all
-// logits.
+// Writes Gumbel noise. Each random word is converted to an fp32 value from 0 to 1. Words that would be rounded to 1 get
+// the largest value below 1 instead, because their noise of 88 would exceed all logits.
 void fill_gumbel(const uint32_t* random_words, size_t n, float alpha, float beta, float* out) {
   constexpr float max_below_1 = 0x1.fffffep30f;
   transform_blocks<f32>(out, n, [&](int_lanes random_word) {
@@ -124,9 +125,9 @@ void sum_weight_blocks(const float* weights, size_t n, double* sums) {
 // Rejection sampling. Each integer takes as many random bits as the largest allowed value has. If the bits exceed the
 // range, the next bits are taken, so that all values have the same probability.
 
-// Draws `group_count` groups of `group_size` integers. Each integer has its own random word, and a group takes further
-// bits until all of its integers are in range. Meanwhile, integers that are in range already may be replaced by other
-// valid ones.
+// Draws `group_count` groups of `group_size` integers from `min_value` to `min_value + max_offset`. The integers of a
+// group are drawn in parallel, each from its own random words. While one of them is out of range, all integers of the
+// group take further random bits. Those that are in range already may get another valid value.
 template <class Word, size_t group_size, class Integer>
 void draw_bounded_integers(random_stream& stream, size_t group_count, Integer min_value, Integer max_offset,
                            Integer* out) {
@@ -167,8 +168,8 @@ void draw_bounded_integers(random_stream& stream, size_t group_count, Integer mi
   }
 }
 
-// Draws n integers. Those after the last complete group of 64 bytes are drawn one by one, from words of at least 32
-// bits.
+// Draws n integers, in groups of 64 bytes. Integers after the last complete group are drawn one by one, from words of
+// at least 32 bits.
 template <class Integer>
 void draw_integers(random_stream& stream, size_t n, uint64_t low, uint64_t value_count, void* out) {
   constexpr size_t group_size = 64 / sizeof(Integer);

@@ -60,8 +60,7 @@ void keystream::draw_words(const aes128& cipher, uint32_t* words, size_t count) 
   next_counter += remaining_bytes / 16, out += remaining_bytes / 16 * 16, remaining_bytes %= 16;
   if (remaining_bytes != 0) copy_partial_block();
   position += count * sizeof *words;
-  // A block has `block_bytes` bytes. At its end, the position stays there instead of moving to the start of the next
-  // block.
+  // If `position` is exactly the end of a block, it stays there, instead of becoming 0 in the next block.
   const uint64_t completed_blocks = (position - 1) / block_bytes;
   counter += completed_blocks * (block_bytes / 16), position -= completed_blocks * block_bytes;
 }

@@ -11,7 +11,8 @@
 
 namespace velt {
 
-// PCG32 with sixteen interleaved states. Word n is the output of state n % 16, which then advances.
+// The random generator PCG32 with sixteen interleaved states. Random word n is the output of state n % 16, which then
+// advances.
 struct pcg32_stream {
   uint64_t states[16];
 
@@ -20,9 +21,9 @@ struct pcg32_stream {
   void skip_words(uint64_t count);
 };
 
-// AES-128 in counter mode. The key consists of the seed, repeated. Words are read from blocks of 8192 bytes. The
-// current block begins with the cipher block number `counter`, and `position` is the number of bytes that have been
-// read from it.
+// A random generator that encrypts a counter with AES-128. The key is the seed, repeated. Random words are read from
+// blocks of 8192 bytes. The current block begins with the cipher block number `counter`, and `position` is the number
+// of bytes that have been read from it.
 struct keystream {
   uint64_t key[2];
   uint64_t counter = 0, reserved = 0, position = 0;
@@ -30,13 +31,13 @@ struct keystream {
   static constexpr uint64_t block_bytes = 8192;
 
   explicit keystream(uint64_t seed = 0) : key{seed, seed} {}
-  void draw_words(const aes128& cipher, uint32_t* words, size_t count);  // `cipher` must have the same key
+  void draw_words(const aes128& cipher, uint32_t* words, size_t count);  // `cipher` must have been created with `key`
   void skip_words(uint64_t count);
 };
 // Callers save these states, so their sizes must not change.
 static_assert(sizeof(pcg32_stream) == 128 && sizeof(keystream) == 40);
 
-// A stream of either generator.
+// A stream of random words from one of the two generators, PCG32 or AES-128.
 class random_stream {
  public:
   random_stream(VELTRandomGeneratorMethod method, uint64_t seed)

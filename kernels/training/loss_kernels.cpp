@@ -8,7 +8,8 @@ namespace {
 
 // --- Losses of single elements, and their derivatives by the input x ------------------------------------------------
 
-// Returns log(1 + e) for e from 0 to 1. A small e would be lost in the sum 1 + e, so its series is used.
+// Returns log(1 + e) for e from 0 to 1. A small e would be lost in the sum 1 + e, so the first terms of the Taylor
+// series are used instead.
 lanes log_one_plus(lanes e) {
   return select(e < lanes(0x1p-10f), e - lanes(0.5f) * e * e, log_of_normal(e + lanes(1.0f)));
 }
@@ -27,7 +28,7 @@ struct sigmoid_cross_entropy {
   lanes derivative(lanes x, lanes label) const {
     const lanes e = exp(-abs(x)), sigmoid = select(x >= lanes(0.0f), lanes(1.0f), e) / (e + lanes(1.0f)),
                 target = label * label_scale + smoothing;
-    // If the sigmoid and the target are nearly 1, their difference would be rounded to 0.
+    // If the sigmoid and the target are nearly 1, their difference would be rounded to 0. It is nearly -e.
     return select((x > lanes(9.0f)) & (target == lanes(1.0f)), -e, sigmoid - target);
   }
 };
@@ -47,8 +48,8 @@ struct huber {
     return select(magnitude <= threshold, lanes(0.5f) * error * error,
                   magnitude * threshold - lanes(0.5f) * threshold * threshold);
   }
-  // Forward calls treat a NaN like a large positive number. Backward calls treat it like a large number with the NaN's
-  // sign.
+  // If `error` is NaN, forward calls treat it like a large positive number, and backward calls like a large number with
+  // the NaN's sign.
   lanes derivative(lanes x, lanes target) const {
     const lanes error = x - target, sign = sign_bit(error);
     return min(abs(error), threshold) | (is_forward ? and_not(is_nan(error), sign) : sign);
@@ -92,12 +93,12 @@ struct absolute_error {
 
 // --- Loading and storing elements ----------------------------------------------------------------------------------
 
-// Loads the eight elements that begin at index i, or n elements if n is less than 8. The second function loads a vector
-// of type V, which may have more lanes.
+// Loads the eight elements that begin at index i, or n elements if n is less than 8.
 template <class E> lanes load_elements(const void* data, size_t i, size_t n) {
   const contiguous_reader<E> elements{static_cast<const typename E::type*>(data)};
   return n >= 8 ? elements.load(i) : elements.load(i, n);
 }
+// Loads a vector of type V, which may have more than eight lanes, from index i on.
 template <class E, class V> V load_elements(const void* data, size_t i, size_t n) {
   if constexpr (std::is_same_v<V, lanes>) return load_elements<E>(data, i, n);
   else return load_blocks<V>(contiguous_reader<E>{static_cast<const typename E::type*>(data)}, i);
@@ -119,7 +120,7 @@ template <class V> V repeat_lanes(lanes x) {
   else return {repeat_lanes<typename V::part>(x), repeat_lanes<typename V::part>(x)};
 }
 
-// Weights or gradients: either one value for all elements, or one value for each.
+// Reads weights or gradients. There is either a single value for all elements, or one value for each element.
 template <class E> class scalar_or_array {
  public:
   scalar_or_array(const void* data, bool is_scalar) : data_(data), is_scalar_(is_scalar || !data) {
@@ -205,14 +206,14 @@ template <class V> V smooth_label(V label, const loss_item& item) {
   return label * V(1 - item.parameter) + V(item.parameter / static_cast<float>(item.class_count));
 }
 
-// Returns the derivative of a position's loss by the logit of a class. `label_sum` is the sum of all labels multiplied
-// by their weights. With a single weight, it is this weight.
+// Returns the derivative of a position's loss with respect to the logit of one class. `label_sum` is the sum of all
+// labels, each multiplied by its weight. If all classes have the same weight, `label_sum` is this weight.
 template <class V> V softmax_derivative(V probability, V label, V weight, V label_sum) {
   return (probability - label) * weight - probability * (weight - label_sum);
 }
 
-// Returns the negative loss that a class contributes to its position. If a logit of -infinity excludes the class and
-// its label is 0, this is 0.
+// Returns the label of a class, multiplied by the logarithm of its probability. The loss of a position is the negative
+// sum of these products. The result is 0 if a logit of -infinity excludes the class and its label is 0.
 template <class V> V weighted_log_probability(V log_probability, V label) {
   return and_not((log_probability == V(-infinity)) & (label == V(0.0f)), log_probability * label);
 }

@@ -1,4 +1,4 @@
-// Kernels that compute the loss of an item of a batch, and its gradient.
+// Kernels that compute the loss of one batch item, and the gradient of this loss.
 #pragma once
 
 #include "foundation/checked.h"
@@ -14,14 +14,14 @@
 
 namespace velt {
 
-// The arguments of a loss kernel: a batch item. Its elements are fp32 or bf16, depending on the kernel. All
-// computations are in fp32. Element c * position_count + p belongs to class c at position p.
+// The arguments of a loss kernel, which processes one batch item. The item's elements are fp32 or bf16, depending on
+// the kernel. All computations are in fp32. Element c * position_count + p belongs to class c at position p.
 struct loss_item {
   size_t class_count, position_count;
   const void *x, *labels;
   const void* weights;                 // one weight, or one for each element
   bool has_single_weight;
-  // Gradient of the loss: a single value, or one for each of `losses`; 1 if this is null.
+  // The incoming gradient: a single value, or one for each element of `losses`. Null means that it is 1.
   const void* out_delta = nullptr;
   bool has_single_out_delta = true;
   float parameter = 0;                 // label smoothing, or the threshold of the Huber loss
@@ -32,26 +32,27 @@ struct loss_item {
   void* gradient = nullptr;
   bool accumulates = false;            // whether the gradient is added to the old values of `gradient`
   bool needs_sum = true;
-  // Whether losses are added to eight partial sums in turn, instead of one after the other. Only losses of single
-  // elements support this.
+  // Whether the losses are summed with eight interleaved partial sums, instead of a single sum. Only functions with a
+  // loss for each element support this.
   bool uses_vector_sums = false;
   float* scratch = nullptr;            // a buffer with `loss_scratch_size` floats
 };
 
-// Computes the losses of a range of elements, and returns their sum. If the classes of a position share a loss, the
-// range consists of positions instead. It begins at a multiple of 8, and ends at a multiple of 8 or at the last
-// element. For the cosine distance, the result is a sum of products; the distance is 1 minus the sum over all ranges.
+// Computes the losses of a range of elements, and returns their sum. If all classes of a position share one loss, the
+// range contains positions instead of elements. The range begins at a multiple of 8, and ends at a multiple of 8 or at
+// the last element. For the cosine distance, the kernel returns a sum of products; the distance is 1 minus the total of
+// all ranges.
 using loss_kernel = float (*)(const loss_item&, range losses);
 // The kernels of all loss functions, indexed by VELTLossFunction. The entry of the YOLO loss is null.
 struct loss_kernels { std::array<loss_kernel, 11> fp32, bf16; };
 
-// Returns the maximum number of positions whose softmax is computed at once. A larger number is faster, but the scratch
-// buffer has values for all classes of these positions. If it took tens of megabytes, each call would have to map new
-// memory pages.
+// Returns the maximum number of positions whose softmax is computed at once. More positions at once are faster, but
+// need a larger scratch buffer, which has values for all of their classes. If the buffer took tens of megabytes, each
+// call would have to map new memory pages.
 constexpr size_t max_positions_at_once(bool has_many_classes) { return has_many_classes ? 16 : 64; }
 
-// Returns the number of floats that `loss_item::scratch` must have. Softmax reads its input twice, and stores values
-// there in between. Other losses need no buffer.
+// Returns the number of floats that the buffer `loss_item::scratch` must have. Only the softmax cross entropy needs
+// this buffer: it reads its input twice, and stores values in the buffer in between.
 constexpr size_t loss_scratch_size(VELTLossFunction function, size_t class_count, size_t position_count) {
   if (function != VELTLossFunctionSoftmaxCrossEntropy) return 0;
   if (position_count == 1) return align_up(class_count, size_t{8});

@@ -8,8 +8,9 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Updates arrays of n elements. Calls rule(g, values) for every eight elements, where g has their gradients, and
-// `values` their values in the arrays of `parameter_and_state`. The rule may change `values`.
+// Updates a parameter and the state that an optimizer keeps for it, which are arrays of n elements. Calls rule(g,
+// values) for every eight elements: g has their gradients, and values[k] their values in array k of
+// `parameter_and_state`. The rule may change `values`.
 template <size_t N, class Rule>
 void update_arrays(size_t n, const float* gradients, const std::array<float*, N>& parameter_and_state,
                    const Rule& rule) {
@@ -35,7 +36,7 @@ void update_arrays(size_t n, const float* gradients, const std::array<float*, N>
   for (size_t k = 0; k < N; ++k) std::memcpy(arrays[k], tail[k], bytes);
 }
 
-// Clips, scales and regularizes gradients, before the rule of an optimizer uses them.
+// Clips, scales and regularizes gradients before an optimizer uses them.
 class gradient_preprocessor {
  public:
   template <class Fields>

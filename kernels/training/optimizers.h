@@ -35,7 +35,7 @@ inline constexpr optimizer_function optimizer_functions[] = {
     {VELTOptimizerFunctionAdamAMSGradWithClipping, optimizer_family::adam, false, true, true},
     {VELTOptimizerFunctionAdamWAMSGradWithClipping, optimizer_family::adam, true, true, true}};
 
-// Returns null if there is no such function.
+// Returns the properties of an optimizer function, or null if no function has this code.
 constexpr const optimizer_function* find_optimizer_function(VELTOptimizerFunction code) {
   for (const optimizer_function& function : optimizer_functions)
     if (function.code == code) return &function;
@@ -44,7 +44,7 @@ constexpr const optimizer_function* find_optimizer_function(VELTOptimizerFunctio
 
 struct adam_factors { float step; bool decoupled_decay, amsgrad; };
 
-// An optimizer function with the fields that the caller passed. Fields for clipping by norms aren't part of it.
+// An optimizer function, and the parameters that the caller has passed for it, except those for clipping by norms.
 class optimizer_rule {
  public:
   optimizer_rule(const optimizer_function& function, const void* fields);
@@ -54,7 +54,8 @@ class optimizer_rule {
   template <class Fields> Fields& fields() { return std::get<Fields>(fields_); }
   float& gradient_scale();
 
-  // Must be called before the first step. Returns 0, or logs an error and returns -1 if a field is out of range.
+  // Checks the fields, and computes constants for the updates. Must be called before the first update. Returns 0 on
+  // success. If a field is out of range, logs an error and returns -1.
   int validate_and_prepare();
   // Updates n elements of a parameter. `parameter_and_state` has the parameter, followed by its accumulators.
   void operator()(size_t n, const float* gradients, float* const* parameter_and_state) const;
@@ -77,14 +78,16 @@ struct optimizer_kernels {
 
   // Computes the sum of squares of each row of n elements.
   void (*sum_squares)(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t row_stride);
-  // Adds the squares of each column to the column's sum. Up to seven values after the last sum are overwritten.
+  // Adds the squares of the elements in each column to the sum of this column. Up to seven values after the last sum
+  // are overwritten.
   void (*add_squares)(double* sums, const float* x, size_t columns, size_t rows, ptrdiff_t row_stride);
   // Computes the square roots of n sums. Up to seven values after the last sum may be read.
   void (*square_roots)(float* out, const double* sums, size_t n);
   void (*clamp)(float* out, const float* x, size_t n, float low, float high);       // a limit that is NaN is ignored
   void (*scale)(float* out, const float* x, size_t n, float factor);
-  void (*add_scaled)(float* out, const float* x, size_t n, float factor);           // adds x * factor to `out`
-  // Use a factor for each element. The first one stores x[i] * factors[i] in out[i], the second one adds it.
+  // Adds x * factor to `out`.
+  void (*add_scaled)(float* out, const float* x, size_t n, float factor);
+  // `scale_elementwise` stores x[i] * factors[i] in out[i], and `add_scaled_elementwise` adds it to out[i].
   void (*scale_elementwise)(float* out, const float* x, size_t n, const float* factors);
   void (*add_scaled_elementwise)(float* out, const float* x, size_t n, const float* factors);
 };

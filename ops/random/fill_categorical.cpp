@@ -18,7 +18,8 @@ bool is_vector_or_tensor_layout(VELTDataLayout layout) {
   return layout == VELTDataLayoutVector || (layout & 0xfffe) == 0x8000;
 }
 
-// Converts a descriptor to a view whose dimension 0 has the classes of probabilities, or the samples of a result.
+// Converts a descriptor to a view. Dimension 0 of the view contains the classes if the tensor holds probabilities, or
+// the samples if it is the result.
 bool load_view(const VELTNDArrayDescriptor& descriptor, view& tensor) {
   return (is_vector_or_tensor_layout(descriptor.layout) && ndarray_to_last_major(descriptor, tensor) == 0) ||
          log_error("VELT Random: Invalid descriptor");
@@ -66,15 +67,15 @@ class categorical_sampler {
     for (size_t i = 0; i < n; ++i) cumulative_weights_[i] = sum += weights_[first + i];
     padded_size_ = align_up(n, size_t{4});
     std::fill(cumulative_weights_ + n, cumulative_weights_ + padded_size_, std::numeric_limits<double>::infinity());
-    // Because of rounding, a random value can lie between the sums of two blocks. It is then moved to the last class of
-    // the block that has a weight.
+    // Because of rounding, `target_weight_in_block` can exceed the sum of the block's weights. It is limited to this
+    // maximum, so that the last class whose weight isn't 0 is selected.
     max_target_weight_ = std::nextafter(sum, -1.0);
   }
 
   const float* weights_;
   size_t class_count_;
-  const double* cumulative_block_weights_;  // cumulative sums at the end of each block
-  // Cumulative sums of the classes in the block that was used last.
+  const double* cumulative_block_weights_;  // sums of all weights up to the end of each block
+  // Cumulative sums of the weights in the block of classes that was used last.
   double cumulative_weights_[block_size], max_target_weight_ = 0;
   size_t loaded_block_ = ~size_t{0}, padded_size_ = 0;
 };

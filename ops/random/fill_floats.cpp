@@ -15,7 +15,7 @@ struct float_filler {
   // Parameters of the distribution: low and (high - low) / 2^32 of a uniform one, mean and standard deviation of a
   // normal one, or the probability of a Bernoulli distribution.
   float first_parameter, second_parameter;
-  // If high - low overflows, values are drawn from half of the range, and doubled.
+  // Whether values are drawn from half of the range and then doubled, because high - low overflows.
   bool doubles_values;
   VELTDataType type;
   static constexpr bool must_run_in_order = false;

@@ -13,8 +13,8 @@ namespace {
 struct integer_filler {
   uint64_t low, value_count;                   // the range begins at `low` and has `value_count` values, modulo 2^64
   size_t element_size;                         // size of an element in bytes
-  // Whether a single thread has to draw all values. This is so if some values are rejected, since the number of random
-  // words that a chunk uses is then unpredictable.
+  // Whether a single thread has to draw all values. This is so if some random words are rejected, because the number of
+  // words that a chunk of values uses is then unpredictable.
   bool must_run_in_order;
 
   uint64_t count_words(uint64_t n) const {

@@ -20,9 +20,9 @@ inline loop_nest<1> make_row_nest(const view& out) {
   return nest;
 }
 
-// Fills all rows of a tensor, and advances `stream`. `filler.count_words(n)` returns how many random words the first n
-// elements of a row use. `filler.fill` writes elements. Rows are split at multiples of 64 elements, unless
-// `must_run_in_order` is set.
+// Fills all rows of a tensor with random values, and advances `stream`. A row is a range of contiguous elements.
+// `filler.count_words(n)` returns how many random words the first n elements of a row use. `filler.fill` writes
+// elements. Rows are split at multiples of 64 elements, unless `must_run_in_order` is set.
 template <class Filler> void fill_rows(random_stream& stream, const view& out, size_t threads, const Filler& filler) {
   constexpr size_t default_chunk_size = 16384;
   const loop_nest<1> nest = make_row_nest(out);

@@ -6,8 +6,9 @@
 
 namespace velt::graph_compiler::op {
 
-// Draws a sample from the logits "input" for each element of "output". Both tensors are fp32. "input" may have any
-// shape, and is a single row of logits. The noise is cached in persistent memory, and reused by later executions.
+// Draws a sample from a categorical distribution for each element of "output". The logits of the distribution are all
+// elements of "input", which may have any shape. Both tensors are fp32. The noise is cached in persistent memory, and
+// reused by later executions.
 class gumbelmax : public Operation {
  public:
   std::string to_string() const override;

@@ -1,4 +1,4 @@
-// Executors, shape inference and kernel table entries of operations that generate random values.
+// Executes the operations of a graph that generate random values, and infers the shapes of their results.
 #include "foundation/config.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/random/gumbel.h"
@@ -52,9 +52,9 @@ int execute_random_op(const OpCall& call) {
   return fill_floats(stream, out, params.single_thread ? 1 : resolve_thread_count(0), distribution);
 }
 
-// Infers the shape of the output. It is the shape of the input "shaped_like", or consists of the sizes in the input
-// "shape". For categorical distributions, it is the shape of the probabilities, with the number of samples as the last
-// size.
+// Infers the shape of a tensor that is filled with random values. It is the shape of the input "shaped_like", or
+// consists of the sizes in the input "shape". For categorical distributions, it is the shape of the probabilities, with
+// the number of samples as the last size.
 int deduce_random_shape(const ShapeCall& call) {
   const auto& params = op_params<random_op_params>(call);
   const auto kind = static_cast<random_distribution>(params.distribution);
@@ -100,7 +100,8 @@ static bool is_valid_operation(const random_op_params& params, const Operands& o
 
 namespace {
 
-// Returns the operation's cache for noise. Returns an empty cache if the context has no persistent memory for it.
+// Returns the cache for Gumbel noise of an operation. Returns an empty cache if the context has no persistent memory
+// for it.
 gumbel_noise_buffer get_noise_buffer(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   const uint64_t size = op_params<gumbelmax_params>(context, op).buffer_size, offset = op.persistent_offset,
                  memory_size = context.persistent_memory_size;

@@ -18,8 +18,8 @@ bool has_single_row_of_logits(const Tensor& samples, PatternMatchResult& match) 
          logits.num_elements() == logits.shape.back() && is_floating(match["input"]->data_type);
 }
 
-// Matches the sampling operation. In models that were converted to fp16 or bf16, a cast converts the logits to fp32
-// first.
+// Matches the operation `random_categorical`, which samples from logits. With `has_cast`, a cast converts the logits to
+// fp32 first, as in models that were converted to fp16 or bf16.
 PatternPointer make_sampling_pattern(PatternPointer logits, bool has_cast) {
   if (has_cast) logits = produced_by("cast", {{"input", std::move(logits)}});
   return produced_by("random_categorical", {{"input", std::move(logits)}}, {.predicate = has_single_row_of_logits});
@@ -28,7 +28,8 @@ PatternPointer make_difference_pattern(PatternPointer x, PatternPointer y) {
   return produced_by("sub", {{"input0", std::move(x)}, {"input1", std::move(y)}});
 }
 
-// Matches samples from x - log(sum(exp(x))), with a reshape before the sampling.
+// Matches sampling from a categorical distribution with the logits x - log(sum(exp(x))). The logits are reshaped before
+// the sampling. `log_sum` matches the logarithm.
 PatternPointer make_gumbelmax_pattern(const PatternPointer& x, PatternPointer log_sum, bool has_cast) {
   return make_sampling_pattern(produced_by("reshape", {{"input", make_difference_pattern(x, std::move(log_sum))}}),
                                has_cast);
@@ -39,7 +40,8 @@ PatternPointer make_log_sum_exp_pattern(bool has_cast) {
                                 has_cast);
 }
 
-// Matches the same formula with exp(x - max(x)), which is numerically stable.
+// Matches sampling with the logits x - log(sum(exp(x))), if the logarithm is computed as max(x) + log(sum(exp(x -
+// max(x)))), which is numerically stable.
 PatternPointer make_centered_log_sum_exp_pattern(bool has_cast) {
   const auto x = make_any_pattern("input");
   const auto max_logit = produced_by("reduce_max", {{"input", x}}, {.predicate = is_scalar});
@@ -49,7 +51,8 @@ PatternPointer make_centered_log_sum_exp_pattern(bool has_cast) {
       x, produced_by("add", {{"input0", max_logit}, {"input1", centered_log_sum}}, {.any_order = true}), has_cast);
 }
 
-// Matches c - log(sum(exp(c))), where c = x - max(x), if log, sum and exp are separate operations.
+// Matches sampling with the logits c - log(sum(exp(c))), where c = x - max(x), if log, sum and exp are separate
+// operations.
 PatternPointer make_separate_operations_pattern(bool has_cast) {
   const auto x = make_any_pattern("input");
   const auto centered = make_difference_pattern(x, produced_by("reduce_max", {{"input", x}}, {.predicate = is_scalar}));

@@ -6,8 +6,8 @@
 
 namespace velt::graph_compiler::op {
 
-// Fills "output" with random values. If its shape is dynamic, the sizes are given by the input "shape", or are those of
-// the input "shaped_like". If the seed is an input, the other parameters are inputs, too.
+// Fills "output" with random values. If the shape of "output" is dynamic, the input "shape" contains its sizes, or the
+// input "shaped_like" has the same shape. If the seed is an input, the other parameters are inputs, too.
 class random : public Operation {
  public:
   const random_distribution distribution;
@@ -34,8 +34,8 @@ class random : public Operation {
 
  private:
   bool has_seed_input() const { return find_input("seed"); }
-  bool is_constant() const;                    // whether all values are equal
-  // Returns the `shape` operation that computes the input "shape" from another tensor, or null.
+  bool is_constant() const;                    // whether all random values are equal
+  // Returns the `shape` operation that computes the input "shape", or null if there is no such operation.
   Operation* shape_from_shape_op() const;
   void replace_with_fill();
 };

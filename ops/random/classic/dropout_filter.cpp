@@ -38,8 +38,8 @@ bool load_views(const dropout_layer_parameters& layer, view& input, view& output
   return std::equal(input.size, input.size + input.rank, output.size) || log_error(shape_mismatch_message);
 }
 
-// Sorts the dimensions by ascending stride of the input. Random words are assigned to elements in this order. Only
-// called if input and output have the same layout.
+// Sorts the dimensions of a layer's input and output by ascending stride of the input. Random words are assigned to
+// elements in this order. Input and output must have the same layout.
 void sort_dimensions_by_stride(dropout_filter& filter) {
   const size_t rank = filter.input.rank;
   size_t dims_by_stride[max_rank];
@@ -105,8 +105,8 @@ class dropout_pass {
       random_word_nest_.run_length *= random_word_nest_.size[0], random_word_nest_.remove_dimension(0);
   }
 
-  // Applies dropout to all elements. If the rate is 0, `stream` doesn't advance. Forward passes of a validation, which
-  // have no backward pass, then don't change the words of later passes.
+  // Applies dropout to all elements. If the dropout rate is 0, no random words are drawn from `stream`. So forward
+  // passes for validation, which no backward pass follows, don't change the random words of later passes.
   void run(pcg32_stream& stream) const {
     const size_t run_count = random_word_nest_.run_count();
     if (run_count == 0 || elements_per_word_ == 0) return;
@@ -154,8 +154,8 @@ class dropout_pass {
     }
   }
 
-  // Processes all elements that use the given words. The last operand of `element_nest` is the index of an element's
-  // word. Short runs are merged into longer ones.
+  // Processes all elements that use the given random words. The last operand of `element_nest` is the index of an
+  // element's random word. Short innermost loops are merged into longer ones.
   void process_elements(const loop_nest<3>& element_nest, const uint32_t* random_words,
                         const std::array<ptrdiff_t, 2>& offsets) const {
     if (element_nest.rank == 0 && has_word_per_element_)
@@ -189,7 +189,7 @@ class dropout_pass {
     });
   }
 
-  // Processes n elements of a run. random_words[i] is the random word of element i.
+  // Applies dropout to n successive elements. random_words[i] is the random word of element i.
   void process_run(const std::array<ptrdiff_t, 2>& offsets, const uint32_t* random_words, size_t n) const {
     const auto load_as_fp32 = [&](const view& tensor, size_t i, float* x) {
       if (run_strides_[i] == 1) return to_fp32_.convert(n, element_ptr(tensor, offsets[i]), x);
@@ -202,7 +202,8 @@ class dropout_pass {
     if (accumulate_) {
       load_as_fp32(out_, 0, output_values);
       if (rounds_products_) round_to_type(values, n);
-      if (elements_per_word_ != 1)               // Adding -0 leaves dropped elements unchanged, even if they are -0.
+      // Dropped elements add -0, which leaves the old output unchanged, even if it is -0.
+      if (elements_per_word_ != 1)
         for (size_t i = 0; i < n; ++i) values[i] = is_dropped(random_words[i]) ? -0.0f : values[i];
       for (size_t i = 0; i < n; ++i) values[i] = output_values[i] + values[i];
     }
@@ -219,17 +220,18 @@ class dropout_pass {
   const bool drops_all_;
   float scale_;
   const element_conversion to_fp32_, from_fp32_;
-  // Whether products are rounded to the output's type before they are accumulated, as for contiguous 16-bit elements.
+  // Whether the results of dropout are rounded to the output's type before they are added to the output, as for
+  // contiguous 16-bit elements.
   bool rounds_products_;
   loop_nest<2> random_word_nest_;              // loops over all random words
-  std::array<ptrdiff_t, 2> word_strides_;      // from the elements of a word to those of the next word, in the output
-                                               // and the input
+  std::array<ptrdiff_t, 2> word_strides_;      // distance from the elements that use one random word to those that use
+                                               // the next one, in the output and the input
   size_t elements_per_word_;                   // number of elements that share a random word
-  // Whether the elements of a run have different words; otherwise, they share one word.
+  // Whether each element of the innermost loop has its own random word. Otherwise, all of them share one word.
   bool has_word_per_element_;
-  // Loops over the elements that use some successive words. The number of words is set for each call.
+  // Loops over the elements that use several successive random words. The number of words is set for each call.
   loop_nest<3> element_nest_;
-  std::array<ptrdiff_t, 2> run_strides_;       // strides of a run, in the output and the input
+  std::array<ptrdiff_t, 2> run_strides_;       // stride of the innermost loop, in the output and in the input
 };
 
 view make_batch_view(view tensor, void* data, size_t batch_size, size_t batch_stride) {

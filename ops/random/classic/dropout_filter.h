@@ -12,11 +12,12 @@
 
 namespace velt {
 
-// A dropout layer. Each call advances its streams, so calls must not be concurrent.
+// A dropout layer. Each call advances the layer's streams of random words, so calls must not be concurrent.
 struct dropout_filter : filter_record {
   float rate;                                  // callers can change the rate
   uint32_t mask_broadcast_dims;                // bit k: all elements along dimension k are dropped together
-  // Views whose dimensions are in the order in which elements get random words.
+  // Views of the input and the output. Their dimensions are in the order in which random words are assigned to
+  // elements.
   view input, output;
   view declared_input, declared_output;        // views in the order of the layer's descriptors
   struct streams { pcg32_stream forward, backward; } state;
@@ -25,15 +26,15 @@ struct dropout_filter : filter_record {
 
 extern const filter_functions dropout_family;
 
-// Creates a layer. Logs an error and returns null if the parameters are invalid.
+// Creates a dropout layer. Logs an error and returns null if the parameters are invalid.
 dropout_filter* create_dropout_filter(const dropout_layer_parameters* layer, const filter_parameters* parameters);
 
-// These functions return 0. If the arguments are invalid, they log an error and return -1, without writing elements or
-// advancing a stream.
+// These functions return 0 on success. If the arguments are invalid, they log an error and return -1, without writing
+// elements or advancing a stream of random words.
 int dropout_filter_apply(dropout_filter& filter, const filter_call& call);
 int dropout_filter_apply_backward(dropout_filter& filter, size_t batch_size, const filter_gradients& gradients);
 
-// Advances the streams of the forward and of the backward pass by `word_count` words.
+// Skips `word_count` random words in the streams of the forward and of the backward pass.
 void dropout_advance_state(dropout_filter& filter, uint64_t word_count);
 
 }  // namespace velt

@@ -74,7 +74,8 @@ bool check_layer(const loss_layer_parameters& layer) {
     return log_error(
         "VELT Loss: Error a matrix has no dimension for classes. Pass a batch of vectors, or a tensor with the "
         "classes in size[2]");
-  // The sum of a categorical cross entropy doesn't depend on which elements belong to a class. All other results do.
+  // The order of the classes doesn't matter for a categorical cross entropy that is reduced to a single value. It
+  // matters for softmax, and for losses that aren't reduced.
   const bool needs_class_order =
       layer.function == VELTLossFunctionSoftmaxCrossEntropy || layer.reduction == VELTLossReductionNone;
   if (has_classes && needs_class_order && !are_classes_outermost(layer.i_desc))
@@ -109,7 +110,7 @@ std::optional<size_t> count_elements(const VELTNDArrayDescriptor& d) {
   return count;
 }
 
-// The parts in which the messages of forward and backward calls differ.
+// The texts that differ between the error messages of forward and backward calls.
 struct call_message_parts { const char *prefix, *in_name, *width_name; };
 constexpr call_message_parts forward_messages = {"VELT Loss", "in pointer", "i_desc.size[0] or Tensor size"},
                              backward_messages = {"VELT Loss Backward", "in", "i_desc.size[0]"};

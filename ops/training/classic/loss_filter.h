@@ -10,24 +10,24 @@
 
 namespace velt {
 
-// A loss layer that VELTFilterCreateLayerLoss created. Applying it doesn't change it, so several threads may use it at
+// A loss layer that VELTFilterCreateLayerLoss created. Calls don't change the layer, so several threads may use it at
 // the same time.
 struct loss_filter : filter_record {
   // The caller's parameters, with defaults for missing sizes and strides of the first five dimensions.
   loss_layer_parameters layer;
   stored_filter_parameters parameters;
-  size_t input_width;                          // number of elements of an item of the batch
+  size_t input_width;                          // number of elements in a batch item
 };
 
 struct loss_weights { const void* data; size_t count; };
 
 extern const filter_functions loss_family;
 
-// Logs an error and returns null if the parameters are invalid.
+// Creates a loss layer. Logs an error and returns null if the parameters are invalid.
 loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter_parameters* parameters);
 
-// Stores the loss in `call.out`. If `in_delta` isn't null, the gradient is stored there. Returns 0, or logs an error
-// and returns -1.
+// Stores the loss in `call.out`, and the gradient in `in_delta` if that isn't null. Returns 0 on success. Otherwise,
+// logs an error and returns -1.
 int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, const void* labels,
                             size_t labels_stride, loss_weights weights, const VELTNDArrayDescriptor* in_delta,
                             size_t in_delta_stride);
@@ -44,10 +44,10 @@ struct loss_call {
   const void* labels;
   size_t labels_stride;
   loss_weights weights;
-  void* out;                                   // may be null; then the loss isn't computed
-  const VELTNDArrayDescriptor* in_delta;       // may be null; then the gradient isn't computed
+  void* out;                                   // null if the loss isn't needed
+  const VELTNDArrayDescriptor* in_delta;       // null if the gradient isn't needed
   size_t in_delta_stride;
-  const VELTNDArrayDescriptor* out_delta;      // gradient of the loss; 1 if this is null
+  const VELTNDArrayDescriptor* out_delta;      // incoming gradient; null means 1
   size_t out_delta_stride;
 };
 

@@ -16,11 +16,12 @@ enum class gradient_divisor : uint8_t { elements, positions, batch_items };
 // The properties in which loss functions differ.
 struct loss_traits {
   const char* name;                    // used in messages about failed allocations
-  // VELTLossReductionMean also divides the loss of an item by its number of elements.
+  // Whether VELTLossReductionMean also divides the loss of a batch item by its number of elements.
   bool divides_by_elements;
-  // VELTLossReductionMean and VELTLossReductionWeightedMean divide the gradient by the number of these in an item.
+  // VELTLossReductionMean and VELTLossReductionWeightedMean divide the gradient of a batch item by its number of
+  // elements, by its number of positions, or, for `batch_items`, by 1.
   gradient_divisor divisor;
-  bool sums_classes;                   // the classes of a position share a loss
+  bool sums_classes;                   // whether all classes of a position share one loss
 };
 constexpr loss_traits element_traits = {"loss", true, gradient_divisor::elements, false};
 constexpr loss_traits cosine_traits = {"loss", false, gradient_divisor::batch_items, false};
@@ -36,8 +37,8 @@ const loss_traits& get_loss_traits(VELTLossFunction function) {
   }
 }
 
-// Returns the size of the third dimension, which contains the classes. If the input is a vector, softmax treats it as
-// one position with many classes, and other losses treat it as many positions with one class.
+// Returns the number of classes, which is the size of the third dimension. If the input is a vector, softmax treats it
+// as one position with many classes, and other losses treat it as many positions with one class.
 size_t count_classes(const loss_filter& filter) {
   const VELTNDArrayDescriptor& d = filter.layer.i_desc;
   const size_t rank = descriptor_size_count(d.layout);
@@ -106,8 +107,8 @@ class loss_reducer {
     }
   }
 
-  // Returns the factor by which the gradient of an item is multiplied to get the gradient of the reduced loss. If the
-  // reduction is a mean, the factor is also divided by `term_count`.
+  // Returns the factor by which the gradient of a batch item is multiplied to get the gradient of the reduced loss. If
+  // the reduction is a mean, the factor is also divided by `term_count`.
   float item_gradient_factor(VELTLossReduction reduction, size_t term_count) const {
     float divisor = 1;
     if (reduction == VELTLossReductionWeightedMean) divisor = sum_weights();
@@ -256,7 +257,8 @@ class loss_batch {
   loss_kernel loss_kernel_;
   loss_item item_;
   bool has_single_weight_, has_element_weights_;
-  // Number of losses of an item, and of those that are added to different partial sums at once.
+  // Number of losses of a batch item, and number of losses that are added at the same time, each to its own partial
+  // sum.
   size_t loss_count_, losses_per_term_;
 };
 

@@ -29,13 +29,14 @@ bool has_adjacent_groups(const axis_plan<2>& plan) {
   return plan.reduced_nest.run_length == 1 && plan.kept_nest.rank > 0 && plan.kept_nest.stride[0][0] == 1;
 }
 
-// Returns the distance between two adjacent groups in elements.
+// Returns the distance in elements between two adjacent groups. Each group gets its own norm.
 ptrdiff_t group_stride(const axis_plan<2>& plan, size_t operand) {
   return plan.kept_nest.rank > 0 ? plan.kept_nest.stride[operand][0] : 0;
 }
 
 template <class F> void for_each_group_chunk(const axis_plan<2>& plan, F&& process_groups) {
-  // With so many elements, a chunk of groups stays in the cache between the computation of its norms and its scaling.
+  // If a chunk of groups has at most this many elements, it stays in the cache between the computation of its norms and
+  // its scaling.
   constexpr size_t cached_elements = 0x4000;
   const size_t elements_per_group =
                    has_adjacent_groups(plan) ? 0 : plan.reduced_nest.run_count() * plan.reduced_nest.run_length,
@@ -81,8 +82,8 @@ void compute_norms(const axis_plan<2>& plan, const float* x, size_t group_count,
   select_kernels_for_cpu(optimizer_table).square_roots(norms, sums.data(), group_count);
 }
 
-// Multiplies each of `group_count` adjacent groups by its factor. Stores the products in `out`, or adds them to `out`
-// if `accumulate` is set. Both tensors have the strides of the plan's first tensor.
+// Multiplies the elements of each group by the group's factor, for `group_count` adjacent groups. Stores the products
+// in `out`, or adds them to `out` if `accumulate` is set. Both tensors have the strides of the plan's first tensor.
 void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t group_count, const float* factors,
                   bool accumulate = false) {
   const optimizer_kernels& kernels = select_kernels_for_cpu(optimizer_table);
@@ -103,7 +104,8 @@ bool log_missing_data(const char* function) { return log_error("VELT %s: Error a
 struct tensor_pair {
   view dest, src;
 
-  // Loads both tensors. Returns false after logging an error that begins with `function`.
+  // Converts both descriptors to views. If a descriptor is invalid or the tensors don't match, logs an error and
+  // returns false. `function` is the name of the C function for error messages.
   bool load_views(const char* function, const VELTNDArrayDescriptor& dest_descriptor,
                   const VELTNDArrayDescriptor& src_descriptor) {
     if (!dest_descriptor.data || !src_descriptor.data) return log_missing_data(function);
@@ -162,7 +164,8 @@ struct tensor_with_norms {
   view tensor, norms;
   axis_plan<2> plan;
 
-  // Loads both tensors. Returns false after logging an error that begins with `function`.
+  // Converts both descriptors to views. If an argument is invalid or the tensors don't match, logs an error and returns
+  // false. `function` is the name of the C function for error messages.
   bool load_views(const char* function, const VELTNDArrayDescriptor& tensor_descriptor,
                   const VELTNDArrayDescriptor& norms_descriptor, int norm_type, uint32_t axes) {
     if (!tensor_descriptor.data || !norms_descriptor.data) return log_missing_data(function);

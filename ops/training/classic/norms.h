@@ -1,5 +1,5 @@
-// Functions that compute norms of fp32 tensors, or clip their values or norms. They return 0. If the tensors don't
-// match, they log an error and return -1, and write nothing.
+// Functions that compute norms of fp32 tensors, or clip the values or norms of such tensors. They return 0 on success.
+// If the tensors don't match, the functions log an error, return -1 and write nothing.
 #pragma once
 
 #include <velt/training.h>

@@ -37,9 +37,9 @@ bool is_first_major(VELTDataLayout layout) {
   return layout >> 12 == ((layout >> 16) << 4 | 8) && (layout & 0xfff) == 1;
 }
 
-// Converts a descriptor to a last-major layout, with sizes and strides for at least five dimensions. Logs an error and
-// returns false if the layout isn't supported. The order of the strides isn't changed, because first-major tensors
-// either have no strides or list that of the innermost dimension first.
+// Converts a descriptor to a last-major layout, in which dimension 0 is the innermost one, with sizes and strides for
+// at least five dimensions. Logs an error and returns false if the layout isn't supported. The order of the strides
+// isn't changed, because first-major tensors either have no strides or list that of the innermost dimension first.
 bool normalize_layout(VELTNDArrayDescriptor& d) {
   constexpr size_t min_rank = 5;
   const size_t rank = descriptor_size_count(d.layout);
@@ -48,7 +48,8 @@ bool normalize_layout(VELTNDArrayDescriptor& d) {
     std::reverse(d.size, d.size + rank);
     d.layout -= 1;
   }
-  // the caller may not have set these sizes and strides
+  // Dimensions beyond the tensor's rank get the size 1, because the caller may not have set them. Strides of 0 are
+  // replaced by those of a packed tensor.
   for (size_t k = rank; k < min_rank; ++k) d.size[k] = 1, d.stride[k] = 0;
   for (size_t k = 0; k < min_rank; ++k) {
     if (d.stride[k] == 0) d.stride[k] = k == 0 ? 1 : d.size[k - 1] * d.stride[k - 1];
@@ -62,7 +63,8 @@ bool have_same_shape(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor
   return std::equal(a.size, a.size + rank, b.size) && std::equal(a.stride, a.stride + rank, b.stride);
 }
 
-// Returns the number of elements, or 0 if they aren't contiguous. The layout must have been normalized.
+// Returns the number of elements of a tensor, or 0 if they aren't contiguous. `normalize_layout` must have been called
+// for the descriptor.
 size_t count_contiguous_elements(const VELTNDArrayDescriptor& d) {
   const size_t rank = layout_rank(d.layout);
   const bool is_known = d.layout == VELTDataLayoutVector || d.layout == VELTDataLayoutRowMajorMatrix ||
@@ -113,8 +115,8 @@ struct clipping {
   float max_norm = 0, global_norm = 0;
 };
 
-// The arrays of descriptors that the caller passes. `accumulators` has all first accumulators, then all second ones,
-// and so on.
+// The arrays of descriptors that the caller passes. `accumulators` contains the first accumulator of every parameter,
+// then the second accumulator of every parameter, and so on.
 struct optimizer_tensors {
   size_t count;
   VELTNDArrayDescriptor** parameters;
@@ -245,7 +247,8 @@ class optimizer_step_runner {
   VELTNDArrayDescriptor descriptors_[max_operands];
 };
 
-// Returns the norm of all gradients together. Logs an error and returns nullopt if a gradient is invalid.
+// Returns the norm of all gradients together: `known_norm` if that isn't 0, otherwise the norm is computed. Logs an
+// error and returns nullopt if a gradient is invalid.
 std::optional<float> compute_global_norm(const optimizer_tensors& tensors, float known_norm) {
   if (known_norm != 0) return known_norm;
   double sum = 0;

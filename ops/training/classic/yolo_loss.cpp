@@ -46,7 +46,7 @@ struct anchor_match {
   bool is_responsible = false, is_background = false;
 };
 
-// Indices of the sums that the loss consists of. Each is a sum over all boxes.
+// Indices of the sums that the YOLO loss consists of. Each is a sum over all boxes.
 enum : size_t { centre_sum, size_sum, class_sum, object_sum, no_object_sum, sum_count };
 
 class yolo_loss {
@@ -86,8 +86,8 @@ class yolo_loss {
            average_over_boxes(layer_.scale_classification) * sums_[class_sum];
   }
 
-  // Scales a cell's gradients, except those of the objectness. This needs the number of responsible boxes, which is
-  // only known after the last cell was added.
+  // Scales the gradients of a cell, except those of the objectness. The factor depends on the number of boxes that are
+  // responsible for an object, which is only known after the last cell was added.
   void scale_cell_gradient(const float* labels, float* gradient) const {
     if (!(labels[4] > 0)) return;
     for (size_t anchor_index = 0; anchor_index < anchors_.size(); ++anchor_index, gradient += layer_.anchor_box_size)
@@ -156,8 +156,9 @@ class yolo_loss {
                                          : huber_threshold_ * (magnitude - 0.5f * huber_threshold_);
   }
 
-  // Adds the loss of a box's objectness, and stores its gradient. `anchor` is null if the cell has no object: then all
-  // boxes belong to the background, and the target is the label.
+  // Adds the loss of a box's objectness, which is the logit for whether the box contains an object, and stores its
+  // gradient. `anchor` is null if the cell has no object: then all boxes belong to the background, and the target is
+  // the label.
   void add_objectness_loss(const anchor_match* anchor, float logit, float label, float* gradient) {
     float target =
         label == 1 && layer_.rescore && anchor ? intersection_over_union(anchor->predicted, labeled_object_) : label;
@@ -226,8 +227,8 @@ int compute_yolo_loss(const loss_filter& filter, const loss_call& original_call)
   const bool is_accumulated = is_accumulated_gradient(original_call.in_delta);
   if (!is_accumulated && in_delta != original_call.in && in_delta != original_call.labels)
     return compute_yolo_batch(filter, original_call, in_delta, static_cast<float*>(scratch.data));
-  // Compute the gradient in a separate buffer in two cases. If it is accumulated, the old values must not be scaled. If
-  // it overwrites an input, this input must be read first.
+  // The gradient is computed in a separate buffer in two cases. If it is accumulated, the old values must not be
+  // scaled. If it overwrites an input, this input must be read first.
   loss_call call = original_call;
   call.in_delta_stride = width;
   const call_scratch memory(filter.parameters, checked_mul(call.batch_size, width), sizeof(float));
