@@ -7,7 +7,7 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Returns -1 in the first lane of each pair and 1 in the second. Multiplying by these factors is exact.
+// Returns a vector with the lanes -1, 1, -1, 1, ... Multiplying by these factors is exact.
 template <class V> V alternating_signs() {
   if constexpr (std::is_same_v<V, lanes>) {
     constexpr float signs[8] = {-1, 1, -1, 1, -1, 1, -1, 1};
@@ -27,7 +27,7 @@ void apply_rotary_embedding(typename E::type* out, const typename E::type* x, co
                                contiguous_reader<E>{sin});
 }
 
-// Computes the gradients for as many queries as V has lanes. If V is `lanes`, there may be fewer queries.
+// Computes the gradient of softmax for as many queries as V has lanes. If V is `lanes`, there may be fewer queries.
 template <class E, class V>
 void softmax_gradient_of_columns(float* delta, size_t delta_stride, const typename E::type* y, size_t y_stride,
                                  size_t key_count, size_t query_count) {

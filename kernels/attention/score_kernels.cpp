@@ -24,7 +24,7 @@ struct boolean_lanes : mask_of<f32> {
 #endif
 };
 
-// Replaces x[i] by transform(x[i], mask[first + i]) for i < n, and updates the maximum of the row.
+// Replaces x[i] by transform(x[i], mask[first_key + i]) for i < n, and updates the maximum of the row.
 template <class Mask, class F>
 void transform_scores(float* x, size_t n, const Mask& mask, size_t first_key, running_maximum& row_maximum,
                       F transform) {
@@ -44,15 +44,16 @@ void transform_scores(float* x, size_t n, const Mask& mask, size_t first_key, ru
   }
 }
 
-// Calls process_block(x, k, n) for each contiguous part of a query's scores. x points to n scores, of which the first
-// is that of key k.
+// Calls process_block(x, k, n) for each contiguous part of a query's scores. The part has n scores from x on, and the
+// first one is the score of key k.
 template <class F> void for_each_score_block(const score_matrix& matrix, size_t query, F process_block) {
   float* x = matrix.scores + query * keys_per_score_block;
   for (size_t k = 0; k < matrix.keys; k += keys_per_score_block, x += matrix.block_stride)
     process_block(x, k, std::min(keys_per_score_block, matrix.keys - k));
 }
 
-// Transforms all scores, and stores the maximum of each query in `maxima`. get_mask(query) returns the mask of a query.
+// Replaces each score by `transform` of the score and its mask value, and stores the maximum of each query in `maxima`.
+// get_mask(query) returns the mask of a query.
 template <class MaskOf, class F>
 [[gnu::flatten]] void transform_rows(const score_matrix& matrix, float* maxima, MaskOf get_mask, F transform) {
   for (size_t query = 0; query < matrix.queries; ++query) {
@@ -90,8 +91,9 @@ template <class E, class Scale> void scale_and_mask(const score_matrix& matrix, 
   }
 }
 
-// First stores the maximum of each query in `maxima_then_factors`, and later replaces it by the query's factor. All
-// maxima are computed before the first exponential, so that no exponential has to wait for the maximum of its query.
+// Replaces the scores by their exponentials. `maxima_then_factors` first receives the maximum score of each query, and
+// later the factor that normalizes the query's exponentials. All maxima are computed before the first exponential, so
+// that no exponential has to wait for the maximum of its query.
 template <class E> size_t compute_exponentials(const score_matrix& matrix, float* maxima_then_factors) {
   const float scale = matrix.scale ? to_float(*static_cast<const typename E::type*>(matrix.scale)) : 1;
   if (matrix.divides_by_scale)

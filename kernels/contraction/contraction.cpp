@@ -26,19 +26,20 @@ struct dimension {
 // The number of terms that are packed at a time. This is 8 less than a panel holds, since packing writes full groups of
 // 8 floats.
 constexpr size_t max_panel_terms = k_block_size - 8;
-constexpr size_t max_tile_rows = 256, max_tile_columns = 256;    // size of an output tile
-constexpr size_t max_l1_rows = 32;                 // rows of a tile whose panels stay in L1
-constexpr size_t register_rows = 8;                // fewer rows don't fill a register, and are summed one by one
-constexpr size_t min_packed_terms = 8;             // packing shorter sums takes longer than it saves
+constexpr size_t max_tile_rows = 256, max_tile_columns = 256;    // maximum size of an output tile
+constexpr size_t max_l1_rows = 32;                 // maximum number of rows of a tile whose packed panels stay in L1
+constexpr size_t register_rows = 8;                // fewer rows don't fill a register, so each result is summed alone
+constexpr size_t min_packed_terms = 8;             // packing the operands of shorter sums takes longer than it saves
 // Maximum number of terms in an fp32 partial sum. Longer sums would lose precision, since each addition rounds.
 constexpr size_t max_sum_terms = 1 << 16;
-// If at least this many cache lines are loaded between two uses of a line, the line is evicted meanwhile.
+// If at least this many other cache lines are loaded between two uses of a line, the line is evicted meanwhile.
 constexpr size_t lines_until_eviction = 64;
-// Maximum number of terms in a transposed sum: two columns of terms must fit into a panel.
+// Maximum number of terms in a sum that reads transposed copies of the operands: two columns of terms must fit into a
+// panel.
 constexpr size_t max_transposed_terms = k_block_size * max_tile_rows / 2 - 32;
 
 struct tile_buffers {
-  // A power of two would map all columns to the same cache sets.
+  // Leading dimension of `sums` and `totals`. A power of two would map all columns to the same cache sets.
   static constexpr size_t ldc = max_tile_rows + 16;
 
   alignas(64) float packed_a[max_tile_rows / micropanel_rows * micropanel_stride];
@@ -53,14 +54,15 @@ struct tile_buffers {
 struct contraction_plan {
   contraction_params& params;                // modified by the constructor
   bool is_matrix_product = params.matrix_dims.has_value(), has_swapped_operands = false;
-  // `inner_dim` is the dimension of `matrix_dims` that was removed from `sum_nest`.
+  // The summed dimension of a matrix product is `inner_dim`, which has been removed from `sum_nest`.
   dimension row_dim, column_dim, inner_dim;
   loop_nest<3>& batch = params.output_nest;  // output dimensions other than `row_dim` and `column_dim`
-  // Output dimensions with stride 0, whose positions are all added to the same results. Has the strides of a and b.
+  // Loops over output dimensions with stride 0: the results at all their positions are added to the same elements. The
+  // strides are those of a and b.
   loop_nest<2> accumulation_nest;
-  // If not 0, the results are summed one by one, from transposed copies of the operands. contiguous_dimension is then
-  // the dimension of `sum_nest` that is contiguous in a or b, but isn't the innermost loop. The innermost loops have
-  // `terms_per_partial_sum` terms, which would evict each cache line before its next element is read.
+  // If `contiguous_dimension` isn't 0, each result is summed separately, from transposed copies of the operands. It is
+  // then the dimension of `sum_nest` that is contiguous in a or b, but isn't the innermost loop. The innermost loops
+  // have `terms_per_partial_sum` terms, which would evict each cache line before its next element is read.
   size_t contiguous_dimension = 0, terms_per_partial_sum = 1;
 
   explicit contraction_plan(contraction_params& contraction) : params(contraction) {
@@ -84,11 +86,12 @@ struct contraction_plan {
       else { ++k; continue; }
       output_nest.remove_dimension(k);
     }
-    // Without `matrix_dims`, `inner_dim` is a single term, with the strides that `gemm` reads fastest.
+    // Without `matrix_dims`, `inner_dim` has size 1, and the strides that `gemm` reads fastest.
     if (!dims) inner_dim = {1, 0, static_cast<ptrdiff_t>(row_dim.size), 1};
   }
 
-  // Whether each result is a single product, so that there is no order of additions. `gemm` then has less overhead.
+  // Whether each result is a single product, so that there is no order of additions to keep. `gemm` then has less
+  // overhead than other kernels.
   bool is_outer_product() const {
     return is_matrix_product && params.sum_nest.run_count() == 1 && params.alpha == 1 && row_dim.out_stride == 1;
   }
@@ -103,7 +106,7 @@ struct contraction_plan {
            params.sum_nest.run_count() < max_sum_terms;
   }
 
-  // Returns the number of rows in a tile. There are fewer for long sums, so that their panels stay in L1.
+  // Returns the number of rows in a tile. Long sums have tiles with fewer rows, so that their packed panels stay in L1.
   size_t rows_per_tile() const {
     if (can_multiply_unpacked()) return max_tile_rows;
     if (is_matrix_product) return column_dim.size == 1 ? 2 * max_l1_rows : max_tile_rows;
@@ -120,8 +123,8 @@ struct contraction_plan {
   // dimension. Also sets `is_matrix_product`.
   std::pair<size_t, size_t> choose_matrix_dimensions() {
     const size_t no_dimension = params.output_nest.rank;
-    // Long sums that aren't matrix products read much more than they write. So they prefer dimensions that are
-    // contiguous in an operand, unless these are short.
+    // Contractions with long sums that aren't matrix products read much more than they write. So prefer output
+    // dimensions that are contiguous in an operand, unless they are short.
     bool prefers_contiguous_a = false, prefers_contiguous_b = false;
     const auto is_preferred_dimension = [&](const dimension& d) {
       return ((prefers_contiguous_a && d.a_stride == 1) || (prefers_contiguous_b && d.b_stride == 1)) &&
@@ -202,7 +205,7 @@ class tile_computation {
         a_(const_cast<void*>(a), plan.params.a_type, 0, 0), b_(const_cast<void*>(b), plan.params.b_type, 0, 0),
         tile_(tile) {}
 
-  // Computes the tile for one position of the plan's `batch`.
+  // Computes the tile for one batch item, which is a position of the plan's `batch`.
   void compute_batch_item(const tensor_offsets& offset) {
     const matrix out = out_.offset_by(offset[0]);
     bool accumulate = plan_.params.accumulate;
@@ -227,8 +230,8 @@ class tile_computation {
       std::fill_n(buffers_.sums + column * tile_buffers::ldc, round_up(tile_.height(), 8), 0.0f);
   }
 
-  // Adds all terms, in blocks. Dimension 0 of `sum_nest` is the innermost loop, and for_each_run iterates over the
-  // other dimensions.
+  // Adds up all terms of the tile's sums, in blocks. Dimension 0 of `sum_nest` is the innermost loop, and for_each_run
+  // iterates over the other dimensions.
   void compute_sums(ptrdiff_t a_offset, ptrdiff_t b_offset) {
     if (plan_.contiguous_dimension > 0) return sum_transposed_terms(a_offset, b_offset);
     loop_nest outer_nest = plan_.params.sum_nest;
@@ -294,14 +297,15 @@ class tile_computation {
       if (k != contiguous_dim)
         (k < contiguous_dim ? inner_nest : outer_nest)
             .add_dimension(sum_nest.size[k], {sum_nest.stride[0][k], sum_nest.stride[1][k]});
-    // A power of two would map all columns to the same cache sets. Packing writes full groups of 8 floats.
+    // A stride that is a power of two would map all columns to the same cache sets. Packing writes full groups of 8
+    // floats.
     const size_t column_stride = round_up(terms_per_sum, 8) + 16,
                  max_columns = std::min<size_t>(std::size(buffers_.packed_a) / column_stride, 16);
     const auto transpose_operand = [&](const matrix& source, size_t operand, ptrdiff_t offset, size_t column_count,
                                        float* buffer) {
       const auto& stride = sum_nest.stride[operand];
       if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; }))
-        return source.offset_by(offset);               // a single element for all terms is read in place
+        return source.offset_by(offset);               // an element that is broadcast to all terms is read in place
       for_each_run(inner_nest, all_runs(inner_nest),
                    [&, out = buffer](const std::array<ptrdiff_t, 2>& nest_offset, size_t) mutable {
                      pack_matrix(
@@ -385,7 +389,7 @@ class tile_computation {
     const auto first_element = [&](const matrix& m, ptrdiff_t offset) {
       return reinterpret_cast<const float*>(element_ptr(m, offset + static_cast<ptrdiff_t>(tile_.rows.begin)));
     };
-    // Limits the pages in use: each term may be in another page, and the TLB has few entries.
+    // Limits how many memory pages are in use at a time: each term may be in another page, and the TLB has few entries.
     constexpr size_t max_terms = 16;
     for (size_t first_term = 0; first_term < term_count; first_term += max_terms)
       kernels_.multiply_accumulate(buffers_.sums, first_element(a_, a_offset) + first_term * term_stride,
@@ -425,7 +429,7 @@ class tile_computation {
     matrix out_tile = out.submatrix(tile_.rows.begin, tile_.columns.begin);
     size_t row_count = tile_.height(), column_count = tile_.width(), column_stride = tile_buffers::ldc;
     float *sums = buffers_.sums, *old_values = buffers_.totals;
-    // The output is contiguous along its columns. Transposes the sums, and writes them row by row, or all at once.
+    // If the output is contiguous along its columns, transposes the sums, and writes them row by row, or all at once.
     if (out_tile.stride[1] == 1) {
       out_tile = out_tile.transposed(), std::swap(row_count, column_count), column_stride = row_count;
       pack_matrix(matrix(sums, VELTDataTypeFloat32, tile_buffers::ldc, 1),
@@ -487,12 +491,12 @@ int compute_tiles(const contraction_plan& plan, void* out, const void* a, const 
                batch_count = plan.batch.run_count();
   const size_t tiles_per_column = ceil_div(plan.row_dim.size, tile_rows),
                tiles_per_matrix = tiles_per_column * ceil_div(plan.column_dim.size, tile_columns);
-  // The sums and multiply-accumulates of a batch item.
+  // The numbers of sums and of multiply-accumulates in a batch item.
   const size_t sum_count = plan.row_dim.size * plan.column_dim.size * plan.accumulation_nest.run_count(),
                macs_per_item = std::max<size_t>(sum_count * plan.params.sum_nest.run_count(), 1);
-  // With less work, waking threads takes longer than it saves.
+  // With fewer multiply-accumulates, waking threads takes longer than it saves.
   constexpr size_t min_parallel_macs = 1 << 16;
-  constexpr size_t min_chunk_macs = 1 << 13;                   // minimum work that a thread takes at a time
+  constexpr size_t min_chunk_macs = 1 << 13;                   // minimum work of a thread, in multiply-accumulates
   const size_t chunk_size = std::clamp<size_t>(min_chunk_macs / macs_per_item, 1, batch_count);
   const size_t chunk_count = tiles_per_matrix * ceil_div(batch_count, chunk_size);
   const auto compute_chunk = [&](size_t chunk_index, size_t) {
@@ -514,10 +518,10 @@ int compute_tiles(const contraction_plan& plan, void* out, const void* a, const 
   return 0;
 }
 
-// Moves output dimensions with stride 0 to `sum_nest`, so that all terms of an element have a single sum. Otherwise,
-// the result of each position would be rounded and added separately, and 16-bit results would stop growing. fp32
-// results lose no precision by separate sums, which are only slower if they are short. So dimensions are then only
-// moved if sums have fewer than 8 terms.
+// Moves output dimensions with stride 0 to `sum_nest`. All positions along such a dimension are added to the same
+// element, whose terms then form a single sum. Otherwise, the result of each position would be rounded before it is
+// added, and 16-bit results would stop growing. fp32 results don't lose precision that way, but short separate sums are
+// slower. So for fp32 results, dimensions are only moved if sums have fewer than 8 terms.
 void merge_accumulation_into_sums(contraction_params& params) {
   if (params.fp16_sums || (params.out_type == VELTDataTypeFloat32 && params.sum_nest.run_count() >= min_packed_terms))
     return;
@@ -530,8 +534,9 @@ void merge_accumulation_into_sums(contraction_params& params) {
   }
 }
 
-// Removes all terms, so that results are 0 or keep their values. Also removes the output dimensions with stride 0: if
-// an operand is empty, its other dimensions may have any size, and shouldn't be iterated over.
+// Removes all terms of the sums. Results are then 0, or keep their values if `accumulate` is set. Also removes the
+// output dimensions with stride 0: if an operand is empty, its other dimensions may have any size, and shouldn't be
+// iterated over.
 void remove_all_terms(contraction_params& params) {
   for (size_t k = params.output_nest.rank; k-- > 0;)
     if (params.output_nest.stride[0][k] == 0) params.output_nest.remove_dimension(k);

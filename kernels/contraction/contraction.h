@@ -14,7 +14,7 @@ namespace velt {
 // contiguous along `row`.
 struct matrix_dimensions {
   size_t row = 0, column = 0, inner = 0;
-  // Whether there is a single column, which `fully_connected` computes if possible.
+  // Whether the matrix product has a single column. `fully_connected` then computes it if possible.
   bool is_fully_connected = false;
 };
 
@@ -34,13 +34,13 @@ struct contraction_params {
   VELTDataType out_type = 0, a_type = 0, b_type = 0;
   float alpha = 1;
   bool accumulate = false;
-  bool fp16_sums = false;                    // rounds alpha, and the sum after each addition, to fp16
+  bool fp16_sums = false;                    // rounds alpha to fp16, and the sum after each addition
   std::optional<matrix_dimensions> matrix_dims;
 };
 
-// Computes a contraction on at most `threads` threads, or on all cores if that is 0. Results don't depend on the number
-// of threads. Returns 0. Returns -1 if an element type isn't supported, or, after logging an error, if memory is
-// exhausted.
+// Computes a contraction on at most `threads` threads, or on all cores if `threads` is 0. Results don't depend on the
+// number of threads. Returns 0 on success, and -1 if an element type isn't supported. Also returns -1, after logging an
+// error, if memory is exhausted.
 int contract(contraction_params&& params, void* out, const void* a, const void* b, size_t threads = 0);
 inline int contract(const contraction_params& params, void* out, const void* a, const void* b, size_t threads = 0) {
   return contract(contraction_params(params), out, a, b, threads);

@@ -12,9 +12,10 @@ namespace velt {
 // rounded up to a multiple of 8.
 using multiply_accumulate_kernel = void (*)(float* sums, const float* x, const float* y, size_t depth,
                                             size_t depth_stride, size_t n);
-// An operand of several sums. Term p of sum i is data[i * row_stride + p * term_stride].
+// An operand of several dot products. Term p of dot product i is data[i * row_stride + p * term_stride].
 struct strided_operand { const void* data; ptrdiff_t row_stride, term_stride; };
-// Adds x(i, p) * y(i, p) to sums[i] for each p < depth, in order. Computes one sum after another.
+// For each p < depth, in order, adds the product of term p of x and term p of y to sums[i]. Computes one sum after
+// another.
 using row_dot_products_kernel = void (*)(float* sums, size_t n, strided_operand x, strided_operand y, size_t depth);
 using dot_product_kernel = float (*)(const void* x, const void* y, size_t n);
 struct type_pair_kernels {

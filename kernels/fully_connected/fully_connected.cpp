@@ -16,29 +16,29 @@
 namespace velt {
 namespace {
 
-// A sum consists of eight partial sums, to which the products are added in turn. `packed_panels` therefore computes
-// eight matrix products, one for each partial sum. In its panels, the values for a partial sum (every eighth value of
-// k) are contiguous.
+// Each sum consists of eight partial sums, to which the products are added in turn. `packed_panels` therefore computes
+// eight matrix products, one for each partial sum. In its panels, the values that belong to the same partial sum (those
+// of every eighth input) are contiguous.
 constexpr size_t inputs_per_panel = 8 * k_block_size;
 // Number of neurons whose packed weights stay in the L2 cache while all rows are computed.
 constexpr size_t l2_panel_neurons = 256;
-constexpr size_t max_tile_neurons = 512, max_tile_rows = 128;  // size of a tile whose weights are packed
-// With up to this number of rows, copying the weights takes longer than it saves.
+constexpr size_t max_tile_neurons = 512, max_tile_rows = 128;  // maximum size of a tile whose weights are packed
+// With up to this number of rows of input, packing the weights takes longer than it saves.
 constexpr size_t max_unpacked_rows = 3;
 constexpr size_t max_outer_product_neurons = 4096;   // maximum size of a tile that `outer_products` computes
-// Maximum size of a tile whose weights aren't packed: number of sums, and number of rows of input.
+// Maximum size of a tile whose weights aren't packed: the number of sums in the tile, and the number of rows of input.
 constexpr size_t max_unpacked_sums = 3 * max_outer_product_neurons, max_unpacked_tile_rows = 32;
 // Maximum number of an operand's values that are converted to fp32 at once.
 constexpr size_t max_converted_values = max_tile_rows * inputs_per_panel;
 constexpr size_t max_l2_weights = 1 << 15;           // number of weights that stay in L2 together with other data
 // A layer with up to this number of weights may still be in L2 from the last call.
 constexpr size_t max_warm_weights = 1 << 18;
-// Maximum number of blocks of int8 products whose fp32 sum is exact.
+// Maximum number of blocks of int8 products that can be added in fp32 without rounding.
 constexpr size_t max_exact_blocks = 8;
 
 struct layer_scratch {
-  // The stride is a cache line longer than the data. If it were a power of two, the eight partial sums would share the
-  // same cache sets.
+  // `sums_stride` is a cache line longer than a row of sums. If it were a power of two, the eight partial sums would
+  // share the same cache sets.
   static constexpr size_t sums_stride = max_tile_neurons + 16;
 
   alignas(64) float packed_weights[8][max_tile_neurons / micropanel_rows * micropanel_stride];
@@ -50,13 +50,16 @@ struct layer_scratch {
   alignas(64) float converted_values[max_converted_values];
 };
 
-// These algorithms differ in how they read the weights. All of them add products in the same order.
+// The algorithms for fully connected layers. They differ in how they read the weights, but all of them add products in
+// the same order.
 enum class algorithm {
-  // Reads weights in place; for few rows, if the weights of each neuron are contiguous.
+  // Computes dot products, and reads the weights in place. Used for few rows of input, if the weights of each neuron
+  // are contiguous.
   dot_products,
-  // Computes several neurons in a register; reads the weights again for each row.
+  // Computes several neurons in a register, and reads the weights again for each row of input.
   neuron_lanes,
-  // Reads weights in place; for up to 32 rows, if the weights of each input are contiguous.
+  // Computes outer products, and reads the weights in place. Used for up to 32 rows of input, if the weights of each
+  // input are contiguous.
   outer_products,
   packed_panels                                      // packs weights and inputs; supports all layers
 };
@@ -68,25 +71,25 @@ struct layer_args {
   // `y` has the dimensions neurons and rows, and `bias` has one value for each neuron.
   matrix y, bias;
   const VELTActivation& activation;
-  // This is int8 or int16 if both operands have this type and the sums are scaled at the end. Otherwise, it is 0.
+  // int8 or int16 if weights and inputs both have this type and the sums are scaled at the end; otherwise 0.
   VELTDataType integer_type = 0;
   float sum_scale = 1;
-  bool has_uniform_sum_order = false;                // whether additions have the same order for all neurons
+  bool has_uniform_sum_order = false;                // whether all neurons add their products in the same order
   const weight_scales* dequantization_scales = nullptr;  // scales of weights that are dequantized in registers, or null
   velt::algorithm algorithm = algorithm::packed_panels;
 
   bool is_row_major() const { return w.stride[1] == 1; }             // whether the weights of a neuron are contiguous
-  // Whether sums are so short that `neuron_lanes` is fastest. k is then too small for the registers of `dot_products`
-  // and for the eight partial sums of `outer_products`, and there are too few rows of input to pack the weights. The
-  // limit grows with the number of rows, because transposed weights are used for all of them.
+  // Whether sums are so short that `neuron_lanes` is fastest. There are then too few inputs for the registers of
+  // `dot_products` and for the eight partial sums of `outer_products`, and too few rows of input to pack the weights.
+  // The limit grows with the number of rows, because transposed weights are used for all of them.
   bool has_short_sums() const {
     return input_count < (is_row_major() && input_rows > 1 ? 24 + 4 * input_rows : 16) &&
            input_rows <= max_outer_product_columns;
   }
   bool is_integer() const { return integer_type != 0; }
   bool is_int8() const { return integer_type == VELTDataTypeInt8; }
-  // Returns how many products are added before the first full group of 8. For int16, the last K % 8 products are added
-  // after the last full group instead.
+  // Sums add their products in groups of 8. Returns how many products are added before the first full group. For int16,
+  // the last K % 8 products are added after the last full group instead.
   size_t leading_product_count() const { return integer_type == VELTDataTypeInt16 ? 0 : input_count % 8; }
   // Returns whether kernels can read an operand in place. Other operands are converted to fp32 first, one tile at a
   // time.
@@ -103,7 +106,7 @@ struct layer_args {
 };
 
 bool suits_outer_products(const layer_args& layer) {
-  constexpr size_t min_contiguous_neurons = 64;      // fewer contiguous neurons would be slow to read
+  constexpr size_t min_contiguous_neurons = 64;      // reading the weights of fewer neurons at a time would be slow
   return layer.w.stride[0] == 1 && layer.input_rows <= max_outer_product_columns &&
          (layer.neurons >= min_contiguous_neurons || layer.is_integer());
 }
@@ -147,8 +150,8 @@ algorithm choose_algorithm(const layer_args& layer) {
                                        : algorithm::packed_panels;
 }
 
-// Computes a tile of the output: some of the neurons for some of the rows. The number of the first neuron is a multiple
-// of 16.
+// Computes a tile of the output: a range of neurons for a range of rows of input. The index of the first neuron is a
+// multiple of 16.
 class tile_computation {
  public:
   tile_computation(const layer_args& layer, const matrix_tile& tile) : layer_(layer), y_tile_(tile) {}
@@ -221,8 +224,8 @@ class tile_computation {
       args.neurons = padded_neurons;
     }
     args.w = w.data, args.w_stride = w.stride[1];
-    // If k is less than 8, there is only one partial sum, so this is a plain matrix product. The kernel for matrix
-    // products computes several rows at a time in full registers.
+    // With fewer than 8 inputs, each sum has only one partial sum, so this is a plain matrix product. The kernel for
+    // matrix products computes several rows at a time in full registers.
     if (layer_.input_count > 0 && layer_.input_count < 8 && w.type_index == 0 && y_tile_.height() % 8 == 0)
       gemm_.accumulate_panel_product({{.m = args.neurons,
                                        .n = args.input_rows,
@@ -273,7 +276,7 @@ class tile_computation {
                  groups_end = leading_input_count + (layer_.input_count - leading_input_count) / 8 * 8;
     const size_t block_count =
         ceil_div(std::max<size_t>(groups_end - leading_input_count, 1), inputs_per_panel - 8 * panel_offset_);
-    // blocks have equal sizes, which are multiples of a register's size
+    // blocks of inputs have equal sizes, which are multiples of a register's size
     const size_t block_size = round_up(ceil_div(groups_end - leading_input_count, block_count), 64);
     for (size_t i = 0; i < block_count; ++i) {
       const size_t k = std::min(leading_input_count + i * block_size, groups_end),
@@ -287,7 +290,7 @@ class tile_computation {
       if (layer_.is_int8()) kernels_.convert_to_floats(sums_ + offset, scratch_.integer_sums + offset, n);
       else kernels_.add_partial_sums(sums_ + offset, partial_sum_stride, n);
     });
-    // for int16, these products don't fill a group of eight
+    // for int16, these last products don't fill a group of eight
     if (groups_end < layer_.input_count) accumulate_block({groups_end, layer_.input_count}, 0, true);
     if (layer_.algorithm != algorithm::outer_products) return;
     sums_ = scratch_.partial_sums[1];
@@ -298,8 +301,8 @@ class tile_computation {
 
   static constexpr size_t partial_sum_stride = sizeof(layer_scratch::partial_sums) / sizeof(float) / 8;
 
-  // Calls process_run(offset, n) for all elements of a partial sum. With `outer_products`, rows are contiguous and need
-  // a single call. Otherwise, there is a call for each row.
+  // Calls process_run(offset, n) for each contiguous run of sums in the tile. With `outer_products`, all rows are
+  // contiguous and need a single call. Otherwise, there is a call for each row.
   template <class F> void for_each_run_of_sums(F&& process_run) const {
     if (layer_.algorithm == algorithm::outer_products)
       return process_run(0, round_up(y_tile_.height(), micropanel_rows) * y_tile_.width());
@@ -384,7 +387,8 @@ class tile_computation {
                has_groups_of_eight ? sizeof scratch_.packed_weights[0] / sizeof(float) : micropanel_rows);
   }
 
-  // Packs the inputs, row by row. The inputs that belong to the same partial sum are contiguous in its panel.
+  // Packs the inputs, row by row. There is a panel for each partial sum, in which the inputs that belong to it are
+  // contiguous.
   void pack_inputs(range inputs, size_t leading_input_count, bool has_groups_of_eight) {
     const matrix x = make_readable(layer_.x, {{inputs.begin - leading_input_count, inputs.end}, y_tile_.columns});
     for (size_t row = 0; row < y_tile_.width(); ++row) {
@@ -485,7 +489,7 @@ class tile_computation {
   layer_scratch& scratch_ = thread_scratch<layer_scratch>();
   const layer_args& layer_;
   const matrix_tile y_tile_;                         // its `rows` are neurons, and its `columns` are rows of input
-  // Each panel begins with this number of floats, which are reserved for up to 7 leading products.
+  // Each panel begins with this number of floats. They are reserved for up to 7 products that don't fill a group of 8.
   const size_t panel_offset_ = layer_.leading_product_count() > 0 ? 8 : 0;
   float* sums_ = nullptr;                            // the sum for neuron n and row r is sums_[r * sums_stride_ + n]
   size_t sums_stride_ = 0;
@@ -508,8 +512,8 @@ void apply_softmax(const layer_args& layer, VELTDataType type) {
   }
 }
 
-// Returns the number of threads for a layer. Small layers use a single thread: those that have fewer weights than the
-// square of `min_sqrt_weights`, which shrinks with the number of rows.
+// Returns the number of threads for a fully connected layer. Small layers use a single thread: those that have fewer
+// weights than the square of `min_sqrt_weights`, which shrinks with the number of rows.
 size_t choose_thread_count(size_t input_count, size_t neurons, size_t input_rows, threading_thresholds thresholds,
                            size_t small_step) {
   const size_t max_threads = get_global_config().default_thread_count;

@@ -34,28 +34,28 @@ namespace velt {
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
                     size_t threads = 0, bool uniform_sum_order = false);
 
-// Computes a layer for a single row of floating-point inputs, with int8 or uint8 weights that are dequantized in
-// registers. The weights of a neuron must be contiguous. All neurons have the same order of additions. Returns the same
-// values as the function above. Also returns -1, without writing y, if `can_multiply_codes` is false.
+// Computes a fully connected layer for a single row of floating-point inputs, with int8 or uint8 weights that are
+// dequantized in registers. The weights of a neuron must be contiguous. All neurons have the same order of additions.
+// Returns the same values as the function above. Also returns -1, without writing y, if `can_multiply_codes` is false.
 int fully_connected(const view& x, const view& quantized_weights, const weight_scales& scales, const view& bias,
                     const view& y, const VELTActivation& activation, size_t threads = 0);
 
-// Computes a layer for each item of a batch. `batch` has the strides of y, w and x, in this order. Elements of these
-// operands must have at least 8 bits. All items have the same bias.
+// Computes a fully connected layer for each item of a batch. `batch` has the strides of y, w and x, in this order.
+// Elements of these operands must have at least 8 bits. All items have the same bias.
 int fully_connected_batch(const view& x, const view& w, const view& bias, const view& y,
                           const VELTActivation& activation, const loop_nest<3>& batch, size_t threads = 0,
                           bool uniform_sums = false);
 
-// For layers with other kinds of weights. `fully_connected_thread_count` returns the number of threads that is fastest
-// for an fp32 layer. `check_float_activation` logs an error and returns false if an activation isn't defined for
-// floating-point values.
+// Functions for layers with other kinds of weights, such as sparse ones. `fully_connected_thread_count` returns the
+// number of threads that is fastest for an fp32 layer. `check_float_activation` logs an error and returns false if an
+// activation isn't defined for floating-point values.
 size_t fully_connected_thread_count(size_t input_count, size_t neurons, size_t rows);
 bool check_float_activation(const VELTActivation& activation);
 
-// Computes the gradient of the weights: dw(i, n) is the sum of x(i, r) * dy(n, r) over the rows r, added in this order.
-// If `accumulate` is set, the sum is added to the old value. The shapes are (K, M) for x, (N, M) for dy, and (K, N) for
-// dw. x may have any type of at least 8 bits; dy and dw are fp32, fp16 or bf16. Returns the same values as
-// `fully_connected`.
+// Computes the gradient of a fully connected layer's weights: dw(i, n) is the sum of x(i, r) * dy(n, r) over the rows
+// r, added in this order. If `accumulate` is set, the sum is added to the old value. The shapes are (K, M) for x, (N,
+// M) for dy, and (K, N) for dw. x may have any type of at least 8 bits; dy and dw are fp32, fp16 or bf16. Returns the
+// same values as `fully_connected`.
 int fully_connected_weight_gradient(const view& x, const view& dy, const view& dw, bool accumulate, size_t threads = 0);
 
 }  // namespace velt

@@ -20,7 +20,7 @@ template <class T> float to_fp32_value(T x) {
   else return to_float(x);
 }
 
-// Whether the products that don't fill a group of eight are added last, instead of first.
+// Sums add their products in groups of eight. Whether the remaining products are added last, instead of first.
 template <class Element> constexpr bool adds_remainder_last = std::is_same_v<typename Element::type, int16_t>;
 
 // --- Contiguous neurons -----------------------------------------------------------------------------
@@ -39,12 +39,13 @@ template <class T> struct neuron_streams {
       w[n] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(neurons[n]) * args.w_stride;
     }
   }
-  // Prefetches what stream n reads next, because the processor's own prefetching stops at the end of each page.
+  // Prefetches the weights that stream n reads next, because the processor's own prefetching stops at the end of each
+  // page.
   void prefetch(size_t n, size_t k) const { __builtin_prefetch(w[n] + k + 2048 / sizeof(T)); }
 };
 
-// A register has the partial sums of one row of input, or of two rows with AVX-512. Up to `max_row_registers` registers
-// of rows can be used at once, since others are needed for the weights.
+// A register has the partial sums of one row of input, or those of two rows with AVX-512. Up to `max_row_registers`
+// registers can have partial sums, since the weights need registers, too.
 #ifdef __AVX512F__
 using row_lanes = lane_pair;
 constexpr size_t max_row_registers = 4;
@@ -147,7 +148,7 @@ void sum_leading_lanes(lane_pair (&partial_sums)[4], size_t count) {
   partial_sums[3] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xff);
 }
 
-// Returns the sums of eight neurons. Each element of p has the partial sums of two neurons.
+// Returns the sums of eight neurons. Each element of `partial_sums` has the partial sums of two neurons.
 lanes reduce_partial_sums(const lane_pair (&partial_sums)[4]) {
   const lane_pair halves =
       add_adjacent(add_adjacent(partial_sums[0], partial_sums[1]), add_adjacent(partial_sums[2], partial_sums[3]));
@@ -378,7 +379,7 @@ constexpr bool has_wide_neuron_lanes = false;
 
 template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) {
   using type = typename Element::type;
-  // This copy stays in registers, because the compiler knows that stores don't change it.
+  // The compiler keeps this copy in registers, because it knows that stores don't change it.
   const unpacked_layer args = layer;
   const auto* x = static_cast<const float*>(args.x);
   float* out = args.out;

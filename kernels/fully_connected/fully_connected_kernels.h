@@ -14,13 +14,14 @@
 
 namespace velt {
 
-// A layer, or some of its neurons, whose weights are read in place. The type of the weights selects the kernel in
-// `fully_connected_kernels::for_type`.
+// The arguments of a kernel that reads the weights in place. It computes a fully connected layer, or some of its
+// neurons. The type of the weights selects the kernel in `fully_connected_kernels::for_type`.
 struct unpacked_layer {
-  // `compute_dot_products` requires that the weights of a neuron are contiguous, and `compute_neuron_lanes` that the
-  // weights for a value of k are contiguous.
+  // `compute_dot_products` requires that the weights of each neuron are contiguous, and `compute_neuron_lanes` that the
+  // weights of each input are contiguous.
   const void* w = nullptr;
-  // Distance in elements between the weights of two neurons, or of two inputs.
+  // Distance in elements between the weights of two neurons (for `compute_dot_products`) or of two inputs (for
+  // `compute_neuron_lanes`).
   ptrdiff_t w_stride = 0;
   size_t neurons = 0, input_count = 0, input_rows = 0;
   const void* x = nullptr;                   // int8 if w is int8, otherwise fp32; each row is contiguous
@@ -31,15 +32,15 @@ struct unpacked_layer {
   bool is_cached = false;
 };
 
-// A sum that is split into up to four sets of eight partial sums. Each group of 8 products is added to the next set.
+// A sum that is split into up to four sets of eight partial sums. Groups of 8 products are added to these sets in turn.
 struct interleaved_sum { float partial_sums[4][8]; };
 
-// A layer with up to a few thousand multiply-accumulates, all in fp32. Its kernels are called directly, and have an
-// order of additions of their own.
+// A fully connected layer with up to a few thousand multiply-accumulates, all in fp32. Its kernels are called directly,
+// and add the products in another order than those of larger layers.
 struct tiny_layer {
   size_t neurons = 0, input_count = 0, input_rows = 0;
   const float* w = nullptr;
-  // Distance between the weights of two neurons, or of two inputs in `tiny_neuron_lanes`.
+  // Distance in elements between the weights of two neurons or, for `tiny_neuron_lanes`, of two inputs.
   size_t w_stride = 0;
   const float* x = nullptr;
   size_t x_stride = 0;
@@ -55,34 +56,36 @@ struct fully_connected_element_kernels {
   // cache. Full groups of eight neurons are stored in the order of rows, so `out_stride` may equal the number of
   // neurons. Weights must be floats.
   void (*compute_neuron_lanes)(const unpacked_layer&);
-  // Adds n products of contiguous elements to `sum`. If n is less than 8, these are the leading products, which are
-  // added to the first partial sum. Otherwise, n is a multiple of 8. Except in the last call, n is also a multiple of 8
+  // Adds n products of weights and inputs to a sum. Both are contiguous. If n is less than 8, the products are added to
+  // the first partial sum. Otherwise, n must be a multiple of 8 and, in all calls except the last one, a multiple of 8
   // * partial_sum_sets.
   void (*multiply_accumulate)(interleaved_sum&, size_t partial_sum_sets, const void* w, const float* x, size_t n);
 };
 
 struct fully_connected_kernels {
   fully_connected_element_kernels for_type[gemm_type_count];
-  // Compute a single row of input with int8 weights (element 0) or uint8 weights (element 1).
+  // Compute the dot products of quantized weights and a single row of input. Element 0 is for int8 weights, and element
+  // 1 for uint8 weights.
   void (*dequantizing_dot_products[2])(const unpacked_layer&, const weight_scales&);
-  // Maximum number of rows for `compute_dot_products`, except for int8, which has no limit.
+  // Maximum number of rows of input for `compute_dot_products`. There is no limit for int8 weights.
   size_t max_dot_product_rows;
-  // Up to this number of rows, int8 dot products are faster than the general matrix product.
+  // Up to this number of rows of input, int8 dot products are faster than the general matrix product.
   size_t max_int8_rows;
   // Up to this number of weights, `compute_neuron_lanes` is faster than the general matrix product.
   size_t max_neuron_lane_weights;
-  // Adds the eight partial sums sums[i + part * part_stride], and stores the result in sums[i], for i < n. Rounds n up
-  // to a multiple of 8.
+  // For each i < n, adds the eight partial sums sums[i + part * part_stride], and stores the result in sums[i]. Rounds
+  // n up to a multiple of 8.
   void (*add_partial_sums)(float* sums, size_t part_stride, size_t n);
-  // Converts eight partial sums, whose values are integers, and adds them to totals[i]. If `is_first` is set, the old
+  // For each i < n, adds eight partial sums, whose values are integers, to totals[i]. If `is_first` is set, the old
   // value of totals[i] is ignored.
   void (*accumulate_integers)(int32_t* totals, const float* partial_sums, size_t part_stride, size_t n, bool is_first);
   void (*convert_to_floats)(float* out, const int32_t* in, size_t n);
   // Sets x[i] to x[i] * scale + bias[i]. `bias` may be null.
   void (*scale_and_add_bias)(float* x, float scale, const float* bias, size_t n);
-  // For contiguous weights of each neuron; has 4 partial sums, or 16 for at least 64 inputs.
+  // Computes a tiny layer if the weights of each neuron are contiguous. Each sum has 4 partial sums, or 16 if there are
+  // at least 64 inputs.
   void (*tiny_dot_products)(const tiny_layer&);
-  // For contiguous weights of each input; adds products in the order of inputs.
+  // Computes a tiny layer if the weights of each input are contiguous. Adds the products in the order of the inputs.
   void (*tiny_neuron_lanes)(const tiny_layer&);
 };
 

@@ -28,9 +28,9 @@ constexpr size_t gru_input_count(gru_pass pass) {
   return pass == gru_pass::update_backward ? 4 : pass == gru_pass::reset_backward ? 5 : 7;
 }
 
-// Computes a pass for contiguous arrays of n elements. `out` and `in` have the arrays in the order that `gru_pass`
-// lists. `forward` supports fp32 and fp16, and the other passes support fp32 and bf16. For other types, logs an error,
-// writes nothing, and returns -1.
+// Computes a pass of a GRU cell on contiguous arrays of n elements. `out` and `in` have the arrays in the order that
+// `gru_pass` lists. `forward` supports fp32 and fp16, and the other passes support fp32 and bf16. For other types, logs
+// an error, writes nothing, and returns -1.
 int compute_gru_gates(gru_pass pass, VELTDataType type, void* const* out, const void* const* in, size_t n);
 bool supports_gru_gates(gru_pass pass, VELTDataType type);
 

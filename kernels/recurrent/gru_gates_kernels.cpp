@@ -11,7 +11,8 @@ namespace {
 
 // --- Activation functions of the gates ----------------------------------------------------------------
 
-// Approximate sigmoid, which returns about 0 for NaN. The last elements of a row use the exact functions below instead.
+// Returns an approximation of the sigmoid, which is about 0 for NaN. The last elements of a row use the exact functions
+// below instead.
 lanes gate_sigmoid(lanes x) {
   const lanes is_normal = (x & lanes(infinity)) != lanes(0.0f);
   x = min(max(x & is_normal, lanes(-88.72284f)), lanes(87.336555f));

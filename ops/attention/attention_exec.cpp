@@ -21,7 +21,7 @@ struct attention_block {
 
   size_t rows() const { return input.size[input.rank - 2]; }
   size_t features() const { return input.size[input.rank - 1]; }
-  // columns of all heads together, for queries, keys and values alike
+  // Returns the number of columns that the queries of all heads have together. Keys and values have as many.
   size_t projection_width() const { return params.heads * params.head_dim; }
   bool has_flag(uint64_t flag) const { return params.flags & flag; }
   size_t gate_count() const { return has_flag(attention_params::gate) ? params.heads : 0; }
@@ -105,7 +105,7 @@ class batch_item_attention {
                input_panel_);
   }
 
-  // Normalises some rows of the input, and computes their queries, keys, values and gates.
+  // Normalises a range of rows of the input, and computes their queries, keys, values and gates.
   void project_rows(size_t first_row, size_t row_count) const {
     load_input_rows(first_row, row_count);
     kernels_.rms_normalize_rows(input_panel_, block_.features(), block_.norm_scale, block_.params.norm_epsilon);

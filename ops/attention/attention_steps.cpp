@@ -60,8 +60,8 @@ class attention_matcher {
       return false;
     score_shape_ = attention.score_shape;
 
-    // Views and reshapes may occur between the steps. For example, heads that share keys are merged into the rows of a
-    // product.
+    // Views and reshapes may occur between the steps of an attention. For example, heads that share keys are merged
+    // into the rows of a matrix product.
     size_t op_index = 0;
     const auto advance_to_next_step = [&] {
       do ++op_index;
@@ -108,17 +108,17 @@ class attention_matcher {
     return t;
   }
 
-  // Makes the result of an operation the current result, which the next step must read. Returns false if the result
-  // isn't in the workspace.
+  // Remembers the result of an operation as the one that the next step of the attention must read. Returns false if
+  // this result isn't in the workspace.
   bool set_current_result(tensor result) {
     current_result_ = result;
     result_storages_.push_back(storage_of(result));
     return result_storages_.back()->id.storage() == IR::Storage::workspace;
   }
 
-  // Whether a tensor is the current result, or a view of it with other batch dimensions. If so, the scores get the
-  // shape of the tensor. For example, a mask is often added to [items, heads, queries, keys], but the products have the
-  // shape [items * heads, queries, keys].
+  // Whether a tensor is the result of the previous step, or a view of it with other batch dimensions. If so, the scores
+  // get the shape of the tensor. For example, a mask is often added to [items, heads, queries, keys], but the products
+  // have the shape [items * heads, queries, keys].
   bool match_current_result(tensor t) {
     view v;
     if (storage_of(t) != result_storages_.back() || !load_shape(t, v) ||
@@ -145,8 +145,8 @@ class attention_matcher {
     return v.data_type == score_shape_.data_type && have_same_sizes(v, score_shape_) && is_packed(v);
   }
 
-  // Whether operation i reshapes the scores. If so, makes the reshaped tensor the current result. Such an operation
-  // only exists for dynamic shapes.
+  // Returns whether operation i reshapes the scores, which only happens with dynamic shapes. If so, the next step must
+  // read the reshaped tensor.
   bool match_reshape(size_t i) {
     if (i >= operations_.size() || !is_reshape(operations_[i].kernel_id)) return false;
     const IR::SerializedOperationV3& op = operations_[i];
@@ -184,7 +184,7 @@ class attention_matcher {
     return is_loaded && set_current_result(out);
   }
 
-  // Whether operation i replaces some scores by a scalar, depending on a boolean mask.
+  // Whether operation i is a select that replaces scores by a scalar, depending on a boolean mask.
   bool match_select(size_t i, attention_operations& attention) {
     if (i >= operations_.size()) return false;
     const IR::SerializedOperationV3& op = operations_[i];
@@ -249,7 +249,7 @@ class attention_matcher {
   const GraphInternal& context_;
   const std::span<const IR::SerializedOperationV3> operations_;
   const bool has_data_;
-  view score_shape_;                                     // shape of the current result
+  view score_shape_;                                     // shape of `current_result_`
   tensor current_result_ = nullptr;
   small_vector<tensor, 8> result_storages_;                // tensors that own the memory of the results
 };

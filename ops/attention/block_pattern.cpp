@@ -112,8 +112,8 @@ const op::slice* find_gate_slice(const Tensor* gate, const BlockSizes& sizes) {
   return producer_of<op::slice>(gates);
 }
 
-// Finds the product that computes the queries, keys, values and gates of all heads, and their first rows in its
-// weights.
+// Finds the matrix product that computes the queries, keys, values and gates of all heads. Also finds where their rows
+// begin in the weights of this product.
 bool match_projection(AttentionBlock& block, const Tensor* gate) {
   const BlockSizes& sizes = block.sizes;
   const Tensor* stacked_heads = find_permute_input(block.queries.stacked_tensor, {2, 0, 3, 1, 4});

@@ -20,7 +20,7 @@ struct combo_definition {
   std::string_view name;
   uint32_t kernel = 0;                       // 0: no kernel exists
   std::string_view operands = {};
-  uint32_t bf16_kernel = 0;                  // for bf16 outputs, from the third generation of the VXA on
+  uint32_t bf16_kernel = 0;                  // kernel for bf16 outputs; exists from the third generation of the VXA on
 };
 
 constexpr std::string_view

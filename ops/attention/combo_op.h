@@ -19,7 +19,8 @@ enum class combo_kind : int32_t {
   attention = 31,
 };
 
-// A fused block. It has no parameter record: all parameters are named inputs, mostly constants.
+// A fused block of operations. All its parameters are named inputs, mostly constants, so it has no parameter struct in
+// the serialized graph.
 class combo : public Operation {
  public:
   explicit combo(combo_kind variant);

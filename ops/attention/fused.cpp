@@ -45,7 +45,7 @@ struct packed_layout {
   size_t floats_per_block() const { return floats_of_micropanels() + (rows % 8) * k_block_size; }
   size_t total_floats() const { return block_count() * floats_per_block(); }
 
-  // Threads pack chunks of up to 256 rows of a block.
+  // Threads pack a block of keys or values in chunks of up to 256 rows.
   static constexpr size_t rows_per_chunk = 256;
   size_t chunk_count() const { return block_count() * ceil_div(rows, rows_per_chunk); }
   void pack_chunk(const matrix& source, float* out, size_t chunk) const {
@@ -74,7 +74,8 @@ struct packed_layout {
                     .out_stride = k_block_size});
   }
 
-  // Returns the arguments of a matrix product with some rows of block `k_block`. `first_row` must be a multiple of 16.
+  // Returns the arguments of a matrix product that reads some rows of block `k_block` of the packed keys or values.
+  // `first_row` must be a multiple of 16.
   gemm_panel_batch make_product_args(const float* packed, size_t k_block, size_t first_row, size_t row_count) const {
     packed += k_block * floats_per_block();
     const float* const micropanels = packed + first_row / micropanel_rows * floats_per_micropanel();
@@ -114,7 +115,7 @@ class fused_attention {
                           true);
   }
 
-  // Allocates the shared memory in the workspace of the graph. Returns false if there isn't enough.
+  // Allocates the memory that all threads share in the workspace of the graph. Returns false if there isn't enough.
   bool allocate_from_workspace() {
     const size_t key_matrix_count = index_distinct_matrices(&attention_head_offsets::keys),
                  value_matrix_count = index_distinct_matrices(&attention_head_offsets::values);
@@ -194,8 +195,8 @@ class fused_attention {
     return buffer_floats * sizeof(float) + (copies_results ? heads_.size() * result_size : 0) + 64;
   }
 
-  // Returns the number of queries in a tile, if heads are short. A tile has all queries of a head, or a part of them if
-  // some threads would otherwise be idle at the end. Each tile packs the keys again.
+  // Returns the number of queries in a tile if each head has few of them. A tile has all queries of a head, or a part
+  // of them if some threads would otherwise be idle at the end. Each tile packs the keys again.
   size_t tile_size_of_short_heads() const {
     size_t tiles = 1;
     while (tiles < 4 && heads_.size() < 4 * threads_ && heads_.size() * tiles % threads_ != 0) tiles *= 2;
@@ -432,13 +433,13 @@ class fused_attention {
   const score_kernels& score_kernels_ =
       select_kernels_for_cpu(score_table)[type_list<float, half, bf16>::index_of(attention_.score_shape.data_type)];
   std::vector<attention_head_offsets> heads_;
-  std::vector<size_t> key_offsets_, value_offsets_;      // offsets of the matrices to pack, in elements
+  std::vector<size_t> key_offsets_, value_offsets_;      // offsets of the matrices that must be packed, in elements
   const packed_layout key_layout_, value_layout_;
   const size_t threads_;
   const bool has_short_heads_;                           // true: each thread packs the keys of its own heads
-  const size_t tile_size_;                               // number of queries
+  const size_t tile_size_;                               // number of queries in a tile
   bool buffers_results_ = false;                         // the output overlaps operands that are still read
-  bool has_separate_sums_ = false;                       // sums are stored in a buffer, and then converted
+  bool has_separate_sums_ = false;                       // sums have their own buffer, and are converted afterwards
   bool reads_values_in_place_ = false;                   // the values already have the layout of the kernels
   float *bias_ = nullptr, *packed_keys_ = nullptr, *packed_values_ = nullptr;
   std::byte* result_buffer_ = nullptr;
@@ -446,8 +447,8 @@ class fused_attention {
 
 }  // namespace
 
-// Whether a head has so many scores that it is faster not to write them. For smaller heads, the operands take more
-// memory than the scores. If there are very many heads, it takes too long to list them.
+// Whether a head has so many scores that not writing them to memory is faster. For smaller heads, the operands take
+// more memory than the scores. If there are very many heads, it takes too long to list them.
 static bool is_large_head(const attention_operations& attention) {
   return attention.score_matmul.rows * attention.score_matmul.columns >= 1 << 12;
 }

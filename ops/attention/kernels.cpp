@@ -1,4 +1,4 @@
-// The kernel table entries of fused transformer blocks, with the checks of their operands.
+// The kernel table entries of fused transformer blocks: their executors, shape inference, and checks of their operands.
 #include "graph/ir/kernel_info.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/attention/executors.h"
@@ -15,8 +15,8 @@ bool verify_rotation(const Operands& operands) {
   return operands.output_count() == 1;
 }
 
-// Whether all operands have static shapes, and all except for two are fp16. The parameters are the indices of these
-// two, or `no_operand`.
+// Whether all operands have static shapes, and all except for two are fp16. `any_type_operand` and `excluded_operand`
+// are the indices of these two, or `no_operand`.
 bool are_static_fp16(const Operands& operands, size_t any_type_operand, size_t excluded_operand) {
   for (size_t i = 0; i < operands.output_count() + operands.input_count(); ++i) {
     if (!operands.is_static(operands[i])) return false;

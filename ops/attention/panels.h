@@ -25,7 +25,7 @@ struct right_matrix {
 };
 
 // Computes sums = panel * right, and rounds the sums to fp16 once. Products are added in ascending order of k. If
-// `accumulate` is set, they are added to the values in `sums`.
+// `accumulate` is set, the products are added to the old values in `sums`.
 void multiply_panel(const float* panel, size_t depth, const right_matrix& right, size_t columns, float* sums,
                     bool accumulate);
 

@@ -27,7 +27,7 @@ struct attention_operands {
   const half* mask() const { return has_scale() ? nullptr : static_cast<const half*>(mask_or_scale.data); }
 };
 
-// Loads the operands. Returns false if the shapes don't match, or if rows aren't contiguous.
+// Loads the operands of an attention. Returns false if their shapes don't match, or if rows aren't contiguous.
 bool load_attention_operands(const OpCall& call, attention_operands& operands) {
   view* const views[] = {&operands.out,  &operands.scratch, &operands.queries,
                          &operands.keys, &operands.values,  &operands.mask_or_scale};
@@ -56,7 +56,7 @@ bool load_attention_operands(const OpCall& call, attention_operands& operands) {
   return true;
 }
 
-// Computes the output of some queries. `offsets` has the offset of the batch item in each operand.
+// Computes the output of a range of queries. `offsets` has the offset of the batch item in each operand.
 void compute_query_tile(const attention_operands& operands, const std::array<ptrdiff_t, 5>& offsets, size_t first_query,
                         size_t query_count, const float* scale) {
   const size_t depth = operands.depth(), key_count = operands.key_count(), rank = operands.queries.rank;

@@ -68,8 +68,8 @@ bool is_rotation_table(const Tensor& table, const Tensor& x) {
          table.is_contiguous() && table.shape.back() % 32 == 0;
 }
 
-// Whether the rotated pairs are the elements of the tensor that is multiplied by the cosines. If so, records this
-// tensor and the tables in `match`.
+// Whether a rotary embedding rotates pairs of elements of the same tensor that it multiplies by the cosines. If so,
+// records this tensor and the tables in `match`.
 bool match_rotated_input(Tensor& result, PatternMatchResult& match) {
   const Tensor *pairs = find_column_source(match["first"], 0), *second_pairs = find_column_source(match["second"], 1);
   const auto* reshape = pairs && pairs == second_pairs ? producer_of<op::reshape>(pairs) : nullptr;
@@ -158,7 +158,7 @@ bool is_fp16_matrix_batch(const Tensor& tensor, const Tensor& batch_reference, i
          tensor.shape[rank - 2] == rows && tensor.shape[rank - 1] == columns;
 }
 
-// Whether the fused operation supports the options of a matrix product: no transposed x, bias or special kernel.
+// Whether a matrix product has only options that the fused operation supports: no transposed x, bias or special kernel.
 bool is_plain_matmul(const Tensor& result, PatternMatchResult&) {
   const auto* product = producer_of<op::matmul>(&result);
   return product && !product->transpose_x && !product->find_input("bias") && !product->preset_kernel_id;
@@ -169,8 +169,8 @@ template <uint32_t function> bool has_function(const Tensor& result, PatternMatc
   return arithmetic && arithmetic->function == function;
 }
 
-// The operation between the product of queries and keys and the softmax. The fused operation interprets a single number
-// as a scale, and any other tensor as a mask.
+// What happens to the scores between the product of queries and keys and the softmax. The fused operation interprets a
+// single number as a scale, and any other tensor as a mask.
 enum class ScoreForm { plain, scaled, masked };
 
 bool is_attention(ScoreForm form, const Tensor& result, PatternMatchResult& match) {

@@ -10,7 +10,7 @@ PatternPointer make_reshape_pattern(PatternPointer source);
 // Whether a tensor is the product of static fp16 matrices, such as in a linear layer, without options that fused blocks
 // don't support.
 bool is_fp16_linear_layer(const Tensor& result, PatternMatchResult&);
-// Returns a pattern for a linear layer with constant weights. `names` are the names under which a match records the
+// Returns a pattern for a linear layer with constant weights. `names` has the names under which a match stores the
 // product, the bias and the weights.
 struct layer_names { std::string_view product, bias, weights; };
 PatternPointer make_linear_layer_pattern(PatternPointer x, const layer_names& names,

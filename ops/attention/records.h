@@ -1,6 +1,6 @@
-// Fused transformer blocks in the serialized graph. They have no parameter records: all parameters are operands in a
-// fixed order. Operands are fp16, except for the number of heads, which is an int32. Rotations and the output of
-// KERNEL_ATTENTION may also be fp32.
+// The operands of fused transformer blocks in the serialized graph. These blocks have no parameter structs: all
+// parameters are operands in a fixed order. Operands are fp16, except for the number of heads, which is an int32.
+// Rotations and the output of KERNEL_ATTENTION may also be fp32.
 #pragma once
 
 #include "foundation/checked.h"
@@ -56,21 +56,23 @@ struct attention_params {
 };
 static_assert(sizeof(attention_params) == 32);
 
-// Scratch tensors are fp16 and have a row for each thread. These functions return the minimum number of elements in a
-// row, or nullopt if it overflows.
+// Scratch tensors are fp16 and have a row for each thread. The functions `..._scratch_size` return the minimum number
+// of elements in a row, or nullopt if it overflows.
 
-// For KERNEL_MATMUL_SOFTMAX_MATMUL, a row holds 64 queries and their scores.
+// Returns the minimum row size of the scratch tensor for KERNEL_MATMUL_SOFTMAX_MATMUL. A row holds 64 queries and their
+// scores.
 constexpr std::optional<size_t> matmul_softmax_matmul_scratch_size(size_t keys, size_t query_size) {
   const auto columns = checked_add(keys, query_size);
   return columns ? checked_mul<size_t>(64, *columns) : columns;
 }
 
-// For KERNEL_ATTENTION, a row has three regions for the queries, keys and values, and one for the scores. `width` is
-// the larger number of columns of the input and of all heads. Sizes from 2^20 on wouldn't fit into any memory, and are
-// rejected.
+// Returns the number of elements of a region in the scratch tensor of KERNEL_ATTENTION. `width` is the larger number of
+// columns of the input and of all heads.
 constexpr size_t attention_region_size(size_t rows, size_t width) {
   return align_up(align_up<size_t>(rows, 64) * width, size_t{8192});
 }
+// Returns the minimum row size of the scratch tensor for KERNEL_ATTENTION. A row has three regions for the queries,
+// keys and values, and one for the scores. Sizes from 2^20 on wouldn't fit into any memory, and are rejected.
 constexpr std::optional<size_t> attention_scratch_size(size_t rows, size_t width, size_t heads) {
   if (std::max({rows, width, heads}) >= 1 << 20) return std::nullopt;
   return 3 * attention_region_size(rows, width) + heads * align_up<size_t>(rows, 64) * rows;

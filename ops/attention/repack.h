@@ -20,7 +20,7 @@ Tensor* repack_matmul_weights(Subgraph& block, const TensorConstant& weights, bo
 // of the new constant.
 Tensor* repack_weight_rows(Subgraph& block, const TensorConstant& matrix, std::span<const row_range> ranges,
                            const std::string& name_suffix);
-// Copies ranges of elements of a vector one after another.
+// Returns a new constant that concatenates ranges of elements of a vector.
 Tensor* concatenate_element_ranges(Subgraph& block, const TensorConstant& vector, std::span<const row_range> ranges,
                                    const std::string& name_suffix);
 // Packs a table of cosines or sines from [S, F] to [ceil(S / 32), F, 32]. The last group is padded with copies of the

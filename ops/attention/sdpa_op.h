@@ -6,8 +6,8 @@
 namespace velt::graph_compiler::op {
 
 // Computes "output" = softmax("query" x "key"^T / sqrt(size of a query) + "attention_mask") x "value" for the last two
-// dimensions. If the matrix accelerator of the target has a kernel for a single fp16 query, such an operation stays as
-// it is. All others are replaced by matrix products and elementwise operations.
+// dimensions. An operation for which the matrix accelerator of the target has a kernel (for a single fp16 query) stays
+// as it is. All others are replaced by matrix products and elementwise operations.
 class sdpa : public Operation {
  public:
   std::string to_string() const override;

@@ -20,16 +20,16 @@ struct head_rows {
   half* data;
   size_t row_count, row_stride, head_stride;
 
-  // Reads a tensor [items, rows, heads * columns]. Only the first batch item is used.
+  // Describes the rows of a tensor [items, rows, heads * columns]. Only the first batch item is used.
   static head_rows from_interleaved_heads(const view& v, size_t columns) {
     return {static_cast<half*>(v.data), v.size[1], v.size[2], columns};
   }
-  // Reads a tensor [..., heads, rows, columns].
+  // Describes the rows of a tensor [..., heads, rows, columns].
   static head_rows from_separate_heads(const view& v) {
     const size_t rows = v.size[v.rank - 2], columns = v.size[v.rank - 1];
     return {static_cast<half*>(v.data), rows, columns, rows * columns};
   }
-  view head_matrix(size_t head, size_t columns, size_t rows) const {     // returns [columns, rows]
+  view head_matrix(size_t head, size_t columns, size_t rows) const {     // returns a [columns, rows] matrix
     return matrix_view(data + head * head_stride, fp16, columns, rows, 1, static_cast<ptrdiff_t>(row_stride));
   }
 };
@@ -49,7 +49,7 @@ struct head_attention {
     if (key_count == 0 || (is_causal && rows > key_count) || scratch_bytes / 6 < score_count) return -1;
     auto* const scores = static_cast<float*>(scratch);
     auto* const weights = reinterpret_cast<half*>(scores + score_count);
-    const auto make_score_matrix = [&](const void* data, VELTDataType type) {  // returns [keys, queries]
+    const auto make_score_matrix = [&](const void* data, VELTDataType type) {  // returns a [keys, queries] matrix
       return matrix_view(data, type, key_count, rows, 1, static_cast<ptrdiff_t>(padded_keys));
     };
     for (size_t head = 0; head < heads; ++head) {
@@ -90,11 +90,11 @@ bool append_kv_cache(const view& out, const view& cached, const view& added) {
   return true;
 }
 
-// The operands of a variant of attention: their indices and number, and the rank of keys and values. The rank is 3 for
-// [items, rows, heads * columns], and larger for a cache [..., heads, rows, columns].
+// Where an attention kernel finds its operands: their indices and number, and the rank of keys and values. The rank is
+// 3 for [items, rows, heads * columns], and larger for a cache [..., heads, rows, columns].
 struct operand_indices { size_t queries, keys, values, scale, scratch, operand_count, key_rank; };
 constexpr operand_indices tts_nlp_mha{2, 3, 5, 4, 1, 7, 3},
-    tts_nlp_kv_cache_mha{4, 1, 2, 7, 3, 10, 4},          // extends the cache
+    tts_nlp_kv_cache_mha{4, 1, 2, 7, 3, 10, 4},          // appends the new keys and values to the cache
     tts_nlp_kv_cache_cross_mha{2, 3, 5, 4, 1, 6, 5};
 
 int compute_attention(const OpCall& call, const operand_indices& indices) {

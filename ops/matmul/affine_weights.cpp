@@ -10,7 +10,8 @@
 namespace velt {
 namespace {
 
-// Indices of the inputs. The outputs are the product and, optionally, a scratch tensor that only devices use.
+// Indices of the inputs of a matrix product with int8 weights. The outputs are the product and, optionally, a scratch
+// tensor that only devices use.
 enum operand : size_t { weights, x, zero_point, scale, bias, operand_count };
 
 int execute_matmul_with_affine_quantize_weight_op(const OpCall& call) {

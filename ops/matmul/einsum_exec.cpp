@@ -1,4 +1,4 @@
-// Executors, shape inference and record checks of einsum and dot products.
+// Executes einsum operations and dot products in graphs, deduces their shapes, and checks their serialized parameters.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/conversion/conversion.h"
 #include "ops/matmul/product.h"
@@ -18,15 +18,15 @@ std::string make_equation(const velt_graph_einsum_params& params, size_t input_c
   return std::string(params.input0) + (input_count == 2 ? "," : "") + params.input1 + "->" + params.output;
 }
 
-// The sizes and strides of a subscript letter in the output (index 0) and in both inputs (1 and 2).
+// The sizes and strides of a subscript letter of an einsum, in the output (index 0) and in both inputs (1 and 2).
 struct subscript_letter {
   bool is_in_operand[3] = {}, is_iterated = false;
   size_t size[3] = {};
   ptrdiff_t stride[3] = {};
 };
 
-// Returns the number of iterations over a letter, or nullopt if the operands have different sizes. An input of size 1
-// is broadcast: its stride becomes 0. This requires that the letter occurs in the output and in both inputs.
+// Returns the number of iterations over a subscript letter, or nullopt if the operands have different sizes. An input
+// of size 1 is broadcast: its stride becomes 0. This requires that the letter occurs in the output and in both inputs.
 std::optional<size_t> broadcast_to_loop_size(subscript_letter& letter) {
   const size_t loop_size = letter.is_in_operand[0]   ? letter.size[0]
                            : letter.is_in_operand[1] ? letter.size[1]

@@ -19,9 +19,9 @@ class concat_product_fusion {
       : first_copy_(first_copy), second_copy_(second_copy), product_(product),
         params_(op_params<velt_graph_matmul_params>(product)) {}
 
-  // Whether the three operations can be fused.
+  // Whether both copies and the matrix product can be fused.
   bool is_supported() {
-    constexpr uint64_t max_rows = 7;               // with more rows, copying the matrix first is faster
+    constexpr uint64_t max_rows = 7;               // with more rows, copying both parts into one matrix first is faster
     if (params_.rows > max_rows || product_.input_count() != 2 ||
         !is_view_of_concatenated_tensor(first_copy_.output()) || !is_view_of_concatenated_tensor(second_copy_.output()))
       return false;
@@ -69,7 +69,7 @@ class concat_product_fusion {
            std::equal(first_copy_target_.stride, first_copy_target_.stride + first_copy_target_.rank,
                       concatenated_.stride);
   }
-  // Whether the source of the first copy has the shape of its target, and contiguous rows.
+  // Whether the source of the first copy has the same shape as its target, and contiguous rows.
   bool first_copy_keeps_shape() const {
     const auto plan = plan_copy(first_copy_target_, first_copy_source_);
     return have_same_sizes(first_copy_target_, first_copy_source_) &&
@@ -92,15 +92,16 @@ class concat_product_fusion {
     return true;
   }
 
-  // Returns how many rows of the upper part the product can read in place. This number is rounded down to a multiple at
-  // which a product can be split without changing the order of additions.
+  // Returns how many rows of the matrix's upper part the product can read in place. This number is rounded down to a
+  // multiple at which a product can be split without changing the order of additions.
   size_t in_place_row_count() const {
     const size_t alignment = params_.transpose_y ? 8 : k_block_size;
     return first_copy_target_.size[row_dimension_] / alignment * alignment;
   }
 
-  // Multiplies by some rows of the matrix only. If the product transposes the matrix, these rows result in columns of
-  // the output. Otherwise the rows are summed over, and all rows after the first ones add to the output.
+  // Multiplies by a range of rows of the right matrix. If the product transposes this matrix, each of its rows results
+  // in a column of the output. Otherwise the rows are summed over, and all ranges after the first one are added to the
+  // output.
   int multiply_matrix_rows(view right, range rows) const {
     velt_graph_matmul_params params = params_;
     params.right_row_stride = static_cast<uint64_t>(right.stride[row_dimension_]);

@@ -8,22 +8,23 @@
 
 namespace velt::graph_compiler::op {
 
-// Names for `fuse_siblings`: the family of the operations, such as "matmul", their weights input, and the label for
-// weights in the names of new tensors.
+// The names that `fuse_siblings` needs: the family of the operations, such as "matmul", the name of their weights
+// input, and a label for weights in the names of new tensors.
 struct product_names { std::string family; const char *weights, *weights_label; };
 
-// The maximum number of products of the model that are fused into one. Larger fusions aren't faster, and each one
-// concatenates names and weights again.
+// The maximum number of the model's matrix products that are fused into one. Larger fusions aren't faster, and each
+// fusion concatenates names and weights again.
 inline constexpr uint32_t max_fused_products = 16;
 
-// Returns the first consumers of a tensor. There may be thousands, and checking all of them would take too long.
+// Returns the first consumers of a tensor, as candidates for a fusion with `op`. There may be thousands of consumers,
+// and checking all of them would take too long.
 inline auto fusion_candidates(const Operation& op, const Tensor* operand) {
   return op.owner->users_of(operand) | std::views::take(4 * max_fused_products);
 }
 
-// Whether fusing two products makes a host faster. A wider product keeps more threads busy. But if another function of
-// the model reads the original weights, such as a function for a single row, the graph stores these weights twice. So
-// products with more than 16 MB of weights aren't fused.
+// Whether fusing two products makes them faster on x86. A wider product keeps more threads busy. But if another
+// function of the model reads the original weights, such as a function for a single row, the graph stores these weights
+// twice. So products with more than 16 MB of weights aren't fused.
 bool is_sibling_fusion_faster(const Tensor& weights, const Tensor& other_weights);
 
 // Whether `op` depends on the result of `other` through any input except for `shared_input`.
@@ -32,7 +33,7 @@ bool has_unshared_dependency(const Operation& op, std::string_view shared_input,
 // Whether all inputs except for `shared_input` have static sizes, so that they can be concatenated.
 bool has_static_unshared_inputs(const Operation& op, std::string_view shared_input);
 
-// Returns another product that can be fused with `op`, or null. Both read the same tensor as `shared_input`, and
+// Returns another matrix product that can be fused with `op`, or null. Both read the same tensor as `shared_input`, and
 // neither depends on the other.
 template <class Op, class F> Op* find_sibling(const Op& op, std::string_view shared_input, F&& is_compatible) {
   if (!has_static_unshared_inputs(op, shared_input)) return nullptr;

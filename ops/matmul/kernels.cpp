@@ -1,4 +1,4 @@
-// Executors, shape inference and record checks of matrix products.
+// Executes matrix products in graphs, deduces their shapes, and checks their serialized parameters.
 #include "graph/runtime/shape_routines.h"
 #include "ops/absent_hardware/absent.h"
 #include "ops/fused.h"
@@ -45,7 +45,8 @@ bool are_sizes_compatible(const product_dims& dims, const product_operands& oper
          size_or_one(operands.left, dims.left_inner) == size_or_one(operands.right, dims.right_inner);
 }
 
-// Whether the rows of a matrix are contiguous, as records require. `dim` and `other_dim` are its two dimensions.
+// Whether the rows of a matrix are contiguous, as the serialized parameters require. `dim` and `other_dim` are the two
+// dimensions of the matrix.
 bool has_contiguous_rows(const view& v, int64_t dim, int64_t other_dim) {
   const int64_t last_matrix_dim = std::max(dim, other_dim);
   return v.stride[last_matrix_dim] == 1 || v.size[last_matrix_dim] < 2;
@@ -65,7 +66,7 @@ std::optional<product_dims> get_product_dims(const velt_graph_strided_matmul_par
   return params.dims;
 }
 
-// A matrix product with the current sizes of its operands.
+// A matrix product with the sizes that its operands have in this execution.
 struct product_plan {
   product_operands operands;
   velt_graph_matmul_params params;
@@ -112,7 +113,7 @@ product_back_end back_end_of_kernel(uint32_t kernel_id) {
                                                : product_back_end(row - product_kernel_table);
 }
 
-// Returns the shapes of the matrices and the type of the bias, or nullopt if a size is still unknown.
+// Returns the shapes of a matrix product's operands and the type of its bias, or nullopt if a size is still unknown.
 std::optional<product_operands> load_product_shapes(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   product_operands operands{};
   if (!load_operand_shapes({context, op, {}}, {&operands.out, &operands.right, &operands.left})) return std::nullopt;
@@ -147,7 +148,7 @@ uint64_t matvec_workspace_size(const product_operands& operands, const velt_grap
       back_end);
 }
 
-// Sets the size of the scratch tensor, which depends on the operand sizes.
+// Sets the size of a matrix product's scratch tensor, which depends on the operand sizes.
 template <class Record> int write_scratch_size(const ShapeCall& call) {
   const auto operands = call.op.output_count < 2 ? std::nullopt : load_product_shapes(call.context, call.op);
   if (!operands) return 0;
@@ -267,8 +268,8 @@ bool is_valid_operation(const velt_graph_matmul_params& params, const Operands& 
   const auto elements_to_storage_end = [&](const IR::SerializedTensor& tensor) {
     return operands.bytes_to_storage_end(tensor) / element_bytes(operands.type_of(tensor));
   };
-  // Whether a tensor contains all elements that the record addresses. They are a batch of matrices with contiguous
-  // rows.
+  // Whether a tensor contains all elements that the serialized parameters address. They describe a batch of matrices
+  // with contiguous rows.
   const auto fits_in_storage = [&](const IR::SerializedTensor& tensor, uint64_t rows, uint64_t row_length,
                                    uint64_t stride, const uint64_t(&batch_stride)[8]) {
     view accessed_matrices;
@@ -345,7 +346,8 @@ constexpr auto matmul_kernel_table = concatenate_tables(
             host_kernel<matmul_dynamic_params>(named<KERNEL_MATMUL_INTEL64_DYNAMIC>, deduce_matmul_dynamic_shape)),
         with_fused_attention(host_kernel<velt_graph_strided_matmul_params>(
             named<KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC>, deduce_strided_matmul_shape)),
-        // These weights are stored in groups of columns. Each group is computed like a fully connected layer.
+        // The weights of these kernels are stored in groups of columns. Each group is computed like a fully connected
+        // layer.
         host_kernel<velt_graph_matmul_params, true>(named<KERNEL_MATMUL_LARGE_N_REPACK>,
                                                     deduce_matmul_large_n_repack_shape),
         host_kernel<matmul_dynamic_params, true>(named<KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC>,

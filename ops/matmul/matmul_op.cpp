@@ -80,7 +80,7 @@ bool matmul::apply_fusion() {
       rewrites, [&](const rewrite& candidate) { return candidate.can_apply(*this) && candidate.apply(*this); });
 }
 
-// The kernel for int8 weights only reads contiguous operands, so a strided view can't replace them.
+// With int8 weights, only contiguous operands are supported, so a strided view can't replace them.
 bool matmul::can_use_view(const Tensor& tensor, const Tensor& view) const {
   return (!int8_weights || view.is_contiguous()) && Operation::can_use_view(tensor, view);
 }

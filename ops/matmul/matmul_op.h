@@ -7,10 +7,10 @@
 
 namespace velt::graph_compiler::op {
 
-// Computes "output" = "input0" x "input1" + "bias". The last two dimensions are the matrices. All dimensions before
-// them are batch dimensions, and are broadcast. The bias is added to every row. Rewrites may pack or quantize the
-// weights and choose a kernel for them, which reads the additional inputs "qparam", "custom_lut", "zero_point" and
-// "scale".
+// Computes "output" = "input0" x "input1" + "bias". The last two dimensions of each tensor are the matrices. All
+// dimensions before them are batch dimensions, and are broadcast. The bias is added to every row. Rewrites may pack or
+// quantize the weights and choose a kernel for them, which reads the additional inputs "qparam", "custom_lut",
+// "zero_point" and "scale".
 class matmul : public Operation {
  public:
   bool transpose_x = false, transpose_y = false;      // "input0" is [K, M]; "input1" is [N, K]
@@ -19,14 +19,14 @@ class matmul : public Operation {
   uint32_t product_count = 1;                         // how many products of the model were fused into this one
   uint32_t preset_kernel_id = 0;                      // 0: the target determines the kernel
   // Parameters of grouped weights, where each group has its own lookup table or scale.
-  uint8_t grouped_flags = 0;                          // copied to the record
+  uint8_t grouped_flags = 0;                          // copied to the serialized parameters
   uint64_t group_size_n = 0, group_size_k = 0;
 
   std::string to_string() const override;
   int validate() override;
   bool can_partition() const override { return false; }
 
-  // The fusions are implemented in rewrites/.
+  // Fuses this product with adjacent operations. The rewrites are implemented in rewrites/.
   bool find_fusion() override;
   bool apply_fusion() override;
   bool can_use_view(const Tensor& tensor, const Tensor& view) const override;

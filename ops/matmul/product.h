@@ -1,4 +1,4 @@
-// Functions that all kinds of matrix products share at run time.
+// Functions with which graphs execute all kinds of matrix products.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -29,7 +29,8 @@ void merge_batch_into_rows(velt_graph_matmul_params& product);
 // Returns a loop nest over the batch, with the strides of the output, the right matrix and the left matrix.
 loop_nest<3> batch_nest(const velt_graph_matmul_params& product);
 
-// Computes out = left * right + beta * out + bias. The bias is optional. Returns the status of `gemm_batch`.
+// Computes out = left * right + beta * out + bias. The bias is optional. Returns the status of `gemm_batch`, which
+// computes the product.
 int run_product(velt_graph_matmul_params product, const view& out, const view& right, const view& left,
                 const view& bias, float beta = 0);
 // Computes out = left * right + bias. Adds the terms of each sum in the same order as a fully connected layer.
@@ -40,8 +41,8 @@ int run_as_fully_connected(const velt_graph_matmul_params& product, const view& 
 // is faster and has the same results.
 int contract_or_multiply(const contraction_params& params, void* out, const void* a, const void* b, size_t threads);
 
-// Whether output 0 and the first three inputs are fp32, fp16 or bf16, for `is_valid_operation`. The third input is an
-// optional bias, and must have 1 to `max_bias_rank` dimensions.
+// Checks types for `is_valid_operation`: whether output 0 and the first three inputs are fp32, fp16 or bf16. The third
+// input is an optional bias, and must have 1 to `max_bias_rank` dimensions.
 bool has_float_operands(const Operands& operands, size_t max_bias_rank = 1);
 
 // Returns the parameters of a matrix product for the current operand sizes. If batch items share the right matrix, the

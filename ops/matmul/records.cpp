@@ -39,7 +39,7 @@ view split_column_groups(const view& out, const view& right) {
 
 velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view& out, const view& right,
                                             const view& left) {
-  // stride of the outer one of the two matrix dimensions
+  // Returns the stride of the first of the two matrix dimensions.
   const auto row_stride = [](const view& v, int64_t dim, int64_t other_dim) {
     return static_cast<uint64_t>(v.stride[std::min(dim, other_dim)]);
   };

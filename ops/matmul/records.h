@@ -114,8 +114,8 @@ product_dims matmul_dims(size_t right_rank, size_t left_rank, bool transpose_y, 
 // Otherwise returns `out`.
 view split_column_groups(const view& out, const view& right);
 
-// Returns the record of a product with the sizes and strides of these operands. One of the two matrix dimensions of
-// each operand must have stride 1.
+// Returns the serialized parameters of a matrix product, with the sizes and strides of these operands. One of the two
+// matrix dimensions of each operand must have stride 1.
 velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view& out, const view& right,
                                             const view& left);
 

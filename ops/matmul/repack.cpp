@@ -26,7 +26,7 @@ bool generate_repacked_constant(const ConstantDescriptor& output, std::span<cons
              columns = static_cast<size_t>(output.shape[batch_rank + 1]);
   size_t matrix_count = 1;
   for (size_t i = 0; i < batch_rank; ++i) matrix_count *= static_cast<size_t>(output.shape[i]);
-  std::memset(output.data, 0, output_bytes);             // stripes have padding, which must be 0
+  std::memset(output.data, 0, output_bytes);             // the packed layout has padding, which must be 0
   const auto convert_matrix =
       choose_element_convert_copy(repacking.is_transposed, repacking.source_layout, repacking.packed_layout);
   for (size_t i = 0; i < matrix_count; ++i)

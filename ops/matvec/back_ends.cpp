@@ -9,7 +9,7 @@ namespace {
 
 using enum product_back_end;
 constexpr VELTDataType float16 = VELTDataTypeFloat16, float32 = VELTDataTypeFloat32;
-// matrix hardware is only used within these limits
+// Matrix hardware is only used for rows and weights within these limits.
 constexpr uint64_t min_device_row_bytes = 64, max_device_weight_bytes = 0x1000000;
 
 matvec_types uniform_types(VELTDataType type, bool has_bias = true) { return {type, type, type, has_bias ? type : 0}; }

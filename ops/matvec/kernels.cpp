@@ -1,4 +1,4 @@
-// Executors, shape inference and record checks of matrix-vector products.
+// Executes matrix-vector products in graphs, deduces their shapes, and checks their serialized parameters.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "kernels/fully_connected/fully_connected.h"
@@ -10,7 +10,7 @@
 namespace velt {
 namespace {
 
-// The fields that all records of matrix-vector products have in common.
+// The parameters that all kinds of matrix-vector products in a graph have in common.
 struct matvec_settings {
   VELTActivation activation;
   bool row_major, single_thread, sparse = false, has_uniform_sum_order = false;
@@ -39,8 +39,8 @@ bool add_batch_dimensions(const view& y, const view& x, loop_nest<3>& row_nest) 
 
 constexpr const char* size_mismatch_message = "matvec: input shape is not compatible with weights matrix";
 
-// Sets the operands of a layer, without their data, for the current sizes. Returns null on success, or an error message
-// if the operands are invalid. The message is empty if the error has already been logged.
+// Sets the operands of a matrix-vector product, without their data, for the current sizes. Returns null on success, or
+// an error message if the operands are invalid. The message is empty if the error has already been logged.
 const char* plan_layer_and_get_error(const OpCall& call, const matvec_settings& settings, matvec_layer& layer) {
   view y, x, w, bias;
   if (!load_operand_shapes(call, {&y, &x, &w, &bias})) return "";
@@ -62,7 +62,7 @@ const char* plan_layer_and_get_error(const OpCall& call, const matvec_settings& 
   layer.has_uniform_sum_order = settings.has_uniform_sum_order;
   if (element_count(layer.y) == 0) return nullptr;
   if (bias.rank > 0 && bias.size[0] != n) return size_mismatch_message;
-  // If both factors are broadcast along k, a few bytes of data could cause sums that take years.
+  // If both factors are broadcast along the summed dimension, a few bytes of data could cause sums that take years.
   return k > 1 && layer.x.stride[0] == 0 && layer.w.stride[0] == 0 ? "" : nullptr;
 }
 
@@ -132,7 +132,7 @@ template <class Record> int deduce_matvec_shape(const ShapeCall& call) {
   return call.fail(error, "matvec op detected unexpected tensor shapes");
 }
 
-// Deduces the shape of the output and the size of the workspace, which depends on the number of rows.
+// Deduces the shape of the output, and the size of the workspace, which depends on the number of input rows.
 int deduce_matvec_variant_shape(const ShapeCall& call) {
   if (const int status = deduce_matvec_shape<matvec_variant_dynamic_params>(call)) return status;
   if (call.op.output_count < 2) return 0;

@@ -100,7 +100,7 @@ uint32_t matvec::choose_kernel_id(TargetUnit unit) const {
   return has_sme_kernel ? KERNEL_MATVEC_SME2 + dynamic_kernel_offset : KERNEL_MATVEC_GENERIC;
 }
 
-// Packs the weights for the back end, and reserves the workspace. Hosts need no workspace.
+// Packs the weights for the hardware of the target, and reserves the workspace. x86 needs no workspace.
 int matvec::repack_data(TargetUnit unit) {
   replace_pruned_weights();
   if (sparse_encoding_id) return 0;
@@ -124,8 +124,9 @@ int matvec::repack_data(TargetUnit unit) {
   return 0;
 }
 
-// Hosts are faster with [N, K], and devices need [K, N]. If the graph should be small and another operation reads the
-// same weights, hosts don't transpose them, since the graph would store both versions.
+// Whether to store the transposed weights. x86 is faster with [N, K], and devices need [K, N]. If the graph should be
+// small and another operation reads the same weights, they aren't transposed for x86, since the graph would store both
+// versions.
 bool matvec::should_transpose_weights() const {
   const auto is_matvec = [](const Operation* user) { return dynamic_cast<const matvec*>(user) != nullptr; };
   if (!runs_on_host()) return !transpose && !keep_layout;

@@ -8,15 +8,17 @@ namespace velt::graph_compiler::op {
 
 class affine_dequantize;
 
-// Computes "output" = "matrix" x "vector" + "bias" for each row of "vector".
+// Computes "output" = "matrix" x "vector" + "bias". If "vector" has several rows, each is multiplied separately.
 class matvec : public Operation {
  public:
   bool transpose = false;                             // the matrix is [K, N], otherwise [N, K]
   bool keep_layout = false;                           // the matrix is too large to store it in another layout
-  bool uniform_sums = false;                          // add the terms of each sum in the order for a [K, N] matrix
+  bool uniform_sums = false;                          // add the terms of each sum in the same order as for a [K, N]
+                                                      // matrix
   uint32_t sparse_encoding_id = 0;                    // id of the encoding of sparse weights; 0: dense
   uint32_t product_count = 1;                         // number of products of the model that were fused into this one
-  // Operations that are fused with the product. Some devices have kernels for these combinations in recurrent networks.
+  // Operations that are fused with the matrix-vector product. Some devices have kernels for these combinations in
+  // recurrent networks.
   enum recurrent_path : uint8_t {
     product_only,
     dense_with_bias,
@@ -24,8 +26,8 @@ class matvec : public Operation {
     sparse_with_bias
   } compute_path = product_only;
 
-  // Adds the operations that the target needs before and after the product. Call this once after you have created the
-  // operation.
+  // Adds the operations that the target needs before and after the matrix-vector product. Call this once after you have
+  // created the operation.
   void adapt_to_target();
 
   std::string to_string() const override;
@@ -67,7 +69,7 @@ class matvec : public Operation {
   };
   recurrent_fusion find_recurrent_fusion() const;
   void apply_recurrent_fusion(const recurrent_fusion& fusion);
-  uint32_t recurrent_kernel_id() const;               // 0: there is no such kernel
+  uint32_t recurrent_kernel_id() const;               // 0: there is no kernel for this combination
 };
 
 // Adds a reshape between `tensor` and a vector with the same elements, and returns the vector. If `tensor` is the

@@ -12,8 +12,8 @@ bool is_single_row(const Tensor& tensor, PatternMatchResult&) {
   return tensor.rank() > 0 && std::all_of(tensor.shape.begin(), tensor.shape.end() - 1, [](auto n) { return n == 1; });
 }
 
-// Whether `row_sum` adds up each row of the product of "matrix" and "vector", and these have rows of the same length. A
-// vector with a single element would be broadcast instead.
+// Whether `row_sum` adds up each row of the elementwise product of "matrix" and "vector", and both have rows of the
+// same length. A vector with a single element would be broadcast instead.
 bool is_row_sum(const Tensor& row_sum, PatternMatchResult& match) {
   const auto& op = *producer_of<op::reduce>(&row_sum);
   const Tensor &vector = *match["vector"], &matrix = *match["matrix"];
@@ -23,7 +23,7 @@ bool is_row_sum(const Tensor& row_sum, PatternMatchResult& match) {
          row_sum.data_type == type && (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16);
 }
 
-// Matches the row sums of vector * matrix if the matrix is constant.
+// Matches the row sums of the elementwise product of a vector and a constant matrix. They are a matrix-vector product.
 PatternPointer make_row_sum_pattern() {
   const auto vector = make_any_pattern("vector", is_single_row);
   const auto matrix = make_constant_rank_k_pattern(2, "matrix");

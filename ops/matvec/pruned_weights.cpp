@@ -1,4 +1,4 @@
-// Encodes constant weights that were pruned. The sparse encoding only stores weights that aren't 0.
+// Compresses constant weights that were pruned to a sparse encoding, which only stores weights that aren't 0.
 #include "foundation/filter.h"
 #include "kernels/sparse_weights/buffer.h"
 #include "kernels/sparse_weights/sparse_weights.h"
@@ -12,8 +12,8 @@ namespace {
 
 bool has_attribute(const Tensor& weights, const char* name) { return weights.attribute_strings->contains(name); }
 
-// Returns the number of input rows per execution. If it is dynamic, attributes of the weights may provide an estimate.
-// If they don't, returns a negative number.
+// Returns how many rows of input each execution has. If this is only known at run time, attributes of the weights may
+// provide an estimate. If they don't, returns a negative number.
 int64_t estimate_row_count(const Tensor& weights, const Tensor& out) {
   const int64_t rows = out.rank() < 2 ? 1 : out.shape[out.rank() - 2];
   if (rows >= 0) return rows;

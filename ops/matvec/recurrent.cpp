@@ -1,5 +1,6 @@
-// Small fp16 products in recurrent networks, for which the first generation of the VXA has fused kernels. The kernels
-// add a bias after the product. For some pruned weights, they also compute a chain of reshape, add, reshape and relu.
+// Small fp16 products in recurrent networks, for which the first generation of the VXA (a matrix accelerator) has fused
+// kernels. The kernels add a bias after the product. For some pruned weights, they also compute a chain of reshape,
+// add, reshape and relu.
 #include "foundation/message.h"
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
@@ -18,8 +19,8 @@ Tensor* get_other_input(const Operation& op, const Tensor* known_input) {
   return op.input(op.input("input0") == known_input ? "input1" : "input0");
 }
 
-// Returns the kernel id for a combination of fused operations and an encoding of the weights (0: dense). Returns 0 if
-// there is no such kernel.
+// Returns the id of the kernel for a combination of fused operations and an encoding of the weights (0: dense). Returns
+// 0 if there is no such kernel.
 uint32_t choose_wavernn_kernel(matvec::recurrent_path path, uint32_t encoding) {
   if (path == matvec::dense_with_bias) return encoding ? 0u : KERNEL_MATVEC_WAVERNN_0;
   const bool fuses_add_and_relu = path != matvec::sparse_with_bias;
@@ -64,7 +65,7 @@ matvec::recurrent_fusion matvec::find_recurrent_fusion() const {
     if (kind == "add") chain_fusion.bias = get_other_input(*chain_fusion.last_op, last_output);
     last_output = chain_fusion.last_op->output("output");
   }
-  // Only some encodings of sparse weights have a kernel for the whole chain.
+  // Only some encodings of sparse weights have a kernel for the whole chain of reshape, add, reshape and relu.
   const bool is_supported = last_output->rank() > 1 && last_output->shape[last_output->rank() - 2] == 2 &&
                             chain_fusion.bias->num_elements() == n && chain_fusion.bias->is_contiguous() &&
                             last_output->num_elements() == n &&

@@ -28,8 +28,8 @@ bool matvec::runs_on_host() const { return get_target_hardware(target_of(*this))
 void matvec::adapt_to_target() {
   const Tensor* bias = find_input("bias");
   if (runs_on_host() && bias && bias->data_type != VELTDataTypeFloat32) replace_bias_with_addition();
-  // Devices need [K, N]. Weights that are stored as int8 aren't transposed: `replace_with_int8_matmul` reads them as
-  // [N, K].
+  // Devices need the matrix as [K, N]. Weights that are stored as int8 aren't transposed: `replace_with_int8_matmul`
+  // reads them as [N, K].
   if (!runs_on_host() && !input("matrix")->is_constant() && !transpose && !keep_layout && !int8_weights())
     insert_matrix_transpose();
 }
@@ -53,8 +53,8 @@ void matvec::replace_bias_with_addition() {
   owner->add_operation(std::move(add));
 }
 
-// Returns the operation that dequantizes the int8 matrix, or null. Only applies to small graphs with the Quorlin
-// optimizations, where a matmul reads the int8 weights directly.
+// Returns the operation that dequantizes the int8 matrix, or null. Only applies to small graphs with the predefined
+// "Quorlin" optimizations, where a matmul operation reads the int8 weights directly.
 const affine_dequantize* matvec::int8_weights() const {
   const GraphOptionsInternal& options = *owner->options();
   const Tensor *matrix = input("matrix"), *out = output("output");
@@ -74,7 +74,7 @@ void matvec::replace_with_int8_matmul(const affine_dequantize& dequantize_op) {
   product->preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
   product->set_input("input1", dequantize_op.input("quantized_data"));
   for (const char* name : {"zero_point", "scale"}) product->set_input(name, dequantize_op.input(name));
-  // The matmul needs matrices, so a vector becomes a matrix with one row.
+  // The matmul operation needs matrices, so a vector becomes a matrix with one row.
   Subgraph& block = *owner;
   const auto add_row_dimension = [&](Tensor* tensor, bool is_result) {
     return tensor->rank() > 1 ? tensor
@@ -102,8 +102,8 @@ bool matvec::find_fusion() {
 }
 
 bool matvec::apply_fusion() {
-  // int8 weights can't be replaced when the operation is created, because the model may still be converted to fp32. The
-  // matmul with int8 weights only supports fp16.
+  // Products with int8 weights can't be replaced when the operation is created, because the model may still be
+  // converted to fp32. The matmul operation with int8 weights only supports fp16.
   if (const auto* dequantize_op = int8_weights()) return replace_with_int8_matmul(*dequantize_op), true;
   if (Operation* cast = find_output_cast()) {
     Tensor* fp32_output = cast->output("output");
@@ -117,7 +117,7 @@ bool matvec::apply_fusion() {
 }
 
 // Returns the operation that casts the output to fp32, or null. The cast must be the only consumer of the output. The
-// product can write fp32 without a cast, since it is computed in fp32 anyway.
+// matrix-vector product can write fp32 without a cast, since it is computed in fp32 anyway.
 Operation* matvec::find_output_cast() const {
   const Tensor* out = output("output");
   if (out->data_type == VELTDataTypeFloat32 || compute_path == dense_with_bias) return nullptr;
@@ -138,8 +138,8 @@ bool has_single_batch_item(const Tensor& out) {
 
 }  // namespace
 
-// Returns another product that can be fused with this one, or null. Both have the same vector, and weights with the
-// same type, layout and row length.
+// Returns another matrix-vector product that can be fused with this one, or null. Both must have the same vector, and
+// weights with the same type, layout and row length.
 matvec* matvec::find_fusable_sibling() const {
   if (!has_single_batch_item(*output("output"))) return nullptr;
   return find_sibling(*this, "vector", [&](const matvec& other) {
@@ -161,8 +161,8 @@ bool matvec::is_compatible_with(const matvec& other) const {
          !compute_path && !other.compute_path;
 }
 
-// Whether a fused product is faster on hosts. All weights and biases must be constant: otherwise they would have to be
-// concatenated at every execution.
+// Whether fusing this product with `other` is faster on x86. All weights and biases must be constant: otherwise they
+// would have to be concatenated at every execution.
 bool matvec::is_fusion_faster(const matvec& other) const {
   const auto is_constant_or_absent = [](const Operation& op, const char* name) {
     const Tensor* tensor = op.find_input(name);

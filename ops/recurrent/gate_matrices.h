@@ -1,4 +1,5 @@
-// The weight matrices of all gates, for one kind of operand: the inputs, the hidden states or the cell states.
+// The weight matrices of all gates of a recurrent layer, for one kind of operand: the inputs, the hidden states or the
+// cell states.
 #pragma once
 
 #include "foundation/element.h"
@@ -42,8 +43,8 @@ class gate_matrices {
 
   bool has_gate(size_t gate) const { return matrices_[gate].has_value(); }
 
-  // Multiplies the weights of a gate by n columns, and adds the product to the sums of some units. If `initial_values`
-  // isn't null, the sums begin with these values.
+  // Multiplies the weights of a gate by `column_count` columns, and adds the product to the sums of a range of units.
+  // If `initial_values` isn't null, the sums begin with these values.
   void accumulate_gate(size_t gate, range units, const packed_columns& columns, size_t column_count, float* sums,
                        size_t column_stride, const float* initial_values = nullptr) const {
     if (has_gate(gate))

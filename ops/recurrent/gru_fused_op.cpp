@@ -21,8 +21,8 @@ constexpr gru_fused::operand_names operands_by_pass[] = {{single_output, forward
                                                          {single_output, update_inputs},
                                                          {reset_outputs, reset_inputs}};
 
-// The kernel ids for x86. For backward passes, the next id is that for the second generation of the VXA, and the one
-// after it that for later generations.
+// The kernel ids for x86. For a backward pass, the next id is the kernel for the second generation of the VXA, a matrix
+// accelerator. The id after it is the kernel for later generations.
 constexpr uint32_t kernels_by_pass[] = {KERNEL_GRU_FUSED, KERNEL_GRU_FUSED_TRAIN, KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD,
                                         KERNEL_GRU_FUSED_RESET_GATE_BACKWARD};
 
@@ -52,7 +52,7 @@ std::string gru_fused::to_string() const {
   return text + ")";
 }
 
-// The VXA computes backward passes with long rows and static shapes, if the target has one.
+// If the target has a VXA (a matrix accelerator), it computes backward passes with long rows and static shapes.
 SupportedUnits gru_fused::supported_target_units() const {
   if (pass < gru_pass::update_backward || get_target_hardware(owner->target()).vxa_generation < 2) return {};
   const Tensor& result = *output("output");

@@ -1,4 +1,5 @@
-// The kernel table entries of recurrent layers, with the checks of their records.
+// The kernel table entries of recurrent layers: their executors, shape inference, and checks of their serialized
+// parameters.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "kernels/recurrent/gru_gates.h"
@@ -16,7 +17,8 @@ bool is_known_activation(uint32_t function) {
          is_graph_activation(static_cast<VELTActivationFunction>(function));
 }
 
-// Deduces the shapes of a recurrent layer of any kind. Their records all begin with an rnn_params.
+// Deduces the shapes of a recurrent layer of any kind. The serialized parameters of all kinds begin with an
+// `rnn_params`.
 int deduce_recurrent_shape(const ShapeCall& call) {
   const auto& layer = op_params<rnn_params>(call);
   const uint32_t kernel = kernel_id_without_sme(call.op.kernel_id);
@@ -46,7 +48,7 @@ int deduce_step_shape(const ShapeCall& call) {
 
 static bool is_valid_operation(const rnn_params& params, const Operands& operands) {
   const uint32_t kernel = kernel_id_without_sme(operands.op.kernel_id);
-  // the executor checks its operands
+  // the executor checks the operands of this kernel
   if (kernel == KERNEL_LSTM_ELEMENTWISE) return is_known_activation(params.activation);
   const bool is_lstm = kernel == KERNEL_LSTM || kernel == KERNEL_LSTM_MERGED_WEIGHTS;
   return params.direction <= (is_lstm ? 2u : 1u) && is_known_activation(params.activation) &&
@@ -62,7 +64,8 @@ static bool is_valid_operation(const lstm_params& params, const Operands& operan
          is_valid_operation(params.layer, operands);
 }
 
-// Whether the type is supported, and all tensors have this type, the same static shape, and contiguous rows.
+// Whether a fused GRU operation is valid. Its type must be supported, and all tensors must have this type, the same
+// static shape, and contiguous rows.
 static bool is_valid_operation(const gru_fused_params& params, const Operands& operands) {
   if (!supports_gru_gates(gru_pass_of(operands.op.kernel_id), params.type)) return false;
   const view last_input = make_tensor_shape_view(operands.graph, operands.input(operands.input_count() - 1));

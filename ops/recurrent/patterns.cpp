@@ -42,8 +42,8 @@ template <gru_pass pass> bool replace_with_gru_fused(const PatternMatchResult& m
   return true;
 }
 
-// Matches (1 - z) * tanh(r * recurrent + input) + z * state, with the gates r and z. In training, other operations may
-// also read the gates.
+// Matches the new state of a GRU cell, (1 - z) * tanh(r * recurrent + input) + z * state, with the gates r and z. In
+// training, other operations may also read the gates.
 template <gru_pass pass> PatternPointer make_grufused_pattern() {
   const auto make_gate_pattern = [](std::string_view kind, std::string_view name, PatternPointer sum) {
     return produced_by(kind, {{"input", std::move(sum)}}, {.name = name, .keeps_result = pass == gru_pass::training});

@@ -25,7 +25,7 @@ enum : uint32_t {
   KERNEL_LSTM_SME = 0x1407, KERNEL_GRU_SME, KERNEL_RNN_MERGED_WEIGHTS_SME, KERNEL_LSTM_MERGED_WEIGHTS_SME = 0x140a
 };
 
-// Returns the kernel id for x86 that has the same operands and record as `kernel`.
+// Returns the kernel id for x86 that has the same operands and parameters as `kernel`.
 constexpr uint32_t kernel_id_without_sme(uint32_t kernel) {
   return kernel < KERNEL_RNN_SME ? kernel : kernel - KERNEL_RNN_SME + KERNEL_RNN;
 }

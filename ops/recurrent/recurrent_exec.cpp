@@ -33,7 +33,8 @@ lstm_cell make_lstm_cell(const lstm_params& params) {
           params.clip};
 }
 
-// Whether units are contiguous. With a single unit, the stride doesn't matter.
+// Whether the units, which are the last dimension of a tensor, are contiguous. With a single unit, the stride doesn't
+// matter.
 bool has_contiguous_rows(const view& tensor) {
   return tensor.size[tensor.rank - 1] == 1 || tensor.stride[tensor.rank - 1] == 1;
 }
@@ -43,15 +44,16 @@ bool has_sizes_and_contiguous_rows(const view& tensor, std::initializer_list<siz
          (element_count(tensor) == 0 || (tensor.data && has_contiguous_rows(tensor)));
 }
 
-// The weights and biases of one direction. The matrices have a row for each input value or state.
+// The weights and biases of one direction of a recurrent layer. The weight matrices have a row for each input value or
+// hidden state.
 struct direction_weights {
   view input_weights, recurrent_weights;
   const void *bias = nullptr, *input_bias = nullptr;
   bool has_merged_bias = false;                  // `bias` is the sum of both biases (GRU)
 };
 
-// Reads the operands of a layer in order. All operands except for the weights must have the type of the first input.
-// For a wrong type, an empty view is returned, which fails all later checks of sizes.
+// Reads the operands of a recurrent layer in order. All operands except for the weights must have the type of the first
+// input. For a wrong type, an empty view is returned, which fails all later checks of sizes.
 class operand_reader {
  public:
   explicit operand_reader(const OpCall& call)
@@ -60,8 +62,8 @@ class operand_reader {
   view read_output() { return check_type(make_tensor_view(call_.context, call_.output(output_index_++))); }
   view read_input() { return check_type(read_input_of_any_type()); }
 
-  // Reads the weights for the inputs and for the states. They have a row of `total_gate_units` values for each input or
-  // state. Merged weights are one matrix, where the rows for the inputs come first.
+  // Reads the weights of a recurrent layer for its inputs and states. They have a row of `total_gate_units` values for
+  // each input or state. Merged weights are one matrix, where the rows for the inputs come first.
   bool read_weights(direction_weights& weights, bool are_merged, size_t inputs, size_t units, size_t total_gate_units) {
     weights.input_weights = read_weight_matrix();
     if (!are_merged) {
@@ -104,8 +106,8 @@ class operand_reader {
 
 // --- The layer -----------------------------------------------------------------------------------------------
 
-// Returns a pointer to a unit of sequence b. Biases have no dimension for sequences. Only inputs and outputs have a
-// dimension for steps.
+// Returns a pointer to the value of a unit, for a sequence and a step. Biases have no dimension for sequences. Only
+// inputs and outputs have a dimension for steps.
 std::byte* unit_ptr(const view& tensor, size_t sequence, size_t unit, size_t step = 0) {
   const ptrdiff_t offset = (tensor.rank > 1 ? static_cast<ptrdiff_t>(sequence) * tensor.stride[tensor.rank - 2] : 0) +
                            (tensor.rank > 2 ? static_cast<ptrdiff_t>(step) * tensor.stride[0] : 0);
@@ -135,7 +137,8 @@ template <class Cell> struct graph_layer : without_cache {
     to_fp32.convert(sizes.units, unit_ptr(tensors.initial_h, sequence, first_unit), h);
     if (tensors.initial_c.data) to_fp32.convert(sizes.units, unit_ptr(tensors.initial_c, sequence, first_unit), c);
   }
-  // If only the reverse direction is computed, the output has the states in the order of their computation.
+  // Stores the new states of some units. If only the reverse direction is computed, the output has the states in the
+  // order in which they are computed, beginning with the last time step.
   void process_state(const cell_row& row) const {
     round_states(row.h, row.unit_count);
     if (tensors.initial_c.data) round_states(row.c, row.unit_count);
@@ -157,8 +160,8 @@ template <class Cell> struct graph_layer : without_cache {
   }
 };
 
-// Stores the sum of the biases for each gate. The recurrent bias is stored separately for a gate whose parts aren't
-// added.
+// Stores the sum of the input bias and the recurrent bias for each gate. If the input and recurrent parts of a gate
+// aren't added, its recurrent bias is stored separately.
 template <class Cell>
 void load_biases(const direction_weights& weights, VELTDataType type, bool reset_after, const layer_sizes& sizes,
                  float* bias_sums) {
@@ -179,9 +182,9 @@ void load_biases(const direction_weights& weights, VELTDataType type, bool reset
   add_bias_to_sums(weights.bias, Cell::gates + weights.has_merged_bias, !weights.has_merged_bias);
 }
 
-// Decides whether weights are packed or read in place, which is faster if they are multiplied only a few times. Both
-// have the same results. If the weights are constants in the graph, the context keeps the packed weights from the
-// second execution on.
+// Decides whether weights are packed or read in place, which is faster if they are multiplied only a few times. The
+// results are the same. If the weights are constants in the graph, the context keeps the packed weights from the second
+// execution on.
 struct weight_loader {
   enum : uint64_t { not_executed, executed, packed };          // state of the weights that the context caches
   bool reads_in_place;
@@ -237,7 +240,7 @@ struct layer_operands {
   bool are_constant = false;                     // whether the weights are constants
 };
 
-// Reads all operands of a layer. Returns false if their types or sizes don't match.
+// Reads all operands of a recurrent layer. Returns false if their types or sizes don't match.
 template <class Cell>
 bool read_layer_operands(const OpCall& call, const rnn_params& params, const gru_params* gru,
                          layer_operands& operands) {
@@ -326,7 +329,7 @@ int execute_layer(const OpCall& call, const Cell& cell, const rnn_params& params
 int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurrent_sizes& sizes) {
   const auto steps = static_cast<size_t>(sizes.steps), batch = static_cast<size_t>(sizes.batch),
              units = static_cast<size_t>(sizes.units), inputs = static_cast<size_t>(sizes.inputs);
-  // The dimensions of up to two buffers. The scratch tensor has room for both.
+  // The dimensions of one or two buffers that the scratch tensor has room for.
   using buffer_dimensions = std::array<std::array<size_t, 4>, 2>;
   const buffer_dimensions buffers = [&]() -> buffer_dimensions {
     switch (kernel) {
@@ -363,8 +366,8 @@ int execute_lstm_op(const OpCall& call) {
   return execute_layer(call, make_lstm_cell(params), params.layer);
 }
 
-// Computes a step of an LSTM from both matrix products: adds them and the bias, and updates the cell, for up to 256
-// units at a time.
+// Computes a step of an LSTM whose two matrix products, of the input and of the hidden state, are already computed.
+// Adds them and the bias, and updates the cell, for up to 256 units at a time.
 int execute_lstm_elementwise_op(const OpCall& call) {
   const auto& params = op_params<lstm_params>(call);
   operand_reader operands(call);

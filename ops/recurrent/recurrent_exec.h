@@ -6,12 +6,12 @@
 namespace velt {
 
 struct recurrent_sizes {
-  int64_t steps, batch, units, inputs;           // `units` is the sum of both directions
+  int64_t steps, batch, units, inputs;           // `units` counts the units of both directions
   size_t directions;
   bool has_separate_biases;                      // GRU: the recurrent bias of the candidate gate is stored separately
 };
 
-// Returns the size in bytes of the scratch tensor that a graph reserves for a layer.
+// Returns the size in bytes of the scratch tensor that a graph reserves for a recurrent layer.
 int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurrent_sizes& sizes);
 
 int execute_rnn_op(const OpCall& call);

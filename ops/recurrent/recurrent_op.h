@@ -60,9 +60,10 @@ class lstm_elementwise : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
-// If the graph should be small, an LSTM with 8-bit weights is replaced by a while loop over its steps. The matrix
-// products in the loop read the quantized weights.
+// Whether an LSTM can be replaced by a while loop over its steps. This only applies to LSTMs with 8-bit weights in
+// graphs that should be small.
 bool lstm_lowering_applies(const recurrent& op);
+// Replaces an LSTM by a while loop over its steps. The matrix products in the loop read the quantized weights.
 void lower_lstm_to_while_loop(recurrent& op);
 
 }  // namespace velt::graph_compiler::op

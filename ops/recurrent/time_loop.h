@@ -11,8 +11,9 @@
 
 namespace velt {
 
-// The packed weights and the biases of one direction. `bias` has a row of units for each gate. One more row is for the
-// recurrent bias of a gate whose input and recurrent parts aren't added.
+// The packed weights and the biases of one direction of a recurrent layer. `bias` has a row for each gate, with a value
+// for each unit. If the input and recurrent parts of a gate aren't added, one more row has the recurrent bias of this
+// gate.
 struct packed_layer_weights {
   gate_matrices input_weights, recurrent_weights, peephole_weights;
   float* bias;
@@ -115,8 +116,8 @@ template <class Layer> class time_loop {
     return std::clamp(layer_.row_count(step), rows_.begin, rows_.end) - rows_.begin;
   }
 
-  // Returns the sums for a chunk of units, which starts with `units`. They are contiguous, with a row for each sequence
-  // of each step.
+  // Returns the sums of a row, for the chunk of units that begins with `units`. Each chunk has adjacent rows, one for
+  // each sequence of each step.
   float* sums_ptr(range units, size_t row) const {
     return buffers_.sums + (units.begin / partition_.units_per_chunk * buffers_.max_rows + row) * buffers_.sum_stride;
   }
@@ -217,7 +218,8 @@ template <class Layer> class time_loop {
   time_loop_buffers buffers_;
   const bool is_reversed_;
   const range rows_;
-  size_t first_rows_[max_steps_at_once + 1];     // number of sequences in all previous steps of the current product
+  // For each step of the current matrix product: the number of sequences in all earlier steps of this product.
+  size_t first_rows_[max_steps_at_once + 1];
 };
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// Splits recurrent layers for threads, and allocates their buffers.
+// Decides how threads share the work of a recurrent layer, and allocates the buffers of the layer.
 #pragma once
 
 #include "foundation/checked.h"

@@ -58,10 +58,11 @@ class attention_gradient_computation {
                        max_length() + threads_ * queries_per_chunk_ * filter_.key_count());
   }
 
-  // Return the cached matrix of a head, and its gradient. `head_and_item` counts the heads of all batch items.
+  // Returns the cached matrix of a head. `head_and_item` counts the heads of all batch items.
   view cached_matrix(attention_tensor tensor, size_t head_and_item) const {
     return head_matrix(filter_, tensor, cache_.data[tensor], filter_.tensor_type(tensor), head_and_item);
   }
+  // Returns the gradient of a head's cached matrix. `head_and_item` counts the heads of all batch items.
   view gradient_matrix(attention_tensor tensor, size_t head_and_item) const {
     return head_matrix(filter_, tensor, tensor_gradients_[tensor], fp32, head_and_item);
   }

@@ -99,7 +99,8 @@ bool check_shapes(const multihead_attention_filter& filter) {
                          {output_columns.value_or(0), d_model});
 }
 
-// Loads the biases, and the additional key and value. Tensors that the caller hasn't provided stay empty.
+// Loads the biases of a multi-head attention layer, and its additional key and value. Tensors that the caller hasn't
+// provided stay empty.
 bool load_biases(const multihead_attention_layer_parameters& layer, multihead_attention_filter& filter) {
   if (!layer.key_attn_bias.data != !layer.value_attn_bias.data)
     return log_error(

@@ -66,7 +66,7 @@ struct multihead_attention_filter : filter_record {
 
 extern const filter_functions multihead_attention_family;
 
-// Creates a filter. Returns null after logging an error if the layer is invalid.
+// Creates a multi-head attention layer. Returns null after logging an error if the layer is invalid.
 multihead_attention_filter* multihead_attention_filter_create(const multihead_attention_layer_parameters& layer,
                                                               const filter_parameters* parameters);
 void multihead_attention_filter_destroy(multihead_attention_filter* filter);      // ignores null
@@ -96,7 +96,7 @@ struct caller_buffer {
   void* data;
 };
 
-// Return 0, or -1 after logging an error if arguments are invalid or memory is exhausted.
+// Computes the forward pass. Returns 0, or -1 after logging an error if arguments are invalid or memory is exhausted.
 int multihead_attention_filter_apply(const multihead_attention_filter& filter, const attention_call& call,
                                      const caller_buffer& cache, const caller_buffer& workspace);
 
@@ -104,6 +104,7 @@ struct attention_gradients {
   const multihead_attention_projection *query, *key, *value, *output;
   const VELTNDArrayDescriptor *extra_key, *extra_value;  // or null
 };
+// Computes the gradients. Returns 0, or -1 after logging an error if arguments are invalid or memory is exhausted.
 int multihead_attention_filter_apply_backward(const multihead_attention_filter& filter, const attention_call& call,
                                               const attention_gradients& gradients, const void* cache,
                                               size_t cache_size, const caller_buffer& workspace);

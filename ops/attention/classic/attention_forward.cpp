@@ -88,7 +88,7 @@ class attention_forward_computation {
       item_count_ = std::min(items_per_chunk_, call_.batch_size - first_item_);
       if (const int status = compute_item_chunk(); status != 0) return status;
     }
-    // Every head has used a copy of the random stream at its own offset. Advance the stream of the layer by the sum.
+    // Every head has used its own part of the random stream. Skip all of these parts in the stream of the layer.
     if (filter_.dropout && uses_random_words())
       filter_.dropout->state.forward.skip_words(call_.batch_size * filter_.heads * random_words_per_head());
     return 0;
@@ -99,8 +99,8 @@ class attention_forward_computation {
 
   size_t query_chunk_count() const { return (filter_.target_length - 1) / queries_per_chunk_ + 1; }  // per head
 
-  // Computes the offsets of all buffers, and returns their total size. There are scores for each thread, matrices that
-  // the cache doesn't contain, and packed weights.
+  // Computes the offsets of all buffers, and returns their total size. The buffers hold the scores of each thread,
+  // matrices that the cache doesn't contain, and packed weights.
   size_t plan_memory() {
     size_t total_bytes = threads_ * scores_bytes_;
     for (const attention_tensor tensor : {head_outputs, projected_values, projected_keys, projected_queries}) {
@@ -313,7 +313,7 @@ class attention_forward_computation {
   }
 
   size_t random_words_per_head() const { return filter_.target_length * filter_.key_count(); }
-  // Whether dropout needs random numbers. Callers set the rate to 0 for a validation.
+  // Whether dropout needs random numbers. Callers set its rate to 0 when they only validate a model.
   bool uses_random_words() const { return filter_.dropout->rate != 0; }
 
   int apply_dropout(size_t head_and_item, const view& in, const view& out) const {

@@ -20,7 +20,8 @@ attention_cache::attention_cache(const multihead_attention_filter& filter, size_
     if (item_bytes == 0 || !size || *size > capacity - bytes) continue;
     if (base) data[tensor] = base + bytes;               // null if callers only ask for sizes
     bytes += *size;
-    // Subtracts the number of elements of a head, not of bytes. This is odd, but callers rely on the size.
+    // Reduces `workspace_bytes` by the number of elements of a head, not by its bytes. This is odd, but callers rely on
+    // the size.
     const size_t element_size = element_bytes(filter.tensor_type(static_cast<attention_tensor>(tensor)));
     if (tensor == head_outputs) workspace_bytes -= item_bytes;
     else if (tensor != dropped_attention && tensor != dropout_states)

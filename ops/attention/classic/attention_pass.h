@@ -24,9 +24,9 @@ struct attention_cache {
 
 // --- Matrices --------------------------------------------------------------------------------------------------------
 
-// Return matrix `i` of a tensor with three dimensions, and all of its matrices side by side as one. For the latter, the
-// matrices must be adjacent.
+// Returns matrix `i` of a tensor with three dimensions.
 view matrix_slice(const view& tensor, size_t i);
+// Returns all matrices of a tensor with three dimensions as a single matrix, side by side. They must be adjacent.
 view merged_matrices(const view& tensor);
 // Returns the matrix of a head in a tensor, or in the gradient of this tensor. The matrices of all heads are contiguous
 // from `data` on.
@@ -40,7 +40,7 @@ view select_rows(view matrix, range rows);
 int multiply_matrices(const view& a, const view& b, const view& c, float alpha, bool accumulate,
                       const loop_nest<3>& batch = {}, size_t threads = 1);
 
-// Sets all elements of column j to element (j, head) of the bias.
+// Initializes a matrix with the bias of a head: all elements of column j become element (j, head) of `bias`.
 void fill_with_bias(const view& matrix, const view& bias, size_t head);
 
 float load_element(const view& tensor, size_t i, size_t j);

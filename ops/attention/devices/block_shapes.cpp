@@ -66,7 +66,8 @@ class sequence_block_shapes {
     return is_valid_ ? 0 : -1;
   }
 
-  // Returns the width of the widest layer, which is the size of its bias. The biases are every `stride`th input.
+  // Returns the width of the widest layer in a fused block. The width of a layer is the size of its bias, and the
+  // biases are every `stride`th input.
   int64_t max_layer_width(size_t first_layer, size_t stride) {
     int64_t width = 0;
     for (size_t i = first_layer; i < call_.op.input_count; i += stride)

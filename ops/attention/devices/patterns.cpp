@@ -1,5 +1,5 @@
-// Fuses blocks that only the VXA of devices has kernels for. Each fusion requires that the model is compiled with
-// certain predefined optimizations.
+// Fuses blocks of operations for which only the VXA, a matrix accelerator of some devices, has kernels. Each fusion
+// requires that the model is compiled with certain predefined optimizations.
 #include "graph/compiler/fusion.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/attention/combo_op.h"
@@ -13,7 +13,8 @@ namespace {
 
 using op::combo, op::combo_kind;
 
-// Whether the VXA can compute in the type of a tensor: fp32, and bf16 from the third generation on.
+// Whether the matrix accelerator (VXA) of the target can compute in the type of a tensor: fp32, and bf16 from the third
+// generation on.
 bool has_supported_type(const Tensor& tensor) {
   const bool supports_bf16 = get_target_hardware(tensor.owner->target()).vxa_generation > 2;
   return tensor.data_type == VELTDataTypeFloat32 || (supports_bf16 && tensor.data_type == VELTDataTypeBFloat16);
@@ -50,7 +51,7 @@ template <class F> bool check_all_operands(const Operation& op, F&& check) {
   return std::ranges::all_of(op.inputs(), check_entry) && std::ranges::all_of(op.outputs(), check_entry);
 }
 
-// Matches x * mask, if both have the same shape. The kernels don't support a mask that is broadcast.
+// Matches x * mask, if both have the same shape. The fused kernels don't support a mask that is broadcast.
 PatternPointer make_masked_pattern(PatternPointer x) {
   const auto has_equal_shapes = [](const Tensor& result, PatternMatchResult&) {
     return check_all_operands(*producer_of<Operation>(&result),
@@ -182,7 +183,7 @@ constexpr uint32_t soundstorm = 0xA7F88CD6;
 PatternPointer make_residual_norm_pattern() {
   const auto sum = produced_by("add", {{"input0", make_any_pattern("input0")}, {"input1", make_any_pattern("input1")}},
                                {.name = "add_1_output", .keeps_result = true});
-  // The axis and epsilon are built into the kernel.
+  // The axis and epsilon of the normalization are built into the kernel.
   const auto normalizes_last_axis = [](const Tensor& result, PatternMatchResult&) {
     const auto* norm = producer_of<op::layer_norm>(&result);
     return norm && norm->inputs().size() == 1 && norm->axes == std::vector<uint64_t>{result.rank() - 1} &&

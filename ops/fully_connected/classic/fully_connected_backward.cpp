@@ -43,8 +43,8 @@ view make_packed_view(const view& rows, void* data) {
 }
 
 // Whether the strides of a weight gradient are valid if its layout lists inputs and neurons in the opposite order.
-// Elements must not overlap or exceed the buffer. The check for the buffer is skipped if elements would overlap in the
-// order of the layout, because the caller can't mean this order then.
+// Elements must not overlap or exceed the buffer. The buffer isn't checked if elements would overlap in the order that
+// the layout states, because the caller can't mean this order then.
 bool are_transposed_strides_valid(const view& dw) {
   const size_t inputs = dw.size[0], neurons = dw.size[1];
   const auto input_stride = static_cast<size_t>(dw.stride[0]), neuron_stride = static_cast<size_t>(dw.stride[1]);
@@ -157,7 +157,8 @@ class gradient_computation {
                : report_failure<1>("VELT Fully Connected Backward: failed to compute weights delta");
   }
 
-  // Computes the gradient of the bias, with as many elements as the bias. Both descriptors may leave out their size.
+  // Computes the gradient of the bias, with as many elements as the bias. The descriptors of the bias and of its
+  // gradient may both leave out their size.
   int compute_bias_delta(descriptor bias_delta) const {
     const descriptor& bias = filter_.layer.bias;
     flatten_bias(bias_delta);
@@ -170,7 +171,7 @@ class gradient_computation {
     }
     view bias_delta_view = make_batch_view(bias_delta, bias_delta.data, 1, 0), out_delta_view = dy_;
     bias_delta_view.size[0] = bias.data ? std::min(bias_size, out_delta_view.size[0]) : bias_size;
-    if (!bias.data) out_delta_view.size[1] = 0;      // without a bias, the gradient is 0: the sum of no rows
+    if (!bias.data) out_delta_view.size[1] = 0;      // without a bias, its gradient is 0: a sum of no rows
     return copy_or_sum_rows(out_delta_view, bias_delta_view, is_accumulated_gradient(&bias_delta),
                             filter_.parameters.thread_count);
   }

@@ -75,8 +75,8 @@ bool normalize_bias_descriptor(layer_parameters& layer) {
   return true;
 }
 
-// Checks the weights, and sets missing fields to their defaults. Sparse weights are checked later. `check_data_types`
-// rejects all other opaque layouts.
+// Checks the weights of a fully connected layer, and sets missing fields to their defaults. Sparse weights are checked
+// later. Weights with an opaque layout are rejected later, by `check_data_types`.
 bool normalize_weights_descriptor(layer_parameters& layer) {
   descriptor& w = layer.w_desc;
   const size_t inputs = layer.i_desc.size[0], outputs = layer.o_desc.size[0];
@@ -157,7 +157,8 @@ bool check_data_types(const layer_parameters& layer) {
   return true;
 }
 
-// Whether a special kernel can compute the layer. It is for small fp32 layers without bias and activation.
+// Whether the special kernel for tiny layers can compute the layer. It is for small fp32 layers without bias and
+// activation.
 bool can_use_tiny_kernel(const layer_parameters& layer, size_t rows) {
   const descriptor &x = layer.i_desc, &w = layer.w_desc, &y = layer.o_desc;
   const bool is_contiguous_fp32 =
@@ -182,7 +183,7 @@ bool normalize_descriptors(layer_parameters& layer, size_t batch_count) {
          check_batch_sizes(layer.i_desc.size[1], layer.o_desc.size[1]);
 }
 
-// Returns whether a kernel supports the layer. Logs an error if there is none.
+// Whether a kernel supports the layer. Logs an error if there is none.
 bool check_kernel_support(const layer_parameters& layer) {
   if (!is_layer_activation(layer.activation.function))
     return report_failure<false>("VELT Fully Connected Init: unsupported activation function");
@@ -200,7 +201,7 @@ bool check_kernel_support(const layer_parameters& layer) {
 
 // --- Sparse weights ---------------------------------------------------------------------------------
 
-// Sparse weights that were encoded from dense ones. The destructor frees them, unless a filter has taken them over.
+// Sparse weights that were encoded from dense ones. The destructor frees them, unless they have been passed to a layer.
 struct sparsified_weights {
   const filter_parameters& parameters;
   void* data = nullptr;
@@ -277,9 +278,9 @@ void apply_tiny_layer(const layer_parameters& layer, size_t rows, const void* x,
                                                                           .y_stride = y_stride});
 }
 
-// Claims scratch memory from the caller's arena. Callers have measured these sizes, so they must not change, although
-// the layer no longer uses this memory. Column-major weights once needed a transposed copy and 7 more bytes, except in
-// tiny layers.
+// Claims scratch memory from the caller's arena, although the layer no longer uses it. Callers have measured the sizes
+// of these claims, so the sizes must not change. Column-major weights once needed a transposed copy and 7 more bytes,
+// except in tiny layers.
 class scoped_scratch_claim {
  public:
   scoped_scratch_claim(const stored_filter_parameters& parameters, const layer_parameters& layer, size_t rows,
@@ -406,7 +407,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& la
 
   const copied_operand_sizes copied_sizes(layer);
   const bool copies_operands = !uses_caller_memory(filter.parameters);
-  // If the descriptor of sparse weights states a wrong size, they can't be copied, only read in place.
+  // If the descriptor of sparse weights states a wrong size, the weights can't be copied, only read in place.
   if (copies_operands && copied_sizes.weight_bytes == 0 && layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse)
     return report_failure<nullptr>("VELT Fully Connected Create: failed to create layer context");
   const uint64_t operand_bytes = copies_operands ? copied_sizes.total_bytes(layer) : 0,

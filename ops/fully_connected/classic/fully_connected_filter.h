@@ -1,5 +1,5 @@
-// The fully connected layer of the C interface, which runs without a graph: checks of its descriptors, the filter, and
-// the computation of gradients. The kernels are in kernels/fully_connected/.
+// The fully connected layer of the C interface, which runs without a graph: functions to create and apply it, and to
+// compute its gradients. The kernels are in kernels/fully_connected/.
 #pragma once
 
 #include "foundation/filter.h"
@@ -10,11 +10,12 @@
 
 namespace velt {
 
-// A filter doesn't change after its creation, so several threads may apply it at the same time.
+// A fully connected layer of the C interface. It doesn't change after its creation, so several threads may apply it at
+// the same time.
 struct fully_connected_filter : filter_record {
   stored_filter_parameters parameters;
-  // The layer after its check: images have become vectors, and strides and scales are set. Weights and bias are copies,
-  // or are owned by the caller.
+  // The parameters of the layer after their check: images have become vectors, and strides and scales are set. Weights
+  // and bias are copies, or are owned by the caller.
   fully_connected_layer_parameters layer;
   void* memory;                              // holds the filter and its copies of weights and bias
   // Sparse weights that were encoded from the caller's dense ones, unless they were copied into `memory`.
@@ -23,8 +24,8 @@ struct fully_connected_filter : filter_record {
 
 extern const filter_functions fully_connected_family;
 
-// Create a filter. Return null after logging an error if the layer is invalid. Also return null if the caller's arenas
-// are in the mode that only measures the required size.
+// Create a fully connected layer. Return null after logging an error if its parameters are invalid. Also return null if
+// the caller's arenas are in the mode that only measures the required size.
 fully_connected_filter* fully_connected_filter_create(const fully_connected_layer_parameters& layer,
                                                       const filter_parameters* parameters, size_t batch_count);
 fully_connected_filter* fully_connected_layer_from_legacy(const vector_descriptor& input,
@@ -38,7 +39,7 @@ void fully_connected_filter_destroy(fully_connected_filter* filter);         // 
 int fully_connected_filter_apply_batch(const fully_connected_filter& filter, size_t batch_count, const void* x,
                                        size_t x_stride, void* y, size_t y_stride);
 
-// Applies a layer to the data of its descriptors, without creating a filter. Reads the weights in place.
+// Applies a layer to the data of its descriptors, without creating a layer object. Reads the weights in place.
 int fully_connected_direct_apply(const fully_connected_layer_parameters& layer, const filter_parameters* parameters);
 
 // A tensor with a batch dimension, for the backward pass. `batch_stride` is the distance between rows in elements.

@@ -1,6 +1,6 @@
-// The size of the scratch memory that layers with sparse weights claim from the arenas of callers. Callers have
-// measured and reserved these sizes, so they must not change. The layer itself doesn't use this memory, but scratch
-// buffers of its threads.
+// Computes how much scratch memory layers with sparse weights claim from the arenas of callers. Callers have measured
+// and reserved these sizes, so they must not change. The layers don't use this memory, but scratch buffers of their
+// threads.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "kernels/sparse_weights/buffer.h"

@@ -49,8 +49,8 @@ struct tiling { size_t tile_m, tile_n, tile_count; };
 
 constexpr size_t divide_rounding_up(size_t size, size_t divisor) { return size / divisor + (size % divisor != 0); }
 
-// Splits an m x n result into tiles below a maximum size. If this results in fewer tiles than threads, returns smaller
-// tiles, so that more threads have work.
+// Splits an m x n result into tiles with a limited size. If there are fewer tiles than threads, makes the tiles
+// smaller, so that more threads have work.
 tiling choose_tiles(size_t m, size_t n, size_t batch_count, size_t threads) {
   tiling tiles{m, n, 1};
   const size_t max_tile_area = m < 256 || n < 256 ? 8192 : 18432;

@@ -1,5 +1,5 @@
-// Tensor contractions: how their indices iterate over the operands, their computation as matrix products, and the size
-// of the workspace that callers have to provide.
+// Tensor contractions of the C interface: how their indices iterate over the operands, their computation as matrix
+// products, and the size of the workspace that callers have to provide.
 #pragma once
 
 #include "foundation/memory.h"
@@ -14,7 +14,7 @@ namespace velt {
 // How an index of a contraction iterates over one operand. The stride is 0 if the operand lacks the index or is
 // broadcast along it.
 struct operand_axis {
-  size_t size = 1;                           // iterations; 1 if the operand lacks the index
+  size_t size = 1;                           // number of iterations; 1 if the operand lacks the index
   ptrdiff_t stride = 0;
   int8_t dimension = -1;                     // number of the operand's dimension; -1 if there is none
   bool lacks_index() const { return stride == 0 && size == 1; }
@@ -29,7 +29,7 @@ struct contraction_index {
 using contraction_indices = dimension_list<contraction_index>;
 
 struct contraction {
-  contraction_indices output_indices;        // one for each dimension of the output, in the same order
+  contraction_indices output_indices;        // one index for each dimension of the output, in the same order
   contraction_indices summed_indices;        // indices that the output lacks, in the order of a's dimensions
   VELTDataType out_type = 0, a_type = 0, b_type = 0;
   float alpha = 1;

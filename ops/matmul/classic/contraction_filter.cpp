@@ -227,8 +227,8 @@ bool add_batch_index(contraction& definition, size_t size, size_t out_stride, si
 
 // --- Gradients ------------------------------------------------------------------------------------------
 
-// Computes the gradient of one input of the filter, which `input_member` selects. The gradient is a contraction, too:
-// its operand a is the gradient of the output, and its operand b is the other input.
+// Computes the gradient of one input of a contraction, which `input_member` selects. The gradient is a contraction,
+// too: its operand a is the gradient of the output, and its operand b is the other input.
 struct input_gradient_contraction {
   const tensor_contraction_filter& forward;
   operand_axis_member input_member, other_input_member;

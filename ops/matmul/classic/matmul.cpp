@@ -14,7 +14,8 @@ filter_record* broadcast_matmul_create(const broadcast_matmul_layer_parameters& 
 
 namespace {
 
-// A filter that exists only for one call. It is constructed in this object, without an allocation.
+// A layer of the C interface (a "filter") that exists only for one call. It is constructed in this object, without an
+// allocation.
 class single_call_filter {
  public:
   single_call_filter(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters)

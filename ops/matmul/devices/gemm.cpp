@@ -10,8 +10,8 @@ namespace velt {
 namespace {
 
 constexpr VELTDataType float16 = VELTDataTypeFloat16, float32 = VELTDataTypeFloat32, bfloat16 = VELTDataTypeBFloat16;
-// Limits in bytes. An operand above the first limit is packed block by block. Blocks are larger if both packed operands
-// together exceed the second one.
+// Limits in bytes. An operand above `max_operand_bytes` is packed block by block. Blocks are larger if both packed
+// operands together exceed `max_packed_bytes`.
 constexpr uint64_t max_operand_bytes = 0x500000, max_packed_bytes = 0x800000;
 constexpr uint32_t accumulate_in_c_type = 3;                                 // value of gemm_arguments::accumulation
 
@@ -37,8 +37,8 @@ operand_bytes get_operand_bytes(const gemm_problem& problem, VELTDataType packed
           get_data_size(packed_a) * problem.m * problem.k + get_data_size(packed_b) * problem.k * problem.n};
 }
 
-// Returns the default size of the blocks, before `adjust_blocks_to_layout` changes it. Small operands form a single
-// block if only b is transposed.
+// Returns the default size of the blocks that a matrix product is split into, before `adjust_blocks_to_layout` changes
+// it. Small operands form a single block if only b is transposed.
 gemm_blocking choose_initial_blocks(const gemm_problem& problem, const operand_bytes& bytes, bool needs_even_k) {
   gemm_blocking blocks{bytes.is_a_large(), bytes.is_b_large(), std::min<uint64_t>(problem.m, 512),
                        std::min<uint64_t>(problem.n, 4096), problem.k < 1024 ? problem.k : half_rounded_up(problem.k)};
@@ -52,8 +52,8 @@ gemm_blocking choose_initial_blocks(const gemm_problem& problem, const operand_b
   return blocks;
 }
 
-// Changes the size of the blocks, depending on which operands are transposed. If `has_narrow_result` and only a is
-// transposed, the blocks get the size narrow_m x narrow_n.
+// Changes the size of the blocks that a matrix product is split into, depending on which operands are transposed. If
+// `has_narrow_result` and only a is transposed, the blocks get the size narrow_m x narrow_n.
 void adjust_blocks_to_layout(gemm_blocking& blocks, const gemm_problem& problem, const operand_bytes& bytes,
                              bool has_narrow_result, uint64_t narrow_m, uint64_t narrow_n) {
   const bool has_small_operands = bytes.packed_total <= max_packed_bytes;
@@ -166,8 +166,9 @@ int write_arm_workspace_size(const gemm_arguments& args) {
   return write_workspace_size(mixed_kernel, args, c == float32 || args.k < 2 * depth ? depth : 512);
 }
 
-// Stores the workspace size of a product with a dimension that is longer than `max_size`, the leading dimension of an
-// operand. The product is split into slices of `max_size` and a remainder, and the larger workspace serves for both.
+// Stores the workspace size of a matrix product if `dimension` (m or n) is larger than `max_size`, the leading
+// dimension of its operand. The product is split into slices of `max_size` and a remainder, and the larger workspace
+// serves for both.
 int write_max_slice_workspace_size(gemm_arguments args, uint64_t gemm_arguments::*dimension, uint64_t max_size) {
   const uint64_t size = args.*dimension, remainder = size % max_size;
   args.*dimension = max_size;

@@ -7,14 +7,14 @@
 
 namespace velt {
 
-// The layout of both packed operands. Rows have `row_bytes` bytes, and blocks are padded to `alignment`. For SME2, two
-// rows of 16-bit operands are interleaved.
+// The layouts in which both operands of a matrix product are packed. Rows have `row_bytes` bytes, and blocks are padded
+// to `alignment`. For SME2 (a matrix extension of processors), two rows of 16-bit operands are interleaved.
 struct gemm_packing_layout {
   StorageInfo a, b;
 };
 
-// The size of the blocks that a product is split into. `a_exceeds` and `b_exceeds` mean that the operand is too large
-// to be read in place.
+// The size of the blocks that a matrix product is split into. `a_exceeds` and `b_exceeds` mean that the operand is too
+// large to be read in place.
 struct gemm_blocking {
   bool a_exceeds = false, b_exceeds = false;
   uint64_t m = 0, n = 0, k = 0;
@@ -28,14 +28,15 @@ struct gemm_problem {
   VELTDataType accumulation = 0;                     // type of the accumulators
 };
 
-// The hardware that computes matrix products. Messages call the VXA "ZEK". `vxa3` stands for the third generation of
-// the VXA and for all later ones.
+// The hardware that computes matrix products. The VXA is a matrix accelerator of some devices; messages call it "ZEK".
+// `vxa3` stands for its third generation and all later ones.
 enum class product_back_end : uint8_t { intel64, neon, vxa1, vxa2, vxa3, sme2 };
 
-// Return the layout of the packed operands for a generation of the VXA, the size of its blocks, and the layout for
-// SME2.
+// Returns the layout of the packed operands for a generation of the VXA, a matrix accelerator.
 gemm_packing_layout vxa_gemm_packing(product_back_end generation, const gemm_problem& problem);
+// Returns the size of the blocks into which the VXA splits a matrix product.
 gemm_blocking vxa_gemm_layout(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type);
+// Returns the layout of the packed operands for SME2, a matrix extension of processors.
 gemm_packing_layout sme2_gemm_packing(VELTDataType a, VELTDataType b, uint64_t m, uint64_t n);
 
 // Store the size of the workspace in `*workspace_size`, and return 0. If `workspace_size` is null, the caller wants to

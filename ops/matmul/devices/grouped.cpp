@@ -71,7 +71,8 @@ int deduce_int3_shape(const ShapeCall& call) {
   return bytes < 0 ? -1 : set_scratch_size(call, bytes);
 }
 
-// Whether the operands have valid ranks. The second output is optional: a scratch tensor with one dimension.
+// Whether the operands have valid numbers of dimensions. The second output is optional: a scratch tensor with one
+// dimension.
 bool has_valid_ranks(const Operands& operands) {
   return operands.output().rank >= 2 && operands.input(1).rank >= 1 &&
          (operands.output_count() < 2 || operands.output(1).rank == 1);

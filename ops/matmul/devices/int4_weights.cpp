@@ -20,7 +20,8 @@ constexpr uint64_t ceil_div(uint64_t n, uint64_t size) { return (n + size - 1) /
 
 constexpr uint64_t groups_per_chunk(VELTDataType type) { return type == VELTDataTypeFloat32 ? 16 : 32; }
 
-// Returns the position of a group in its chunk of the table. In chunks of 32 groups, the positions are interleaved.
+// Returns the position of a group of weights in its chunk of the table. In chunks of 32 groups, the positions are
+// interleaved.
 constexpr uint64_t index_in_chunk(uint64_t group_index, uint64_t groups_in_chunk) {
   return groups_in_chunk == 16 ? group_index : 8 * (group_index % 4) + 2 * (group_index / 4 % 4) + group_index / 16;
 }

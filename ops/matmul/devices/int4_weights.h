@@ -1,5 +1,6 @@
-// 4-bit weights in the layout that the VXA of devices reads. The rows of the K x N matrix are split into groups of 128
-// contiguous columns. Each group has an offset and a scale, and a weight is offset + code * scale.
+// 4-bit weights in the layout that the VXA, a matrix accelerator of some devices, reads. The rows of the K x N matrix
+// are split into groups of 128 contiguous columns. Each group has an offset and a scale, and a weight is offset + code
+// * scale.
 //
 //   order of groups   [column block][row][group], where a column block has 512 or 1024 columns
 //   codes             64 bytes for each group, in this order; even columns in the lower half of a byte
@@ -25,8 +26,8 @@ struct int4_matrix {
   uint64_t table_groups() const;
 };
 
-// Quantizes fp32, fp16 or bf16 weights. Stores the codes, and a table of offsets and scales that has the type of the
-// weights. `row_stride` is in elements. fp32 weights always have blocks of 1024 columns, whatever `matrix` says.
+// Quantizes fp32, fp16 or bf16 weights to 4 bits. Stores the codes, and a table of offsets and scales that has the type
+// of the weights. `row_stride` is in elements. fp32 weights always have blocks of 1024 columns, whatever `matrix` says.
 void quantize_to_int4(VELTDataType type, int4_matrix matrix, const void* weights, size_t row_stride, std::byte* codes,
                       std::byte* table);
 
@@ -44,9 +45,9 @@ struct int4_scales {
 };
 void pack_int4_table(const int4_matrix& matrix, const int4_scales& model_scales, std::byte* table);
 
-// A second layout, for bf16 weights where N is a multiple of 256 and K a multiple of 8. The matrix is split into tiles
-// of up to 256 rows and 512 columns. Every 128 columns of a tile share an offset and a scale. The offsets and scales of
-// all tiles are stored first, and then the codes, aligned to 256 bytes.
+// A second layout of 4-bit weights, for bf16 weights where N is a multiple of 256 and K a multiple of 8. The matrix is
+// split into tiles of up to 256 rows and 512 columns. Every 128 columns of a tile share an offset and a scale. The
+// offsets and scales of all tiles are stored first, and then the codes, aligned to 256 bytes.
 uint64_t int4_tile_table_bytes(uint64_t n, uint64_t k);
 void quantize_to_int4_tiles(const void* weights, size_t row_stride, uint64_t n, uint64_t k, std::byte* tables);
 

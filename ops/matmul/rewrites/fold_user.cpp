@@ -24,8 +24,8 @@ bias_addition find_bias_addition(const Tensor& product) {
 
 }  // namespace
 
-// Whether the output is only cast to fp32, so that the product can write fp32. Large fp16 products aren't fused with
-// the cast, because hardware sums them faster in fp16.
+// Whether the output is only cast to fp32, so that the product can write fp32 instead. Excludes large fp16 products,
+// because hardware sums them faster in fp16.
 bool matmul_output_cast_fusable(const matmul& op) {
   const Tensor &x = *op.input("input0"), &y = *op.input("input1"), &out = *op.output("output");
   if (x.has_dynamic_shape() || y.has_dynamic_shape() || out.data_type == VELTDataTypeFloat32) return false;

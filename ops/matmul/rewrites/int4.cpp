@@ -74,8 +74,8 @@ std::unique_ptr<TensorConstant> make_packed_constant(const matmul& op, const Ten
 
 int32_t get_vxa_generation(const matmul& op) { return get_target_hardware(target_of(op)).vxa_generation; }
 
-// Whether the VXA of the target supports 4-bit weights for the type of "input0". The second generation only supports
-// fp32.
+// Whether the matrix accelerator (VXA) of the target supports 4-bit weights for the type of "input0". Its second
+// generation only supports fp32.
 bool grouped_int4_input_type_supported(const matmul& op) {
   const VELTDataType type = op.input("input0")->data_type;
   if (type == VELTDataTypeFloat32) return get_vxa_generation(op) >= 2;

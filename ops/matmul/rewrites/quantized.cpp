@@ -65,7 +65,7 @@ bool do_skip_widening(matmul& op) {
 bool matmul_dequantize_repack_fusable(const matmul& op) {
   const Tensor& weights = *op.input("input1");
   const auto* dequantize_op = find_weight_producer<affine_dequantize>(op);
-  // Kernels for hosts dequantize each row just before they multiply it.
+  // On x86, kernels dequantize each row of weights just before they multiply it, so this rewrite isn't needed.
   if (!dequantize_op || get_target_hardware(target_of(op)).is_host || !op.owner->options()->wants_small_graph() ||
       predefined_optimizations(op) == PredefinedOptimization::Quorlin || !op.transpose_y || weights.rank() != 2 ||
       weights.has_dynamic_shape() || !find_sole_user(&weights))
@@ -233,8 +233,8 @@ three_bit_matrix make_three_bit_matrix(const matmul& op, const block_depalettize
 
 }  // namespace
 
-// Whether the weights are 3-bit palette indices that the VXA can read. Indices are packed as rows of K, so the weights
-// must be stored as [N, K].
+// Whether the weights are 3-bit palette indices that the matrix accelerator (VXA) of the target can read. The packed
+// indices have a row for each of the N columns, so the weights must be stored as [N, K].
 bool matmul_block_depalettize_fusable(const matmul& op) {
   if (!allows_packed_weights(op) || !op.transpose_y || !has_uniform_type(op) || op.input("input1")->rank() != 2)
     return false;

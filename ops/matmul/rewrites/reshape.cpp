@@ -48,7 +48,7 @@ void insert_reshape(const matmul& op, const char* operation_type, Tensor* in, Te
   op.owner->add(std::move(reshape_op));
 }
 
-// Reshapes the left operand and the output of a matrix product.
+// Reshapes the left operand and the output of a matrix product to the given shapes.
 void reshape_left_and_output(matmul& op, const std::string& name_prefix, size_list left_shape, size_list out_shape) {
   Tensor *x = op.input("input0"), *out = op.output("output");
   Tensor* reshaped = add_reshaped_tensor(op, *x, std::move(left_shape));
@@ -91,8 +91,8 @@ bool do_collapse_matmul_batch(matmul& op) {
 
 namespace {
 
-// A tensor that repeats each element of `source` along `axis`: element i is copied to i * count, ..., i * count + count
-// - 1.
+// A tensor that repeats each element of `source` along `axis`. Element i of `source` has the indices i * count to (i +
+// 1) * count - 1.
 struct repetition {
   Tensor* source = nullptr;
   size_t axis = 0;
@@ -134,7 +134,7 @@ repetition find_repetition(const Tensor* tensor) {
 // Right matrices that are repeated along a batch dimension. If `has_repetition_dimension`, `source` has a separate
 // dimension of size 1 for the repetition, which a reshape has merged with the dimension before it.
 struct repeated_matrices : repetition {
-  // are_transposed: the matrices were transposed after they had been repeated
+  // `are_transposed`: whether the matrices were transposed after they had been repeated
   bool has_repetition_dimension = false, are_transposed = false;
   size_t batch_axis() const { return axis - has_repetition_dimension; }
 };
@@ -151,7 +151,7 @@ bool keeps_unmerged_sizes(const reshape& reshape_op, size_t merged_axis) {
   return count_dynamic_sizes(std::span(sizes).first(undetermined_end)) < 2;
 }
 
-// Returns the operation that has transposed all matrices, or null.
+// Returns the permutation that has transposed each of the matrices, or null if there is none.
 const permute* find_transpose(const Tensor& matrices) {
   const auto* transpose = producer_of<permute>(&matrices);
   if (!transpose) return nullptr;

@@ -27,7 +27,7 @@ bool are_biases_compatible(const Tensor* a, const Tensor* b) {
 
 matmul* find_matmul_sibling(const matmul& op) {
   const Tensor &weights = *op.input("input1"), &out = *op.output("output");
-  // On hosts, weights that the graph computes aren't concatenated, because this takes longer at each execution than a
+  // On x86, only constant weights are concatenated. Concatenating other weights at each execution takes longer than a
   // wider product saves.
   const bool is_host = !get_target_hardware(target_of(op)).is_device;
   if (!has_fusable_kernel(op) || (!weights.is_constant() && is_host)) return nullptr;

@@ -14,7 +14,7 @@ namespace {
 
 // --- Backpropagation through one direction of a layer ----------------------------------------------------------
 
-// Packed transposed weights, which propagate the gradients of the gates back to the states.
+// Packed transposed weights. The gradients of the gates are multiplied by them to get the gradients of the states.
 struct transposed_weights {
   gate_matrices recurrent_weights, peephole_weights;
 
@@ -30,7 +30,7 @@ struct transposed_weights {
 };
 
 struct backward_loop_buffers {
-  // Gradients of the gates, at the step that was processed before and at the current one.
+  // Gradients of the gates, at the previously processed step and at the one that is being processed.
   packed_columns gate_deltas[2][lstm_gate_count];
   float *hidden_delta, *cell_delta;              // gradients of the states, with a row for each sequence
   float *first_temp_row, *second_temp_row;       // temporary values of one row
@@ -81,7 +81,7 @@ class backward_time_loop {
   size_t active_row_count(size_t step) const {
     return std::clamp(call_.row_count(step), rows_.begin, rows_.end) - rows_.begin;
   }
-  // Returns the number of sequences in the step that was processed before.
+  // Returns the number of sequences at the previously processed step.
   size_t previous_row_count(size_t position) const {
     return position == 0 ? 0 : active_row_count(step_at(position - 1));
   }
@@ -280,8 +280,8 @@ class lstm_gradient_computation {
     return buffers_.gate_deltas[sublayer.direction] + gate * call_.row_stride;
   }
 
-  // Returns the values that weights were multiplied by, for all steps. load_row(step, sequence, row) must write the
-  // values of a sequence at a step to `row`.
+  // Returns the values by which the forward pass multiplied some weights, for all steps. load_row(step, sequence, row)
+  // must write the values of a sequence at a step to `row`.
   template <class F> input_rows collect_rows(const F& load_row) const {
     parallel_apply(call_.steps, call_.threads, [&](size_t step, size_t) {
       for (size_t sequence = 0; sequence < call_.row_count(step); ++sequence)
@@ -296,7 +296,7 @@ class lstm_gradient_computation {
       else read_row(x, sequence * x.stride[1] + step * x.stride[2], x.size[0], row);
     });
   }
-  // Returns the hidden or cell states before each step.
+  // Returns the hidden or cell states with which each step began.
   input_rows collect_previous_states(lstm_sublayer sublayer, lstm_slot slot,
                                      const VELTNDArrayDescriptor& initial_state) const {
     return collect_rows([&](size_t step, size_t sequence, float* row) {
@@ -312,8 +312,8 @@ class lstm_gradient_computation {
     });
   }
 
-  // Stores the gradients of one kind of weights for a range of gates. `collect_input_rows` returns the values that
-  // these weights were multiplied by.
+  // Stores the gradients of the input, recurrent or peephole weights (`kind`) of a range of gates. `collect_input_rows`
+  // returns the values by which the forward pass multiplied these weights.
   template <class Collect>
   int store_weight_gradients(lstm_sublayer sublayer, lstm_weight_kind kind, range gates,
                              const Collect& collect_input_rows) const {

@@ -82,7 +82,7 @@ struct lstm_direction {
   }
 };
 
-// The buffers of a forward pass.
+// The buffers of the forward pass of an LSTM.
 struct forward_buffers {
   float *hidden, *converted_weights;             // `hidden`: outputs for the next layer, if there is no cache
   layer_buffers layer;                           // reused by all layers

@@ -10,7 +10,8 @@ namespace velt {
 void store_gradient(const VELTNDArrayDescriptor& gradient, size_t offset, const float* values, size_t count,
                     bool accumulate);
 
-// The values that weights were multiplied by, with a row for each sequence of each step. The stride is in floats.
+// The values by which the forward pass multiplied some weights, with a row for each sequence of each step. `stride` is
+// the distance between rows in floats.
 struct input_rows {
   const float* data;
   size_t stride;

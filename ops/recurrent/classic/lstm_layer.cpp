@@ -203,8 +203,8 @@ uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {
 
 namespace {
 
-// If a tensor is an array of pointers with one for each sublayer, replaces it by the tensor that element `offset`
-// points to.
+// If a tensor is an array of pointers, one for each direction of each layer, replaces it by the tensor that element
+// `offset` points to.
 void select_pointer_array_entry(VELTNDArrayDescriptor& tensor, size_t& offset) {
   if (!is_pointer_array(tensor)) return;
   tensor.data = static_cast<void* const*>(tensor.data)[offset];

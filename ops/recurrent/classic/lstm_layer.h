@@ -14,7 +14,7 @@
 
 namespace velt {
 
-// The gates, in the order in which the training cache stores them.
+// The gates of an LSTM, in the order in which the training cache stores them.
 enum lstm_gate : size_t { lstm_forget_gate, lstm_input_gate, lstm_candidate_gate, lstm_output_gate, lstm_gate_count };
 inline constexpr lstm_gate_parameters lstm_layer_parameters::* lstm_gates[lstm_gate_count] = {
     &lstm_layer_parameters::forget_gate, &lstm_layer_parameters::input_gate, &lstm_layer_parameters::candidate_gate,
@@ -30,10 +30,11 @@ uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer);
 
 // --- Tensors of a completed description ----------------------------------------------------------------------
 
-// One direction of one layer.
+// One direction of one layer of an LSTM.
 struct lstm_sublayer { size_t layer, direction; };
 
-// The weights of a sublayer. The weight of input i for unit u is element offset + u * stride[1] + i of the tensor.
+// A weight matrix of a gate, for one direction of one layer. The weight of input i for unit u is element offset + u *
+// stride[1] + i of `tensor`.
 struct lstm_matrix {
   VELTNDArrayDescriptor tensor;
   size_t offset = 0;
@@ -42,7 +43,7 @@ struct lstm_matrix {
 };
 enum class lstm_weight_kind { input, recurrent, peephole };
 lstm_matrix find_weight_matrix(const lstm_gate_parameters& gate, lstm_weight_kind kind, lstm_sublayer sublayer);
-// The biases of a sublayer. They are contiguous from `offset` on.
+// The biases of a gate, for one direction of one layer. They are contiguous from element `offset` of `tensor` on.
 struct lstm_bias {
   VELTNDArrayDescriptor tensor;
   size_t offset = 0;
@@ -78,13 +79,13 @@ struct lstm_call : layer_sizes {
   ~lstm_call() { filter_free(&call_parameters, first_rows_); }
   lstm_call(const lstm_call&) = delete;
 
-  // Computes the index of each step's first row from the number of sequences in the steps. Returns false if memory is
-  // exhausted.
+  // Computes the index of each step's first row, which is the number of sequences in all earlier steps. Returns false
+  // if memory is exhausted.
   bool compute_first_rows();
   size_t row_count(size_t step) const { return first_rows_[step + 1] - first_rows_[step]; }
   size_t first_row(size_t step) const { return first_rows_[step]; }
   size_t total_row_count() const { return first_rows_[steps]; }
-  // floats in a row that has the units of all gates
+  // Returns the number of floats in a row that has the units of all gates.
   size_t gates_stride() const { return lstm_gate_count * row_stride; }
 
   const lstm_gate_parameters& gate(size_t g) const { return layer.*lstm_gates[g]; }
@@ -93,15 +94,15 @@ struct lstm_call : layer_sizes {
   // Returns the required size of the buffer for `view_for_gemm` in floats. It is 0 if no weights have to be converted.
   std::optional<size_t> converted_weight_floats() const;
 
-  // Returns how many elements dropout processes before this step.
+  // Returns how many elements dropout processes before it reaches this step of the sublayer.
   uint64_t dropout_offset(lstm_sublayer sublayer, size_t step) const;
 
  private:
   size_t* first_rows_ = nullptr;
 };
 
-// The values in a training cache other than those of the gates. Slots 2 * g and 2 * g + 1 hold the values of gate g
-// before and after its activation.
+// The arrays ("slots") of a training cache. Slots 2 * g and 2 * g + 1 hold the values of gate g before and after its
+// activation. The other slots are listed here.
 enum lstm_slot : size_t {
   lstm_activated_cell = 2 * lstm_gate_count,
   lstm_hidden,
@@ -125,7 +126,7 @@ class lstm_cache {
     if (!has_all_slots()) slot = 0, sublayer.layer = 0;
     return data_ ? data_ + row_offset(slot, sublayer, step, row) : nullptr;
   }
-  // Returns the input of a sublayer above the first layer, which is the output of the layer below.
+  // Returns the input of one direction of a layer above the first one. This is the output of the layer below.
   const float* input_row(lstm_sublayer sublayer, size_t step, size_t row) const {
     return row_ptr(call_.layer.dropout > 0 ? lstm_dropped_hidden : lstm_hidden,
                    {sublayer.layer - 1, sublayer.direction}, step, row);
@@ -143,7 +144,7 @@ class lstm_cache {
   const size_t slots_, layers_;
 };
 
-// Applies dropout to some rows. The forward and the backward pass drop the same elements.
+// Applies dropout to the rows of some sequences at a step. The forward and the backward pass drop the same elements.
 void apply_dropout_to_rows(const lstm_call& call, const dropout_filter& dropout, const void* initial_state,
                            lstm_sublayer sublayer, size_t step, range rows, const float* in, float* out, size_t stride);
 
