@@ -118,8 +118,8 @@ class activation_backward {
     const bool uses_silu_kernel = activation_.function == VELTActivationFunctionSiLU && operands_.in && operands_.out;
     const auto gradient_kernel = uses_silu_kernel ? kernels_.silu_gradient_with_output
                                                   : (reads_output ? kernels_.from_output : kernels_.from_input)[code];
-    // Kernels may read x and y even if they don't use them. If one of them is missing, the gradient of the output takes
-    // its place.
+    // Kernels may read the forward input x and the forward output y even if they don't use them. If one of them is
+    // missing, the gradient of the output takes its place.
     const void* x = operands_.in ? operands_.in : operands_.out_delta;
     const void* y = operands_.out ? operands_.out : operands_.out_delta;
     if (operands_.alpha_delta && activation_.function == VELTActivationFunctionLeakyReLU) accumulate_alpha_gradient();

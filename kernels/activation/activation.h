@@ -76,7 +76,7 @@ static_assert([] {
   return true;
 }());
 
-// Returns null if the code is unknown.
+// Returns the properties of an activation function, or null if the code is unknown.
 constexpr const activation_function* find_activation_function(VELTActivationFunction code) {
   const auto i = static_cast<size_t>(code);
   return i < activation_function_count ? &activation_functions[i] : nullptr;

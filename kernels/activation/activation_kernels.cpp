@@ -25,7 +25,7 @@ template <int code, class V> V apply_function(V x, V alpha, V beta) {
     case VELTActivationFunctionAbs: return abs(x);
     case VELTActivationFunctionLinear: return alpha * x;
     case VELTActivationFunctionLinearWithBias: return alpha * x + beta;
-    case VELTActivationFunctionClamp: {  // the bound if x is NaN; ignores bounds that are NaN
+    case VELTActivationFunctionClamp: {  // if x is NaN, returns one of the bounds; a bound that is NaN is ignored
       const V at_least_alpha = select(is_nan(alpha), x, max(x, alpha));
       return select(is_nan(beta), at_least_alpha, min(at_least_alpha, beta));
     }

@@ -303,8 +303,9 @@ bool softmax_of_each_row(softmax_kind kind, strided_rows<void> out, strided_rows
                                   {in_rows.data + transposed_row_count * in_rows.row_stride, in_rows.row_stride},
                                   row_by_row_count, row_length);
   }
-  // Short rows are transposed, so that each is computed in a lane. Rows with a `row_stride` of 1 already are columns in
-  // memory: only those that don't fill a vector are transposed.
+  // For short rows, the softmax of each row is computed in a lane. This requires that the first elements of the rows
+  // are adjacent in memory, then the second ones, and so on. If they are (`row_stride` is 1), only the last rows % 8
+  // rows are transposed, which don't fill a vector. Otherwise, all rows are transposed.
   const bool are_rows_adjacent = out_rows.row_stride == 1 && in_rows.row_stride == 1;
   const size_t transposed_row_count = row_length > velt::max_strided_row_length ? 0
                                       : are_rows_adjacent                       ? rows % 8

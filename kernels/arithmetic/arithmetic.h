@@ -88,7 +88,7 @@ inline constexpr arithmetic_function arithmetic_functions[] = {
     {.code = VELTArithmeticThreshold, .name = "threshold", .has_gradient = false},
 };
 
-// Returns null if the code is unknown.
+// Returns the properties of an arithmetic function, or null if the code is unknown.
 constexpr const arithmetic_function* find_arithmetic_function(VELTArithmeticFunctionCode code) {
   for (const arithmetic_function& entry : arithmetic_functions)
     if (entry.code == code) return &entry;
@@ -100,7 +100,7 @@ constexpr const char* arithmetic_function_name(VELTArithmeticFunctionCode code) 
   return entry ? entry->name : "unknown";
 }
 
-// Returns the number of inputs (1 to 3), or 0 if the code is unknown.
+// Returns the number of inputs of a function (1 to 3), or 0 if the code is unknown.
 constexpr size_t arithmetic_function_input_count(VELTArithmeticFunctionCode code) {
   const arithmetic_function* entry = find_arithmetic_function(code);
   return entry ? entry->input_count : 0;
@@ -118,8 +118,8 @@ struct arithmetic_kernel {
   // is a single element, which is broadcast. If all inputs are broadcast, the function is computed only once.
   void (*compute_elements[8])(void* out, const void* const* in, size_t n);
 
-  // Computes n strided elements. Each result is the same as that of a run of one element. `stride` has the stride of
-  // the output and then those of the inputs, in elements. Inputs may have stride 0.
+  // Computes the function for n strided elements. Each result is the same as that of a run of one element. `stride` has
+  // the stride of the output and then those of the inputs, in elements. Inputs may have stride 0.
   void (*compute_strided)(void* out, const void* const* in, size_t n, const ptrdiff_t* stride);
 
   // Computes x[indices[i]] = f(x[indices[i]], in[i * in_stride]) for i < n. Each element is computed like a run of one
@@ -128,8 +128,9 @@ struct arithmetic_kernel {
   void (*scatter_update)(void* x, const ptrdiff_t* indices, const void* in, ptrdiff_t in_stride, size_t n) = nullptr;
 };
 
-// The following functions return the kernel for an element type (fp32, fp16, bf16 or int32) and a function, or null if
-// there is none. If there is none, the functions for binary functions and comparisons also log an error.
+// The following functions return the kernel that computes a function for elements of one type (fp32, fp16, bf16 or
+// int32), or null if there is none. In the latter case, `get_binary_arithmetic_kernel` and `get_comparison_kernel` also
+// log an error.
 const arithmetic_kernel* get_unary_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 const arithmetic_kernel* get_binary_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 
@@ -192,9 +193,9 @@ struct arithmetic_backward_kernel {
                                     const ptrdiff_t* stride);
 };
 
-// The following functions return the backward kernel for fp32, fp16 or bf16, or null if there is none. If
-// `prefers_output` is true and the function allows it (see `can_use_output`), the kernel reads the forward output
-// instead of the input.
+// The following functions return the kernel that computes the gradients of a function for fp32, fp16 or bf16, or null
+// if there is none. If `prefers_output` is true and the function allows it (see `can_use_output`), the kernel reads the
+// forward output instead of the input.
 const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode,
                                                                        bool prefers_output);
 const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode);

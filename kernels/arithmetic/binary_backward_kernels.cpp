@@ -120,8 +120,8 @@ struct select_gradient : gradient_formula<3, 1> {
 };
 
 template <class E, class Formula> struct backward_kernel {
-  // Calls write_gradients(loops) with the loops for two different inputs, or for the same input twice. Two null inputs
-  // count as the same input.
+  // Calls write_gradients(loops) with the loops to use. There are separate ones for calls in which both inputs are the
+  // same array. Two null inputs count as the same array.
   template <class F>
   static void with_gradient_loops(const gradient* gradients, const void* const* in, F write_gradients) {
     if constexpr (requires { typename Formula::same_input; })

@@ -30,7 +30,8 @@ struct div_no_nan_op {
   static lanes apply(lanes a, lanes b) { return and_not(b == lanes(0.0f), a / b); }
 };
 
-// NaN and equal inputs give different results in runs and for single elements:
+// Returns the smaller one of two inputs a and b. If an input is NaN or both are equal, the result differs between runs
+// and single elements:
 // - In a run, the result is b if one input is NaN or both are equal.
 // - For a single element, the result is the other input if one is NaN, and a if both are equal.
 //
@@ -181,7 +182,7 @@ struct pow_int_op {
     for (int_lanes exponent = (y ^ sign_mask) - sign_mask; mask_bits(from_bits(exponent == zero)) != 0xff;
          exponent = shift_right_logical(exponent, 1), x = x * x)
       result = select((exponent & one) == one, result * x, result);
-    // With a negative exponent, the result is 0 unless the power is 1, 0 or -1.
+    // `result` is x^|y|. If y is negative, the function returns 0, unless `result` is 1 or -1.
     return and_not(sign_mask & ((result > one) | (result < int_lanes(-1))), result);
   }
 };

@@ -23,8 +23,8 @@ template <class E> struct operand_block {
   bool is_single_element = false;                       // whether each element is computed like a run of one element
 };
 
-// Base of gradient formulas. The function has `input_count` inputs. Inputs from `first_input` to `inputs_end` - 1 have
-// gradients.
+// Base of gradient formulas. The forward function has `input_count` inputs. Inputs from `first_input` to `inputs_end` -
+// 1 have gradients.
 template <size_t input_count, size_t first_input = 0, size_t inputs_end = input_count> struct gradient_formula {
   static constexpr size_t count = input_count, first_gradient = first_input, gradients_end = inputs_end;
   static constexpr bool has_condition = false;          // whether input 0 is the condition of a `select`
@@ -61,10 +61,12 @@ struct run_operands {
 template <class E> struct gradient_loops {
   size_t input_count, first_gradient, gradients_end;    // see `gradient_formula`
   bool has_condition;
-  // Computes up to eight gradients of each input whose `data` isn't null.
+  // Computes the gradients of n elements, from element i on, where n is at most 8. Inputs whose `gradient::data` is
+  // null are skipped.
   void (*compute_block)(const gradient* gradients, const run_operands& in, size_t i, size_t n, bool is_single_element,
                         gradient_block<E>* gradient_blocks);
-  // Stores the gradients of a whole run. Only for mode `store` without sums, the most frequent case.
+  // Stores the gradients of a whole run. Only used if all gradients have mode `store` and none is a sum, which is the
+  // most frequent case.
   void (*store_gradients)(const gradient* gradients, const run_operands& in, size_t n);
   // Writes the gradients of the first `element_count` elements, or adds them to `sums`. `element_count` is a multiple
   // of 16.
@@ -293,9 +295,10 @@ template <class E>
   lanes sums[max_gradients][2] = {};
   if (!has_sums && n % 16 == 0) return loops.write_blocks(local_gradients, operands, n, sums);
 
-  // The last `elements_per_step` elements are computed first, before anything is written. The loop then processes the
-  // run in steps of `elements_per_step` elements, up to `loop_end`. It includes the first `overlap` of the last
-  // elements, so `unwritten_lanes` excludes these from the results that were computed first.
+  // The loop processes `elements_per_step` elements at a time, up to `loop_end`. One more step processes the last
+  // elements of the run, and overlaps the loop by `overlap` elements. Its gradients are computed first, before anything
+  // is written, because outputs may alias operands. `unwritten_lanes` selects the gradients that the loop doesn't
+  // write.
   const size_t elements_per_step = n <= 4    ? 2
                                    : n <= 8  ? 4
                                    : n <= 16 ? 8

@@ -33,10 +33,11 @@ VELT_BUILDS(arithmetic_kernels, ternary_kernels);
 VELT_BUILDS(arithmetic_kernels, constant_kernels);
 VELT_BUILDS(arithmetic_kernels, comparison_kernels);
 VELT_BUILDS(arithmetic_kernel, select_kernels, [3]);  // one kernel each for elements of 1, 2 and 4 bytes
-// The index is a bit mask: bit 0 is set if the output is fp16 instead of fp32, bit 1 if input a is fp16, and bit 2 if
-// input b is.
+// Kernels that add fp32 and fp16 elements. The index is a bit mask: bit 0 is set if the output is fp16 instead of fp32,
+// bit 1 if input a is fp16, and bit 2 if input b is.
 VELT_BUILDS(arithmetic_kernel, mixed_add_kernels, [8]);
-// Index 0 has the kernels that read the forward input, and index 1 those that read the forward output.
+// Kernels for the gradients of functions with one input. Index 0 has the kernels that read the forward input, and index
+// 1 those that read the forward output.
 VELT_BUILDS(arithmetic_backward_kernels, unary_backward_kernels, [2]);
 VELT_BUILDS(arithmetic_backward_kernels, binary_backward_kernels);
 

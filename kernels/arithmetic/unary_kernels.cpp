@@ -10,8 +10,8 @@ struct sqrt_op : few_steps {
   template <class V> static V apply(V x) { return sqrt(x); }
 };
 
-// In a run, the result for -0 and +infinity is NaN. For a single fp16 element, the square root is rounded before the
-// division.
+// Computes 1 / sqrt(x). In a run, the result for -0 and +infinity is NaN. For a single fp16 element, the square root is
+// rounded before the division.
 template <class E> struct rsqrt_op {
   static constexpr uint32_t code = VELTArithmeticRsqrt;
   static float apply_single(float x) {
@@ -60,7 +60,7 @@ template <class E> struct sign_op : raw_bits {
   }
 };
 
-// In a run, the result for +0 and -0 is +infinity, and the result for infinities is NaN.
+// Computes 1 / x. In a run, the result for +0 and -0 is +infinity, and the result for infinities is NaN.
 struct recip_op {
   static constexpr uint32_t code = VELTArithmeticRecip;
   static float apply_single(float x) { return 1.0f / x; }

@@ -13,7 +13,7 @@ template <class T> constexpr bool is_boolean = std::is_same_v<T, boolean>;
 template <class T> lanes to_fp32_lanes(lanes x) { return x; }
 template <class T> lanes to_fp32_lanes(int_lanes x) {
   if constexpr (is_boolean<T>) return from_bits(x & bits_of(lanes(1.0f)));
-  // fp32 represents both 16-bit halves exactly, so only their sum is rounded.
+  // fp32 represents both 16-bit halves of an integer exactly, so only their sum is rounded.
   else if constexpr (std::is_same_v<T, uint32_t>)
     return to_lanes(shift_right_logical(x, 16)) * lanes(0x1p16f) + to_lanes(x & int_lanes(0xffff));
   else return to_lanes(x);

@@ -11,7 +11,7 @@ using transpose_kernel = void (*)(size_t width, size_t height, const std::byte* 
 
 struct conversion_kernels {
   convert_kernel convert[whole_byte_types::size][whole_byte_types::size];   // [source type][destination type]
-  // from fp32 to each type, rounded and saturated
+  // convert fp32 elements to each type; results are rounded and saturated
   convert_kernel quantize[whole_byte_types::size];
   scale_kernel scale[whole_byte_types::size];
 };

@@ -15,7 +15,8 @@ class float_tensor {
   static constexpr size_t buffer_size = 1024;  // in elements
   using fp32_buffer = float[buffer_size];
 
-  // `values` determines the element type, the scale and the bias. A tensor without data must not be read or written.
+  // The elements are at `data`, and have the type, the scale and the bias of `values`. A tensor without data must not
+  // be read or written.
   float_tensor() = default;
   float_tensor(const VELTNDArrayDescriptor& values, const void* data) : values_(values) {
     values_.data = const_cast<void*>(data);

@@ -14,20 +14,20 @@
 
 namespace velt {
 
-// Loop nests over N operands. Sums are computed from the elements of operand 0.
+// The groups of a normalization, with loop nests over N operands. Sums are computed from the elements of operand 0.
 template <size_t N> class norm_groups {
  public:
   using offsets = std::array<ptrdiff_t, N>;
   // Maximum number of groups in a chunk. Arrays for the statistics of a chunk must have this length, because kernels
   // may write all of it.
   static constexpr size_t max_groups = max_sums;
-  // Adjacent groups: the offset of the first group in each operand, the number of groups, and the range of the runs of
-  // each group (or of rows, if groups are columns).
+  // A chunk of adjacent groups: the offset of its first group in each operand, the number of groups, and the range of
+  // the runs of each group. If groups are columns, it is a range of rows instead.
   struct group_chunk { offsets offset; size_t group_count; range runs; };
 
   norm_groups() = default;
-  // Bit k of `group_axes` is set if groups extend along dimension k. If `allow_columns` is false, groups are always
-  // summed one by one.
+  // Plans the groups of a normalization. Bit k of `group_axes` is set if groups extend along dimension k. If
+  // `allow_columns` is false, each group is summed separately, whatever the memory layout is.
   norm_groups(const std::array<view, N>& operands, uint32_t group_axes, bool four_partial_sums = false,
               bool allow_columns = true)
       : plan_(plan_axes<N>(operands, group_axes, innermost_axis::last)), group_size_(plan_.reduced_nest.run_count()),
@@ -89,8 +89,8 @@ template <size_t N> class norm_groups {
     });
   }
 
-  // Calls process_run(offsets, n, group) for each run of n elements, which belong to `group`. If groups are columns,
-  // element i belongs to group i instead, and `group` is 0.
+  // Calls process_run(offsets, n, group) for each run of n contiguous elements of a group. If groups are columns, which
+  // means that their elements are interleaved, a run has one element of each of n groups instead, and `group` is 0.
   template <class F> void visit_runs(const group_chunk& chunk, F&& process_run) const {
     visit_run_batches(chunk, [&](offsets offset, const offsets& stride, size_t n, size_t run_count) {
       for (size_t group = 0; group < run_count; ++group) {
@@ -99,8 +99,8 @@ template <size_t N> class norm_groups {
       }
     });
   }
-  // Calls process_run(offsets, strides, n, run_count) for batches of runs, with one run of each group. `strides` has
-  // the stride of these runs in each operand.
+  // Calls process_runs(offsets, strides, n, run_count) for batches of runs. A batch has one run of n elements from each
+  // group. `strides` has the stride of these runs in each operand.
   template <class F> void visit_run_batches(const group_chunk& chunk, F&& process_runs) const {
     offsets strides{};
     for (size_t i = 0; i < N && !groups_are_columns_; ++i) strides[i] = plan_.kept_nest.stride[i][0];
@@ -109,14 +109,15 @@ template <size_t N> class norm_groups {
                    groups_are_columns_ ? 1 : chunk.group_count);
     });
   }
-  // `visit_runs_by_group` calls process_runs(offsets, strides, n, run_count, group) for several runs of the same group.
-  // `should_visit_by_group` tells whether this is faster than `visit_run_batches`. With a single group, this is so for
-  // short runs. With several groups, elements must also need a conversion, and the runs of a group must be closer to
-  // each other than to those of the next group, such as the planes of a group normalization.
+  // Whether `visit_runs_by_group` is faster than `visit_run_batches`. With a single group, it is faster for short runs.
+  // With several groups, two more conditions must hold: elements need a conversion, and the runs of a group are closer
+  // to each other than to those of the next group, as in a group normalization.
   bool should_visit_by_group(const group_chunk& chunk, bool needs_conversion) const {
     return has_multiple_runs_per_group() && run_length() <= 512 &&
            (chunk.group_count == 1 || (needs_conversion && plan_.reduced_nest.stride[0][0] < group_stride(0)));
   }
+  // Calls process_runs(offsets, strides, n, run_count, group) for several runs of the same group at a time. Each run
+  // has n elements.
   template <class F> void visit_runs_by_group(const group_chunk& chunk, F&& process_runs) const {
     offsets strides;
     for (size_t i = 0; i < N; ++i) strides[i] = plan_.reduced_nest.stride[i][0];
@@ -134,22 +135,25 @@ template <size_t N> class norm_groups {
     nest.run_length = chunk.group_count;
     return nest;
   }
-  // Returns the offsets of group number `group` of the chunk.
+  // Returns the offset of a group of the chunk in each operand.
   offsets group_offsets(const group_chunk& chunk, size_t group) const { return advance_groups(chunk.offset, group); }
 
-  // `are_groups_contiguous` tells whether each group is a single run. `group_stride` returns the stride of the groups.
+  // Whether each group is a single run of contiguous elements.
   bool are_groups_contiguous() const { return !groups_are_columns_ && plan_.reduced_nest.rank == 0; }
+  // Returns the stride of the groups in an operand, in elements.
   ptrdiff_t group_stride(size_t operand) const { return plan_.kept_nest.stride[operand][0]; }
 
   size_t run_length() const { return plan_.reduced_nest.run_length; }
 
-  // Whether an operand (or the statistics) has a single value for all elements of a run.
+  // Whether an operand has a single value for all elements of a run.
   bool is_broadcast(size_t operand) const { return is_broadcast_[operand]; }
+  // Whether the mean and the variance each have a single value for all elements of a run.
   bool has_broadcast_statistics() const { return !groups_are_columns_; }
 
  private:
-  // Whether a group has several runs, between which the runs of other groups lie, such as a channel in a batch of
-  // images. Reading distant short runs is slow, so many groups are processed together, in the order of memory.
+  // Whether a group has several runs, and the runs of different groups alternate in memory, such as those of the
+  // channels in a batch of images. Reading distant short runs is slow, so many groups are processed together, in the
+  // order of memory.
   bool has_multiple_runs_per_group() const { return !groups_are_columns_ && plan_.reduced_nest.rank != 0; }
 
   // Returns how many groups a chunk may have, so that their elements stay in the cache or make up whole images.

@@ -94,7 +94,8 @@ struct element_kernels {
 
   void (*scale_rows)(const scale_rows_args& rows);
   void (*normalize_rows)(const normalize_rows_args& rows);             // null for bf16
-  // Computes out = x * (sums * alpha * inverse_size + k) ^ -beta. For 16-bit types, the power is rounded, too.
+  // Computes the local response normalization out = x * (sums * alpha * inverse_size + k) ^ -beta, where `sums` has
+  // sums of squares. For 16-bit types, the power is rounded, too.
   void (*apply_local_response)(void* out, const void* x, const float* sums, size_t n, float alpha, float inverse_size,
                                float k, float beta);
 };
@@ -108,18 +109,21 @@ struct input_delta_args {
   normalization_operand gamma, dy_sum, dy_x_hat_sum, inv_std_over_size, addend;
 };
 struct gradient_kernels {
-  // Returns the sums of dy * gamma and of dy * x_hat * gamma over n elements.
+  // Returns the sums of dy * gamma and of dy * x_hat * gamma over n elements, where dy is the gradient of the result,
+  // and x_hat the normalized input.
   gradient_sums (*sum_gradients)(const float* dy, const float* x_hat, const normalization_operand& gamma, size_t n);
-  // Adds dy to `dy_sums` and dy * x_hat to `dy_x_hat_sums`, element by element.
+  // For each of n elements, adds dy[i] to dy_sums[i], and dy[i] * x_hat[i] to dy_x_hat_sums[i]. dy is the gradient of
+  // the result, and x_hat the normalized input.
   void (*accumulate_gradients)(float* dy_sums, float* dy_x_hat_sums, const float* dy, const float* x_hat, size_t n);
-  // Computes out = ((dy * (gamma * group_size) - dy_sum) - x_hat * dy_x_hat_sum) * inv_std_over_size + addend.
+  // Computes the gradient of the input: out = ((dy * (gamma * group_size) - dy_sum) - x_hat * dy_x_hat_sum) *
+  // inv_std_over_size + addend.
   void (*compute_input_delta)(const input_delta_args& args, float group_size, size_t n);
 };
 
 struct normalization_kernels {
   element_kernels fp32, fp16, bf16;
   normalize_runs_kernel normalize_fp32, normalize_fp16;  // statistics are fp32
-  normalize_runs_kernel normalize_fp16_rounding_twice;   // also rounds the result before adding the addend
+  normalize_runs_kernel normalize_fp16_rounding_twice;   // rounds the result before and after adding the addend
   normalize_runs_kernel normalize_fp16_with_fp16_statistics;  // statistics are fp16, too
   // replaces sums of squares by inverse norms
   void (*compute_inverse_norms)(float* norms, size_t n, const inverse_norm_settings& settings);
@@ -128,7 +132,7 @@ struct normalization_kernels {
 
 VELT_BUILDS(normalization_kernels, normalizations);
 
-// Returns null if there are no kernels for the type.
+// Returns the kernels for elements of this type, or null if there are none.
 inline const element_kernels* find_element_kernels(VELTDataType type) {
   const normalization_kernels& kernels = select_kernels_for_cpu(normalizations);
   switch (type) {

@@ -35,10 +35,10 @@ void apply_l2_norm(const spatial_norm& settings, const l2_norm_plan& groups, VEL
 
 namespace {
 
-constexpr size_t max_columns = 64;             // number of columns in a tile, which has all channels and stays in the
-                                               // cache
-constexpr size_t max_resummed_window = 32;     // for larger windows, sums are updated from channel to channel instead
-                                               // of computed again
+constexpr size_t max_columns = 64;             // number of columns in a tile; a tile has all channels of these columns,
+                                               // and stays in the cache
+constexpr size_t max_resummed_window = 32;     // maximum window size for which each sum is computed from all its terms;
+                                               // for larger windows, sums are updated from channel to channel
 
 // A range of adjacent positions in all channels. Each channel is a row.
 struct channel_rows {

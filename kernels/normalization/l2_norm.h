@@ -21,13 +21,13 @@ struct spatial_norm {
                                                // affects the last bit
   size_t threads = 0;
 };
-// Creates a plan, which depends only on the shapes. Bit k of `group_axes` is set if the squares are summed along
-// dimension k. All tensors have the sizes of x. The scale has stride 0 in dimensions where it is constant.
+// Creates a plan for `apply_l2_norm`, which depends only on the shapes. Bit k of `group_axes` is set if the squares are
+// summed along dimension k. All tensors have the sizes of x. The scale has stride 0 in dimensions where it is constant.
 using l2_norm_plan = norm_groups<3>;
 inline l2_norm_plan plan_l2_norm(const view& x, const view& out, const view& scale, uint32_t group_axes) {
   return {{x, out, scale}, group_axes, false, false};
 }
-// Computes the normalization. `scale` may be null, and is 1 then.
+// Stores the L2 normalization of x in `out`. If `scale` is null, the scale is 1.
 void apply_l2_norm(const spatial_norm& settings, const l2_norm_plan& plan, VELTDataType type, const void* x,
                    void* out, const void* scale);
 

@@ -1,4 +1,5 @@
-// Normalization for classic layers, which can be trained, and whose tensors can have any type.
+// Normalization for classic layers, which are the layers of the C interface that run without a graph. They can be
+// trained, and their tensors can have any type.
 #pragma once
 
 #include "kernels/normalization/float_tensor.h"

@@ -125,7 +125,7 @@ class result_writer {
   // Whether the kernel writes the final results of runs with n elements: no activation, conversion or other step
   // follows.
   bool is_finished_by_kernel(size_t n) const {
-    // With x_hat, the kernel reads x twice, so x should fit into the cache.
+    // If the normalized input `x_hat` is written, too, the kernel reads x twice, so the run should fit into the cache.
     const bool fits_block = !data_[norm_x_hat] || n * element_size_ <= block_bytes;
     return !needs_conversion_ && activation_.function == 0 && !should_stream(n) && fits_block;
   }
@@ -135,12 +135,13 @@ class result_writer {
   }
 
  private:
-  // A block stays in the cache until the activation and the addend have been applied.
+  // Results are computed in blocks of `block_bytes` bytes. A block stays in the cache until the activation and the
+  // addend have been applied.
   static constexpr size_t block_bytes = 4096, min_stream_bytes = 512;
 
   bool should_stream(size_t n) const { return is_streaming_ && n * element_size_ >= min_stream_bytes; }
 
-  // Returns the number of elements with which a block ends at the end of a cache line.
+  // Returns the length of a block that begins at `out` and ends at the end of a cache line, in elements.
   size_t elements_to_cache_line(const void* out) const {
     return (block_bytes - reinterpret_cast<uintptr_t>(out) % 64) / element_size_;
   }
@@ -258,8 +259,9 @@ void normalize_contiguous_rows(const normalization& settings, const normalized_g
   return true;
 }
 
-// Computes the mean and `inv_std` of each group in a chunk, from x or from the moving statistics. In training, also
-// updates the moving statistics and stores `inv_std`. `inv_stds` holds the variances until the last step.
+// Computes the mean and 1 / standard deviation of each group in a chunk, from x or from the moving statistics. In
+// training, also updates the moving statistics, and stores 1 / standard deviation. `inv_stds` holds the variances until
+// the last step.
 void compute_statistics(const normalized_groups& groups, const group_chunk& chunk, const input_elements& x,
                         const group_statistics& statistics, const normalization_layer& layer, float* stored_inv_stds,
                         float* means, float* inv_stds) {
@@ -375,8 +377,8 @@ normalization_plan plan_with_statistics(const normalization_tensors& tensors, si
   plan.is_broadcast = split_off_run(plan.nest);
   plan.split = make_single_chunk(plan.nest.run_count(), plan.nest.run_length);
   plan.split.single_thread = threads == 1;
-  // Uses several threads from half the usual number of elements on, because small networks consist of many small
-  // layers.
+  // Half as many elements as for other operations suffice for several threads, because small networks consist of many
+  // small layers.
   plan.split.parallel = threads != 1 && plan.element_count() >= min_parallel_elements / 2;
   return plan;
 }
@@ -391,8 +393,8 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
   const loop_nest<norm_operands>& nest = plan.nest;
   const std::array<bool, norm_operands>& is_broadcast = plan.is_broadcast;
   const size_t element_size = element_bytes(settings.type);
-  // If gamma, beta and the statistics have a single value for each run, packing isn't necessary. It is still faster for
-  // runs of up to 8 elements, which hardly fill a register.
+  // If gamma, beta and the statistics have a single value for each run, short runs needn't be packed into longer ones.
+  // Packing is still faster for runs of up to 8 elements, which hardly fill a register.
   const bool writes_single_runs = nest.run_length > 8 && writer.is_finished_by_kernel(nest.run_length) &&
                                   is_broadcast[norm_gamma] && is_broadcast[norm_beta] && is_broadcast[norm_mean] &&
                                   is_broadcast[norm_inv_std];

@@ -29,8 +29,9 @@ struct normalization {
   float epsilon = 0;
   bool unbiased = false;                       // divides the variance by n - 1 instead of n
   bool adds_epsilon_to_deviation = false;      // divides by sqrt(variance) + epsilon, not sqrt(variance + epsilon)
-  bool rounds_before_addend = false;           // fp16: rounds the result before the addend is added, too
-  bool four_partial_sums = false;              // if groups are columns, adds row i to partial sum i % 4
+  bool rounds_before_addend = false;           // for fp16: rounds the result before and after adding the addend
+  bool four_partial_sums = false;              // if the elements of groups are interleaved, adds element i of each
+                                               // group to partial sum i % 4
   VELTActivation activation{};                 // function 0: no activation
   size_t threads = 0;                          // maximum number of threads; 0: all cores
 };

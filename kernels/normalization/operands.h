@@ -49,7 +49,7 @@ struct single_value_reader {
   twice<lanes> load_pair(size_t) const { return twice<lanes>(value); }
 };
 
-// Defined for fp32 and fp16, in row_kernels.cpp.
+// Normalizes contiguous rows, as `normalize_rows_args` describes. Defined for fp32 and fp16, in row_kernels.cpp.
 template <class E> void normalize_rows(const normalize_rows_args& rows);
 
 template <class E, class V> V scale_and_shift(V x_hat, V gamma, V beta) { return rounded<E>(x_hat) * gamma + beta; }

@@ -79,8 +79,8 @@ template <class E, class Clamp, class Gamma, class Beta> class row_normalizer {
   float sum_squares(size_t row_index, float mean) const {
     return row_sum(args_.n, squared_distance_from(mean), contiguous_reader<E>{input_row(row_index)});
   }
-  // Returns `inv_std` of a row, which is the next row to be written. `square_sum` is the sum of squared distances from
-  // the mean. If the mean is inaccurate, corrects it first.
+  // Returns 1 / standard deviation of a row, which is the next row to be written. `square_sum` is the sum of squared
+  // distances from the mean. If the mean is inaccurate, corrects it first.
   float inv_std_of_row(size_t row_index, float square_sum) {
     float variance = args_.statistics.variance_from_squares(square_sum);
     if (means_[0] * means_[0] > 0x1p24f * variance) [[unlikely]] variance = refine_mean(row_index, variance);
@@ -160,7 +160,7 @@ template <class E, class Clamp, class Gamma, class Beta> class row_normalizer {
   const Gamma& gamma_;
   const Beta& beta_;
   const bool uses_streaming_stores_;
-  // `means_` has the means of the next row to be written and of the row after it. `inv_std_` is that of the next row.
+  // Means of the next row to be written and of the row after it, and 1 / standard deviation of the next row.
   float means_[2] = {}, inv_std_ = 0;
 };
 

@@ -11,8 +11,8 @@ namespace {
 
 constexpr size_t max_chunk_elements = 1024;          // maximum number of elements that are quantized at a time
 
-// The offsets, in each operand, of a scale block: of its first code, its scale, its zero point and its first input
-// element.
+// Locates a scale block by its offset in each operand: those of its first code, its scale, its zero point and its first
+// input element.
 struct offsets {
   ptrdiff_t codes, scale, zero_point, in;
   // Returns the offsets after skipping `element_count` elements and `block_count` scale blocks along dimension k.

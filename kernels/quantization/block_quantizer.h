@@ -14,13 +14,14 @@ namespace velt {
 // Rows of `codes` may be longer than rows of `in`, and are then padded with 0.
 struct block_quantizer {
   view codes, scale, zero_point, in;
-  view table;                      // 16 floats in ascending order, or a view without data
+  view table;                      // the values that the codes 0 to 15 stand for: 16 floats in ascending order, or no
+                                   // data
   size_t axis = 0;
   uint64_t block_size = 0;         // 0: a block has all elements along the axis
 };
 
-// Returns 0. Returns -1 and writes nothing if data is missing, a type isn't supported or sizes don't match. Runs on the
-// calling thread only.
+// Quantizes `in`. Returns 0 on success. Returns -1 and writes nothing if data is missing, a type isn't supported or
+// sizes don't match. Runs on the calling thread only.
 int quantize_blocks(const block_quantizer& args);
 
 }  // namespace velt

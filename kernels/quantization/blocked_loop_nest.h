@@ -42,7 +42,8 @@ template <size_t N> struct blocked_loop_nest {
   };
   std::array<dimension, max_rank + 1> dimensions;      // the outermost dimension comes first
   size_t rank = 0;
-  dimension start_offsets;                             // its strides are the offsets at which the loops start
+  dimension start_offsets;                             // the offsets at which the loops start, in the members for
+                                                       // strides
 
   // Adds a dimension inside the others. Merges it with the previous innermost dimension if the memory layout allows
   // this.
@@ -54,8 +55,8 @@ template <size_t N> struct blocked_loop_nest {
   // Calls process_run(element_offsets, entry_offsets, innermost_dimension) for each iteration of the outer loops.
   template <class F> void for_each_innermost_run(F&& process_run) const {
     if (rank == 1) return process_run(start_offsets.element_strides, start_offsets.entry_strides, dimensions[0]);
-    // The scale block of an iteration follows from its loop indices. Each index is computed like the offset of an
-    // operand with stride 1.
+    // The loop indices of an iteration determine its scale block. Each loop has an additional operand, whose stride is
+    // 1 in this loop and 0 in all others, so that its offset is the loop index.
     loop_nest<2 + max_rank> outer_nest;
     for (size_t k = rank - 1; k-- > 0;) {
       std::array<ptrdiff_t, 2 + max_rank> strides{dimensions[k].element_strides[0], dimensions[k].element_strides[1]};
@@ -87,7 +88,7 @@ template <size_t N> struct blocked_loop_nest {
       return true;
     }
     const size_t block_count = inner.block_count();
-    if (block_count == 1) {                            // scale blocks consist of whole inner dimensions
+    if (block_count == 1) {                            // the inner dimension isn't split into several scale blocks
       outer.block_size *= inner.size;
     } else {
       if (outer.block_size != 1 || inner.size % inner.block_size != 0) return false;

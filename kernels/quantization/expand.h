@@ -12,8 +12,8 @@ namespace velt {
 // If `table` has a single dimension, all indices use the same palette. `indices` is then a tensor of bytes that
 // contains a packed stream of bits.
 //
-// Returns 0. Returns -1 and writes nothing if data is missing, a type isn't supported or sizes don't match. Runs on the
-// calling thread only.
+// Returns 0 on success. Returns -1 and writes nothing if data is missing, a type isn't supported or sizes don't match.
+// Runs on the calling thread only.
 int depalettize(const view& out, const view& indices, const view& table);
 
 // Describes a packed stream of indices and its palette by two tensors that `depalettize` accepts, where `indices` has
@@ -23,9 +23,10 @@ struct palettized_tensor {
 };
 std::optional<palettized_tensor> view_as_palettized(const view& out, const view& index_stream, const view& table);
 
-// Decompresses a sparse tensor. Output element i is the next value if bit i of the mask is set, and otherwise 0.
-// Elements have 4 bits or whole bytes. All operands must be contiguous. Returns 0. Returns -1 and writes nothing if an
-// operand is invalid, or if there are fewer values than set bits. Runs on the calling thread only.
+// Decompresses a sparse tensor. Output element i is the next element of `values` if bit i of the mask is set, and
+// otherwise 0. Elements have 4 bits or whole bytes. All operands must be contiguous. Returns 0 on success. Returns -1
+// and writes nothing if an operand is invalid, or if there are fewer values than set bits. Runs on the calling thread
+// only.
 int expand_sparse(const view& out, const view& values, const void* mask, size_t mask_bytes);
 
 // A matrix of packed codes of up to 8 bits. `row_stride` is in codes.

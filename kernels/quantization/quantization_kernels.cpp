@@ -27,9 +27,9 @@ __m128i load_codes(const uint8_t* codes, size_t n) {
 // that contain a code to a 16-bit word. A multiplication then shifts the code to the highest bits of the word, and a
 // right shift moves it to the lowest bits.
 template <unsigned bits> struct unpack_tables {
-  alignas(64) uint16_t word_indices[32] = {};    // word indices that give each 128-bit lane the bytes of its 16 codes
-  alignas(16) uint8_t byte_indices[2][16] = {};  // byte indices for the first and the second eight codes of a 128-bit
-                                                 // lane
+  alignas(64) uint16_t word_indices[32] = {};    // indices that copy the bytes of 16 codes to each 128-bit lane
+  alignas(16) uint8_t byte_indices[2][16] = {};  // shuffle indices that copy the bytes of each code to a word, for the
+                                                 // first and the second eight codes of a 128-bit lane
   alignas(16) uint16_t shift_factors[8] = {};    // factors that shift each code to the highest bits
   constexpr unpack_tables() {
     for (unsigned i = 0; i < 32; ++i) {
@@ -51,7 +51,7 @@ template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uin
   for (; n - i >= 64; i += 64) {
     const uint8_t* const packed_codes = codes + i / 8 * bits;
     constexpr __mmask64 mask = (uint64_t{1} << 8 * bits) - 1;          // selects the bytes of 64 codes
-    // if enough bytes follow, a load without a mask is faster
+    // a load without a mask is faster, but requires that enough bytes follow
     const bool can_overread = (n - i) / 8 * bits >= 64;
     const __m512i packed = _mm512_permutexvar_epi16(
         word_indices, can_overread ? _mm512_loadu_si512(packed_codes) : _mm512_maskz_loadu_epi8(mask, packed_codes));
@@ -268,7 +268,7 @@ template <class T> struct element_reader { using type = element_policy<T>; };
 template <> struct element_reader<int8_t> { using type = integers_as_floats<int8_t>; };
 template <> struct element_reader<uint8_t> { using type = integers_as_floats<uint8_t>; };
 
-// Reader that replaces codes by the values in a table.
+// Reader that looks up codes in a table, and returns the table entries as floats.
 struct table_reader {
   const uint8_t* codes;
   const register_table<uint32_t>& table;

@@ -46,7 +46,7 @@ class scale_reader {
     for (size_t i = 0; inverts_ && i < block_count; ++i) block_values[i] = 1 / block_values[i];
     float* out = cached.values;
     const float* const end = out + chunk_size;
-    // Stores four copies at a time. The next value overwrites excess copies.
+    // Stores four copies of a value at a time. Excess copies are overwritten by those of the next value.
     for (size_t i = 0; i < block_count && repeat_count != 1;
          out += first_repeat_count, first_repeat_count = repeat_count, ++i)
       for (size_t k = 0; k < first_repeat_count && out + k < end; k += 4) std::fill_n(out + k, 4, block_values[i]);
@@ -154,7 +154,8 @@ std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t 
   return result;
 }
 
-// Calls process_chunk(out_offset, in_offset, n, scales) for each chunk of n elements.
+// Calls process_chunk(out_offset, in_offset, n, scales) for each chunk of n elements. `scales` has the scales and zero
+// points of these elements.
 template <class F>
 void for_each_chunk(const chunk_loops& loops, scale_reader& scales, scale_reader& zero_points, F&& process_chunk) {
   loops.for_each_innermost_run([&](const auto& offsets, const auto& entry_offsets, const chunk_loops::dimension& run) {
@@ -183,10 +184,10 @@ void for_each_chunk(const chunk_loops& loops, scale_reader& scales, scale_reader
   });
 }
 
-// Calls process_chunk(out, in, first, n, scales) for each chunk of n elements, for `rows` rows of each destination.
-// Strided elements are gathered before the call, and their results are scattered afterwards. For 4-bit elements, `in`
-// is the start of the tensor, and `first` is the index of the chunk's first element. For other types, `in` points to
-// the chunk, and `first` is 0.
+// Splits `rows` rows of each destination into chunks, and calls process_chunk(out, in, first, n, scales) for each chunk
+// of n elements. Strided elements are gathered before the call, and their results are scattered afterwards. For 4-bit
+// elements, `in` is the start of the tensor, and `first` is the index of the chunk's first element. For other types,
+// `in` points to the chunk, and `first` is 0.
 template <class F>
 int for_each_chunk_of_rows(const scaled_operands& args, size_t rows, std::span<const row_destination> destinations,
                            F&& process_chunk) {

@@ -25,8 +25,8 @@ struct dequantizer {
 // Returns a view of a byte tensor in which each byte is a pair of 4-bit codes. Returns other tensors unchanged.
 view view_as_nibbles(view bytes);
 
-// Returns 0. Returns -1 and writes nothing if data is missing, a type isn't supported or sizes don't match. `threads`
-// is the maximum number of threads, or 0 for all cores.
+// Dequantizes the codes. Returns 0 on success. Returns -1 and writes nothing if data is missing, a type isn't supported
+// or sizes don't match. `threads` is the maximum number of threads, or 0 for all cores.
 int dequantize(const dequantizer& args, size_t threads = 1);
 
 // A buffer `out` for the rows of a tensor from `first_row` on. A row consists of all elements with the same index in

@@ -37,7 +37,7 @@ void reverse_dimensions(loop_nest<3>& nest, size_t first_dimension) {
   }
 }
 
-// Makes the longest dimension of the loop over groups the innermost one if the innermost dimension is short. Each
+// If the innermost dimension of the loop over groups is short, makes the longest dimension the innermost one. Each
 // innermost loop is a kernel call, whose overhead exceeds the time to reduce a few small groups. The reordered loops
 // don't read memory in order, so all elements must fit into the cache.
 void make_longest_dimension_innermost(reduction_plan& plan) {
@@ -80,8 +80,9 @@ class group_samples {
     return are_samples_nearly_equal_at(static_cast<ptrdiff_t>(item) * groups_.batch_stride +
                                        static_cast<ptrdiff_t>(group_in_item) * groups_.stride[0]);
   }
-  // Returns the number of groups whose four samples are nearly equal. `expects_matches` only affects the speed: if
-  // false, a quick comparison of two samples per group is tried first, which can rule out a whole chunk of groups.
+  // Returns the number of groups whose four samples, which are elements of the group, are nearly equal.
+  // `expects_matches` only affects the speed: if false, a quick comparison of two samples per group is tried first,
+  // which can rule out a whole chunk of groups.
   size_t count_nearly_constant_groups(bool expects_matches) const {
     constexpr size_t chunk_groups = 32;
     const auto count_with_stride = [&](auto stride) {
@@ -258,7 +259,8 @@ void group_fold::fold_element_range(group_accumulators& accumulators, const stri
   const bool are_all_groups_nearly_constant =
       samples.are_samples_nearly_equal(0) && samples.count_nearly_constant_groups(true) == groups.count;
   if (!are_all_groups_nearly_constant || is_weighted_) sum_in_fp32(accumulators, groups, op, exp_shifts, element_range);
-  // The samples are read after the groups were summed in fp32, because the summation loads the samples into the cache.
+  // This check reads a few samples of each group. It follows the summation in fp32, which has loaded the samples into
+  // the cache.
   if (!are_all_groups_nearly_constant && samples.count_nearly_constant_groups(false) == 0) return;
   replace_with_precise_sums(accumulators.values_as<float>(), groups, op, exp_shifts, element_range, [&](size_t group) {
     return are_all_groups_nearly_constant || samples.are_samples_nearly_equal(group);
@@ -364,8 +366,8 @@ void group_fold::fold_weighted_columns(group_accumulators& accumulators, const s
       float products[max_products], weights[max_groups];
       for (size_t k = 0; k < row_count; ++k) {
         float* const row = products + k * groups.count;
-        // Returns row `first_row + k` of the input or the weights, in fp32 or int32. Converts 16-bit elements, to
-        // `converted`.
+        // Returns row `first_row + k` of the input or the weights, in fp32 or int32. Rows with 16-bit elements are
+        // converted to fp32 and stored in `converted`.
         const auto load_row = [&](size_t operand_index, const view& operand, float* converted) -> const float* {
           const ptrdiff_t offset = groups.offset[operand_index] + offsets[operand_index] +
                                    static_cast<ptrdiff_t>(first_row + k) * element_stride(operand_index);

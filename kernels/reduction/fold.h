@@ -1,5 +1,6 @@
-// Folds the elements of each group into an accumulator: the first half of a reduction. The second half, in
-// reduction.cpp, applies the epilogue, such as a square root, and stores the results.
+// The first half of a reduction: folds the elements of each group into an accumulator. A group has all elements that
+// are reduced to one result. The second half, in reduction.cpp, applies the epilogue, such as a square root, and stores
+// the results.
 #pragma once
 
 #include "foundation/precise_sums.h"
@@ -89,8 +90,8 @@ class group_fold {
                   range element_range) const;
   void load_transposed_tile(tile& out, size_t operand_index, const strided_groups& groups, size_t first_group,
                             ptrdiff_t element_offset, size_t elements_per_group) const;
-  // Computes `rows` * `columns` products. `out` may alias `elements`. If the function is a mean over elements with
-  // nonzero weights, adds the number of nonzero weights in each column to `nonzero_counts`.
+  // Multiplies `rows` * `columns` elements by their weights. `out` may alias `elements`. If the function is a mean over
+  // elements with nonzero weights, adds the number of nonzero weights in each column to `nonzero_counts`.
   void multiply_by_weights(float* out, const float* elements, const float* weights, uint64_t* nonzero_counts,
                            size_t columns, size_t rows) const;
   ptrdiff_t element_stride(size_t operand_index) const {

@@ -388,7 +388,7 @@ template <class E> void sum_rows(float* sums, const void* in, size_t row_length,
 
 // --- Table of kernels ------------------------------------------------------------------------------------------------
 
-// Enters the kernels of an operation into the table, for the element types E, which must be in the order of
+// Adds the kernels of a reduction operation to the table. The element types E must be in the order of
 // `reduction_element_type`.
 template <class Op, class... E> constexpr void add_fold_kernels(reduction_fold_kernels& table, reduction_op op) {
   size_t type_index = 0;

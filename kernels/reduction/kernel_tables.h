@@ -14,7 +14,7 @@ enum class reduction_op : uint8_t {
   any, all, argmax, argmin
 };
 inline constexpr size_t reduction_op_count = static_cast<size_t>(reduction_op::argmin) + 1;
-// The following functions rely on the order of the enumerators.
+// The functions below rely on the order of the enumerators of `reduction_op`.
 constexpr bool is_sum(reduction_op op) { return op < reduction_op::product; }
 // Whether the order of the elements affects rounding.
 constexpr bool is_order_sensitive(reduction_op op) { return op < reduction_op::maximum; }
@@ -64,8 +64,9 @@ struct fold_args {
   }
 };
 
-// Kernels that fold elements into accumulators. The accumulators must be initialized, and can be passed to several
-// calls. Kernels may overwrite the eight elements after the last accumulator. Strides are in elements.
+// Kernels that fold elements into accumulators: they add or multiply the elements, or find the largest one, for
+// example. The accumulators must be initialized, and can be passed to several calls. Kernels may overwrite the eight
+// elements after the last accumulator. Strides are in elements.
 struct reduction_fold_kernels {
   // Folds each column into an accumulator, row by row.
   using fold_columns = void (*)(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
@@ -80,26 +81,28 @@ struct reduction_fold_kernels {
   fold_columns columns[reduction_op_count][reduction_element_type_count];
   fold_rows rows[reduction_op_count][reduction_element_type_count];
 
-  // Add the sum of each row to `sums`, with the summation order of `row_sum` (kernels/simd/row_sum.h). For fp32, fp16
-  // and bf16.
+  // Kernels for fp32, fp16 and bf16 that add the sum of each row to `sums`. The elements of a row are added in the
+  // order of `row_sum` (kernels/simd/row_sum.h).
   void (*sum_rows[3])(float* sums, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride);
 
-  // Transpose eight rows to `row_length` rows of eight elements, converted to fp32 or int32.
+  // Kernels for each element type that transpose eight rows to `row_length` rows of eight elements, and convert the
+  // elements to fp32 or int32.
   void (*transpose_eight_rows[reduction_element_type_count])(void* transposed, const void* const* rows,
                                                              size_t row_length);
 };
 
-// Adjacent rows of up to `max_short_row_elements` elements, and the epilogue of their reduction.
+// Adjacent rows of up to `max_short_row_elements` elements, and the last step of their reduction: a multiplication or a
+// square root.
 struct short_row_args {
   const float* elements = nullptr;  // elements in fp32 or int32
   size_t row_length = 0, rows = 0;
   float initial_value = 0;         // initial value of each accumulator
   float scale = 1;                 // factor by which the accumulators are multiplied
-  bool takes_square_root = false;  // returns the square root of the accumulators instead
+  bool takes_square_root = false;  // whether results are the square roots of the accumulators
 };
 struct short_row_kernels {
-  // Fold the elements of each row in order, and write one result per row. Argmax and argmin write indices as fp32. Null
-  // for operations that have no kernel for short rows.
+  // Kernels for each operation that fold the elements of each row in order, and write one result per row. Argmax and
+  // argmin write indices as fp32. Operations without a kernel for short rows have null.
   void (*reduce[reduction_op_count])(float* results, const short_row_args&);
   // Sums each row, with the summation order of `row_sum` (kernels/simd/row_sum.h).
   void (*sum)(float* results, const short_row_args&);

@@ -14,7 +14,7 @@ enum class reduction_epilogue : uint8_t { none, mean, square_root, logarithm, in
 
 struct reduction_function {
   VELTReductionFunction function;
-  const char* operator_name;       // operator in models; null if only classic layers have the function
+  const char* operator_name;       // operator in models; null if only layers of the C interface have the function
   reduction_op op;
   reduction_epilogue epilogue;
   reduction_derivative derivative;  // formula of the gradient; `none` if the function has no gradient
@@ -47,7 +47,7 @@ inline constexpr reduction_function reduction_functions[] = {
      reduction_derivative::divided_by_sum},
 };
 
-// Returns null if the function is unknown.
+// Returns the properties of a reduction function, or null if the function is unknown.
 constexpr const reduction_function* find_reduction_function(VELTReductionFunction function) {
   for (const reduction_function& entry : reduction_functions)
     if (entry.function == function) return &entry;
@@ -69,8 +69,8 @@ enum class summation_order : uint8_t {
   strided       // for tensors that aren't packed
 };
 
-// Returns the summation order that classic layers use. `is_packed` tells whether both tensors are packed. The output
-// has size 1 along the reduced axes.
+// Returns the order of additions for classic layers, which are the layers of the C interface that run without a graph.
+// `is_packed` tells whether both tensors are packed. The output has size 1 along the reduced axes.
 summation_order classic_layer_sum_order(bool is_packed, const view& input, const view& output);
 
 // Arguments of a reduction. The input, the output and the weights have the same rank.

@@ -102,7 +102,7 @@ Sum prefix_sum_row(Sum sum, T* out, const T* in, size_t row_length, bool exclusi
   }
   return sum;
 }
-// Like `prefix_sum_row`, for 16-bit elements. Converts chunks of them to fp32 and back.
+// Computes the cumulative sums of a row of 16-bit elements. Converts chunks of the row to fp32, and their sums back.
 template <class E, class Sum>
 Sum prefix_sum_fp16_row(Sum sum, typename E::type* out, const typename E::type* in, size_t row_length, bool exclusive,
                         bool reverse) {

@@ -14,7 +14,7 @@ inline lanes mask_from_lane(ptrdiff_t first) {
   return from_bits(int_lanes::load(table + 8 - std::clamp<ptrdiff_t>(first, 0, 8)));
 }
 
-// Reader for rows in which every load is inside.
+// Reader for rows of which only elements inside the row are loaded.
 template <class E> struct unbounded_row {
   const typename E::type* data;
   template <class V> V load(int64_t index) const { return load_blocks<V>(contiguous_reader<E>{data + index}, 0); }

@@ -94,7 +94,7 @@ struct f32 {
                                                               // type
 };
 
-// Base of the policies for fp16 and bf16. The derived class E provides `to_fp32` and `from_fp32`.
+// Base of the element policies for fp16 and bf16. The derived class E provides `to_fp32` and `from_fp32`.
 template <class E, class T> struct sixteen_bits {
   using type = T;
   using raw = word_lanes;
@@ -252,8 +252,8 @@ template <class T> int_lanes extend_to_32_bits(__m128i raw) {
 #endif
 }
 
-// Policy for integers. Integers below 64 bits are extended to 32 bits when they are loaded, and truncated when they are
-// stored. 64-bit integers are loaded without conversion.
+// Element policy for integers. Integers below 64 bits are extended to 32 bits when they are loaded, and truncated when
+// they are stored. 64-bit integers are loaded without conversion.
 template <class T> struct integers {
   using type = T;
   static int_lanes load(const T* p) {
@@ -286,7 +286,7 @@ template <class T> requires(sizeof(T) == 8) struct integers<T> {
 
 using i32 = integers<int32_t>;
 
-// Policy that loads integers of up to 32 bits as floats.
+// Element policy that loads integers of up to 32 bits as floats.
 template <class T> struct integers_as_floats {
   using type = T;
   static lanes load(const T* p) { return to_lanes(integers<T>::load(p)); }
@@ -304,7 +304,7 @@ template <class T> struct integers_as_floats {
 #endif
 };
 
-// Policy for bytes that are only copied or masked. Each byte is in a 16-bit lane.
+// Element policy for bytes that are only copied or masked. Each byte is in a 16-bit lane.
 struct b8 {
   using type = uint8_t;
   using raw = word_lanes;
@@ -316,15 +316,15 @@ struct b8 {
   }
 };
 
-// Policy that loads and stores the elements of policy E without conversion.
+// Element policy that loads and stores the same elements as policy E, but without conversion.
 template <class E> struct raw {
   using type = typename E::type;
   static auto load(const type* p) { return E::load_raw(p); }
   static void store(type* p, typename E::raw x) { E::store(p, x); }
 };
 
-// Policies for booleans. Any byte except 0 is true. `mask_of<E>` loads booleans as masks with the lanes of E::raw.
-// `bool_mask` loads booleans as masks with 32-bit lanes, and stores masks as 0 and 1.
+// Element policies for booleans. Any byte except 0 is true. `mask_of<E>` loads booleans as masks with the lanes of
+// E::raw. `bool_mask` loads booleans as masks with 32-bit lanes, and stores masks as 0 and 1.
 template <class E> struct mask_of {
   using type = boolean;
   static auto load(const boolean* p) {

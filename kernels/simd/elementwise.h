@@ -7,8 +7,9 @@
 
 namespace velt::VELT_ISA {
 
-// Readers load the elements of an operand, so that f is independent of the operand's layout. load(i) returns the eight
-// elements from i on. load(i, n) returns the last n elements of the operand, from i on, where n is less than 8.
+// Readers load the elements of an operand, so that elementwise functions are independent of the operand's layout.
+// load(i) returns the eight elements from i on. load(i, n) returns the last n elements of the operand, from i on, where
+// n is less than 8.
 template <class Element> struct contiguous_reader {
   const typename Element::type* data;
   auto load(size_t i) const { return Element::load(data + i); }
@@ -117,8 +118,9 @@ template <class In> struct offset_reader {
   auto load(size_t i, size_t n) const { return in.load(first + i, n); }
 };
 
-// Processes two blocks at a time, which share a register with AVX-512. For functions of one or two steps: arithmetic
-// functors that are derived from `few_steps` use this loop. f must accept both `twice<lanes>` and `lanes`.
+// Processes two blocks of eight elements at a time, which share a register with AVX-512. For functions of one or two
+// steps: arithmetic functors that are derived from `few_steps` use this loop. f must accept both `twice<lanes>` and
+// `lanes`.
 struct few_steps {};
 template <class Out, class F, class... In>
 void transform_two_blocks(typename Out::type* out, size_t n, F f, const In&... in) {

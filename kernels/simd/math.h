@@ -84,7 +84,7 @@ template <class V> inline V exp_nonpositive(V x) {
   return (expm1_polynomial(remainder) + V(1.0f)) * power * V(0x1p-33f);
 }
 
-// Returns exp_floor(x), for an x that the caller has clamped.
+// Returns e^x like `exp_floor`, but doesn't clamp x. Callers must do this.
 template <class V> inline V exp_floor_clamped(V x) {
   // The addend raises negative subnormals to 0, which would otherwise be rounded down to -1. It doesn't change other
   // values.
@@ -127,8 +127,8 @@ template <class V> inline V sigmoid(V x) {
   x = min(max(x, V(-104.0f)), V(18.0f));
   // Computes e^-x like `exp`, with reversed signs: e^-x = 2^n * (1 + expm1_of_remainder).
   const V n = round_to_nearest(x * V(-log2_e)), remainder = (n * V(ln2_high) + x) + n * V(ln2_low);
-  // Multiplies numerator and denominator by 2^(25 - n), so that neither overflows, and small results are rounded only
-  // once.
+  // Multiplies numerator and denominator of 1 / (1 + e^-x) by 2^(25 - n), so that neither overflows, and small results
+  // are rounded only once.
   const V numerator = float_with_bits(V(152 * 0x1p23f) - n * V(0x1p23f)), scale(0x1p25f);
   V polynomial = V(0.0013981999f) - remainder * V(0.00019875691f);
   for (const float coefficient : {0.008333452f, 0.041665796f, 0.16666666f, 0.5f})
@@ -213,7 +213,7 @@ inline lanes reduce_angle(lanes x, double phase) {
     lo = double_lanes::load(lo_values);
   }
   const double_lanes x64 = to_double(x), periods = hi * x64 + double_lanes(phase);
-  // The lowest bit of `rounded` is set if the nearest integer is odd.
+  // The lowest bit of `rounded` is set if the integer nearest to `periods` is odd.
   const double_lanes rounding_constant(0x1.8p52), rounded = periods + rounding_constant;
   const lanes reduced = to_lanes((periods - (rounded - rounding_constant)) + lo * x64);
   return reduced ^ from_bits(lower_bits(rounded) << 31);
@@ -224,7 +224,7 @@ inline lanes sin_pi(lanes w) {
   return horner(w * w, 0.077659406f, -0.5982922f, 2.5500777f, -5.1677103f, 3.1415927f) * w;
 }
 
-// The range reduction is accurate for every finite x. sin(-0) is +0.
+// Return the sine, cosine and tangent of x. The range reduction is accurate for every finite x. sin(-0) is +0.
 inline lanes sin(lanes x) { return sin_pi(reduce_angle(x, 0)); }
 inline lanes cos(lanes x) { return sin_pi(reduce_angle(x, 0.5)); }
 inline lanes tan(lanes x) { return sin(x) / cos(x); }
@@ -303,9 +303,9 @@ template <bool to_nearest, class V> inline V tanh_with_rounding(V x) {
   const V expm1_twice_abs_x = (half_expm1 + half_expm1) + minus_one_or_zero;
   return (expm1_twice_abs_x / (expm1_twice_abs_x + V(2.0f))) | sign_bit(x);
 }
-// Used by activation functions and forward arithmetic.
+// Returns tanh(x), for activation functions and forward arithmetic.
 template <class V> inline V tanh(V x) { return tanh_with_rounding<false>(x); }
-// Used by gradients of arithmetic functions.
+// Returns tanh(x), for gradients of arithmetic functions. The last bits can differ from those of `tanh`.
 template <class V> inline V tanh_nearest(V x) { return tanh_with_rounding<true>(x); }
 
 // Returns ln(u) for positive u up to infinity, or ln(u) + ln 2 = ln(2 u) in lanes where `adds_ln2` is set. For u of
@@ -359,10 +359,10 @@ template <class V> inline V erfc(V x) {
   return abs(((x < V(0.0f)) & V(2.0f)) - erfc_abs_x);
 }
 
-// erf(-0) is +0.
+// Returns the error function of x. erf(-0) is +0.
 template <class V> inline V erf(V x) { return V(1.0f) - erfc(x); }
 
-// Like `erf`, but erf_odd(-x) always has the same bits as -erf_odd(x).
+// Returns the error function of x. In contrast to `erf`, erf_odd(-x) always has the same bits as -erf_odd(x).
 template <class V> inline V erf_odd(V x) {
   return (V(1.0f) - erfc_positive(abs(x), exp_floor_clamped(max(-(x * x), V(-87.336555f))))) | sign_bit(x);
 }
@@ -430,7 +430,8 @@ template <class Polynomials> inline lanes pow(lanes x, lanes y) {
   const lanes is_ordinary = (x > zero) & (x < inf) & (abs(y) < inf);
   if (mask_bits(is_ordinary) == 0xff) return result;
 
-  // Handles special cases. If several cases apply, the last one determines the result.
+  // Handles special values of x and y, such as 0 and infinity. If several cases apply, the last one determines the
+  // result.
   const lanes is_integer = floor(y) == y, is_positive = y > zero, is_negative = y < zero;
   const int_lanes odd_sign = truncate_to_int(min(abs(y), lanes(0x1p24f))) << 31;
   result = and_not((x == zero) & is_positive, result);

@@ -7,7 +7,8 @@
 
 namespace velt::VELT_ISA {
 
-// Returns E::to_fp32(E::from_fp32(x)). Supports `lanes` and all types twice<V>.
+// Returns x, rounded to the type of the element policy E and converted back to fp32. Supports `lanes` and all types
+// twice<V>.
 template <class E> inline lanes rounded(lanes x) {
 #ifndef __F16C__
   // Rounds without a conversion to fp16, which is faster without F16C. Adding a number 2^13 times as large, and then

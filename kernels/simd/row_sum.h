@@ -1,4 +1,5 @@
-// Sums the elements of rows. The order of the additions is the same in all builds, and in classic layers and graphs.
+// Sums the elements of rows. The order of the additions is the same for all instruction sets, and in graphs and the
+// layers of the C interface.
 #pragma once
 
 #include "kernels/simd/double_lanes.h"
@@ -150,8 +151,8 @@ template <class F>
   return row;
 }
 
-// Adds the sum of get_terms(x[i], means[r]) over all elements i < n of row r to sums[r], for each row r. `row_stride`
-// is the distance between rows in elements. `means` must not be null, even if f ignores it.
+// Adds the sum of get_terms(x[i], means[r]) over all elements i of row r to sums[r], for each row r. `row_stride` is
+// the distance between rows in elements. `means` must not be null, even if `get_terms` ignores its second argument.
 template <class E, class F>
 void add_row_sums(float* sums, const typename E::type* x, size_t row_length, size_t rows, ptrdiff_t row_stride,
                   const float* means, F get_terms) {

@@ -68,7 +68,7 @@ const uint32_t* top_k_search::positions() const { return reinterpret_cast<const 
 
 namespace {
 
-// Columns of a tensor that all have the same distance from the next one.
+// Columns of a tensor with a constant stride between them.
 struct strided_columns {
   std::byte* data;
   ptrdiff_t column_stride, element_stride;  // strides in elements: from one column to the next, and within a column
@@ -102,8 +102,8 @@ bool has_no_gaps(const view& tensor) { return spanned_elements(tensor) == elemen
 
 }  // namespace
 
-// Searches some of the columns. `column_nest` iterates over all columns, with their strides in `values`, `indices` and
-// `input`.
+// Searches the columns in `column_range`. `column_nest` iterates over all columns, with their strides in `values`,
+// `indices` and `input`.
 static bool search_columns(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
                            const loop_nest<3>& column_nest, range column_range) {
   const size_t result_count = values.size[axis], valid_count = std::min(input.size[axis], result_count);

@@ -30,8 +30,8 @@ constexpr bool can_hold_top_k_positions(int64_t n, VELTDataType index_type) {
 // column, and worse than all elements after it.
 class top_k_search {
  public:
-  // The type must be supported by `supports_top_k`, and 1 <= k <= n. The object converts to false if the allocation
-  // failed.
+  // Prepares a search for the k best of n elements. The type must be supported by `supports_top_k`, and k must be from
+  // 1 to n. If an allocation fails, the object converts to false.
   top_k_search(VELTDataType type, bool ascending, size_t n, size_t k);
   explicit operator bool() const { return buffer_ != nullptr; }
 

@@ -68,7 +68,7 @@ bool for_each_candidate(const top_k_column& args, size_t begin, Threshold&& thre
   return true;
 }
 
-// Keeps the k best elements in a sorted list, and inserts each better element.
+// Finds the k best elements of a column. Keeps the best elements so far in a sorted list, and inserts each better one.
 template <class T, bool ascending> void select_by_insertion(const top_k_column& args) {
   using comparable = decltype(to_comparable(T{}));
   struct entry { comparable x; uint32_t position; };
@@ -95,7 +95,7 @@ template <class T, bool ascending> class candidate_buffer {
       : first_(static_cast<const T*>(args.first_element) + column), stride_(args.stride), k_(args.k),
         candidates_(static_cast<uint64_t*>(args.scratch) + 2 * args.k * column) {}
 
-  // Returns the worst of the k best elements. Only valid after the buffer was full once.
+  // Returns the worst of the k best elements so far. Only valid after the buffer has been full once.
   auto threshold() const { return threshold_; }
   // Adds the element at `position`. Returns false if it is a NaN, whose rank would depend on the elements before it.
   bool add_candidate(size_t position) {
@@ -125,7 +125,8 @@ template <class T, bool ascending> class candidate_buffer {
   decltype(to_comparable(T{})) threshold_{};
 };
 
-// Collects candidates in a buffer. Returns false if the column contains a NaN.
+// Finds the k largest elements of a column, or the k smallest if `ascending` is true, with a buffer of candidates.
+// Returns false if the column contains a NaN.
 template <class T, bool ascending> bool select_by_partition(const top_k_column& args) {
   candidate_buffer<T, ascending> candidates(args);
   const size_t initial_count = std::min(args.n, 2 * args.k);

@@ -20,7 +20,8 @@ struct top_k_kernels {
   void (*search_column)(const top_k_column&);
   void (*search_eight_columns)(const top_k_column&);
 };
-// The first index is the type's index in `top_k_types`, and the second one is `ascending`.
+// The top-k kernels. The first index is that of the element type in `top_k_types`. The second one is 1 for kernels that
+// find the smallest elements, and 0 for those that find the largest ones.
 struct top_k_table { top_k_kernels kernels[top_k_types::size][2]; };
 
 VELT_BUILDS(top_k_table, top_k_kernel_table);

@@ -47,7 +47,7 @@ class buffer_reader {
   uint32_t encoding_id() const { return read_uint32(0); }
   size_t size() const { return bytes_.size(); }
 
-  // Returns a value at any alignment, or 0 if the offset is outside of the buffer.
+  // Returns the value at `offset`, which needs no alignment. Returns 0 if the value isn't inside the buffer.
   template <class T> T read_field(uint64_t offset) const {
     const std::byte* const field = section_ptr(offset, sizeof(T));
     return field ? load_unaligned<T>(field) : T{};
@@ -112,7 +112,7 @@ class bit_writer {
     pending_ >>= 32;
     pending_bits_ -= 32;
   }
-  // Returns all words. The last word is padded with zero bits.
+  // Returns the packed integers as 32-bit words. The last word is padded with zero bits.
   const std::vector<uint32_t>& finish() {
     if (pending_bits_ > 0) words_.push_back(static_cast<uint32_t>(pending_));
     pending_ = pending_bits_ = 0;
@@ -137,7 +137,7 @@ class bit_reader {
     return value;
   }
 
-  // Reads one value for each element of `sums`, and stores the prefix sums of the values.
+  // Reads an integer of `width` bits for each element of `sums`, and stores the prefix sums of these integers.
   void read_prefix_sums(std::span<uint32_t> sums, unsigned width) {
     const size_t values_per_load = width == 0 ? sums.size() : 57 / width;
     const uint64_t mask = (uint64_t{1} << width) - 1;
@@ -155,7 +155,7 @@ class bit_reader {
   std::optional<size_t> skip_until_sum(uint64_t remaining_sum, unsigned width, size_t max_count);
 
  private:
-  // Returns the bits from the current position on. At least 57 of them are valid.
+  // Returns the next bits without skipping them. At least 57 of them are valid.
   uint64_t peek_bits() const {
     const size_t first_byte = position_ / 8, remaining = first_byte < bytes_.size() ? bytes_.size() - first_byte : 0;
     uint64_t bits = 0;

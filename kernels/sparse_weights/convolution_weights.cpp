@@ -48,7 +48,8 @@ constexpr auto has_only_fp32 = [](const sparse_convolution_traits& layer) {
          layer.output_type == VELTDataTypeFloat32;
 };
 
-// All encodings. Weights are encoded with the first one that supports them.
+// All encodings of sparse convolution weights, in the order in which they are tried. Weights are encoded with the first
+// one that supports them.
 constexpr convolution_encoding convolution_encodings[] = {
     {.id = 5, .is_fp16 = true, .needs_vxa = true,
      .supports = is_fp16_layer, .encode = encode_shared_rows, .decode = decode_shared_rows},
@@ -74,14 +75,15 @@ struct weight_list_writer {
     codes.push_back(static_cast<uint16_t>(code));
     values.push_back(value);
   }
-  // Ends the list of the current output channel. Returns false if the list is too long for its 16-bit size.
+  // Ends the list of weights of an output channel. Returns false if the list has too many weights for its 16-bit size.
   bool finish_list() {
     const size_t count = codes.size() - finished_count_;
     finished_count_ = codes.size();
     list_sizes.push_back(static_cast<uint16_t>(count));
     return count <= max_list_size;
   }
-  // Writes the buffer. Coordinates directly follow the weights. Deltas are the last section.
+  // Writes the weights and the codes of their positions to a buffer. If the codes are deltas, they are the last
+  // section. Otherwise, they directly follow the weights.
   bool write_buffer(const convolution_encoding& encoding, const sparse_convolution_traits& layer, bool are_deltas,
                     const convolution_encode_request& request) const {
     const VELTDataType type = encoding.value_type(layer);

@@ -35,7 +35,7 @@ struct convolution_encode_request {
   VELTNDArrayDescriptor* out = nullptr;              // receives the buffer in `data` and its size in stride[0]. If
                                                      // `data` is null, the buffer is allocated
   const void* options = nullptr;                     // bit 0 of the first byte is set if the image size may change
-  const void* workspace = nullptr;                   // only limits the size: encoders allocate their own memory
+  const void* workspace = nullptr;                   // encoders only check its size, and allocate their own memory
   uint64_t workspace_size = 0;
   const filter_parameters* parameters = nullptr;
   bool is_trial = false;                             // if the weights aren't sparse enough, logs no error, because the
@@ -45,18 +45,19 @@ struct convolution_encode_request {
 inline constexpr size_t convolution_header_size = 256;
 
 struct convolution_encoding {
-  uint32_t id;                                       // first word of the buffer
+  uint32_t id;                                       // identifies the encoding; first word of the buffer
   bool is_fp16 = false;                              // whether input, bias, activation and output are fp16 instead of
                                                      // fp32
   bool has_fp16_sums = false;
   bool needs_vxa = false;                            // whether the encoding needs a matrix accelerator, which no
                                                      // processor that runs this library has
   bool (*supports)(const sparse_convolution_traits&);
-  // Returns false if the encoding doesn't support the weights or wouldn't make them smaller. Also returns false after
-  // logging an error.
+  // Encodes weights. Returns false if the encoding doesn't support them or wouldn't make them smaller. Also returns
+  // false after an error, which is logged.
   bool (*encode)(const convolution_encoding&, const sparse_convolution_traits&, const weight_lists&,
                  const convolution_encode_request&);
-  // Returns false if the buffer is invalid, or was encoded for another layer. May throw std::bad_alloc.
+  // Decodes weights. Returns false if the buffer is invalid, or was encoded for another layer. May throw
+  // std::bad_alloc.
   bool (*decode)(const convolution_encoding&, const sparse_convolution_traits&, const buffer_reader&, weight_lists&);
 
   // Returns the type of the weights in the buffer.
@@ -65,7 +66,7 @@ struct convolution_encoding {
   }
 };
 
-// Returns null if the id is unknown.
+// Returns the encoding with this id, or null if the id is unknown.
 const convolution_encoding* find_convolution_encoding(uint32_t id);
 
 // Returns the buffer that begins at `data`. Its size is read from the header. Returns an empty span if `data` is null,
@@ -86,8 +87,8 @@ bool encode_convolution(const sparse_convolution_traits& layer, const weight_lis
 
 // --- The two families of encodings ------------------------------------------------------------------
 
-// Encodings with a list of weights for each output channel. `deltas` store the distance between the input elements of
-// successive weights, and `coordinates` the input channel, row and column of each weight.
+// Encodings with a list of weights for each output channel. `encode_deltas` stores the distances between the input
+// elements of successive weights, and `encode_coordinates` the input channel, row and column of each weight.
 bool encode_deltas(const convolution_encoding&, const sparse_convolution_traits&, const weight_lists&,
                    const convolution_encode_request&);
 bool encode_coordinates(const convolution_encoding&, const sparse_convolution_traits&, const weight_lists&,
@@ -103,8 +104,8 @@ bool encode_shared_rows(const convolution_encoding&, const sparse_convolution_tr
 bool decode_shared_rows(const convolution_encoding&, const sparse_convolution_traits&, const buffer_reader&,
                         weight_lists&);
 
-// Writes the buffer and describes it in request.out, but only if it is smaller than the dense weights. Returns false
-// otherwise.
+// Writes encoded weights to a buffer, and describes the buffer in request.out. Returns false if the buffer isn't
+// smaller than the dense weights, or can't be allocated.
 bool write_encoded_convolution(buffer_writer& buffer, const convolution_encoding&, const sparse_convolution_traits&,
                                size_t entry_count, size_t alignment, const convolution_encode_request&);
 // Returns true if the request has no workspace, or a workspace that is large enough. Otherwise, logs an error and

@@ -194,11 +194,12 @@ void multiply_few_rows(const interleaved_weights& weight_matrix, const float* x,
 
 // --- Interleaved weights, for many rows -------------------------------------------------------------
 
-// Calls process_product(i, weight, input) for each lane of each step that uses an input. i is step * lane_count + lane,
-// and `input` is an index in the window of the step.
+// Calls process_product(i, weight, input) for each weight that is multiplied by an input. i is step * lane_count +
+// lane, and `input` is an index in the window of the step.
 template <int Shift, class Weight, class F>
 void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& weight_matrix, F process_product) {
-  // The codes of all steps are contiguous, so 64 codes are tested at a time. Most of them may be unused.
+  // A code of 32 or more means that the lane uses no input. This can be so for most codes, so 64 of them are tested at
+  // a time. The codes of all steps are contiguous.
   const auto* const weights = reinterpret_cast<const typename Weight::type*>(weight_matrix.weights);
   const size_t code_count = weight_matrix.step_count * weight_matrix.lane_count;
   for (size_t first_code = 0; first_code < code_count; first_code += 64) {

@@ -18,19 +18,20 @@ struct tap {
 // share a window of adjacent inputs. The code of a lane selects one input of the window, or none.
 struct interleaved_weights {
   enum code_format : uint8_t {
-    fp32,                                            // fp32 weights, 8-bit codes: 4 * i for input i of 8; from 32 on:
-                                                     // no input
-    fp16,                                            // fp16 weights, 8-bit codes: 2 * i for input i of 16; from 32 on:
-                                                     // no input
-    fp16_nibbles_8, fp16_nibbles_16,                 // fp16 weights, 4-bit codes: 2 * i for input i of 8, or i for
-                                                     // input i of 16
+    fp32,                                            // fp32 weights, 8-bit codes: 4 * i selects input i of a window of
+                                                     // 8; codes from 32 on select no input
+    fp16,                                            // fp16 weights, 8-bit codes: 2 * i selects input i of a window of
+                                                     // 16; codes from 32 on select no input
+    fp16_nibbles_8, fp16_nibbles_16,                 // fp16 weights, 4-bit codes: 2 * i selects input i of a window of
+                                                     // 8, or i selects input i of a window of 16
     format_count
   };
   code_format codes_format = fp32;
   size_t lane_count = 0, step_count = 0;
   const uint32_t* window_starts = nullptr;           // first input of the window in each step
   const std::byte *codes = nullptr, *weights = nullptr;
-  size_t code_stride = 0, weight_stride = 0;         // strides of the steps, in bytes
+  size_t code_stride = 0, weight_stride = 0;         // distance between the codes, or weights, of successive steps, in
+                                                     // bytes
 };
 // `nibble_byte` and `nibble_shift` locate the 4-bit code of lane r. The codes of 32 lanes take 16 bytes: lanes 0 to 15
 // the first 8 bytes, and lanes 16 to 31 the other ones. Each byte has the codes of lanes r and r + 8, with lane r in

@@ -72,14 +72,13 @@ class aligned_buffer {
   std::vector<float> memory_;
 };
 
-// Input rows, converted to fp32. There are two layouts: one for the kernels for few rows, and one for those for many
-// rows.
+// Input rows, converted to fp32. The kernels for few rows and those for many rows need different layouts.
 struct input_rows {
   range rows;
-  std::vector<float> row_major;                      // for interleaved weights: contiguous rows
+  std::vector<float> row_major;                      // for kernels that process few rows: one row after another
   size_t row_stride = 0;
-  aligned_buffer panels;                             // for taps: panels of `panel_rows` interleaved rows, indexed as
-                                                     // [panel][input][row]
+  aligned_buffer panels;                             // for kernels that process many rows: panels of `panel_rows`
+                                                     // interleaved rows, indexed as [panel][input][row]
   const float* panel_data = nullptr;
   size_t panel_rows = 0;                             // rows in a panel: 8, 16, 32 or 64
 
@@ -159,8 +158,8 @@ class panel_worker {
     for (size_t row = 0; row < inputs_.count(); row += panel_rows) {
       const size_t rows = std::min(panel_rows, inputs_.count() - row);
       if (!layer_.starts_from_bias()) std::fill_n(sums, sum_count * panel_rows, 0.0f);
-      else                                           // Encodings whose sums start with the bias have one list for each
-                                                     // output.
+      else                                           // With encodings whose sums start with the bias, each output has a
+                                                     // single sum.
         for (size_t output = 0; output < outputs; ++output)
           std::fill_n(sums + output * panel_rows, panel_rows, layer_.bias[panel_.outputs.begin + output]);
       accumulate_products(inputs_.input_panel(row), sum_count, sums);
@@ -190,7 +189,7 @@ class panel_worker {
     for (size_t i = 0; i < half_size; ++i) sums[i] += sums[half_size + i];
     if (layer_.uses_fp16) round_to_fp16(sums, half_size);
   }
-  // Adds the sums of the two or four lists of each output. Four sums are added as (0 + 2) + (1 + 3).
+  // Each output has two or four lists of weights. Adds up the sums of these lists, four sums as (0 + 2) + (1 + 3).
   void merge_sums_per_output(float* sums) const {
     const size_t panel_rows = inputs_.panel_rows;
     for (size_t output = 0; output < output_count(); ++output, sums += panel_.partial_sums_per_output * panel_rows)
@@ -217,7 +216,7 @@ class panel_worker {
   std::vector<float> transposed_sums_;
 };
 
-// Computes the outputs of a range of rows. Returns false if the buffer is invalid.
+// Computes the outputs for a range of input rows. Returns false if the buffer with the weights is invalid.
 bool compute_rows(const layer_call& layer, range rows, size_t threads) {
   const size_t output_count = layer.y.size[0], count = rows.end - rows.begin;
   const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
@@ -227,7 +226,7 @@ bool compute_rows(const layer_call& layer, range rows, size_t threads) {
   std::vector<panel_position> positions;
   for (panel_position position; position.outputs.end < output_count; positions.push_back(position))
     if (!layer.reader.find_next_panel(position)) return false;
-  // Each task computes several panels, so that the panels can reuse the buffers of the worker.
+  // Each task computes several panels with the same `panel_worker`, so that its buffers are reused.
   const size_t chunk_count = std::min(positions.size(), threads == 1 ? 1 : 4 * threads);
   std::atomic<bool> is_valid = true;
   const auto compute_chunk = [&](size_t chunk, size_t) {

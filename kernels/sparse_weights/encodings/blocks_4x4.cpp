@@ -26,8 +26,8 @@ class block_iterator {
   bool has_next_block() const { return has_outputs_ && next_block_start_ < input_count_; }
   bool is_at_block() const { return position_ == next_block_start_; }
 
-  // Moves towards the next block by at most `max_delta` inputs, and returns the number of inputs. After the last block,
-  // skips the positions at which a block would extend past the last input.
+  // Moves towards the next nonzero block by at most `max_delta` inputs, and returns the number of inputs. After the
+  // last block, skips the positions at which a block would extend past the last input.
   uint32_t move_towards_next_block() {
     size_t delta = std::min(next_block_start_ - position_, max_delta);
     if (const size_t next_position = position_ + delta;
@@ -188,12 +188,14 @@ class reader : public weights_reader {
  private:
   enum position_field { delta_bit, step_index };
 
-  // Calls process_step(lower_input, upper_input) for each step, with the first inputs of the blocks for the lower and
-  // the upper four outputs. Returns false if the buffer is invalid.
+  // Calls process_step(lower_input, upper_input) for each step. A step has a block for the lower four outputs of the
+  // panel, and one for the upper four. The arguments are the first inputs of these two blocks. Returns false if the
+  // buffer is invalid.
   template <class F> bool for_each_step(const panel_position& position, bit_reader& deltas, F process_step) const {
     const auto delta_width = static_cast<unsigned>(delta_widths_[position.outputs.begin / lane_count]);
     size_t remaining_steps = weights_.size() / step_bytes - position.begin[step_index];
-    uint64_t block_inputs[2] = {};                   // first input of the current block of each half
+    uint64_t block_inputs[2] = {};                   // first inputs of the current blocks for the lower and the upper
+                                                     // four outputs
     const auto read_deltas = [&] {
       for (uint64_t& input : block_inputs) input += deltas.read_bits(delta_width);
     };
@@ -206,7 +208,8 @@ class reader : public weights_reader {
     if (delta_width > 32) return false;
     for (read_deltas(); block_inputs[0] != input_count_ && block_inputs[1] != input_count_; read_deltas())
       if (!visit_step(block_inputs[0], block_inputs[1])) return false;
-    // If only one half has blocks left, the other half has zero weights, and uses the same inputs.
+    // If only the lower or only the upper four outputs have blocks left, the other four get zero weights for the same
+    // inputs.
     const size_t unfinished_half = block_inputs[0] < input_count_ ? 0 : 1;
     const bool has_unfinished_half =
         unfinished_half == 0 || position.outputs.end - position.outputs.begin == lane_count;

@@ -28,24 +28,25 @@ struct dense_weights {
   uint64_t byte_size = 0;                            // size from the first to the last weight, including padding
                                                      // between rows
 
-  // Copy the weights of a range of outputs, one output after another. The first function converts weights of any type
-  // to fp32. The second one copies the bits of fp16 weights.
+  // Copies the weights of a range of outputs to `out`, one output after another. Converts weights of any type to fp32.
   void copy_weights(range output_range, float* out) const;
+  // Copies the bits of fp16 weights in the same order, without a conversion.
   void copy_weights(range output_range, uint16_t* out) const;
 };
 
-// Settings, and the descriptor that receives the result. Encoders only use the size of the workspace as a limit, and
-// allocate their own memory.
+// Arguments of an encoder besides the weights: settings, and the descriptor that receives the encoded weights. Encoders
+// only use the size of the workspace as a limit, and allocate their own memory.
 struct encode_request : sparsify_settings {
   VELTNDArrayDescriptor& out;
 };
 
-// Completes the header, writes the buffer, and describes it in request.out. Returns false and leaves request.out
-// unchanged if the buffer can't be written. Logs an error if the buffer isn't smaller than `dense_bytes`.
+// Completes the header of a buffer with encoded weights, writes the buffer, and describes it in request.out. Returns
+// false and leaves request.out unchanged if the buffer can't be written. Logs an error if the buffer isn't smaller than
+// `dense_bytes`.
 bool write_encoded_weights(buffer_writer& buffer, uint32_t id, const dense_weights& weights,
                            const encode_request& request, uint64_t dense_bytes = ~uint64_t{0});
-// If the user has enabled dumps, logs how many weights the buffer contains, and how many vector operations a product
-// takes.
+// If verbose messages are enabled, logs how many nonzero weights a buffer contains, and how many vector operations are
+// needed to multiply an input row by them.
 void log_encoding_statistics(const char* format_name, size_t nonzero_count, size_t operation_count,
                              const dense_weights& dense, const encode_request& request);
 
@@ -92,7 +93,8 @@ struct weight_panel {
   // Whether there is a kernel for a few input rows, which is faster than the kernel for taps.
   bool has_few_rows_kernel() const { return format != as_taps; }
 };
-// Converts the blocks of a panel to taps. Multiplies the index of each input by `offset_scale`.
+// Converts a panel of weights from 4 x 4 blocks to taps. A tap consists of a weight and the offset of its input, which
+// is the index of the input, multiplied by `offset_scale`.
 void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale);
 
 // Reads encoded weights. In most encodings, the position of a panel depends on all panels before it. So one thread
@@ -103,8 +105,8 @@ class weights_reader {
   // Moves `position` to the next panel. Start with a default-constructed position. Returns false if the buffer is
   // invalid.
   virtual bool find_next_panel(panel_position& position) const = 0;
-  // Decodes the weights of a panel. The offset of a tap is the index of its input, multiplied by `offset_scale`.
-  // Returns false if the buffer is invalid.
+  // Decodes the weights of a panel, which is a range of outputs. Each weight gets the offset of its input, which is the
+  // index of the input, multiplied by `offset_scale`. Returns false if the buffer is invalid.
   virtual bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const = 0;
   bool has_few_rows_kernel = false;                  // whether all panels have a kernel for few rows, see weight_panel
   bool is_valid = true;                              // false if the buffer can't contain weights for this number of
@@ -133,10 +135,10 @@ struct sparse_encoding {
   // library has this accelerator, so these encodings are never used for new buffers, but buffers from other machines
   // can be read.
   uint8_t vxa_generation;
-  // Returns false if the encoding doesn't support the weights. Also returns false after logging an error if memory is
+  // Encodes weights. Returns false if the encoding doesn't support them. Logs an error and returns false if memory is
   // too small.
   bool (*encode)(const dense_weights&, const encode_request&);
-  // Creates a reader. May return null if the buffer is invalid.
+  // Creates a reader for a buffer with encoded weights. May return null if the buffer is invalid.
   std::unique_ptr<weights_reader> (*read)(const buffer_reader&, size_t input_count, size_t output_count);
 };
 
@@ -149,7 +151,7 @@ extern const sparse_encoding vxa2_streams;                                 // de
 extern const sparse_encoding vxa_fp16_slices, vxa_fp32_slices, vxa_fp32_slices_and_singles;
 extern const sparse_encoding vxa3_14_16, vxa3_12_16, vxa2_14_16, vxa2_12_16;  // defined in slots.cpp
 
-// Returns null if the id is unknown.
+// Returns the encoding with this id, or null if the id is unknown.
 const sparse_encoding* find_sparse_encoding(uint32_t id);
 // Creates a reader for a buffer. Returns null if the buffer can't contain weights for this number of inputs and
 // outputs. Other errors are found when panels are read.

@@ -92,7 +92,7 @@ template <class T> struct row_stream {
     values[group_offset_ + row_offset + value_count] = value;
     return value_count++;
   }
-  // Returns the distance from the row of the previous position to the current row.
+  // Returns the distance from the row that was used at the previous call to the current row, in elements.
   uint8_t consume_row_advance() {
     return static_cast<uint8_t>(row_offset - std::exchange(previous_row_offset, row_offset));
   }
@@ -108,8 +108,8 @@ template <class T> class row_encoder {
       : format_(format), layer_(layer), weights_(weights),
         dense_group_weights_(count_kernel_positions(layer) * format.channels_per_group) {}
 
-  // Encodes a group of output channels. Returns false if more channels have a weight at one position than fit into a
-  // row.
+  // Encodes the weights of a group of output channels. Returns false if too many of these channels have a weight at the
+  // same kernel position, because a single row must hold these weights.
   bool add_group(size_t first_channel) {
     unpack_group(first_channel);
     for (row_stream<T>& stream : streams_) stream.start_group();
@@ -140,8 +140,8 @@ template <class T> class row_encoder {
   }
 
  private:
-  // Copies the weights of the group to `dense_group_weights_`, an array in which the channels of a position are
-  // contiguous.
+  // Copies the weights of a group of output channels to `dense_group_weights_`. In this array, the weights of all
+  // channels at a kernel position are contiguous.
   void unpack_group(size_t first_channel) {
     std::ranges::fill(dense_group_weights_, 0.0f);
     const size_t end = std::min(first_channel + format_.channels_per_group, layer_.output_channels);

@@ -1,4 +1,4 @@
-// Writes the slice encodings, which slices.h describes.
+// Encodes sparse weights in the slice formats, which slices.h describes.
 #include "foundation/message.h"
 #include "kernels/sparse_weights/encodings/slices.h"
 
@@ -15,8 +15,8 @@ namespace {
 constexpr size_t max_shared_delta = 255;             // maximum distance between the inputs of successive shared slices
 constexpr uint64_t none = ~uint64_t{0};              // stands for a missing input, and for a map without weights
 
-// A sequence of slots. Shared slices can be added to the last 128 slots. A slot has a section for each of
-// `InputsPerSlot` inputs, and several slices can share a section.
+// A sequence of slots, which store the weights of slices. A slot has a section for each of `InputsPerSlot` inputs, and
+// several slices can share a section. Slices can only be added to the last 128 slots.
 template <size_t InputsPerSlot> struct slot_area {
   using slice_sizes = std::array<uint8_t, InputsPerSlot>;
   size_t slot_count = 1, current_slot = 0;
@@ -41,8 +41,9 @@ template <size_t InputsPerSlot> struct slot_area {
     return slot_count++;
   }
 
-  // Returns a slot with enough space for slices with these numbers of weights (0: no slice). Prefers slots whose
-  // distance from the current slot fits into `width` bits. Returns nullopt if a new slot is needed.
+  // Returns the index of a slot that has enough space for a slice in each section. `sizes` has the number of weights of
+  // each slice, or 0 if there is no slice for the section. Prefers slots whose distance from the current slot fits into
+  // `width` bits. Returns nullopt if a new slot is needed.
   std::optional<size_t> find_slot(const slice_sizes& sizes, unsigned width) const {
     const auto total_size = [](const slice_sizes& slot) {
       return std::accumulate(slot.begin(), slot.end(), size_t{0});
@@ -76,8 +77,8 @@ template <size_t InputsPerSlot> struct slot_area {
 // --- Choice of the form -----------------------------------------------------------------------------
 
 enum class slice_form { dense, single, shared };
-// The forms of slices with 1 or 2 nonzero weights, of slices with more, and of slices with at least
-// `min_dense_weights`.
+// The forms in which slices are stored: one for slices with 1 or 2 nonzero weights, one for slices with more, and one
+// for slices with at least `min_dense_weights`.
 struct form_choice {
   slice_form few_weights_form = slice_form::single, some_weights_form = slice_form::shared,
              many_weights_form = slice_form::dense;
@@ -88,8 +89,8 @@ struct form_choice {
   }
 };
 
-// Chooses the forms in which the fp32 slices of a group are stored. If only a few slices would have a form, they are
-// stored in another form instead.
+// Chooses the forms (dense, single or shared) in which the fp32 slices of a group are stored. If only a few slices
+// would have a form, they are stored in another form instead.
 form_choice choose_forms(const std::vector<size_t>& counts, bool allows_single_weights) {
   constexpr size_t max_few_slices = 31;
   size_t single_slices = 0, shared_slices = 0, dense_slices = 0;
@@ -140,7 +141,7 @@ template <class T, const slice_format& format> class encoder {
       : dense_weights_(weights), slice_weight_counts_(weights.input_count),
         allows_single_weights_(allows_single_weights) {}
 
-  // Encodes a group of outputs. Returns false if successive inputs are too far apart.
+  // Encodes the weights of a group of outputs. Returns false if the inputs of successive slices are too far apart.
   bool add_group(range outputs) {
     read_weights(outputs);
     const form_choice forms =
@@ -161,7 +162,8 @@ template <class T, const slice_format& format> class encoder {
     return true;
   }
 
-  // Writes the buffer. Returns false if this fails. Logs an error if the buffer isn't smaller than the dense weights.
+  // Writes the encoded weights to a buffer. Returns false if this fails. Logs an error if the buffer isn't smaller than
+  // the dense weights.
   bool write_buffer(uint32_t id, const encode_request& request) {
     std::vector<uint32_t> fields = fields_.finish();
     if (field_bits_ % 32 != 0) fields.push_back(fields.back());
@@ -213,15 +215,16 @@ template <class T, const slice_format& format> class encoder {
     field_bits_ += width;
   }
 
-  // Stores values in a slot area, from element `offset` on.
+  // Stores weights in a slot area, which is a sequence of slots, from element `offset` on.
   void store_values(size_t area_index, size_t offset, std::span<const T> values) {
     std::vector<T>& slots = slots_[area_index];
     slots.resize(std::max(slots.size(), offset + values.size()));
     std::ranges::copy(values, &slots[offset]);
   }
 
-  // Appends weights in slots that aren't shared. Also writes the distance of the first slot, and the distances between
-  // inputs. Returns the width of these fields in bits, or 0 if inputs are too far apart.
+  // Appends weights in slots that aren't shared. Also writes the distance from the current slot to the first of these
+  // slots, and the distances between the inputs of the weights. Returns the width of these fields in bits, or 0 if
+  // inputs are too far apart.
   uint8_t append_slices(const std::vector<T>& values, const std::vector<uint32_t>& input_deltas) {
     const size_t previous_slot = slot_areas_[0].current_slot,
                  first_slot =
@@ -261,14 +264,15 @@ template <class T, const slice_format& format> class encoder {
       }
     header.single_count = static_cast<uint32_t>(values.size());
     header.single_field_width = append_slices(values, input_deltas);
-    // Shared slices can use the free part of the last slot.
+    // If the last slot has free space, shared slices can use it.
     if (const size_t last_slot_size = (values.size() - 1) % weights_per_slot + 1;
         inputs_per_slot == 2 && last_slot_size < shared_slot_size)
       slot_areas_[0].used_sizes[1] = {static_cast<uint8_t>(last_slot_size)};
     return header.single_field_width > 0;
   }
 
-  // Encodes shared slices. The entries of a group use the two slot areas alternately.
+  // Encodes shared slices, whose weights are in slots that several slices share. The entries of a group of outputs use
+  // the two slot areas alternately.
   class shared_slice_encoder {
    public:
     explicit shared_slice_encoder(encoder& parent) : encoder_(parent) {}
@@ -283,7 +287,7 @@ template <class T, const slice_format& format> class encoder {
       }
       header.shared_count = static_cast<uint32_t>(entries_.size());
       header.shared_field_width = static_cast<uint8_t>(field_width_);
-      // The maps of each group are padded to a multiple of 128 bytes.
+      // The slot maps of each group of outputs are padded to a multiple of 128 bytes.
       encoder_.shared_slot_maps_.resize(align_up<size_t>(encoder_.shared_slot_maps_.size(), 16), none);
     }
 
@@ -291,8 +295,8 @@ template <class T, const slice_format& format> class encoder {
     using input_list = std::array<size_t, inputs_per_slot>;  // one value for each input of an entry
     struct entry { input_list input_deltas; int32_t slot_distance; };
 
-    // Adds an entry for the input `first_input`, or for both inputs, and returns the number of inputs. Entries of fp32
-    // weights have two successive inputs unless these are too far apart.
+    // Adds an entry for `first_input`, or for both inputs, and returns the number of inputs in the entry. Entries of
+    // fp32 weights have two successive inputs unless these are too far apart.
     size_t add_inputs(size_t first_input, size_t second_input) {
       if constexpr (inputs_per_slot == 1) {
         while (first_input > previous_inputs_[0] + max_shared_delta) add_entry({none}, {max_shared_delta});
@@ -306,7 +310,7 @@ template <class T, const slice_format& format> class encoder {
           for (size_t& previous_input : previous_inputs_) previous_input += max_shared_delta;
           field_width_ = 8;
         }
-        // The first input of the previous entry is too far from `first_input`, but its second input isn't.
+        // `first_input` is too far from the first input of the previous entry, but not from its second one.
         if (first_input > previous_inputs_[0] + max_shared_delta) {
           add_entry({none, first_input}, {max_shared_delta, first_input - previous_inputs_[1]});
           return 1;
@@ -377,7 +381,7 @@ template <class T, const slice_format& format> class encoder {
   uint64_t field_bits_ = 0;                          // size of `fields_` in bits
   std::vector<uint64_t> single_weight_lanes_;        // output of each single weight; each group begins with a new word
   std::vector<uint64_t> shared_slot_maps_;           // maps of shared slots: two 64-bit words for each entry
-  std::vector<T> slots_[2];                          // weights of the two slot areas
+  std::vector<T> slots_[2];                          // weights in the slots of each slot area
 };
 
 // Whether the encoding supports the size of the layer. Logs an error and returns false if the workspace is too small.

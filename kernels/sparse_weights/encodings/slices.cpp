@@ -74,20 +74,21 @@ class reader : public weights_reader {
     return load_unaligned<slice_group_header>(headers_, position.outputs.begin / format_.outputs_per_group);
   }
 
-  // Returns a pointer to `count` contiguous slices of `slice_size` bytes each, or null if they aren't inside the slot
-  // area.
+  // Returns a pointer to the first of `count` contiguous slices, which begin in slot `slot` and have `slice_size` bytes
+  // each. Returns null if the slices aren't all inside the slot area.
   const std::byte* slot_data(size_t area_index, uint64_t slot, uint64_t count, uint64_t slice_size) const {
     const bool is_slot_in_area = slot <= slot_areas_[area_index].size() / format_.slot_size;
     return is_slot_in_area ? checked_ptr(slot_areas_[area_index], slot * format_.slot_size, count * slice_size)
                            : nullptr;
   }
 
-  // Whether `count` more fields of `width` bits are inside the section.
+  // Whether `count` more fields of `width` bits can be read from the section of fields.
   bool can_read_fields(const panel_position& position, uint64_t count, unsigned width) const {
     return width > 0 && width <= 32 && position.end[field_bit] + count * width <= fields_.size() * 8;
   }
-  // Returns a pointer to the weights of dense slices or single weights, which are contiguous. Reads the distance of
-  // their first slot, and makes their last slot the current one. Returns null if the buffer is invalid.
+  // Returns a pointer to the weights of dense slices or single weights, which are contiguous. Reads the distance from
+  // the current slot to the first slot of these weights, and makes their last slot the current one. Returns null if the
+  // buffer is invalid.
   const std::byte* locate_weights(panel_position& position, bit_reader& field_reader, uint64_t count, unsigned width,
                                   uint64_t slice_size) const {
     if (!can_read_fields(position, count + 1, width)) return nullptr;

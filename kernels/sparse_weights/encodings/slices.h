@@ -11,17 +11,19 @@
 
 namespace velt {
 
-inline constexpr size_t shared_slot_size = 16;       // number of weights in a section of a slot, which several slices
-                                                     // can share; the last weight is 0 unless a slice has 16 weights
+inline constexpr size_t shared_slot_size = 16;       // number of weights in a section of a slot. Several slices can
+                                                     // share a section. Its last weight is 0, unless a single slice
+                                                     // fills the section with 16 weights
 
 struct slice_format {
   size_t outputs_per_group, weight_size;             // weight_size is in bytes
-  size_t slot_size;                                  // bytes in a shared slot, which has a section for each of one or
-                                                     // two inputs
+  size_t slot_size;                                  // bytes in a shared slot; fp32 slots have a section for each of
+                                                     // two inputs, fp16 slots have a single section
   size_t lane_index_bits;                            // number of bits that store the output of a single weight
   size_t min_dense_weights;                          // minimum number of nonzero weights in a dense slice
   size_t max_input_delta;                            // maximum distance of successive inputs, except in shared slices
-  uint64_t workspace_per_slice[4];                   // workspace in bytes for each slice, for four sections
+  uint64_t workspace_per_slice[4];                   // workspace that an encoder needs for each slice, in bytes; one
+                                                     // value for each of four sections
   constexpr size_t inputs_per_slot() const { return outputs_per_group == 16 ? 2 : 1; }
 };
 inline constexpr slice_format fp32_slices = {16, 4, 128, 4, 14, (1 << 24) - 1, {108, 38, 16, 12}},

@@ -12,7 +12,7 @@
 namespace velt {
 namespace {
 
-// How many outputs are interleaved, with one output per lane.
+// How outputs are split into blocks. The weights of a block are interleaved, with one output per lane.
 enum class lane_order {
   blocks_of_32,                                      // blocks of 32 outputs
   blocks_of_32_and_8,                                // blocks of 32 outputs, then blocks of 8; the last group of inputs
@@ -40,8 +40,8 @@ struct slot_format {
 
 constexpr size_t max_tile_width(size_t batch_size) { return batch_size < 2 ? 2048 : 1024; }
 
-// Returns the number of outputs in the block that begins at output `first_output`, including unused lanes.
-// `previous_width` is the size of the previous block.
+// Returns the number of lanes in the block that begins at output `first_output`. Each lane is for one output, but the
+// last lanes may be unused. `previous_width` is the number of lanes in the previous block.
 size_t next_block_width(const slot_format& format, size_t first_output, size_t output_count, size_t previous_width) {
   const size_t remaining = output_count - first_output;
   if (format.has_tiles()) return std::min(previous_width, std::bit_floor(remaining));
@@ -49,7 +49,8 @@ size_t next_block_width(const slot_format& format, size_t first_output, size_t o
 }
 
 struct code_position { size_t byte; unsigned shift; };
-// Returns the byte and the bit at which the code of a slot is stored, relative to the codes of the group.
+// Returns the byte and the bit at which the 4-bit code of a slot is stored, relative to the codes of its group of
+// inputs.
 code_position locate_code(const slot_format& format, size_t block_width, size_t slot, size_t lane) {
   if (format.has_tiles()) return {slot * block_width / 2 + lane / 2, static_cast<unsigned>(lane % 2) * 4};
   if (block_width == 8) return {lane, static_cast<unsigned>(slot) * 4};
@@ -106,7 +107,8 @@ class encoder {
   encoder(const slot_format& format, const dense_weights& dense)
       : format_(format), dense_weights_(dense), groups_(format, dense.input_count) {}
 
-  // Encodes all outputs. Returns false if a group has more nonzero weights than slots.
+  // Encodes the weights of all outputs. Returns false if an output has more nonzero weights in a group of inputs than
+  // there are slots for them.
   bool add_all_blocks(size_t batch_size) {
     for (size_t first_output = 0, block_width = max_tile_width(batch_size); first_output < dense_weights_.output_count;
          first_output += block_width) {
@@ -268,8 +270,9 @@ class reader : public weights_reader {
  private:
   enum position_field { block_first_output, block_width };  // first output and number of outputs of the current block
 
-  // Converts some lanes of a block to taps. Each output has one list. In blocks of 8 outputs, each output has two
-  // lists, one for each slot of a group. The first list also has the weights of dense columns.
+  // Converts some lanes of a block of outputs to taps, which are weights with the offsets of their inputs. Each output
+  // gets a list of taps. In blocks of 8 outputs, it gets two lists, one for each slot of a group of inputs. The first
+  // list also has the weights of dense columns.
   void write_taps(range lane_range, size_t block_width, const std::byte* codes, const std::byte* weights,
                   weight_panel& panel, size_t offset_scale) const {
     panel.format = weight_panel::as_taps;

@@ -63,8 +63,8 @@ class encoder {
                                                      // next weight of output i continues
   };
 
-  // Encodes a span of outputs. Returns false if the workspace is too small, or if a stream must skip too many groups at
-  // once.
+  // Encodes the weights of a range of outputs. Returns false if the workspace is too small, or if the next group of a
+  // stream is so far away that the distance doesn't fit into a byte.
   bool add_span(range outputs) {
     const size_t width = outputs.end - outputs.begin;
     weight_rows_.resize(width * dense_weights_.input_count);
@@ -89,9 +89,10 @@ class encoder {
     return true;
   }
 
-  // Adds a row with the next weight of each output. If the current group has no weights left, moves the stream to
-  // another group, and sets `advance` to the distance in groups. If `from_first_input` is true, the distance is counted
-  // from the first group, although the stream began with the second one.
+  // Appends a row to a stream, with the next nonzero weight that each output has in the current group of inputs. If
+  // this group has no weights left, the stream first moves to another group, and `advance` is set to the distance in
+  // groups. If `from_first_input` is true, the distance is counted from the first group, although the stream began with
+  // the second one.
   bool add_row(stream& current_stream, uint8_t& advance, bool from_first_input) {
     const size_t old_start = current_stream.group_start, width = current_stream.next_inputs.size(),
                  weights_size = weights_.size(), codes_size = codes_.size();
@@ -156,7 +157,7 @@ class reader : public weights_reader {
     is_valid = output_count % 32 == 0;
   }
 
-  // Each span is split into panels of 32 outputs.
+  // Each span of outputs is split into panels of 32 outputs.
   bool find_next_panel(panel_position& position) const override {
     const size_t output = position.outputs.end;
     std::array<uint64_t, 5>& cursor = position.end;
@@ -196,11 +197,12 @@ class reader : public weights_reader {
   }
 
  private:
-  // The current span, and the positions in the sections at which the span begins.
+  // Fields of a cursor: the current span of outputs, and the positions at which it begins in the sections of the
+  // buffer.
   enum cursor_field { span_begin, span_width, weight_offset, code_offset, advance_index };
 
-  // Calls process_row(group_start) for each row of a span, where `group_start` is the first input of the group. Moves
-  // `cursor` to the end of the span.
+  // Calls process_row(group_start) for each row of weights in a span of outputs. `group_start` is the first input of
+  // the group to which the row belongs. Moves `cursor` to the end of the span.
   template <class F> bool for_each_row(std::array<uint64_t, 5>& cursor, F process_row) const {
     size_t group_starts[2];
     const auto read_advance = [&](size_t& group_start) {
