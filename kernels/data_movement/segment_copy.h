@@ -10,31 +10,34 @@
 
 namespace velt {
 
-// Maximum size in bytes of a segment that is copied by vector loads and stores. For longer segments, one memcpy per
-// segment is faster.
+// Vector loads and stores copy segments of up to this many bytes. For longer segments, one memcpy per segment is
+// faster.
 inline constexpr size_t max_short_segment = 4096;
 
-// Rows of segments. Strides are in bytes, and may be negative or 0.
+// Describes a copy of `row_count` rows, each of which has `segments_per_row` segments of `segment_bytes` contiguous
+// bytes. Strides are in bytes, and may be negative or 0.
 struct segment_rows {
   size_t segment_bytes, segments_per_row, row_count;
   struct strides { ptrdiff_t segment_stride, row_stride; } source, destination;
 };
 
-// Rows whose bytes are permuted by a copy, such as pixels with swapped color channels, pixels that lose a channel, or
-// mirrored images. In the destination, each row has at most `max_permuted_row_bytes` bytes, and all rows are
-// contiguous. In the source, the bytes of a row must lie within `max_permuted_row_bytes` bytes.
+// Describes a copy that permutes the bytes within each row of the source. Examples are pixels with swapped color
+// channels, pixels that lose a channel, or mirrored images. In the destination, each row has at most
+// `max_permuted_row_bytes` bytes, and all rows are contiguous. In the source, the bytes of a row must lie within
+// `max_permuted_row_bytes` bytes.
 inline constexpr size_t max_permuted_row_bytes = 16;
 struct row_permutation {
   size_t element_bytes, row_bytes, row_count;         // `element_bytes` is the number of bytes that stay adjacent
   ptrdiff_t source_row_stride;                   // in bytes, not 0
   // source_offsets[i]: position of byte i of a destination row, relative to the start of the source row.
   ptrdiff_t source_offsets[max_permuted_row_bytes];
-  // The permutation is applied to `batch_count` groups of rows. The strides are the distances between successive
+  // The copy permutes `batch_count` groups of rows. The strides are the distances between the starts of successive
   // groups, in bytes.
   size_t batch_count = 1;
   ptrdiff_t source_batch_stride = 0, destination_batch_stride = 0;
 
-  // Whether `permute_rows` supports this permutation with vector shuffles, and there are enough rows for them to pay.
+  // Whether vector shuffles can execute this permutation, and there are enough rows for them to be faster than other
+  // copies.
   bool can_shuffle_rows() const {
     constexpr auto max_distance = static_cast<ptrdiff_t>(max_permuted_row_bytes);
     const auto [min_offset, max_offset] = std::minmax_element(source_offsets, source_offsets + row_bytes);

@@ -14,7 +14,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// An integer type that needs no alignment and may alias any type, and vectors of n such integers.
+// `type` is an integer type that needs no alignment and may alias any type. `vector<n>::type` is a vector of n such
+// integers.
 template <class T> struct unaligned_integer {
   typedef T type [[gnu::may_alias, gnu::aligned(1)]];
   template <size_t n> struct vector { typedef T type [[gnu::vector_size(n * sizeof(T))]]; };
@@ -42,9 +43,9 @@ constexpr size_t max_vector_bytes = 64;
 constexpr size_t max_vector_bytes = 16;
 #endif
 
-// Copies every second element to contiguous memory. Each output vector is shuffled from two loads. The second load
-// begins one element early, so that it doesn't read beyond the last element. The last output vector may overlap the
-// previous one.
+// Copies every second element of the source to contiguous memory. Each output vector is shuffled from two loads. The
+// second load begins one element early, so that it doesn't read beyond the last element. The last output vector may
+// overlap the previous one.
 template <size_t Bytes, size_t Width = max_vector_bytes>
 void pack_every_second(size_t count, const std::byte* source, std::byte* destination) {
   constexpr size_t elements_per_vector = Width / Bytes;
@@ -75,7 +76,7 @@ template <size_t Bytes> void fill_with_element(size_t count, const std::byte* so
   pack_strided<Bytes, 0>(buffer_size / Bytes, source, buffer);
   const bool exceeds_caches = count * Bytes > cached_bytes_per_core;
   const stream_kernel stream_copy = stream_bytes;
-  // The first copy from the buffer ends at the end of a cache line, so all following copies are aligned.
+  // The first copy of the buffer's contents ends at the end of a cache line, so all following copies are aligned.
   size_t copy_size = (buffer_size - reinterpret_cast<uintptr_t>(destination) % cache_line) / Bytes * Bytes;
   for (size_t bytes_left = count * Bytes; bytes_left != 0;
        bytes_left -= copy_size, destination += copy_size, copy_size = buffer_size) {
@@ -102,8 +103,8 @@ void copy_word_segments(size_t, size_t segment_count, const std::byte* source, p
     std::memcpy(destination, source, Bytes);
 }
 
-// Copies segments whose size is between Bytes and 2 * Bytes. Copies the first and the last Bytes of each segment, which
-// may overlap.
+// Copies segments whose size is between Bytes and 2 * Bytes. Each segment is copied as two blocks of this many bytes,
+// one at its start and one at its end, which may overlap.
 template <size_t Bytes>
 void copy_overlapping_pairs(size_t segment_bytes, size_t segment_count, const std::byte* source,
                             ptrdiff_t source_stride, std::byte* destination, ptrdiff_t destination_stride) {
@@ -208,7 +209,7 @@ void copy_rows(const segment_rows& layout, const std::byte* source, std::byte* d
 
 // --- Permuted bytes --------------------------------------------------------------------------------------------------
 
-// Permutes the bytes of a vector: byte i of the destination is byte indices[i] of the source.
+// Permutes the bytes of a 16-byte vector: byte i of the destination is byte indices[i] of the source.
 struct byte_shuffle {
   static constexpr ptrdiff_t size = 16;
   __m128i indices;
@@ -220,7 +221,7 @@ struct byte_shuffle {
   }
 };
 #ifdef __AVX512BW__
-// Permutes the elements of a wider vector, for elements of two or more bytes.
+// Permutes the 2-byte words of a 64-byte vector. Can permute elements of two or more bytes.
 struct word_shuffle {
   static constexpr ptrdiff_t size = 64;
   __m512i indices;
@@ -273,7 +274,8 @@ void permute_rows_with(const row_permutation& permutation, const std::byte* sour
     return 1 + std::min(source_bytes_left / (rows_per_shuffle * std::abs(permutation.source_row_stride)),
                         destination_bytes_left / (rows_per_shuffle * row_bytes));
   };
-  // Number of rows before the shuffled ones, which are copied byte by byte.
+  // Number of rows at the start that are copied byte by byte, because vector loads for them would access memory outside
+  // the rows.
   ptrdiff_t head_rows = 0, shuffle_count = 0;
   while (head_rows < row_count && (shuffle_count = count_shuffles(head_rows)) == 0) ++head_rows;
   const auto copy_bytewise = [&](ptrdiff_t r, ptrdiff_t end_row) {

@@ -1,5 +1,5 @@
-// Non-temporal stores, which bypass the caches. They are faster for large results, because an ordinary store first
-// reads its cache line from memory. For results that are needed soon, they are slower, because the results have to be
+// Non-temporal stores, which bypass the caches. For large results, they are faster than ordinary stores, which first
+// read each cache line from memory. For results that are needed soon, they are slower, because the results have to be
 // read from memory again.
 #pragma once
 
@@ -31,12 +31,12 @@ inline void stream_copy(void* destination, const void* source, size_t bytes) {
 // Minimum size in bytes of a run that is written with non-temporal stores.
 inline constexpr size_t min_streamed_bytes = 8192;
 
-// Computes the elements of an array, and writes them to `out` with non-temporal stores. For this,
-// compute_elements(result, first, count) must store `count` elements in `result`, beginning with element `first`.
-// Elements must not depend on each other.
+// Writes an array to `out` with non-temporal stores. compute_elements(result, first, count) must compute `count`
+// elements of the array, beginning with element `first`, and store them in `result`. Elements must not depend on each
+// other.
 template <class F> void stream_elements(void* out, size_t element_size, size_t element_count, F&& compute_elements) {
-  // `min_count` is in elements, the other sizes in bytes. `compute_elements` computes at least `min_count` elements per
-  // call, because it might use another code path for fewer.
+  // `min_count` is in elements, all other sizes are in bytes. `compute_elements` computes at least `min_count` elements
+  // per call, because it might use another code path for fewer elements.
   constexpr size_t buffer_size = 4096, cache_line = 64, min_count = 16;
   if (element_count * element_size < min_streamed_bytes) return compute_elements(out, size_t{0}, element_count);
   alignas(cache_line) std::byte buffer[buffer_size + min_count * sizeof(uint64_t)];

@@ -1,4 +1,4 @@
-// Table of the copies with non-temporal stores for each instruction set.
+// Declares a function that copies memory with non-temporal stores. It is compiled once for each instruction set.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -7,7 +7,8 @@
 
 namespace velt {
 
-// A result of this size would evict all other data from a core's caches, and be evicted itself before it is read again.
+// A result of this size doesn't fit into the caches of a core. It would evict all other data, and be evicted itself
+// before it is read again.
 inline constexpr size_t cached_bytes_per_core = size_t{8} << 20;
 
 // Copies bytes with non-temporal stores. Incomplete cache lines at both ends are written with ordinary stores, because

@@ -1,4 +1,4 @@
-// The executor of kernels for hardware that isn't available on x86.
+// A function that fails. Graphs call it for operations that need hardware that doesn't exist on x86.
 #pragma once
 
 #include "graph/runtime/op_call.h"

@@ -1,5 +1,5 @@
-// Lists operations of compiled graphs that this library doesn't support, because they need matrix hardware or are
-// blocks of certain models. Executing a graph fails at the first such operation.
+// Lists operations that compiled graphs can contain, but this library can't execute. They need a matrix accelerator, or
+// are parts of certain models. The execution of a graph fails at the first such operation.
 #include "graph/ir/kernel_info.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/absent_hardware/absent.h"

@@ -100,7 +100,7 @@ int compute_softmax(const softmax_plan<2, C>& plan, VELTDataType type, bool is_l
     return plan.element_nest.rank ? static_cast<size_t>(plan.element_nest.stride[i][0]) : 0;
   };
   const auto group_stride = [&](size_t i) { return static_cast<size_t>(plan.group_stride[i]); };
-  // Passes all blocks of columns to the kernel in one call, so that the kernel can combine narrow blocks.
+  // Passes all columns of a chunk to the kernel in one call, so that the kernel can combine narrow blocks of columns.
   if (!uses_row_kernel && plan.has_interleaved_groups() && plan.outer_nest.rank <= 1) {
     const std::array<ptrdiff_t, 2> outer_strides{plan.outer_nest.stride[0][0], plan.outer_nest.stride[1][0]};
     for_each_chunk(plan.split, plan.adjacent_group_count, 0, [&](range outer_runs, size_t first_column, size_t n) {

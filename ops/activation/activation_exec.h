@@ -1,4 +1,4 @@
-// Executors of activations and softmax.
+// Functions that execute activations and softmax in graphs.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -6,8 +6,8 @@
 
 namespace velt {
 
-// Returns the activation function with its parameters. These are taken from inputs of the operation if there are any,
-// otherwise from the record.
+// Returns the activation function of an operation with its parameters. These are inputs of the operation if there are
+// any, and otherwise constants in `params`.
 VELTActivation load_activation(const OpCall& call, const velt_graph_activation_params& params);
 
 int execute_elementwise_activation_op(const OpCall& call);

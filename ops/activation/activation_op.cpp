@@ -110,7 +110,7 @@ int channelwise_activation::validate() {
   return check_inferred_shape(*this, shape_error, inferred_shape, *output("output"));
 }
 
-// Operands may be replaced by any view, except for the parameters, which must stay contiguous.
+// Input and output can be any strided view. The parameters must stay contiguous.
 bool channelwise_activation::can_use_view(const Tensor& tensor, const Tensor& view) const {
   return (&tensor != input("alpha") && &tensor != find_input("beta")) || view.is_contiguous();
 }
@@ -160,7 +160,7 @@ int softmax::validate() {
   return check_output_has_input_shape(*this);
 }
 
-// Whether the only user of the softmax is a logarithm, which `apply_fusion` then merges into the softmax.
+// Whether a logarithm can be merged into this softmax. It must be the only user of the result.
 bool softmax::find_fusion() {
   const auto* log = dynamic_cast<const unary_arithmetic*>(find_sole_user(output("output")));
   return !log_softmax && log && log->function == VELTArithmeticLogWithEps &&

@@ -11,12 +11,12 @@ class elementwise_activation : public elementwise_op {
  public:
   explicit elementwise_activation(std::string_view name);
 
-  VELTActivationFunction function;       // VELTActivationFunctionIdentity if the name is unknown
-  // Parameters of the function; also passed as inputs if weights are stored separately from the graph.
+  VELTActivationFunction function;       // VELTActivationFunctionIdentity if the operator's name is unknown
+  // Parameters of the function. They are also passed as inputs if weights are stored separately from the graph.
   float alpha = 0, beta = 0;
 
-  // Whether parameters are passed as inputs. Such an activation can't be fused into the operation before it, which only
-  // supports constant parameters.
+  // Whether the parameters of the function are passed as inputs. Such an activation can't be fused into the operation
+  // before it, which only supports constant parameters.
   bool has_parameter_inputs() const { return find_input("alpha") || find_input("beta"); }
   VELTActivation to_activation() const { return {function, alpha, beta, {}}; }
 

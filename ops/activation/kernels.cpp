@@ -1,4 +1,5 @@
-// Kernel table entries of activations and softmax, and functions that verify their records.
+// Table entries through which graphs call activations and softmax, and functions that check the parameters of these
+// operations in serialized graphs.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "ops/activation/activation_exec.h"
@@ -56,8 +57,8 @@ bool is_valid_operation(const velt_graph_activation_params& params, const Operan
   if (!has_channel_parameters)
     return are_parameters_valid(operands, 1) &&
            are_runs_in_bounds<2>(params.runs, operands, {element_size, element_size}, {});
-  // `runs` has the dimensions of batch and channels after its last regular dimension. They are verified like the
-  // others.
+  // The lists in `runs` also contain the dimensions of batch and channels, after the last regular dimension. They are
+  // verified like all others.
   elementwise_runs<2> runs = params.runs;
   if (runs.contig_size == 0) return true;
   if (runs.non_contig_rank > 6) return false;
@@ -110,7 +111,7 @@ std::optional<velt_graph_softmax_params> make_softmax_params(const view& output,
   if (has_contiguous_softmax_axis(output, input, axis)) {
     if (outer.rank > 0) return std::nullopt;
     params.inner_size = input.size[axis];
-    // If there is only one row, store the stride of a contiguous tensor.
+    // If there is only one row, the distance between rows is stored as that of contiguous rows.
     const auto packed_stride = static_cast<ptrdiff_t>(params.inner_size);
     if (plan.adjacent_group_count == 1) store_outer_loop(1, packed_stride, packed_stride);
     else store_outer_loop(plan.adjacent_group_count, plan.group_stride[0], plan.group_stride[1]);

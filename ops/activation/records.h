@@ -1,4 +1,4 @@
-// Records of activations and softmax: their parameters in serialized graphs.
+// Parameters of activations and softmax, as structs that are stored in serialized graphs.
 #pragma once
 
 #include "ops/activation/softmax.h"
@@ -17,9 +17,9 @@ enum : uint32_t {
   KERNEL_SOFTMAX_DYNAMIC
 };
 
-// The parameters of an activation. If a shape is dynamic, `runs` is unused, except for `runs.use_dispatch`, which
-// allows several threads. For functions with parameters per channel, the lists in `runs` have the dimensions of batch
-// and channels after the first `non_contig_rank` dimensions.
+// The parameters of an activation function in a serialized graph. If a shape is dynamic, only `runs.use_dispatch` is
+// used of `runs`. It allows several threads. For functions with parameters per channel, the lists in `runs` have two
+// more dimensions, the batch and the channels, after the first `non_contig_rank` ones.
 struct velt_graph_activation_params {
   VELTDataType data_type;
   VELTActivationFunction function;
@@ -28,9 +28,9 @@ struct velt_graph_activation_params {
 };
 static_assert(sizeof(velt_graph_activation_params) == 256);
 
-// The parameters of a softmax. If `axis_size` is 0, it covers the elements of rows: there are `outer_size` rows of
-// `inner_size` contiguous elements. Otherwise, it covers the elements of columns: there are `outer_size` blocks of
-// `inner_size` adjacent columns, which have `axis_size` elements.
+// The parameters of a softmax. If `axis_size` is 0, each softmax covers a row, and there are `outer_size` rows of
+// `inner_size` contiguous elements. Otherwise, each softmax covers a column of `axis_size` elements, and there are
+// `outer_size` blocks of `inner_size` adjacent columns.
 struct velt_graph_softmax_params {
   uint8_t log_softmax, multithreaded, reserved[2];
   VELTDataType compute_type;
@@ -49,19 +49,20 @@ bool is_valid_operation(const velt_graph_activation_params& params, const Operan
 bool is_valid_operation(const velt_graph_softmax_params& params, const Operands& operands);
 bool is_valid_operation(const velt_graph_softmax_dynamic_params& params, const Operands& operands);
 
-// Whether a softmax uses the kernel for rows, not that for columns: its axis must be contiguous, and the innermost
-// dimension apart from dimensions of size 1. The two kernels round 16-bit types at different steps.
+// Whether a softmax is computed by the kernel for contiguous rows instead of the one for columns. For this, its axis
+// must be contiguous, and the innermost dimension apart from dimensions of size 1. The two kernels round 16-bit types
+// at different steps.
 inline bool has_contiguous_softmax_axis(const view& output, const view& input, size_t axis) {
   const bool is_innermost =
       std::all_of(output.size + axis + 1, output.size + output.rank, [](size_t size) { return size == 1; });
   return is_innermost && output.stride[axis] == 1 && input.stride[axis] == 1;
 }
 
-// Returns the record of a softmax along `axis`. Returns nullopt if the other dimensions can't be merged into the few
-// that a record has.
+// Returns the parameters of a softmax along `axis`, to store them in a serialized graph. Returns nullopt if the other
+// dimensions can't be merged into the few that the parameters can describe.
 std::optional<velt_graph_softmax_params> make_softmax_params(const view& output, const view& input, size_t axis);
 
-// Converts a record to a plan.
+// Converts the stored parameters of a softmax to a plan for its execution.
 inline softmax_plan<2, 1> make_softmax_plan(const velt_graph_softmax_params& params) {
   softmax_plan<2, 1> plan;
   const auto make_strides = [](uint64_t out, uint64_t in) {

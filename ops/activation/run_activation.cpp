@@ -62,7 +62,7 @@ void run_planned_activation(const VELTActivation& activation, const nest_plan<2>
     return parallel_inner_loops(plan, [&](const auto& offset, const auto& strides, size_t n, size_t run_count) {
       apply_to_strided_runs(activation, out.offset_by(offset[0]), in.offset_by(offset[1]), strides, n, run_count);
     }, threads);
-  // Don't use streaming stores if the output overwrites the input, because that memory is in the cache already.
+  // Non-temporal stores aren't used if the output overwrites the input, because this memory is in the cache already.
   const bool uses_streaming_stores =
       !out.descriptor && out.data != in.data &&
       exceeds_caches(plan.element_count() * element_size, plan.is_parallel() ? threads : 1);

@@ -1,5 +1,5 @@
-// Executes activations for graphs and classic layers. The results don't depend on how the plan groups elements into
-// runs.
+// Executes activation functions, for graphs and the C interface. The results don't depend on how the plan divides
+// elements into runs, which are contiguous elements for one kernel call.
 //
 //   const nest_plan<2> plan = plan_activation<2>({y, x}, relu.function, false);
 //   run_planned_activation(relu, plan, {y.data, y.data_type}, {x.data, x.data_type});
@@ -15,8 +15,8 @@ namespace velt {
 
 inline bool is_transcendental(VELTActivationFunction function) { return !find_activation_function(function)->is_cheap; }
 
-// Returns the plan for a graph. Only transcendental functions are split into chunks for threads, of about 65536
-// elements.
+// Returns the plan for an activation in a graph. Only transcendental functions are split into chunks for threads, which
+// have about 65536 elements.
 template <size_t N>
 nest_plan<N> plan_activation(const std::array<view, N>& operands, VELTActivationFunction function, bool single_thread) {
   nest_plan<N> plan = plan_elementwise<N>(operands, axis_merge_order::any);
@@ -26,7 +26,7 @@ nest_plan<N> plan_activation(const std::array<view, N>& operands, VELTActivation
   return plan;
 }
 
-// Returns the plan for a classic layer. All operands must have equal sizes.
+// Returns the plan for an activation layer of the C interface. All operands must have equal sizes.
 template <size_t N>
 nest_plan<N> plan_classic_activation(const std::array<view, N>& operands, VELTActivationFunction function,
                                      size_t threads) {
@@ -40,13 +40,14 @@ nest_plan<N> plan_classic_activation(const std::array<view, N>& operands, VELTAc
 struct activation_operand {
   void* data;
   VELTDataType type;
-  // Scale, bias and palette of the elements. Null for both operands if they have the same floating-point type.
+  // Scale, bias and palette of the elements. This is null for both operands if they have the same floating-point type.
   const VELTNDArrayDescriptor* descriptor = nullptr;
 
   activation_operand offset_by(ptrdiff_t i) const { return {element_ptr(data, type, i), type, descriptor}; }
 };
 
-// Compute out[i] = f(in[i]) for n elements. The types of input and output may differ.
+// These functions compute out[i] = f(in[i]) for n elements. In `apply_activation_with_conversion`, the types of input
+// and output may differ.
 void apply_activation_with_conversion(const VELTActivation& activation, const activation_operand& out,
                                       const activation_operand& in, size_t n);
 inline void apply_activation(const VELTActivation& activation, const activation_operand& out,
@@ -57,18 +58,20 @@ inline void apply_activation(const VELTActivation& activation, const activation_
 
 // --- Slopes for each channel ---------------------------------------------------------------------------------
 
-// Returns the activation for one channel: a leaky ReLU with the slope of the channel, or `activation` if `slopes` is
-// null.
+// Returns the activation function for one channel. This is a leaky ReLU with the slope of the channel, or `activation`
+// if `slopes` is null.
 inline VELTActivation with_channel_slope(VELTActivation activation, const float* slopes, size_t channel) {
   if (slopes) activation.function = VELTActivationFunctionLeakyReLU, activation.alpha = slopes[channel];
   return activation;
 }
 
-// For slopes per channel, plans have a further operand without data, whose offsets tell the channel of each run.
-// Offsets are 2 * channel: with a stride of 1, a run could extend over several channels.
+// An activation can have a different slope for each channel. In this case, its plan has a further operand without data,
+// whose offsets tell which channel an element belongs to. The offset is twice the index of the channel: with a stride
+// of 1, several channels could be merged into one contiguous run.
 constexpr ptrdiff_t channel_step = 2;
-// Returns a view without data that has the shape of the output and the stride `stride` along the channels. `dimension`
-// is the dimension of the channels, or the rank if all elements belong to channel 0.
+// Returns a view without data that has the shape of the output, and in which only channels have a stride. An element's
+// offset then tells its channel. `dimension` is the dimension of the channels, or the rank if all elements belong to
+// channel 0.
 inline view make_channel_index_view(const view& output, size_t dimension, ptrdiff_t stride = channel_step) {
   view channel_indices;
   channel_indices.rank = output.rank;
@@ -78,13 +81,13 @@ inline view make_channel_index_view(const view& output, size_t dimension, ptrdif
 }
 constexpr size_t channel_of_offset(ptrdiff_t offset) { return static_cast<size_t>(offset / channel_step); }
 
-// Runs of up to this length are copied to a contiguous buffer first, if there are several. Longer runs fill even the
-// widest registers.
+// Runs of up to this many contiguous elements are first copied to a buffer, if there are several. Longer runs fill even
+// the widest registers, so they needn't be copied.
 inline constexpr size_t max_packed_run_length = 63;
 
 // --- The runner ----------------------------------------------------------------------------------------------
 
-// Applies an activation as `plan` describes, on up to `threads` threads (0: all cores).
+// Applies an activation function, with the loops that `plan` describes, on up to `threads` threads (0: all cores).
 void run_planned_activation(const VELTActivation& activation, const nest_plan<2>& plan, const activation_operand& out,
                             const activation_operand& in, size_t threads = 0);
 

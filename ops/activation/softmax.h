@@ -1,5 +1,5 @@
-// Softmax along any dimensions, for graphs, classic layers and gradients. A group consists of the elements that one
-// softmax covers. Adjacent groups are processed together.
+// Softmax along any dimensions. Graphs, the C interface and gradients use these functions. A group consists of the
+// elements that one softmax covers. Adjacent groups are processed together.
 //
 //   const softmax_plan<2> plan = plan_softmax<2>(std::array{y, x}, 1u << axis);
 //   parallel_softmax(plan, threads, [&](const auto& offset, size_t n, size_t) { ... });  // n adjacent groups at a time
@@ -12,28 +12,29 @@
 
 namespace velt {
 
-// How to iterate over groups in N operands, of which the first is the output. Plans that are read from records need
-// only a small `Capacity` for the dimensions of each loop nest.
+// How to iterate over the groups of elements that a softmax covers, in N tensors, of which the first is the output.
+// `Capacity` is the maximum number of dimensions of each loop nest. Plans that are read from serialized graphs only
+// need a few.
 template <size_t N, size_t Capacity = 9> struct softmax_plan {
   loop_nest<N, Capacity> element_nest;     // loops over the elements of a group, in the order of the output's memory
-  size_t adjacent_group_count = 1;         // number of groups that a call processes
-  std::array<ptrdiff_t, N> group_stride{};   // distance between adjacent groups in each operand, in elements
-  loop_nest<N, Capacity> outer_nest;       // loops over sets of adjacent groups; offsets are those of the first group
-                                           // in a set
-  work_split split;                      // splits the runs of `outer_nest`, whose elements are the adjacent groups
+  size_t adjacent_group_count = 1;         // number of adjacent groups that are processed together
+  std::array<ptrdiff_t, N> group_stride{};   // distance between adjacent groups in each tensor, in elements
+  loop_nest<N, Capacity> outer_nest;       // loops over sets of adjacent groups, at the offsets of their first groups
+  work_split split;                      // how to split `outer_nest` for threads; its runs are sets of groups
 
   size_t group_length() const { return element_nest.run_count(); }
   size_t group_count() const { return outer_nest.run_count() * adjacent_group_count; }
-  // Whether the elements of each group are contiguous in all operands.
+  // Whether the elements that a softmax covers are contiguous in all operands.
   bool has_contiguous_groups() const {
     for (const auto& stride : element_nest.stride)
       if (element_nest.rank > 1 || (element_nest.rank == 1 && stride[0] != 1)) return false;
     return true;
   }
-  // Whether adjacent groups have a stride of 1 in all operands, so that their elements are interleaved.
+  // Whether the elements of adjacent groups are interleaved: the distance between these groups must be 1 in all
+  // operands.
   bool has_interleaved_groups() const { return std::ranges::all_of(group_stride, [](ptrdiff_t s) { return s == 1; }); }
 
-  // Splits the work for threads. A chunk has at least `groups_per_chunk` groups, if there are enough.
+  // Splits the softmax into chunks for threads. A chunk has at least `groups_per_chunk` groups, if there are enough.
   void split_for_threads(size_t groups_per_chunk) {
     split = make_single_chunk(outer_nest.run_count(), adjacent_group_count);
     if (groups_per_chunk < adjacent_group_count) split.runs_per_chunk = 1, split.run_chunk_length = groups_per_chunk;
@@ -42,8 +43,8 @@ template <size_t N, size_t Capacity = 9> struct softmax_plan {
   }
 };
 
-// Returns a plan for one thread. Call `split_for_threads` to use more threads. Bit k of `axes` is set if dimension k
-// belongs to the groups. The operands must have equal sizes, and at least one element.
+// Returns a plan for a softmax on one thread. Call `split_for_threads` to use more threads. Bit k of `axes` is set if
+// the softmax covers dimension k. The operands must have equal sizes, and at least one element.
 template <size_t N> softmax_plan<N> plan_softmax(std::span<const view, N> operands, uint32_t axes) {
   softmax_plan<N> plan;
   const view& out = operands[0];
@@ -66,8 +67,9 @@ template <size_t N> softmax_plan<N> plan_softmax(std::span<const view, N> operan
   return plan;
 }
 
-// Calls compute_groups(group_offset, n, chunk) for n adjacent groups at a time. `group_offset` has the offset of the
-// first group in each operand. One thread processes all groups of a chunk, and `chunk` is the number of the chunk.
+// Splits a softmax into chunks for threads. Each chunk consists of groups, which are the elements that one softmax
+// covers. Calls compute_groups(group_offset, n, chunk) for n adjacent groups at a time. `group_offset` has the offset
+// of the first group in each operand. `chunk` is the number of the chunk, which a single thread processes.
 template <size_t N, size_t C, class F>
 void parallel_softmax(const softmax_plan<N, C>& plan, size_t threads, F&& compute_groups) {
   const work_split& split = plan.split;

@@ -11,16 +11,16 @@
 namespace velt {
 namespace {
 
-// Stores the addresses of the call's operands. Returns false if an operand has no data.
+// Stores the addresses of the operation's output and inputs in `operands`. Returns false if one of them has no data.
 template <size_t N> bool load_data_pointers(const OpCall& call, kernel_operands<N>& operands) {
   for (size_t i = 0; i < N; ++i)
     if (!(operands.data[i] = call.data(i))) return false;
   return true;
 }
 
-// Copies inputs that the output would overwrite too early. The output may share the memory of an input with a dynamic
-// size. If this input is broadcast, its elements are needed again after the first results have been written. `operands`
-// then refers to the copies, which must outlive the execution.
+// Copies inputs whose elements are needed after the output has overwritten them. This happens if the output shares the
+// memory of an input with a dynamic size, and this input is broadcast. `operands` then refers to the returned copies,
+// which must outlive the execution.
 template <size_t N>
 std::array<std::vector<std::byte>, N> copy_overwritten_inputs(const OpCall& call, size_t output_element_count,
                                                               kernel_operands<N>& operands) {
@@ -40,11 +40,12 @@ template <size_t N, class Plan>
 void run_kernel_and_cache_call(const OpCall& call, const arithmetic_kernel& kernel, const Plan& plan,
                                const kernel_operands<N>& operands) {
   const size_t n = plan.element_count();
-  // Most operations are a single run, which one kernel call computes.
+  // Most operations consist of a single run of contiguous elements, which one kernel call computes.
   if (is_single_run(plan) && !exceeds_caches(n * element_bytes(operands.type[0]), 1)) {
     const auto kernel_function = kernel.compute_elements[broadcast_mask_of(plan.is_broadcast)];
     kernel_function(operands.data[0], &operands.data[1], n);
-    // Don't cache the call if it has constants, because these are on the stack of this function.
+    // Caches the kernel call, so that it can be repeated. This is impossible if the function has constants, because
+    // these are on the stack of this function.
     const bool has_constants = N < 4 && operands.data[N];
     if (!has_constants) call.cache_call(kernel_function, operands.data, n);
   } else if constexpr (requires { plan.deserialize(); }) {
@@ -85,8 +86,8 @@ constexpr char no_sme_message[] = "Arithmetic: Attempting to use SME kernel in O
 
 constexpr bool uses_constants(uint32_t function) { return function >= VELTArithmeticInverseWithEps; }
 
-// Returns a constant of the function. It is the operand `input_index` if the operation has this operand, otherwise
-// `stored_value`.
+// Returns the value of a constant of a function. If the operation has the input `input_index`, this is the value of the
+// input, and otherwise `stored_value`.
 float load_constant(const OpCall& call, size_t input_index, float stored_value) {
   return input_index < call.input_count()
              ? get_tensor_scalar_as_float(call.context, call.input(input_index)).value_or(stored_value)
@@ -194,7 +195,8 @@ int execute_comparison(const OpCall& call, uint32_t comparison, bool single_thre
 }  // namespace
 
 unary_kernel find_unary_kernel(const OpCall& call) {
-  // The parameters for static shapes begin with the same fields as those for dynamic shapes, so this struct fits both.
+  // The parameters for static shapes begin with the same fields as those for dynamic shapes, so this struct can be used
+  // for both.
   const auto& params = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
   const VELTDataType type = params.data_type;
   if (!uses_constants(params.function)) return {get_unary_arithmetic_kernel(type, params.function), {}};

@@ -1,4 +1,4 @@
-// Executors of elementwise operations.
+// Functions that execute elementwise operations in graphs.
 #pragma once
 
 #include "graph/runtime/op_call.h"

@@ -181,7 +181,8 @@ std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
   const std::optional<float> sixth = inline_scalar_value(get_other_input(*times_sixth, product));
   Tensor* result = times_sixth->output("output");
   const double tolerance = type == VELTDataTypeFloat16 ? 0.001 : 1e-6;
-  // If a constant has a higher rank than x, the result has further dimensions, which the fused operation wouldn't add.
+  // If a constant has a higher rank than x, the result has more dimensions than x. The fused operation wouldn't add
+  // them.
   if (!sixth || std::abs(*sixth - 1.0 / 6) > tolerance || result->rank() != x->rank()) return std::nullopt;
   return hard_swish{x, result};
 }

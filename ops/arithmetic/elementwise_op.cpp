@@ -9,7 +9,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Returns the `OperandUse` of an input, which tells whether the output may take the input's memory.
+// Returns whether the output may reuse the memory of `input`, as a value of `OperandUse`.
 uint8_t find_input_use(const Tensor& input, const Operation& op, bool can_overwrite_dynamic_input) {
   const Tensor& output = *op.output("output");
   const bool is_dynamic = input.has_dynamic_shape() || output.has_dynamic_shape();

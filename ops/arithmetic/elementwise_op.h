@@ -21,11 +21,11 @@ class elementwise_op : public Operation {
   std::string format_call(std::string_view operator_name) const;
   // Returns 0 if both tensors have the same type. Otherwise logs `message` with both types, and returns 1.
   int check_same_type(const Tensor& a, const Tensor& b, const char* message) const;
-  // Returns 0 if the output has the broadcast shape of the inputs. Otherwise logs an error, and returns 1.
+  // Returns 0 if the output has the shape to which the inputs are broadcast. Otherwise logs an error, and returns 1.
   int check_broadcast_shape() const;
   // Whether the output may overwrite an input whose size is only known at run time.
   virtual bool can_overwrite_dynamic_inputs() const { return false; }
-  // Creates the serialized operation, and marks inputs whose memory the output may take.
+  // Creates the serialized operation, and marks the inputs whose memory can be reused for the output.
   IR::gen::Operation make_elementwise_call(const TensorMap& ir_tensors, uint32_t kernel_id,
                                            std::initializer_list<std::string_view> inputs) const;
 };

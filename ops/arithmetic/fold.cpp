@@ -68,8 +68,8 @@ binary_function find_binary_function(uint32_t function) {
   }
 }
 
-// Functions with constants have their own implementation here. Its results differ from those of the kernels for NaN,
-// and for sums of 16-bit types.
+// These functions, which have constants, are implemented here instead of calling the kernels. The results differ from
+// those of the kernels for NaN, and for sums of 16-bit types.
 using function_with_constants = float (*)(float x, const folded_elementwise_params& constants);
 function_with_constants find_function_with_constants(uint32_t function) {
   using constants = const folded_elementwise_params&;
@@ -121,7 +121,7 @@ bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescri
   const kernel_operands<2> operand_pointers(operands);
   for_each_element<2>(operands, [&](const auto& offset) {
     const void* x = operand_pointers.element_at(1, offset[1]);
-    // Call the kernel for single elements. For longer runs, it may use approximations.
+    // The kernel is called for single elements, because it may use approximations for several ones.
     kernel->compute_elements[1](operand_pointers.element_at(0, offset[0]), &x, 1);
   });
   return true;

@@ -1,4 +1,4 @@
-// Constant folding of elementwise operations.
+// Functions that compute elementwise operations on constants at compile time.
 #pragma once
 
 #include "graph/compiler/constant.h"
@@ -15,14 +15,16 @@ struct folded_elementwise_params final : ComparableParams<folded_elementwise_par
   uint64_t hash() const override { return function; }
 };
 
-// Whether an operation with this function can be folded. If not, the `fold_...` functions return false.
+// These functions return whether elementwise operations with this function can be computed at compile time. If not, the
+// `fold_...` functions return false.
 bool can_fold_binary(uint32_t function);
 bool can_fold_unary(uint32_t function, VELTDataType type);
 
-// Computes in double precision, and rounds the result once. Integer results saturate.
+// Computes an operation with two inputs at compile time, in double precision. Rounds the result once. Integer results
+// saturate.
 bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                  const GeneratorParams* params);
-// Computes a function of one input in fp32, element by element.
+// Computes an operation with one input at compile time, element by element in fp32.
 bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                 const GeneratorParams* params);
 bool fold_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,

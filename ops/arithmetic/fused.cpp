@@ -22,11 +22,12 @@
 namespace velt {
 namespace {
 
-// Size of an intermediate result in bytes; smaller results stay in the caches without fusion, too.
+// Minimum size in bytes of an intermediate result that fusion avoids. Smaller results stay in the caches anyway.
 constexpr int64_t min_fused_bytes = int64_t{1} << 20;
 constexpr size_t max_steps = 8, block_length = input_packer::max_elements;
-constexpr size_t max_short_run_length = 64;            // runs up to this length are packed
-// Minimum number of elements in a kernel call, since some functions compute fewer elements with other results.
+constexpr size_t max_short_run_length = 64;            // runs of the other input are packed up to this length
+// Minimum number of elements in a kernel call. Some functions have slightly different results if they compute fewer
+// elements.
 constexpr size_t min_run_length = 16;
 
 bool is_cast(uint32_t kernel_id) { return kernel_id == KERNEL_CAST_GENERIC || kernel_id == KERNEL_CAST_DYNAMIC; }
@@ -41,7 +42,8 @@ bool can_be_fused(uint32_t kernel_id) {
          kernel_id == KERNEL_ARITHMETIC_BINARY || kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
 }
 
-// One of the fused operations. Its input is the output of the previous step. Binary operations have another input, too.
+// One of several elementwise operations that are fused. Its input is the output of the previous operation. Binary
+// operations have another input, too.
 class fused_step {
  public:
   // Prepares the step. `input_index` is the index of the input that the previous step computes. Returns false if the
@@ -59,7 +61,7 @@ class fused_step {
   }
 
   const view& input() const { return input_; }
-  const view& other_input() const { return other_input_; }  // has no data if the operation has a single input
+  const view& other_input() const { return other_input_; }  // without data if the operation has a single input
   const view& out() const { return out_; }
   bool single_thread() const { return single_thread_; }
   bool has_short_runs() const {
@@ -145,8 +147,9 @@ class fused_step {
     out_ = operands[0], input_ = operands[1];
     return is_packed(out_) && is_packed(input_) && have_same_sizes(out_, input_);
   }
-  // Whether runs have more than three elements. For dynamic shapes, a dimension of size 1 ends a run. Without fusion,
-  // the operation might then compute single elements, with slightly different results.
+  // Whether this operation would process runs of more than three elements if it weren't fused. Shorter runs are only
+  // possible with dynamic shapes, since a dimension of size 1 ends a run there. Their results are slightly different,
+  // and fusion must not change them.
   bool has_long_runs(const OpCall& call) const {
     const uint32_t kernel = call.op.kernel_id;
     const bool is_dynamic = kernel == KERNEL_ARITHMETIC_UNARY_DYNAMIC || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
@@ -174,7 +177,7 @@ class fused_step {
 
   view input_, other_input_, out_;
   bool single_thread_ = false;
-  // Computes the step if `binary_kernel_` is null.
+  // The function that computes this operation, unless `binary_kernel_` does.
   std::function<void(void* out, const void* in, size_t n)> unary_function_;
   const arithmetic_kernel* binary_kernel_ = nullptr;
   size_t chained_input_index_ = 0;                     // index of the input that the previous step computes
@@ -277,7 +280,7 @@ class fused_steps {
 bool may_fuse_arithmetic(const OpCall& call, following_operations next_operations) {
   if (next_operations.empty() || !can_be_fused(next_operations[0].kernel_id)) return false;
   const auto operands = get_op_operands(call.context, next_operations[0]).subspan(next_operations[0].output_count);
-  // For fp16, the arithmetic takes longer than the memory accesses that fusion saves, so results must be larger.
+  // Fusion saves memory accesses. For fp16, arithmetic takes longer than these, so fusion only pays for larger results.
   const bool has_32_bits = element_bytes(get_tensor_data_type(call.context, call.output())) >= sizeof(float);
   return std::ranges::count(operands, call.output().id) != 0 &&
          get_tensor_byte_size(call.context, call.output()) >= (has_32_bits ? min_fused_bytes / 2 : min_fused_bytes);

@@ -1,4 +1,5 @@
-// Kernel table entries of elementwise operations, and functions that verify their records.
+// Table entries through which graphs call elementwise operations, and functions that check the parameters of these
+// operations in serialized graphs.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/arithmetic/arithmetic_exec.h"
@@ -14,8 +15,8 @@ bool is_supported_type(VELTDataType type) {
   return is_floating(type) || type == VELTDataTypeInt32;
 }
 
-// Returns the element sizes of the first N operands in bytes. Returns nullopt if a shape is dynamic, or if elements of
-// an operand have less than 8 bits.
+// Returns the element sizes of the first N operands in bytes. Returns nullopt if a shape is dynamic, or if the elements
+// of an operand have less than 8 bits.
 template <size_t N> std::optional<std::array<uint64_t, N>> find_static_element_sizes(const Operands& operands) {
   std::array<uint64_t, N> sizes;
   for (size_t i = 0; i < N; ++i) {
@@ -31,7 +32,7 @@ bool all_have_type(const Operands& operands, VELTDataType type, size_t count) {
   return true;
 }
 
-// Whether each constant that is an input has a static shape and at least one element.
+// Whether each constant of the function that is an input of the operation has a static shape and at least one element.
 bool are_constants_valid(const Operands& operands) {
   for (size_t i = 1; i < operands.input_count(); ++i)
     if (!operands.is_static(operands.input(i)) || operands.byte_size_or_zero(operands.input(i)) < 2) return false;
@@ -92,7 +93,8 @@ bool is_valid_operation(const velt_graph_arithmetic_ternary_dynamic_params& para
          have_supported_ranks(operands, 4);
 }
 
-// Only the head of the record is checked, because the executor takes shapes and strides from the operands.
+// Only verifies the first fields of the parameters. Shapes and strides are read from the tensors when the operation is
+// executed.
 bool is_valid_operation(const velt_graph_relational_params& params, const Operands& operands) {
   return is_valid_operation(params.head, operands);
 }
@@ -116,8 +118,8 @@ uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_d
     return plan.is_broadcast[1] ? first_kernel + 2 : first_kernel + plan.is_broadcast[2];
   }
   if (generation < 2) return generic_kernel;
-  // Kernel ids for VXA generation 3. Those for generation 2 are less by 1. If the second input is a scalar, the id is
-  // `vectors` + `scalar_second_offset`.
+  // Kernel ids for generation 3 of the matrix accelerator VXA. Those for generation 2 are less by 1. If the second
+  // input is a scalar, the id is `vectors` + `scalar_second_offset`.
   struct device_kernels { VELTDataType type; bool is_add; uint32_t scalar_first, vectors, scalar_second_offset; };
   static constexpr device_kernels table[] = {
       {VELTDataTypeFloat32, true, KERNEL_ARITHMETIC_SVADD_FP32_VXA3, KERNEL_ARITHMETIC_VADD_FP32_VXA3, 2},

@@ -1,4 +1,4 @@
-// Records of elementwise operations: their parameters in serialized graphs.
+// Parameters of elementwise operations, as structs that are stored in serialized graphs.
 #pragma once
 
 #include "foundation/target.h"
@@ -24,7 +24,8 @@ enum : uint32_t {
   KERNEL_ARITHMETIC_UPCONVERT_ADD,
   KERNEL_RELATIONAL = 0xf00,
   KERNEL_RELATIONAL_DYNAMIC,
-  // Kernels of accelerators. V is a vector and S a scalar: VSADD adds a scalar to a vector.
+  // Kernels for matrix accelerators of other devices. V in a name is a vector operand and S a scalar: VSADD adds a
+  // scalar to a vector.
   KERNEL_ARITHMETIC_VADD_FP32_SME2 = 0x100000, KERNEL_ARITHMETIC_VSADD_FP32_SME2, KERNEL_ARITHMETIC_SVADD_FP32_SME2,
   KERNEL_ARITHMETIC_VMUL_FP32_SME2, KERNEL_ARITHMETIC_VSMUL_FP32_SME2, KERNEL_ARITHMETIC_SVMUL_FP32_SME2,
   KERNEL_ARITHMETIC_VADD_BF16_SME2, KERNEL_ARITHMETIC_VSADD_BF16_SME2, KERNEL_ARITHMETIC_SVADD_BF16_SME2,
@@ -48,13 +49,15 @@ enum : uint32_t {
   KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3
 };
 
-// A plan in a record, for N operands with the output first.
+// Describes how to loop over the N operands of an elementwise operation, with the output first. Each run consists of
+// contiguous elements. The struct is a part of the parameters that are stored in serialized graphs.
 template <size_t N> struct elementwise_runs {
   uint64_t contig_size;                  // length of a run in elements; 0 if there is nothing to compute
   uint64_t non_contig_rank;
   uint64_t non_contig_size[8];           // innermost dimension first
   uint64_t non_contig_stride[N][8];
-  // If both are 0, there is little work, and the executor may choose the number of threads.
+  // Whether to use several threads, or a single one. If both fields are 0, there is little work, and the number of
+  // threads is chosen when the graph runs.
   uint8_t use_dispatch, single_thread, reserved[6];
   uint64_t num_contiguous_regions, regions_per_block, elements_per_block;
 };
@@ -75,7 +78,8 @@ template <size_t N> elementwise_runs<N> serialize_plan(const nest_plan<N>& plan)
   return runs;
 }
 
-// Gives access to a serialized plan. Most operations are a single run, so that the loop nest needn't be loaded.
+// Gives access to the loops that are stored in a serialized graph. Most operations only consist of a single run of
+// elements, so they don't load the loop nest.
 template <size_t N> struct serialized_plan {
   const elementwise_runs<N>& runs;
   std::array<bool, N> is_broadcast{};
@@ -102,7 +106,7 @@ template <size_t N> struct serialized_plan {
   }
 };
 
-// Whether all runs lie inside the operands. `element_size` is in bytes.
+// Whether all elements that the loops in `runs` access lie inside the operands. `element_size` is in bytes.
 template <size_t N>
 bool are_runs_in_bounds(const elementwise_runs<N>& runs, const Operands& operands,
                         const std::array<uint64_t, N>& element_size, const std::array<bool, N>& broadcast) {
@@ -163,7 +167,7 @@ struct velt_graph_arithmetic_ternary_dynamic_params {
 };
 static_assert(sizeof(velt_graph_arithmetic_ternary_dynamic_params) == 12);
 
-// The parameters of a comparison for dynamic shapes. For static shapes, the record continues with the shapes.
+// The parameters of a comparison for tensors with dynamic shapes. For static shapes, the shapes follow these fields.
 struct velt_graph_relational_dynamic_params {
   VELTDataType input_type, output_type;
   uint32_t comparison;
@@ -173,7 +177,7 @@ static_assert(sizeof(velt_graph_relational_dynamic_params) == 16);
 
 struct velt_graph_relational_params {
   velt_graph_relational_dynamic_params head;
-  uint64_t rank[3];                      // ranks of the inputs, followed by the rank of the output
+  uint64_t rank[3];                      // ranks of the two inputs and of the output
   uint64_t size[3][8], stride[3][8];     // outermost dimension first
 };
 static_assert(sizeof(velt_graph_relational_params) == 424);
@@ -187,9 +191,9 @@ bool is_valid_operation(const velt_graph_arithmetic_ternary_dynamic_params& para
 bool is_valid_operation(const velt_graph_relational_params& params, const Operands& operands);
 bool is_valid_operation(const velt_graph_relational_dynamic_params& params, const Operands& operands);
 
-// Returns the kernel id of a binary operation that is assigned to the VXA or SME accelerator of the target, or the
-// generic kernel if the accelerator has none for it. For dynamic shapes, the executor calls this function. It then
-// assumes the VXA for all operations of a target that has one.
+// Returns the kernel id of a binary operation that is assigned to the target's matrix accelerator, VXA or SME. If the
+// accelerator has no kernel for the operation, returns the id of the generic kernel. For dynamic shapes, this function
+// is called when the graph runs. It then assumes that all operations of a target with a VXA are assigned to it.
 uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& params,
                                             const nest_plan<3>& plan, TargetUnit unit);
 

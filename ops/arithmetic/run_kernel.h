@@ -1,4 +1,4 @@
-// Executes arithmetic kernels as a plan describes (see plan.h).
+// Executes elementwise kernels with the loops that a plan describes (see plan.h).
 #pragma once
 
 #include "foundation/element.h"
@@ -15,8 +15,8 @@
 
 namespace velt {
 
-// The data types and addresses of a kernel's operands, with the output first. After the operands, `data` contains the
-// addresses of constants if the function has any.
+// The data types and addresses of a kernel's operands, with the output first. If the function has constants, `data`
+// also contains their addresses, after those of the operands.
 template <size_t N> struct kernel_operands {
   std::array<VELTDataType, N> type{};
   std::array<void*, 4> data{};
@@ -30,23 +30,23 @@ template <size_t N> struct kernel_operands {
   void* element_at(size_t i, ptrdiff_t element) const { return element_ptr(data[i], type[i], element); }
 };
 
-// Returns an index into `arithmetic_kernel::compute_elements`, which has a function for each combination of broadcast
-// inputs. Bit j is set if input j is broadcast.
+// Returns the index of a function in `arithmetic_kernel::compute_elements`. This table has a function for each
+// combination of broadcast inputs: bit j of the index is set if input j is broadcast.
 template <size_t N> unsigned broadcast_mask_of(const std::array<bool, N>& broadcast) {
   unsigned mask = 0;
   for (size_t i = 1; i < N; ++i) mask |= unsigned{broadcast[i]} << (i - 1);
   return mask;
 }
 
-// Executes a plan. `run_kernel` chooses one of three algorithms: `run_with_packed_inputs`, `run_without_packing` or
-// `run_strided_elements`.
+// Executes an elementwise operation with one of three algorithms: `run_with_packed_inputs`, `run_without_packing` or
+// `run_strided_elements`. The function `run_kernel` chooses the algorithm.
 template <size_t N> class kernel_runner {
  public:
   kernel_runner(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const kernel_operands<N>& operands,
                 size_t threads, const VELTActivation* activation)
       : kernel_(kernel), plan_(plan), operands_(operands), threads_(threads), activation_(activation),
         output_element_size_(element_bytes(operands.type[0])) {
-    // If the output overwrites an input, its memory is already in the cache, so streaming stores don't pay.
+    // If the output overwrites an input, its memory is already in the cache, so non-temporal stores wouldn't be faster.
     const auto& data = operands.data;
     uses_streaming_stores_ =
         std::find(data.begin() + 1, data.end(), data[0]) == data.end() &&
@@ -58,8 +58,8 @@ template <size_t N> class kernel_runner {
     constexpr size_t max_short_run_bytes = 128;
     size_t max_element_size = output_element_size_;
     for (const VELTDataType type : operands_.type) max_element_size = std::max(max_element_size, element_bytes(type));
-    // Kernels with one input compute runs of up to three fp16 elements differently from longer runs, so they aren't
-    // packed.
+    // Functions with one input compute runs of up to three fp16 elements differently from longer runs. Such runs aren't
+    // packed into longer ones, because this would change their results.
     const bool are_all_broadcast = broadcast_mask_of(plan_.is_broadcast) + 1 == 1u << (N - 1);
     if (!velt::has_short_runs(plan_.nest, max_short_run_bytes / max_element_size) || are_all_broadcast ||
         (N == 2 && plan_.nest.run_length <= 3))
@@ -116,7 +116,7 @@ template <size_t N> class kernel_runner {
         threads_);
   }
 
-  // Computes runs of a single element. Each kernel call handles a whole dimension.
+  // Computes operations whose elements aren't contiguous. Each kernel call handles all elements along one dimension.
   void run_strided_elements() const {
     loop_nest<N> outer_nest = plan_.nest;
     const size_t inner_axis = find_inner_dimension(outer_nest), n = outer_nest.size[inner_axis];
@@ -159,7 +159,8 @@ template <size_t N> class kernel_runner {
       const void* in[3];
       for (size_t i = N; i < 4; ++i) in[i - 1] = operands_.data[i];
       for (size_t done_count = 0, block_length; done_count < length; done_count += block_length) {
-        // Splits the rest so that no block is short, because some kernels compute few elements differently.
+        // Blocks have half the maximum length, except for the last one, which also takes the elements that remain. So
+        // no block is short. Some kernels compute few elements differently.
         block_length = length - done_count < max_block_length ? length - done_count : max_block_length / 2;
         for (size_t i = 1; i < N; ++i) in[i - 1] = get_input_address(i, first_element + done_count, block_length);
         void* const output_block = static_cast<std::byte*>(results) + done_count * output_element_size_;

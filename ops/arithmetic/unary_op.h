@@ -1,4 +1,5 @@
-// Operations that apply a function to each element, and the selection between two tensors.
+// Operations that apply a function to each element of a tensor, and the operation that selects elements from two
+// tensors.
 #pragma once
 
 #include "ops/arithmetic/elementwise_op.h"
@@ -11,8 +12,8 @@ class unary_arithmetic : public elementwise_op {
  public:
   explicit unary_arithmetic(std::string_view name);
 
-  uint32_t function;               // a VELTArithmeticFunctionCode; 0 if the name is unknown
-  // Inputs with these names replace the values, if weights are stored separately from the graph.
+  uint32_t function;               // a VELTArithmeticFunctionCode; 0 if the operator's name is unknown
+  // Constants of the function. If weights are stored separately from the graph, inputs with these names replace them.
   float epsilon = 0, alpha = 0, beta = 0;
 
   bool has_parameter_inputs() const;

@@ -8,13 +8,13 @@
 namespace velt {
 namespace {
 
-// Returns the product without signed overflow, which is undefined behaviour. Tensors without elements may have any
-// strides, so their products can overflow, but are never used.
+// Multiplies a size by a stride. If the product overflows, it wraps around, since signed overflow would be undefined
+// behaviour. This only happens for tensors without elements, which may have any strides. Their products are never used.
 ptrdiff_t wrapping_multiply(int64_t count, ptrdiff_t stride) {
   return static_cast<ptrdiff_t>(static_cast<size_t>(count) * static_cast<size_t>(stride));
 }
 
-// Returns a packed view that has the elements of `packed` and the sizes of `target`.
+// Returns a view of the elements of `packed`, which are contiguous, with the sizes of `target`.
 view reshape_packed(const view& packed, const view& target) {
   view result = packed;
   result.rank = target.rank;

@@ -1,6 +1,6 @@
-// Functions that change the sizes, strides and offset of a tensor view without moving elements. After that, a slice,
-// reversal, permutation or sliding window is a plain strided copy of the view. The compiler calls these functions for
-// static shapes, and executors call them for dynamic shapes.
+// Functions that change the sizes, strides and offset of a tensor view without moving elements. A slice, reversal,
+// permutation or sliding window then only takes a strided copy of the changed view. The compiler calls these functions
+// for static shapes, and graphs call them at run time for dynamic shapes.
 #pragma once
 
 #include "foundation/view.h"
@@ -15,13 +15,13 @@ namespace velt {
 // from the result.
 struct axis_slice { int64_t first = 0, count = 1, step = 1; bool is_squeezed = false; };
 
-// `slice_view`, `reverse_view_axes`, `slice_axis` and `select_index` change the sizes and strides of `tensor`, but not
-// its data pointer. They return the offset of the new first element, in elements, for a call of `advance_data`.
+// These functions change the sizes and strides of the view `tensor`, but not its data pointer. They return the offset
+// from the old to the new first element, in elements. Callers pass it to `advance_data`.
 ptrdiff_t slice_view(view& tensor, std::span<const axis_slice> slices);  // slices[k] selects elements of dimension k
 ptrdiff_t reverse_view_axes(view& tensor, uint32_t axis_mask);           // bit k of the mask: reverses dimension k
 
-// `slice_axis` keeps `count` elements of dimension `axis`, beginning with element `first`. `select_index` keeps one
-// element and removes the dimension.
+// `slice_axis` restricts dimension `axis` to `count` elements, beginning with element `first`. `select_index` restricts
+// it to a single element, and removes the dimension. Both return the offset of the new first element.
 ptrdiff_t slice_axis(view& tensor, size_t axis, size_t first, size_t count);
 ptrdiff_t select_index(view& tensor, size_t axis, size_t index);
 

@@ -28,8 +28,8 @@ std::string describe_concatenation(const Operation& op, std::string_view operato
 }
 
 bool can_alias_inputs(const Operation& op) {
-  // Each input that becomes a view is removed from the list of inputs, which moves all later inputs. This takes
-  // quadratic time, which would be noticeable for longer lists.
+  // An input that becomes a view of the output is removed from the list of inputs, which moves all later inputs. This
+  // takes quadratic time, which would be noticeable for lists of more than 1024 inputs.
   if (op.inputs().size() > 1024) return false;
   std::set<const Tensor*> distinct_inputs;
   for (const auto& [name, input] : op.inputs()) distinct_inputs.insert(input);
@@ -80,7 +80,7 @@ int64_t concat::find_offset_along_axis(std::string_view input) const {
 
 // --- Rewrites -------------------------------------------------------------------------------------------------------
 
-// Whether `concat` does nothing: its only input has the type, shape and strides of the output, and can replace it.
+// Whether this `concat` can be removed, because it has a single input with the type, shape and strides of the output.
 bool concat::is_identity() const {
   Tensor* out = output("output");
   if (inputs().size() != 1 || storage_root(out)->is_function_output || owner->is_visible_outside(out)) return false;
@@ -133,7 +133,7 @@ int concat::alias_kind() const {
   const Tensor* out = output("output");
   const bool is_layout_final =
       !out->has_dynamic_shape() || (!owner->options()->shape_bounding && owner->options()->shared_io.empty());
-  // Each input is a contiguous part of the output.
+  // Whether each input is a contiguous part of the output.
   const bool is_contiguous_input =
       std::all_of(out->shape.begin(), out->shape.begin() + axis, [](int64_t n) { return n == 1; });
   return is_contiguous_input && is_layout_final && can_alias_inputs(*this) ? inputs_in_output : no_sharing;

@@ -1,4 +1,4 @@
-// The operation `concat`.
+// The operation `concat`, which concatenates tensors along a dimension.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -13,8 +13,8 @@ class concat : public Operation {
   int64_t axis = 0;
   bool interleave = false;           // interleaves the elements of all inputs, which must have equal shapes
 
-  // Returns the name of input number `index` if there are `count` inputs. Numbers are padded with zeros, so that the
-  // alphabetical order of the names is the order of the inputs.
+  // Returns the name of input number `index` of an operation with `count` inputs. The number in the name is padded with
+  // zeros, so that the alphabetical order of the names is the order of the inputs.
   static std::string input_name(size_t index, size_t count);
   static size_t input_index(std::string_view name);
 
@@ -41,14 +41,15 @@ class concat : public Operation {
   bool is_identity() const;
   bool is_empty_along_axis(const Tensor* tensor) const;
 
-  // Position at which each input starts along `axis`, by the name of the input. Computed only once: inputs are removed
-  // when they become views of the output, which must not change the positions of the others.
+  // The position along `axis` at which each input begins in the output, by the name of the input. It is only computed
+  // once: when an input becomes a view of the output, it is removed from the operation, but all other inputs must keep
+  // their positions.
   mutable std::map<std::string, int64_t, std::less<>> input_offsets_;
-  // inputs that are views of the output, if its shape is dynamic
+  // For outputs with a dynamic shape: the inputs that are views of the output.
   std::vector<const Tensor*> aliased_inputs_;
 };
 
-// Functions for `concat` and `stack`:
+// These functions are shared by `concat` and `stack`:
 //
 // - `describe_concatenation` returns "out = operator_name(values=[a,b], axis=...)".
 // - `can_alias_inputs` returns whether all inputs could be views of the output.
@@ -57,7 +58,8 @@ std::string describe_concatenation(const Operation& op, std::string_view operato
 bool can_alias_inputs(const Operation& op);
 std::string_view find_input_name(const Operation& op, const Tensor* input);
 
-// Computes the shape of a concatenation at run time, as an int32 vector, from the shapes of the concatenated tensors.
+// Computes the shape of a concatenated tensor when the graph runs, and writes it to an int32 vector. The inputs are the
+// shapes of the tensors that are concatenated.
 class shape_deduce_concat : public Operation {
  public:
   explicit shape_deduce_concat(int64_t axis);

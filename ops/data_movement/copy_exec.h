@@ -1,4 +1,4 @@
-// Executors of operations that copy an input to the output. The copy can convert types and change strides.
+// Executes operations that copy an input to the output. Such a copy can convert types and change strides.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -44,8 +44,8 @@ int execute_input_copy(const OpCall& call, bool single_thread, Plan&& make_copy_
   const auto plan_if_sizes_known = [&](input_copy& plan) {
     if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) return false;
     const view out = make_tensor_shape_view(call.context, call.output());
-    // `load_operand_shapes` can't be used here: it lists all outputs before the inputs, so the second view would be the
-    // scratch tensor of operations that have one.
+    // `load_operand_shapes` can't be used here. It lists all outputs before the inputs, so its second view would be the
+    // scratch tensor if the operation has one.
     view in = make_tensor_shape_view(call.context, call.input());
     plan.nest.run_length = 0;
     const auto new_plan = element_count(out) ? make_copy_plan(out, in) : std::optional(plan);
@@ -58,8 +58,8 @@ int execute_input_copy(const OpCall& call, bool single_thread, Plan&& make_copy_
 }
 
 int execute_copy_op(const OpCall& call);
-// Copies between layouts in which groups of elements are interleaved. `out` and `in` are views of the first output and
-// input.
+// Executes a copy from or to an interleaved layout, in which groups of elements are contiguous along a dimension. `out`
+// and `in` are views of the operation's first output and first input.
 int execute_copy_interleave_dynamic_op(const OpCall& call, const view& out, const view& in);
 
 }  // namespace velt

@@ -55,13 +55,13 @@ int copy::validate() {
 
 // --- Rewrites -------------------------------------------------------------------------------------------------------
 
-// If this operation is a cast, returns a consumer of its result that should run before the cast, because this is
-// faster. Otherwise returns null. Such consumers are
+// If this operation is a cast, returns an operation that reads its result, but should run before the cast, because this
+// is faster. Otherwise returns null. Such operations are
 //
 // - a slice, so that the cast converts fewer elements;
-// - a permutation, if the cast widens integers, such as the colors of images: it moves fewer bytes;
-// - if casts of constants remain operations, to keep the graph small: a gather, so that the cast only converts the
-//   gathered rows, or any permutation, which can be folded into the constant.
+// - a permutation, if the cast widens integers, such as the colors of images: it then moves fewer bytes;
+// - if casts of constants remain in the graph, to keep it small: a gather, so that the cast only converts the gathered
+//   rows, or any permutation, which can be folded into the constant.
 Operation* copy::find_consumer_to_run_first() const {
   const Tensor *in = input("input"), *out = output("output");
   if (!is_cast() || in->shape != out->shape) return nullptr;
@@ -92,7 +92,8 @@ Operation* copy::find_producer_to_redirect() const {
   Operation* producer = owner->find_sole_producer(in);
   const bool can_redirect =
       producer && producer->carried_tensors().empty() && producer->can_use_view(*in, TensorView(*out, out));
-  return can_redirect && !can_fold(*producer) ? producer : nullptr;  // constant results are folded instead
+  // If the producer has a constant result, it isn't returned, because constant folding removes it.
+  return can_redirect && !can_fold(*producer) ? producer : nullptr;
 }
 
 // If this operation casts fp16 to fp32, and its only consumer casts the result back to fp16, returns the consumer.
@@ -109,7 +110,8 @@ bool copy::find_fusion() { return find_consumer_to_run_first() || find_producer_
 bool copy::apply_fusion() {
   Tensor *in = input("input"), *out = output("output");
   if (Operation* consumer = find_consumer_to_run_first()) {
-    // Moves all such consumers before the cast in one call, since there may be thousands.
+    // Moves all consumers that should run before the cast in one call of this function, since there may be thousands of
+    // them.
     for (; consumer; consumer = find_consumer_to_run_first()) {
       Tensor* result = consumer->output("output");
       Tensor* result_before_cast =
@@ -133,8 +135,8 @@ bool copy::apply_fusion() {
 
 bool copy::can_constexpr_replace() const {
   const Tensor& out = *output("output");
-  // A copy to a state must remain an operation, because it has to run after the operations that read the state's old
-  // value.
+  // A copy that writes to a state can't be replaced by a constant. It must remain an operation, because it has to run
+  // after the operations that read the old value of the state.
   return !out.has_dynamic_shape() && !storage_root(&out)->as_mutable();
 }
 
@@ -167,7 +169,7 @@ std::unique_ptr<TensorView> copy::make_alias_view(Tensor* tensor, Tensor* target
     if (target_axis < target->rank() && target->shape[target_axis] == view->shape[i])
       view->strides[i] = target->strides[target_axis++];
   }
-  // Dimensions of size 1 that `target` doesn't have get the stride of a packed tensor.
+  // Dimensions of size 1 that only the view has, and not `target`, get the stride of a packed tensor.
   int64_t packed_stride = 1;
   for (size_t i = view->rank(); i-- > 0;) {
     if (view->strides[i] == 0 && view->shape[i] == 1) view->strides[i] = packed_stride;

@@ -13,7 +13,7 @@ namespace op {
 // Copies "input" to "output". Their shapes differ at most by dimensions of size 1.
 class copy : public Operation {
  public:
-  // Copies nothing: "output" becomes a view of "input" at run time, once shapes are known.
+  // If true, nothing is copied: "output" becomes a view of "input" at run time, once shapes are known.
   bool dynamic_alias_only = false;
   bool no_alias = false;             // input and output must not share memory
   uint8_t dropped_axes = 0;          // bit k: dimension k of "input" is removed; only used for dynamic dimensions
@@ -52,9 +52,9 @@ class copy : public Operation {
 // such as writes to a state, because they must not run earlier.
 copy* find_consuming_copy(const Tensor* tensor);
 
-// Finds 16-bit weights that are cast to fp32 for input `input_name` of `op`. Returns the fp16 or bf16 constant, which
-// matrix products and recurrent layers can read directly, or null if there is none. Also returns null unless the
-// options ask for a small graph, and the graph is compiled for this processor.
+// Returns the fp16 or bf16 constant that is cast to fp32 for input `input_name` of `op`. Matrix products and recurrent
+// layers can read such weights directly. Returns null if there is no such constant, if the options don't ask for a
+// small graph, or if the graph isn't compiled for this processor.
 Tensor* find_16_bit_weights(const Operation& op, const char* input_name);
 
 }  // namespace op

@@ -20,8 +20,8 @@ const std::byte* element_address(const void* data, ptrdiff_t index, size_t eleme
   return static_cast<const std::byte*>(data) + index * static_cast<ptrdiff_t>(element_size);
 }
 
-// Returns how many successive runs are added to the same output elements, because their output stride is 0. These runs
-// must stay in one chunk, since several threads would write to the same elements otherwise.
+// Returns how many successive runs of contiguous elements are added to the same output elements, because their output
+// stride is 0. These runs must stay in one chunk. Otherwise, several threads would write to the same elements.
 size_t count_runs_per_output(const loop_nest<2>& nest) {
   size_t run_count = 1;
   for (size_t k = 0; k < nest.rank && nest.stride[0][k] == 0; ++k) run_count *= nest.size[k];
@@ -63,7 +63,7 @@ std::optional<transpose_nest> match_transpose(const loop_nest<2>& nest, const el
       !is_pixel_matrix(columns, nest.stride[0][row_axis]))
     return std::nullopt;
   if (nest.stride[1][column_axis] < 0 || nest.stride[0][row_axis] <= 0) return std::nullopt;
-  // If the input is broadcast along a row of the output, a loop along this row is faster than a transpose.
+  // If the input is broadcast along a row of the output, a loop that repeats the element is faster than a transpose.
   if (nest.stride[1][column_axis] == 0 && columns >= 8) return std::nullopt;
   transpose_nest transpose{nest, rows, columns, static_cast<size_t>(nest.stride[1][column_axis]),
                            static_cast<size_t>(nest.stride[0][row_axis])};
@@ -72,8 +72,8 @@ std::optional<transpose_nest> match_transpose(const loop_nest<2>& nest, const el
   return transpose;
 }
 
-// Splits a transpose whose output exceeds the caches into about 32 tiles for threads. Tiles have many columns, because
-// an output row is written contiguously.
+// Splits the transposition of a matrix that exceeds the caches into about 32 tiles for several threads. Tiles have many
+// columns, because rows of the output are written contiguously.
 tile_split split_into_large_tiles(size_t batch_count, size_t rows, size_t columns) {
   constexpr size_t tile_rows = 512, min_tile_columns = 1024, task_count = 32;
   const size_t row_tiles = (rows - 1) / tile_rows + 1, column_tiles = task_count / (row_tiles * batch_count) + 1;
@@ -158,8 +158,8 @@ struct short_run_copier {
     }
   }
 
-  // Copies the runs of a nest with `inner_axis` as the innermost loop. `loop_range` selects some of these loops, which
-  // are numbered in the order of the other dimensions.
+  // Copies a part of a loop nest, with dimension `inner_axis` as the innermost loop. `loop_range` selects which of
+  // these innermost loops are executed. They are numbered in the order of the other dimensions.
   void copy_inner_loops(const loop_nest<2>& nest, size_t inner_axis, range loop_range, std::byte* out,
                         const std::byte* in) const {
     const auto out_element_size = static_cast<ptrdiff_t>(conversion.destination_size()),
@@ -194,8 +194,8 @@ struct short_run_copier {
     return false;
   }
 
-  // Copies elements in two steps, to avoid cache conflicts between input and output: first to a small buffer in the
-  // order of the input's memory, then from there in the order of the output's memory.
+  // Copies elements through a small buffer: first to the buffer, in the order of the input's memory, then to the
+  // output, in the order of the output's memory. This avoids cache conflicts between input and output.
   void copy_through_buffer(const loop_nest<2>& nest, std::byte* out, const std::byte* in) const {
     alignas(64) std::byte buffer[max_l1_runs * sizeof(uint64_t)];
     loop_nest<2> read_nest = nest, write_nest = nest;
@@ -235,12 +235,12 @@ struct short_run_copier {
   }
 };
 
-// Whether copying in the order of the output's memory is fast. This requires that the input is also read efficiently in
-// this order, and that the innermost loop is long enough.
+// Whether a copy can loop over the elements in the order of the output's memory without slow reads of the input. This
+// also requires that the innermost loop is long enough.
 bool is_output_order_fast(const loop_nest<2>& nest, const element_conversion& conversion) {
   const auto get_input_stride = [&](size_t k) { return std::abs(nest.stride[1][k]); };
   const size_t run_bytes = conversion.is_plain_copy() ? nest.run_length * conversion.source_size() : 0;
-  // Runs of 128 bytes fill cache lines, so their order hardly matters.
+  // Runs of at least 128 contiguous bytes fill cache lines, so the order in which they are read hardly matters.
   const bool has_long_runs = run_bytes >= 16, has_full_cache_lines = run_bytes >= 128;
   for (size_t k = 1; k < nest.rank; ++k)
     if (get_input_stride(k) < get_input_stride(0) && !has_full_cache_lines) return false;
@@ -252,7 +252,7 @@ void copy_short_runs(const loop_nest<2>& nest, work_split split, bool in_output_
   const short_run_copier copier{nest.run_length, conversion};
   const size_t in_element_size = conversion.source_size(), out_element_size = conversion.destination_size(),
                inner_loop_runs = nest.size[0];
-  // Each chunk consists of whole inner loops.
+  // Rounds the size of chunks up, so that no inner loop is divided between two chunks.
   if (in_output_order && nest.rank > 1 && inner_loop_runs * nest.run_length < 0x1000) {
     round_up_to_multiple(split.runs_per_chunk, inner_loop_runs);
     return for_each_chunk(split, nest.run_length, threads, [&](range chunk, size_t, size_t) {
@@ -289,10 +289,10 @@ struct permutation_plan {
   row_permutation permutation;
 };
 
-// Finds out whether vector shuffles can do a copy. This requires that it only permutes bytes within short output rows,
-// like a swap of color channels. A row consists of a run, and of further dimensions that are contiguous in the output,
-// up to `max_permuted_row_bytes`. Copies of strided single words are excluded, because `copy_segments` has faster loops
-// for them.
+// Returns how to execute a copy with vector shuffles, or nullopt if they can't do it. They can if the copy only
+// permutes bytes within short output rows, like a swap of color channels. Such a row consists of up to
+// `max_permuted_row_bytes` contiguous bytes of the output. Copies of strided single words are excluded, because
+// `copy_segments` has faster loops for them.
 std::optional<permutation_plan> match_permutation(const loop_nest<2>& nest, const element_conversion& conversion) {
   constexpr size_t min_runs = 64;                // copies of fewer runs take less time than this function
   const size_t element_size = conversion.source_size();
@@ -324,7 +324,7 @@ void permute_elements(const permutation_plan& plan, size_t threads, void* out, c
   const size_t row_length = plan.row_nest.run_length, inner_loop_rows = plan.row_nest.size[0];
   const auto permute_rows = select_kernels_for_cpu(segment_copy_table).permute_rows;
   work_split split = refine_split(split_copy(plan.row_nest.run_count(), row_length, threads == 1), row_length);
-  // Each chunk consists of whole inner loops.
+  // Rounds the size of chunks up, so that no inner loop is divided between two chunks.
   const bool has_short_inner_loops = plan.row_nest.rank > 1 && inner_loop_rows * row_length < 0x1000;
   if (has_short_inner_loops) round_up_to_multiple(split.runs_per_chunk, inner_loop_rows);
   loop_nest<2> outer_nest = plan.row_nest;
@@ -408,8 +408,8 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
       nest.run_length * std::max(in_element_size, out_element_size) <= max_short_run_bytes && out != in)
     return copy_short_runs(nest, split, in_output_order, threads, out, in, conversion);
 
-  // Non-temporal stores are only faster for runs of at least this many bytes. Shorter runs lose more time at their ends
-  // than these stores save.
+  // Minimum size in bytes of a run of contiguous elements that is copied with non-temporal stores. For shorter runs,
+  // these stores take longer, because of the incomplete cache lines at both ends.
   constexpr size_t min_streamed_run_bytes = size_t{1} << 16;
   const bool uses_streaming =
       exceeds_caches(run_count * nest.run_length * out_element_size, split.parallel ? threads : 1) && out != in &&

@@ -1,4 +1,4 @@
-// Strided copies, which all operations that move elements use, in graphs and in classic layers. Callers list the axes
+// Strided copies. All operations that move elements use them, in graphs and in the C interface. Callers list the axes
 // to iterate over. `plan_copy` converts the axes to a loop nest, and `run_copy` chooses the fastest algorithm for the
 // nest.
 #pragma once
@@ -10,8 +10,8 @@
 
 namespace velt {
 
-// A loop of a copy: its number of iterations, and the distance between successive elements in the output and in the
-// input, in elements. `in_stride` may be negative or 0.
+// A loop of a copy: its number of iterations, and the distance between the elements of successive iterations in the
+// output and in the input. Strides are in elements, and `in_stride` may be negative or 0.
 struct copy_axis { size_t size = 1; ptrdiff_t out_stride = 0, in_stride = 0; };
 
 // Returns the loop nest of a copy along up to 9 axes. Contiguous elements are merged into runs, and loops are ordered
@@ -27,12 +27,12 @@ loop_nest<2> plan_copy(std::span<const copy_axis> axes);
 // their strides are equal and the output's elements aren't larger than the input's. Elements of less than 8 bits are
 // copied as packed bits, and must be a single run.
 //
-// Returns 0. If the types can't be copied or converted, returns -1 and writes nothing.
+// Returns 0 on success. If the types can't be copied or converted, returns -1 and writes nothing.
 int run_copy(const loop_nest<2>& nest, bool single_thread, void* out, VELTDataType out_type, const void* in,
              VELTDataType in_type);
 
-// Copies with the given conversion, on at most `threads` threads (0: all). In this function, axes may have an output
-// stride of 0: if the conversion accumulates, the elements along such an axis are summed up in order.
+// Copies all elements of a loop nest with the given conversion, on at most `threads` threads (0: all). Axes may have an
+// output stride of 0 if the conversion accumulates. Elements along such an axis are added up in order.
 void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* in,
               const element_conversion& conversion);
 

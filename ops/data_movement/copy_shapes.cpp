@@ -19,8 +19,8 @@ namespace {
 using QEF::shape;
 namespace shape_rules = QEF::shape_rules;
 
-// Sets the size of the scratch tensor of a reshape. The scratch tensor is empty, or may be absent, unless both input
-// and output are strided.
+// Sets the size of the scratch tensor of a reshape. Only a reshape whose input and output are both strided needs
+// scratch memory. For all others, the tensor is empty or may be absent.
 int set_scratch_size(const ShapeCall& call) {
   if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) {
     if (call.op.output_count > 1) call.output_sizes(1).set_if_dynamic(0, IR::dynamic_size);
@@ -46,8 +46,7 @@ bool is_size_type(VELTDataType type) {
   return type == VELTDataTypeInt32 || type == VELTDataTypeInt16 || type == VELTDataTypeInt8;
 }
 
-// The integers in a vector that an operation has computed, such as a shape. The vector has at most as many elements as
-// a tensor can have dimensions.
+// A short vector of integers that an operation has computed, such as the shape of a tensor.
 struct int_vector {
   std::array<int64_t, shape::capacity> values{};
   size_t count = 0;

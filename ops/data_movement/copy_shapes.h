@@ -19,21 +19,21 @@ int deduce_concat_shape(const ShapeCall& call);
 int deduce_stack_shape(const ShapeCall& call);
 int deduce_sliding_windows_shape(const ShapeCall& call);
 
-// Compute the shape of a reshaped or concatenated tensor at run time, as an int32 vector. The inputs are the shapes of
-// the operands, which are int32 vectors, too.
+// These two operations compute the shape of a reshaped or concatenated tensor when a graph runs, and write it to an
+// int32 vector. Their inputs are the shapes of the operands, which are int32 vectors, too.
 int execute_shape_deduce_reshape_op(const OpCall& call);
 int execute_shape_deduce_concat_op(const OpCall& call);
 
-// Sets the strides of the view `tensor` to those of `layout`, and its start to `offset` elements after the start of the
-// tensor that the view aliases. The view's sizes must be final. Returns 0, or -1 if the view would exceed the aliased
-// tensor.
+// Sets the strides and the start of the view `tensor`, which shares the memory of another tensor. The strides are those
+// of `layout`, and the start is `offset` elements after the start of the other tensor. The sizes of the view must be
+// final. Returns 0 on success, and -1 if the view would exceed the other tensor.
 int set_view_layout(const ShapeCall& call, const IR::SerializedTensor& tensor, const view& layout, ptrdiff_t offset);
 
 // Whether `tensor` is a view of `target` whose strides and offset can be set at run time. Operations that create views
 // instead of copying require this.
 bool is_view_of(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target);
-// Returns the kernel table entry of an operation that creates a view instead of copying. The output becomes a view of
-// the first input, or, if `aliases_input`, the second input becomes a view of the output.
+// Returns the table entry of an operation that creates a view instead of copying. If `aliases_input`, the second input
+// becomes a view of the output. Otherwise, the output becomes a view of the first input.
 template <class Params, bool aliases_input = false>
 constexpr KernelInfo alias_kernel(KernelName name, uint8_t inputs, int (*deduce_shape)(const ShapeCall&)) {
   KernelInfo kernel_info = kernel<Params>(name, 1, inputs, [](const OpCall&) { return 0; }, deduce_shape);

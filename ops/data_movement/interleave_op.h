@@ -6,13 +6,14 @@
 
 namespace velt::graph_compiler::op {
 
-// Copies between the layouts of "input" and "output", one of which is a buffer or a state. The optional input "strides"
-// holds the output strides that the model requests. The operation overwrites it with the actual strides if one of the
-// requested strides is -1, or if the strides depend on dynamic sizes.
+// Copies "input" to "output", if one of them is a buffer or a state with another layout, in which groups of elements
+// are contiguous. The optional input "strides" holds the output strides that the model requests. The operation
+// overwrites it with the actual strides if one of the requested strides is -1, or if the strides depend on dynamic
+// sizes.
 class copy_interleave : public Operation {
  public:
   uint64_t row_alignment = 0;                    // alignment of rows that the model requests, in bytes; 0 if none
-  static bool is_interleaved(const Tensor& tensor);  // whether a dimension has groups of several elements
+  static bool is_interleaved(const Tensor& tensor);  // whether groups of elements are contiguous along a dimension
 
   std::string to_string() const override;
   int validate() override;
@@ -21,7 +22,8 @@ class copy_interleave : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
-  // Returns the group size for each dimension. It is 1 if the dimension isn't interleaved.
+  // Returns the group size for each dimension of a tensor in which groups of elements are contiguous. The group size is
+  // 1 for all other dimensions.
   static std::vector<uint64_t> interleave_factors(const Tensor& tensor);
 };
 

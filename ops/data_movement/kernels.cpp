@@ -1,5 +1,5 @@
-// Executors and kernel table entries of the operations that copy all elements of their inputs, with functions that
-// verify their records.
+// Executes the operations that copy all elements of their inputs, such as casts, permutations and concatenations. Also
+// has functions that check their parameters in serialized graphs, and the table entries through which graphs call them.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/data_movement/segment_copy.h"
@@ -17,7 +17,8 @@
 
 namespace velt {
 
-// Any field values are safe, because executors read types, sizes and strides from the operands.
+// The parameters of these operations are always valid: when a graph runs, types, sizes and strides are read from the
+// tensors.
 static bool is_valid_operation(const copy_dynamic_params&, const Operands&) { return true; }
 static bool is_valid_operation(const cast_dynamic_params&, const Operands&) { return true; }
 static bool is_valid_operation(const flatten2d_params&, const Operands&) { return true; }
@@ -61,8 +62,9 @@ static bool is_valid_operation(const velt_graph_sliding_windows_params& params, 
   return params.axis < operands.input().rank && params.size > 0 && params.stride > 0;
 }
 
-// The group sizes in `params` must match the layouts of the operands. If input and output are both interleaved along a
-// dimension, their groups must have the same size.
+// Checks the parameters of a copy between interleaved layouts, in which groups of elements are contiguous. The group
+// sizes must match the layouts of the tensors. If both tensors are interleaved along a dimension, their groups must
+// have the same size.
 static bool is_valid_operation(const velt_graph_interleave_params& params, const Operands& operands) {
   const auto interleave_factor = [&](const IR::SerializedTensor& tensor, size_t k) -> uint64_t {
     const uint16_t* factors = get_tensor_interleave_factors(operands.graph, tensor);
@@ -171,7 +173,7 @@ constexpr auto execute_cast_dynamic_op = execute_dynamic_copy<cast_dynamic_param
 
 loop_nest<2> make_transpose_nest(const velt_graph_transpose_params& params) {
   loop_nest<2> nest = make_copy_nest(params);
-  // Without dimensions of size 1, a matrix with a single row or column is copied as a vector.
+  // Removes dimensions of size 1, so that a matrix with a single row or column is copied as a vector.
   remove_unit_dimensions(nest);
   sort_by_output_stride(nest);
   merge_dimensions(nest);                       // merges dimensions, for example planes of 7 x 7 elements to rows of 49
@@ -237,7 +239,8 @@ int execute_concat_and_slice_op(const OpCall& call) {
              slice = make_tensor_view(call.context, call.output(1)),
              inputs[] = {make_tensor_view(call.context, call.input()), make_tensor_view(call.context, call.input(1))};
   const size_t last_axis = concatenated.rank - 1, element_size = element_bytes(concatenated.data_type);
-  // Copies `count` columns, from `in_column` of the input to `out_column` of the output.
+  // Copies `count` positions of the last dimension of `in`, beginning with `in_column`, to those of `out` that begin
+  // with `out_column`. Returns false if a tensor doesn't have these positions, or if the copy fails.
   const auto copy_columns = [&](view out, size_t out_column, view in, size_t in_column, size_t count) {
     if (out_column + count > out.size[last_axis] || in_column + count > in.size[last_axis]) return false;
     advance_data(out, slice_axis(out, last_axis, out_column, count));
@@ -268,7 +271,8 @@ int execute_sliding_windows_dynamic_op(const OpCall& call) {
 
 // --- Reversed sequences ---------------------------------------------------------------------------------------------
 
-// The elements of one sequence, which consists of `step_count` steps. Strides are in bytes.
+// The memory layout of a sequence of `step_count` steps, in which a step has `step_bytes` contiguous bytes. Strides are
+// in bytes.
 struct sequence_layout { size_t step_bytes, step_count; ptrdiff_t out_stride, in_stride; };
 
 // Copies n successive words in reverse order.
@@ -323,7 +327,7 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
   const view lengths = make_tensor_view(call.context, call.input(1));
   const auto batch_axis = static_cast<size_t>(params.batch_axis), seq_axis = static_cast<size_t>(params.seq_axis);
   if (!lengths.data || lengths.size[0] != in.size[batch_axis] || !have_same_sizes(out, in)) return -1;
-  // The loop nest iterates over all sequences and their lengths. Contiguous sequences with a common length are merged,
+  // This loop nest iterates over all sequences and their lengths. Contiguous sequences with a common length are merged,
   // and reversed as one sequence with larger steps.
   loop_nest<3> sequence_nest;
   for (size_t k = out.rank; k-- > 0;)
@@ -341,7 +345,7 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
   const sequence_layout layout{sequence_nest.run_length * static_cast<size_t>(element_size), out.size[seq_axis],
                                out.stride[seq_axis] * element_size, in.stride[seq_axis] * element_size};
   const auto reverse_kernel = choose_reverse_kernel(layout);
-  int status = 1;                                // 1 means that the type of `lengths` isn't supported
+  int status = 1;                                // stays 1 if the type of `lengths` isn't supported
   const auto reverse_with_lengths = [&]<class T>(std::type_identity<T>) {
     if constexpr (std::signed_integral<T> && sizeof(T) <= sizeof(int32_t)) {
       status = 0;
@@ -442,11 +446,11 @@ constexpr KernelInfo kernel_table[] = {
 
 }  // namespace
 
-// Executes a permutation and the cast that follows it as one copy, if the cast is the permutation's only consumer.
-// Returns the number of executed operations: 2, or 0 if they can't be fused. Also returns 0 if the cast can be fused
-// with arithmetic operations that follow it.
+// Executes a permutation and the cast of its result as a single copy, if nothing else uses the permuted tensor. Returns
+// the number of executed operations: 2, or 0 if they can't be fused. Also returns 0 if the cast can be fused with the
+// arithmetic operations after it instead.
 size_t run_fused_permutation(const OpCall& call, following_operations next_operations) {
-  // For smaller tensors, fusion saves less time than the checks below take.
+  // Minimum size in bytes of the permuted tensor. For smaller ones, fusion saves less time than the checks below take.
   constexpr int64_t min_bytes = 1 << 14;
   const IR::SerializedTensor& intermediate = call.output();
   if (next_operations.empty() ||
@@ -464,8 +468,8 @@ size_t run_fused_permutation(const OpCall& call, following_operations next_opera
       may_overlap(out, in))
     return 0;
   const auto permute_and_cast = [&](const loop_nest<2>& nest, bool single_thread) -> size_t {
-    // The graph was only verified for the permutation's own output, so check that the copy stays within the cast's
-    // output.
+    // The graph's verification has only checked the copy for the output of the permutation. The fused copy writes to
+    // the output of the cast instead, so check that it stays within that tensor.
     size_t output_end = nest.run_length;
     for (size_t k = 0; k < nest.rank; ++k) output_end += (nest.size[k] - 1) * static_cast<size_t>(nest.stride[0][k]);
     const bool succeeded = output_end <= element_count(out) &&

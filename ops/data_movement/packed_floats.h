@@ -1,4 +1,4 @@
-// Conversion of strided floating-point tensors for kernels that read packed fp32 values, or accumulate in fp32.
+// Converts strided floating-point tensors to contiguous fp32 values, for kernels that only read these or add to them.
 #pragma once
 
 #include "ops/data_movement/arrange.h"
@@ -11,12 +11,12 @@
 
 namespace velt {
 
-// The values of a floating-point tensor as packed fp32. The values are only copied if the tensor isn't packed fp32
-// already, or if they have to be rounded.
+// Provides the values of a floating-point tensor as contiguous fp32 values. They are only copied if the tensor isn't
+// contiguous fp32 already, or if the values have to be rounded.
 class packed_floats {
  public:
-  // Converts `source` to packed fp32. Rounds the values to the 16-bit type `rounding_type`, unless it is 0. Throws
-  // std::bad_alloc.
+  // Converts the tensor `source` to contiguous fp32 values. If `rounding_type` is fp16 or bf16 instead of 0, the values
+  // are also rounded to this type. Throws std::bad_alloc.
   packed_floats(const view& source, VELTDataType rounding_type, bool single_thread);
   float* data() const { return static_cast<float*>(packed_view_.data); }
   const view& packed_view() const { return packed_view_; }

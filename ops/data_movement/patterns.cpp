@@ -10,8 +10,8 @@ namespace {
 
 using op::concat, op::concat_and_slice, op::slice;
 
-// Returns the first consumer of a concatenated tensor that is a slice, or null if there is none. `concat` and `slice`
-// are fused into one operation. Models use both to append new values to a state, and to read a part of the state.
+// Returns the first `slice` that reads a concatenated tensor, or null if there is none. The caller fuses `concat` and
+// `slice` into one operation. Models use them to append new values to a state, and to read a part of the state.
 slice* find_slice_to_fuse(const Tensor& concatenated) {
   const OperationList& consumers = concatenated.owner->users_of(&concatenated);
   const auto consumer = std::ranges::find_if(
@@ -19,7 +19,7 @@ slice* find_slice_to_fuse(const Tensor& concatenated) {
   return consumer == consumers.end() ? nullptr : dynamic_cast<slice*>(*consumer);
 }
 
-// Whether all dimensions except the first are static, and the slice isn't empty.
+// Whether all dimensions of the operation's tensors except the first are static, and the slice isn't empty.
 bool has_static_rows(const concat_and_slice& fused) {
   const auto is_static = [](const auto& entry) {
     return std::all_of(entry.second->shape.begin() + 1, entry.second->shape.end(), [](int64_t n) { return n >= 0; });

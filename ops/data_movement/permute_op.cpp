@@ -67,9 +67,9 @@ SupportedUnits permute::supported_target_units() const {
   return {units, true};
 }
 
-// Generates a batched transpose. Its matrices consist of the last dimension of the input and the dimension that becomes
-// the last one of the output. Returns 1, and generates nothing, if the other dimensions have contiguous runs, because a
-// plain copy is faster then.
+// Adds the permutation to the serialized graph as a transposition of many matrices. Their dimensions are the last
+// dimension of the input and the one that becomes the last dimension of the output. Returns 1, and adds nothing, if the
+// other dimensions have contiguous runs, because a plain copy is faster then.
 int permute::generate_transpose(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const {
   const Tensor *in = input("input"), *out = output("output");
   const std::vector<uint64_t> out_axes = input_to_output_axes();

@@ -29,7 +29,7 @@ class permute : public Operation {
 class reverse : public Operation {
  public:
   std::vector<int32_t> axes;
-  bool replaces_slice = false;         // replaces a slice with a negative step; supports bf16, like slices
+  bool replaces_slice = false;         // reverses the result of a slice; supports bf16, like slices
 
   std::string to_string() const override;
   int validate() override;
@@ -61,8 +61,8 @@ class reverse_sequence : public Operation {
 // name the location of `op` in the model.
 Tensor* add_transpose(Subgraph& subgraph, const Operation& op, Tensor* matrices, std::string name);
 
-// Inserts an operation that reverses `in` along `axes` and writes the result to `out`. It replaces a slice with
-// negative steps.
+// Inserts an operation that reverses the order of elements of `in` along `axes`, and writes the result to `out`. It is
+// used for slices with negative steps.
 Operation* insert_reverse(Subgraph& subgraph, std::vector<int32_t> axes, Tensor* in, Tensor* out);
 
 }  // namespace velt::graph_compiler::op

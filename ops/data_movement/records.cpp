@@ -40,7 +40,7 @@ bool is_valid_type(VELTDataType type) { return type == 1 || find_element_info(ty
 
 velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type) {
   velt_graph_copy_params params = encode_copy_nest(nest, type, 0);
-  // Elements of less than 8 bits are copied as one block of bytes, so the copy isn't split for threads.
+  // Elements of less than 8 bits are copied as one block of bytes, which isn't split into chunks for threads.
   if (element_bytes(type) != 0) set_chunk_sizes(params, single_thread);
   return params;
 }
@@ -61,7 +61,8 @@ loop_nest<2> make_copy_nest(const velt_graph_copy_params& params) {
   return nest;
 }
 
-// Whether the parameters of a copy are valid, and the copy stays within `output_bytes` and `input_bytes`.
+// Whether the parameters of a copy are valid. The copy must stay within the `output_bytes` bytes of the output and the
+// `input_bytes` bytes of the input.
 static bool is_valid_copy(const velt_graph_copy_params& params, VELTDataType dest_type, uint64_t output_bytes,
                           uint64_t input_bytes) {
   if (params.non_contig_rank > 8 || !is_valid_type(params.type) || !is_valid_type(dest_type)) return false;
@@ -87,8 +88,8 @@ bool is_output_in_bounds(const velt_graph_copy_params& params, uint64_t offset, 
           is_operand_in_bounds(nest, 0, {output_bytes - *begin, element_bits(params.type)}));
 }
 
-// If there is a third input, it holds the offset of the slice, which is only known at run time.
-// `execute_slice_update_op` checks the offset then.
+// Checks the parameters of a slice update. If there is a third input, it holds the offset of the slice, which is only
+// known at run time. In this case, `execute_slice_update_op` checks the offset.
 bool is_valid_operation(const velt_graph_slice_update_params& params, const Operands& operands) {
   const VELTDataType type = params.update_copy.type;
   const uint64_t output_bytes = operands.bytes_to_storage_end(operands.output());

@@ -1,5 +1,5 @@
-// Parameters of all operations that move data, as they are stored in a serialized graph ("records"). The compiler
-// writes records, and executors read them.
+// The parameters of all operations that move data, as structs that are stored in a serialized graph. The compiler
+// writes these structs, and the functions that execute the operations read them.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -71,8 +71,8 @@ struct velt_graph_copy_params {
 static_assert(sizeof(velt_graph_copy_params) == 248 && offsetof(velt_graph_copy_params, type) == 32 &&
               offsetof(velt_graph_copy_params, non_contig_size) == 56);
 
-// `copy_make_params` and `cast_make_params` convert a loop nest of at most 8 dimensions to a record. `make_copy_nest`
-// converts the record back.
+// `copy_make_params` and `cast_make_params` convert a loop nest of at most 8 dimensions to the parameters of a copy or
+// a cast, which are stored in serialized graphs. `make_copy_nest` converts the parameters back to a loop nest.
 velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type);
 velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type,
                                         VELTDataType dest_type);
@@ -81,8 +81,8 @@ loop_nest<2> make_copy_nest(const velt_graph_copy_params& params);
 bool is_valid_operation(const velt_graph_copy_params& params, const Operands& operands);
 void dump_copy_params(const std::byte* raw_params, std::FILE* out);
 
-// Parameters of a batched transpose. `rows` is the size of the dimension that is contiguous in the source. `cols` is
-// the size of the dimension that is contiguous in the destination.
+// Parameters of the transposition of `batch_count` matrices. `rows` is the size of the dimension that is contiguous in
+// the source. `cols` is the size of the dimension that is contiguous in the destination.
 struct velt_graph_transpose_params {
   uint8_t use_dispatch, single_thread, padding[6];
   uint64_t batch_count, batches_per_block;
@@ -101,11 +101,11 @@ void split_transpose_work(velt_graph_transpose_params& params, bool single_threa
 loop_nest<2> make_copy_nest(const velt_graph_transpose_params& params);
 bool is_valid_operation(const velt_graph_transpose_params& params, const Operands& operands);
 
-// Parameters of copies and reshapes with dynamic shapes. Executors read sizes and strides from the operands at run
-// time.
+// Parameters of copies and reshapes with dynamic shapes. Sizes and strides are read from the tensors when the graph
+// runs.
 struct copy_dynamic_params {
   uint8_t single_thread, matrix_unit_generation, sme_kind;
-  uint8_t dropped; // for copies; bit k: the dynamic dimension k of the input is removed
+  uint8_t dropped; // for copies; bit k: dimension k of the input, which is dynamic, is removed
   VELTDataType type;
 };
 static_assert(sizeof(copy_dynamic_params) == 8);
@@ -120,7 +120,7 @@ struct flatten2d_params { int32_t axis; };
 
 struct velt_graph_permute_params {
   uint8_t single_thread, padding[7];
-  uint64_t output_axis[8];                       // dimension k of the input becomes dimension output_axis[k]
+  uint64_t output_axis[8];                       // dimension k of the input is dimension output_axis[k] of the output
 };
 static_assert(sizeof(velt_graph_permute_params) == 72);
 
@@ -129,8 +129,8 @@ struct reverse_params { uint8_t axes, single_thread, reserved[2]; };      // bit
 struct velt_graph_reverse_sequence_params { int32_t seq_axis, batch_axis; };
 static_assert(sizeof(velt_graph_reverse_sequence_params) == 8);
 
-// Parameters of a `concat` with dynamic shapes. If `in_place` is set, they are followed by one byte per input, which is
-// 1 if the input is a view of the output.
+// Parameters of a concatenation (`concat`) with dynamic shapes. If `in_place` is set, one byte per input follows them
+// in the serialized graph. It is 1 if the input is a view of the output.
 struct concat_dynamic_params {
   uint32_t axis;
   uint8_t padding, single_thread, matrix_unit_generation, in_place;
@@ -140,9 +140,9 @@ static_assert(sizeof(concat_dynamic_params) == 8);
 
 struct shape_concat_params { uint32_t axis; };
 
-// Parameters of a `concat` of two inputs along the last dimension, fused with a slice of the result, which is a second
-// output. The slice consists of `slice_count0` bytes of each row of input 0, and `slice_count1` bytes of each row of
-// input 1. All counts, starts and steps are in bytes.
+// Parameters of an operation that concatenates two inputs along the last dimension, and also writes a slice of the
+// result to a second output. The slice consists of `slice_count0` bytes of each row of input 0, and `slice_count1`
+// bytes of each row of input 1. All counts, starts and steps are in bytes.
 struct velt_graph_concat_and_slice_params {
   uint64_t padding[5], rank;
   uint64_t slice_row_step, concat_row_step, input0_row_step, input0_row, input1_row_step, input1_row;
@@ -164,12 +164,13 @@ struct velt_graph_sliding_windows_params {
 };
 static_assert(sizeof(velt_graph_sliding_windows_params) == 24);
 
-// Parameters of a copy from or to an interleaved layout. The factors are the group sizes for each dimension; 0 and 1
-// mean that the dimension isn't interleaved.
+// Parameters of a copy from or to an interleaved layout, in which groups of elements are contiguous along a dimension.
+// The factors are the group sizes for each dimension. 0 and 1 mean that the dimension isn't interleaved.
 struct velt_graph_interleave_params {
   uint8_t single_thread;
   uint8_t to_layout;                             // 1: the output is interleaved; 0: the input is interleaved
-  // 1: always overwrites the second input with the output's strides; 0: only if one of its elements is -1
+  // Whether the second input, which holds the strides that the model requests, is always overwritten with the output's
+  // actual strides. If this is 0, it is only overwritten if one of the requested strides is -1.
   uint8_t recompute_strides;
   uint8_t padding;
   VELTDataType type;
@@ -185,25 +186,26 @@ struct velt_graph_slice_by_index_params {
   uint8_t begin_mask[8], end_mask[8], squeeze_mask[8];
   uint8_t padding[2];
   int32_t begin[8], end[8], stride[8];
-  // If `split_count` isn't 0, the slice is part `split_index` of `split_count` equal parts along `split_axis`.
-  // Otherwise, these fields are -1, -1, 0.
+  // A slice can also be one of `split_count` equal parts along the dimension `split_axis`: part number `split_index`.
+  // For all other slices, these fields are -1, -1, 0.
   int32_t split_axis, split_index, split_count;
 };
 static_assert(sizeof(velt_graph_slice_by_index_params) == 140 &&
               offsetof(velt_graph_slice_by_index_params, begin) == 32);
 
-// Kinds of bounds in a slice expression. v is the value in `begin` or `end`.
+// Where a bound of a slice comes from. v is the value in `begin` or `end`.
 //
-// - `constant`: the index v
-// - `omitted`: the start or the end of the axis
-// - `input_element`: element v of another input
-// - `input_size`: the size of dimension v of another input
-// - `squeeze`, only for ends: selects only the element at `begin`, and removes the axis
+// - `constant`: the bound is the index v.
+// - `omitted`: the bound is the start or the end of the axis.
+// - `input_element`: the bound is element v of another input.
+// - `input_size`: the bound is the size of dimension v of another input.
+// - `squeeze`, only for ends: the slice only contains the element at `begin`, and the output doesn't have the axis.
 enum class slice_bound_kind : uint8_t { constant, omitted, input_element, input_size, squeeze };
 
 struct velt_graph_slice_expr_params {
   uint8_t single_thread, padding;
-  // Upper byte: a value of `slice_bound_kind`. Lower byte: number of the input that supplies the bound, if any.
+  // Where each bound comes from. The upper byte is a value of `slice_bound_kind`. The lower byte is the number of the
+  // input that supplies the bound, if any.
   uint16_t begin_kind[8], end_kind[8];
   uint8_t padding2[6];
   int64_t begin[8], end[8], stride[8];
@@ -216,7 +218,8 @@ static_assert(sizeof(velt_graph_slice_expr_params) == 232 && offsetof(velt_graph
 struct velt_graph_slice_update_params { velt_graph_copy_params update_copy, input_copy; };
 static_assert(sizeof(velt_graph_slice_update_params) == 496);
 bool is_valid_operation(const velt_graph_slice_update_params& params, const Operands& operands);
-// Whether a copy stays within an output of `output_bytes` bytes, if its first output element is element `offset`.
+// Returns whether a copy stays within an output of `output_bytes` bytes, if it begins at element `offset` of the
+// output.
 bool is_output_in_bounds(const velt_graph_copy_params& params, uint64_t offset, uint64_t output_bytes);
 
 struct velt_graph_slice_grad_params {

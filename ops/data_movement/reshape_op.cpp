@@ -115,9 +115,9 @@ int reshape::check_sizes() {
   return out->has_dynamic_shape() ? 0 : check_inferred_shape(*this, error_text, result_shape, *out);
 }
 
-// If another reshape produces "input", and this reshape can replace both, returns the other one. Otherwise returns
-// null. No other operation may use the intermediate tensor. No size in "shape" may be 0, because this would copy a size
-// of the intermediate tensor.
+// Returns the `reshape` that produces "input", if this operation can replace both. Otherwise returns null. Requires
+// that no other operation uses the tensor between them, and that no size in "shape" is 0, which would mean a size of
+// that tensor.
 reshape* reshape::find_previous_reshape() const {
   Tensor* intermediate = input("input");
   auto* previous_reshape =

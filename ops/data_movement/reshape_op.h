@@ -12,7 +12,7 @@ class fill;
 // contiguous.
 class reshape_base : public Operation {
  public:
-  // Copies nothing: "output" becomes a view of "input" at run time, once shapes are known.
+  // If true, nothing is copied: "output" becomes a view of "input" at run time, once shapes are known.
   bool dynamic_alias_only = false;
 
   int validate() override;
@@ -35,7 +35,7 @@ class reshape_base : public Operation {
 
  protected:
   bool needs_scratch() const;
-  // error messages: the type isn't supported; input and output have different types
+  // The error messages for a type that isn't supported, and for input and output of different types.
   struct type_messages { const char *unsupported, *mismatch; };
   virtual type_messages type_error_messages() const = 0;
   // Checks the output's shape. Returns 0 if it is valid. Otherwise logs an error and returns 1.
@@ -63,8 +63,7 @@ class reshape : public reshape_base {
   fill* find_producing_fill() const;
 };
 
-// Reshapes "input" to a matrix. The dimensions before `axis` are merged into the matrix's first dimension, and all
-// others into its second.
+// Reshapes "input" to a matrix. The dimensions before `axis` become the rows, and all others the columns.
 class flatten2d : public reshape_base {
  public:
   int32_t axis = 1;
@@ -76,9 +75,9 @@ class flatten2d : public reshape_base {
   int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors) override;
 };
 
-// Reshapes to a shape that consists of sizes of other tensors. Each "ref_tensor<i>" contributes its dimensions from
-// begins[i] up to, but not including ends[i]; if end_masks[i] is set, up to the last one. These inputs exist only for
-// dynamic shapes.
+// Reshapes "input" to a shape that consists of sizes of other tensors. Each tensor "ref_tensor<i>" contributes its
+// dimensions from begins[i] to ends[i] - 1, or up to the last one if end_masks[i] is set. The inputs "ref_tensor<i>"
+// exist only for dynamic shapes.
 class reshape_like : public reshape_base {
  public:
   std::string to_string() const override;

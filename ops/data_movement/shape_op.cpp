@@ -8,8 +8,8 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Returns a `fill_like` or `reshape_like` that can replace `op`. It takes the output's shape from a reference tensor
-// instead of a vector. The caller sets its inputs.
+// Returns a new `fill_like` or `reshape_like` operation that can replace `op`. It has the shape of a reference tensor,
+// so it needs no vector with the sizes. The caller sets its inputs.
 template <class LikeOp> std::unique_ptr<LikeOp> make_like_operation(const Operation& op, const std::string& kind) {
   auto result = std::make_unique<LikeOp>();
   result->kind = kind;

@@ -10,11 +10,12 @@ class shape : public Operation {
  public:
   std::string to_string() const override;
   int validate() override;
-  // If `fill` or `reshape` operations use this shape, replaces them by `fill_like` and `reshape_like`, which take the
-  // shape directly from "input".
+  // Finds `fill` and `reshape` operations whose output shape is the result of this operation. Replaces them by
+  // `fill_like` and `reshape_like`, which take the shape directly from "input".
   bool find_fusion() override { return !find_shape_consumers().empty(); }
   bool apply_fusion() override;
-  // A static shape is constant, even if the elements of the input aren't.
+  // If the shape of the input is static, this operation is replaced by a constant, even if the input's elements aren't
+  // constant.
   bool can_constexpr_replace() const override;
   bool must_constexpr_replace() const override { return can_constexpr_replace(); }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;

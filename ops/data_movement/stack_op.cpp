@@ -25,7 +25,8 @@ int stack::validate() {
   return infer_and_check_shape(*this, *out, QEF::shape_rules::stack, shapes, axis);
 }
 
-// The number in the name of an input is its index along `axis`, even after other inputs were removed.
+// Uses the number in the name of the input as its index along `axis`. This number stays valid after other inputs were
+// removed.
 stack::output_slice stack::find_output_slice(std::string_view input) const {
   output_slice result{view_of(*output("output")), 0};
   result.offset = select_index(result.layout, size_t(axis), concat::input_index(input));

@@ -1,4 +1,4 @@
-// The operation `stack`.
+// The operation `stack`, which combines tensors of equal shape along a new dimension.
 #pragma once
 
 #include "graph/compiler/operation.h"

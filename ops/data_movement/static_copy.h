@@ -1,5 +1,5 @@
-// Functions for operations that copy between tensors with static shapes: they plan copies, write records, choose
-// kernels, and fold copies of constants at compile time.
+// Functions for operations that copy between tensors with static shapes. At compile time, they plan copies, add them to
+// the serialized graph, choose kernels, and compute copies of constants.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -20,7 +20,8 @@ bool supports_data_movement(VELTDataType type);
 // `sme` for the matrix extension SME.
 struct device_kernels {
   uint32_t generic, vxa[3], sme;
-  // Whether the function in the serialized graph is marked as one that requires the VXA.
+  // Whether the function in the serialized graph is marked as one that needs the VXA, a matrix accelerator of some
+  // devices.
   bool adds_function_attribute = true;
 };
 inline constexpr device_kernels copy_kernels{
@@ -41,11 +42,11 @@ inline constexpr device_kernels dynamic_transpose_kernels{
     KERNEL_TRANSPOSE2D_SME2_DYNAMIC, false};
 uint32_t select_kernel(const Operation& op, TargetUnit unit, const device_kernels& kernels, IR::gen::Builder& builder);
 
-// Returns the matrix accelerators of the compile target, as a mask of `SupportedUnits`.
+// Returns which matrix accelerators the compile target has, as a bit mask of `SupportedUnits`.
 uint32_t available_accelerators(const Operation& op);
 // Whether an accelerator copies `bytes` bytes faster than the processor, including the cost of the transfer to it.
 bool is_faster_on_accelerator(const Operation& op, uint64_t bytes);
-// Minimum length of contiguous runs, in elements, from which on copies use an accelerator if there is one.
+// Copies use a matrix accelerator, if there is one, for contiguous runs of at least this many elements.
 inline constexpr size_t min_accelerator_run = 512;
 SupportedUnits accelerators_for_run(const Operation& op, size_t run_length);
 
@@ -64,18 +65,19 @@ IR::gen::Tensor* add_subview(IR::gen::Builder& builder, const TensorMap& ir_tens
 void emit_copy_into_output(IR::gen::Builder& builder, const Operation& op, const TensorMap& ir_tensors, TargetUnit unit,
                            const Tensor& input, const view& layout, ptrdiff_t offset);
 
-// A copy from the constant `source` into another constant. The copy runs when the graph is written. Types may differ.
+// Describes a copy from the constant `source` to a part of another constant. It is executed when the compiler writes
+// the graph. The types of the constants may differ.
 struct constant_copy {
   const TensorConstant* source;
   loop_nest<2> nest;
-  // Positions of the first copied elements, in elements from the start of each constant.
+  // Positions of the first elements that are copied, in elements from the start of the output and of the input.
   ptrdiff_t out_offset = 0, in_offset = 0;
 };
-// Makes `constant` the result of `copies`, which run when the graph is written.
+// Computes the elements of `constant` by executing `copies` when the compiler writes the graph.
 void set_copy_generator(TensorConstant& constant, const std::vector<constant_copy>& copies);
 
-// Folds an operation that copies its constant "input", beginning at element `in_offset`. Returns a map from "output" to
-// the constant that replaces it.
+// Computes an operation at compile time that copies the constant "input", beginning at element `in_offset`. Returns a
+// map from the tensor "output" to the constant that replaces it.
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_copy_to_constant(
     const Operation& op, const loop_nest<2>& nest, ptrdiff_t in_offset = 0, const char* name = "constexpr_replaced(");
 

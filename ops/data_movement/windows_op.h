@@ -1,4 +1,4 @@
-// The operation `sliding_windows`.
+// The operation `sliding_windows`, which splits a dimension into windows that may overlap.
 #pragma once
 
 #include "graph/compiler/operation.h"

@@ -83,8 +83,9 @@ int neighbor_lists::add_samples(uint32_t count, const void* data) {
   return 0;
 }
 
-// Inserts a neighbor into the list of a sample, which is sorted by distance. Equal distances stay in the order of
-// insertion. Infinity and NaN are never inserted, since they aren't below the largest distance in the list.
+// Inserts a neighbor into the list of a sample, which is sorted by distance. Neighbors at equal distances stay in the
+// order of insertion. Infinity and NaN are never inserted, since they aren't less than the largest distance in the
+// list.
 void neighbor_lists::insert_neighbor(size_t sample, float distance, size_t neighbor) {
   if (!(max_distances_[sample] > distance)) return;
   float* const list_distances = distances_ + sample * k_;

@@ -12,7 +12,8 @@ namespace velt {
 // are rounded as in fp16 arithmetic. The object and its arrays are a single allocation.
 class neighbor_lists {
  public:
-  // If the arguments are invalid or memory is exhausted, logs an error and returns null.
+  // Creates an empty set for up to `capacity` samples. If the arguments are invalid or memory is exhausted, logs an
+  // error and returns null.
   static neighbor_lists* create(uint32_t capacity, uint32_t features, uint32_t k, VELTDataType type,
                                 const filter_parameters* parameters);
   static void destroy(neighbor_lists* lists);

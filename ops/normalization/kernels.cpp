@@ -1,4 +1,5 @@
-// Kernel table entries of normalizations, and the checks of their records.
+// Table entries through which graphs call normalizations, and functions that check the parameters of these operations
+// in serialized graphs.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "ops/normalization/normalization_exec.h"

@@ -54,8 +54,8 @@ bool has_valid_output(const view& out, const view& x) {
   return have_same_sizes(out, x);
 }
 
-// Loads the operands of a normalization operation. Optional inputs follow the required ones. Epsilon is an input if the
-// record contains a negative epsilon.
+// Loads the operands of a normalization operation. Optional inputs follow the required ones. If the stored epsilon is
+// negative, epsilon is an input.
 class norm_operand_loader {
  public:
   norm_operand_loader(const OpCall& call, float epsilon, size_t required_inputs)
@@ -96,8 +96,8 @@ class norm_operand_loader {
   const OpCall& call_;
   const norm_input_indices inputs_;
   const float epsilon_;
-  // The index in the operation's operands for each operand of the normalization. It is 0 for the output and for missing
-  // operands.
+  // operand_indices_[i] is the number of the operation's operand that is operand i of the normalization kernel. It is 0
+  // for the output and for missing operands.
   std::array<size_t, norm_operands> operand_indices_;
 };
 
@@ -136,8 +136,9 @@ void normalize_transposed(normalization settings, const normalized_groups& group
   const work_split split =
       split_groups((items - 1) / items_per_block + 1, 1, items_per_block * item_length, settings.threads == 1);
   const size_t threads = std::exchange(settings.threads, 1);
-  // For bit-identical results, sums must be added in the same order as without the transposition. Four partial sums are
-  // only used for sets of at least four adjacent groups, which doesn't include the last one of five groups.
+  // The transposed rows must have the same results as without the transposition, so sums must be added in the same
+  // order. The kernels only use four partial sums for sets of at least four adjacent groups. If there are five groups,
+  // the last one isn't in such a set.
   const bool has_four_partial_sums = settings.four_partial_sums && row_length >= 4;
   const size_t uniform_columns = has_four_partial_sums && row_length == 5 ? 4 : row_length;
   const auto normalize_block = [&](size_t first_item, size_t item_count) {

@@ -1,4 +1,4 @@
-// Executors of normalization operations.
+// Functions that execute normalizations in graphs.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -9,7 +9,7 @@
 
 namespace velt {
 
-// Properties of a normalization that depend on the kernel id, not on the record.
+// Properties of a normalization that its kernel id determines, not its parameters.
 struct norm_traits {
   bool single_thread = false;
   bool unbiased = false;                     // divides the squared differences by n - 1, not by n
@@ -22,16 +22,17 @@ int execute_channelnorm_op(const OpCall& call, norm_traits traits);
 int execute_layernorm_op(const OpCall& call, norm_traits traits);          // normalizes over the last dimensions
 int execute_layernorm_v2_op(const OpCall& call, norm_traits traits);       // normalizes over any dimensions
 
-// Whether the kernel id is one of batch normalization.
+// Whether `kernel` is the kernel id of a batch normalization.
 constexpr bool is_batch_norm(uint32_t kernel) { return kernel == KERNEL_BATCHNORM || kernel == KERNEL_BATCHNORM_ST; }
-// Returns the parameters of a batch normalization, for callers that apply it in place to another operation's output. So
-// `out` and `x` must be the same image. Returns nullopt if the image isn't contiguous.
+// Returns the parameters of a batch normalization that a caller applies in place to the output of another operation.
+// For this, the input and the output must be the same image. Returns nullopt if the image isn't contiguous.
 std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call);
 
 int execute_spatial_norm_op(const OpCall& call);
 int execute_local_response_norm_op(const OpCall& call);
 
-// Calls an executor with the traits of a kernel id.
+// Calls the function `execute` with the properties `traits`. Table entries of kernels refer to this template, since
+// they need functions with a single parameter.
 template <auto execute, norm_traits traits = norm_traits{}> int execute_norm(const OpCall& call) {
   return execute(call, traits);
 }

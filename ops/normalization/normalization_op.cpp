@@ -95,7 +95,7 @@ int normalization::check_shapes() const {
   return check_inferred_shape(*this, shape_error, inferred_shape, *output("output"));
 }
 
-// The parameters must be contiguous. Input and output can be any view.
+// Input and output can be any strided view. The parameters of the normalization must be contiguous.
 bool normalization::can_use_view(const Tensor& tensor, const Tensor& view) const {
   for (const char* parameter : {"mean", "rsqrtvar", "variance", "gamma", "beta"})
     if (find_input(parameter) == &tensor) return view.is_contiguous();

@@ -1,6 +1,6 @@
-// Operations that normalize a tensor: (x - mean) / sqrt(variance + epsilon) * gamma + beta. An activation may be
-// applied to the result, and then an addend added. The kinds of normalization differ in the dimensions over which mean
-// and variance are computed.
+// Operations that normalize a tensor: (x - mean) / sqrt(variance + epsilon) * gamma + beta. The result may also pass
+// through an activation, and then an addend may be added to it. The kinds of normalization differ in the dimensions
+// over which mean and variance are computed.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -11,18 +11,19 @@ namespace velt::graph_compiler::op {
 
 enum class norm_kind : uint8_t {
   batch, instance, layer,
-  layer_training,                        // divides the variance by n - 1
-  // Also divides the variance by n - 1, and adds epsilon to the standard deviation.
+  layer_training,                        // divides by n - 1 instead of n to compute the variance
+  // Also divides by n - 1 to compute the variance, and adds epsilon to the standard deviation instead of the variance.
   channel,
   channel_v2
 };
 
-// Inputs: "input", and optionally "gamma" with "beta", "epsilon", and "addend". Batch normalization also has the inputs
-// "mean" and "variance". Before the graph is written, "variance" is replaced by "rsqrtvar", 1 / sqrt(variance +
-// epsilon).
+// A normalization of the tensor "input". Optional inputs are "gamma" with "beta", "epsilon", and "addend". Batch
+// normalization also has the inputs "mean" and "variance". Before the graph is written, "variance" is replaced by
+// "rsqrtvar", which is 1 / sqrt(variance + epsilon).
 class normalization : public Operation {
  public:
-  // `name` is the name of the operator, or "channel_norm" or "channel_norm_v2" for normalizations that were fused.
+  // `name` is the name of the operator. It is "channel_norm" or "channel_norm_v2" for a normalization that replaces
+  // several operations of the model.
   explicit normalization(std::string_view name);
 
   const norm_kind norm;
@@ -39,7 +40,7 @@ class normalization : public Operation {
   int repack_data(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
   bool supports_bf16() const override { return false; }
-  // A variance exceeds the range of fp16 long before the standard deviation does.
+  // The variance should stay fp32, because it exceeds the range of fp16 long before the standard deviation does.
   bool prefers_fp32(std::string_view operand) const override { return operand == "variance"; }
 
  protected:
@@ -57,7 +58,7 @@ class normalization : public Operation {
   void replace_variance_by_inverse_deviation();
 };
 
-// Normalizes over any dimensions. Without axes, each element is normalized on its own.
+// Normalizes over any dimensions. If `axes` is empty, each element is normalized on its own.
 class layer_norm : public normalization {
  public:
   explicit layer_norm(std::string_view name = "layer_norm") : normalization(name) {}

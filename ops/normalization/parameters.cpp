@@ -58,7 +58,7 @@ bool may_become_constant(const Tensor& tensor, int& remaining_visits) {
                              [&](const auto& input) { return may_become_constant(*input.second, remaining_visits); });
 }
 
-// Reports an error if a parameter needs a conversion but isn't constant.
+// Logs an error and returns its code if a parameter of a normalization has to be converted, but isn't constant.
 template <class F> int check_parameter_types(const normalization& op, F&& is_constant) {
   const VELTDataType type = op.output("output")->data_type;
   for (const char* name : {"variance", "mean", "gamma", "beta"}) {

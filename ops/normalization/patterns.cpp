@@ -1,4 +1,4 @@
-// Fusions that replace several operations by a normalization.
+// Recognizes normalizations that a model expresses by several operations, and replaces these by a single one.
 #include "graph/compiler/fusion.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/arithmetic/unary_op.h"
@@ -12,7 +12,8 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Returns the value of epsilon, or nullopt if it isn't a non-negative scalar constant.
+// Returns the value of epsilon in a part of the model that matches a pattern. Returns nullopt if epsilon isn't a
+// non-negative scalar constant.
 std::optional<float> read_epsilon(const PatternMatchResult& match) {
   const std::optional<float> epsilon = read_scalar_constant(match["epsilon"]);
   return epsilon && *epsilon >= 0 ? epsilon : std::nullopt;
@@ -31,7 +32,7 @@ bool reduces_channels(const Tensor& mean, PatternMatchResult&) {
   return op && op->keep_dims && mean.rank() > 2 && op->axes == std::vector<int64_t>{1};
 }
 
-// Whether a parameter has a single value, or one value for each channel of x.
+// Whether a parameter of a normalization has a single value, or one value for each channel of x.
 bool has_value_per_channel(const Tensor& parameter, const Tensor& x) {
   if (parameter.rank() > x.rank() || parameter.data_type != x.data_type) return false;
   const size_t leading_axis_count = x.rank() - parameter.rank();
@@ -49,8 +50,8 @@ bool is_channel_norm(const Tensor& result, PatternMatchResult& match) {
          (!correction || (n > 1 && is_constant(*correction, static_cast<float>(std::sqrt(n / (n - 1))))));
 }
 
-// Matches (x - mean) / deviation, optionally with gamma and beta. The deviation is sqrt(variance + epsilon), or
-// sqrt(variance) * sqrt(n / (n - 1)) + epsilon with Bessel's correction.
+// Returns a pattern for (x - mean) / deviation, optionally with gamma and beta. The deviation is sqrt(variance +
+// epsilon), or sqrt(variance) * sqrt(n / (n - 1)) + epsilon with Bessel's correction.
 PatternPointer make_channel_norm_pattern(bool has_gamma_and_beta, bool epsilon_in_sqrt, bool is_converted_to_fp16) {
   const auto x = make_any_pattern("input"), epsilon = make_constant_pattern("epsilon");
   const auto channel_mean = [](PatternPointer pattern) {
@@ -128,12 +129,13 @@ bool reduces_last_dimension(const Tensor& mean, PatternMatchResult&) {
          (op->keep_dims || std::ranges::all_of(mean.shape, is_one));
 }
 
-// Whether a scale has a single value, or one value for each element of a row of x.
+// Whether the scale of a normalization has a single value, or one value for each element of a row of x.
 bool has_value_per_element(const Tensor& scale, const Tensor& x) {
   return scale.rank() == 1 && (scale.shape[0] == 1 || scale.shape[0] == x.shape.back());
 }
 
-// `mean_epsilon` is added to the mean by an operation of its own. `root_epsilon` is an attribute of the rsqrt operator.
+// The epsilons of an RMS normalization that a model expresses by several operations. `mean_epsilon` is added to the
+// mean by an operation of its own. `root_epsilon` is an attribute of the rsqrt operator.
 struct rms_epsilons { float mean_epsilon, root_epsilon; };
 rms_epsilons read_rms_epsilons(const PatternMatchResult& match) {
   return {match.find("epsilon") ? read_epsilon(match).value_or(NAN) : 0,
@@ -150,15 +152,16 @@ bool is_rms_norm(const Tensor& result, PatternMatchResult& match) {
   return mean_epsilon + root_epsilon >= 0;
 }
 
-// Whether the fused operation returns the same bits as the separate operations. This requires fp32. Rows must also be
-// so short that `reduce_mean` sums each row on a single thread, as the fused operation does.
+// Whether the fused RMS normalization returns the same bits as the operations that it replaces. This requires fp32.
+// Rows must also be so short that `reduce_mean` sums each row on a single thread, as the fused operation does.
 bool is_bit_identical_rms_norm(const Tensor& result, PatternMatchResult& match) {
   constexpr int64_t min_parallel_row_length = 1 << 17;
   return is_rms_norm(result, match) && result.data_type == VELTDataTypeFloat32 && result.shape.back() > 0 &&
          result.shape.back() < min_parallel_row_length;
 }
 
-// Matches x * rsqrt(mean(x * x) + epsilon) * scale, or without epsilon if `adds_epsilon` is false.
+// Returns a pattern for x * rsqrt(mean(x * x) + epsilon) * scale. If `adds_epsilon` is false, the pattern has no
+// epsilon.
 PatternPointer make_rms_norm_pattern(bool adds_epsilon, bool is_converted_to_fp16, PatternPredicate predicate) {
   const auto x = make_any_pattern("input");
   const auto mean =
@@ -194,9 +197,9 @@ bool is_square_root(float x, float n, VELTDataType type) {
   return std::fabs(x - std::sqrt(n)) <= tolerance * std::sqrt(n);
 }
 
-// Whether a scaled L2 normalization can be replaced by an RMS normalization. The original divides by max(length,
-// bound), but the fused operation adds epsilon under the root. Results only differ if the length is close to the bound.
-// So the bound must be tiny, which makes this unlikely except for rows of zeros.
+// Whether a scaled L2 normalization of the model can be replaced by an RMS normalization. The L2 normalization divides
+// by max(length, bound), but the RMS normalization adds epsilon under the root. Their results only differ if the length
+// is close to the bound. So the bound must be tiny, which makes this unlikely except for rows of zeros.
 bool is_scaled_l2_norm(const Tensor& result, PatternMatchResult& match) {
   constexpr float max_length_bound = 1.02e-6f;   // 1e-6, with a margin for the rounding error of any type
   const Tensor &x = *match["input"], &scale = *match["scale"];
@@ -209,7 +212,8 @@ bool is_scaled_l2_norm(const Tensor& result, PatternMatchResult& match) {
          result.shape == x.shape;
 }
 
-// Matches x / max(length, bound) * sqrt(n) * scale, where n is the number of elements in a row.
+// Returns a pattern for x / max(length, bound) * sqrt(n) * scale, where n is the number of elements in a row, and
+// `length` is the L2 norm of the row.
 PatternPointer make_scaled_l2_norm_pattern() {
   const auto x = make_any_pattern("input");
   const auto length =

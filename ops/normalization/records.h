@@ -20,7 +20,7 @@ enum : uint32_t {          // ids with ST are for single-threaded execution
   KERNEL_CHANNELNORM_V2_SME2, KERNEL_CHANNELNORM_V2_ST_SME2
 };
 
-// An activation that is applied to the normalized values. There is none if `function` is 0.
+// An activation that is applied to the normalized values. `function` is 0 if there is none.
 struct fused_activation {
   VELTActivationFunction function = 0;
   float alpha = 0, beta = 0;
@@ -31,7 +31,7 @@ struct fused_activation {
   VELTActivation to_activation() const { return {function, alpha, beta, {}}; }
 };
 
-// In all records, a negative epsilon means that epsilon is an input of the operation.
+// In the parameters of all normalizations, a negative epsilon means that epsilon is an input of the operation.
 struct velt_graph_batchnorm_params { fused_activation activation; };
 static_assert(sizeof(velt_graph_batchnorm_params) == 12);
 
@@ -41,10 +41,10 @@ struct velt_graph_norm_params {
 };
 static_assert(sizeof(velt_graph_norm_params) == 16);
 
-// Normalizes over the dimensions from `axis` to the last one. `outer` and `inner` are only for other devices: the
-// executors of this library compute them.
+// Parameters of a normalization over the dimensions from `axis` to the last one. `outer` and `inner` are only stored
+// for other devices. This library computes them when the graph runs.
 struct velt_graph_layernorm_params {
-  // Number of positions along the dimensions before `axis`, and along those from `axis` on.
+  // The product of the sizes before dimension `axis`, and the product of those from `axis` on.
   uint64_t outer, inner;
   uint32_t axis;
   uint8_t outer_dynamic, inner_dynamic, reserved[2];
@@ -53,7 +53,7 @@ struct velt_graph_layernorm_params {
 };
 static_assert(sizeof(velt_graph_layernorm_params) == 40);
 
-// Normalizes over the dimensions in `axes_mask`.
+// Parameters of a normalization over the dimensions in the bit mask `axes_mask`.
 struct velt_graph_layernorm_v2_params {
   uint32_t axes_mask;
   float epsilon;
@@ -61,17 +61,18 @@ struct velt_graph_layernorm_v2_params {
 };
 static_assert(sizeof(velt_graph_layernorm_v2_params) == 20);
 
-// `written_rms_norm` replaces separate operations of the model, and returns the same bits as these, while `rms_norm`
-// may round differently. Exception: sums of more than 512 squares of similar size, which a separate reduction would add
-// in double precision.
+// How to normalize and round. `written_rms_norm` replaces several operations by which a model expresses an RMS
+// normalization, and returns the same bits as these. `rms_norm` may round differently. Exception: `written_rms_norm`
+// rounds differently if it sums more than 512 squares of similar size, which a separate reduction would add in double
+// precision.
 enum class spatial_norm_mode : uint32_t { unspecified, l2_norm, rms_norm, written_rms_norm };
 
-// Parameters of L2 and RMS normalization over the dimensions from `axis` on. `mode` determines `axis`.
+// Parameters of L2 and RMS normalizations over the last dimensions. `mode` determines the first of these dimensions.
 struct velt_graph_spatial_norm_params {
   spatial_norm_mode mode;
   float epsilon;
   uint32_t axis;
-  float root_epsilon = 0;                // only for `written_rms_norm`: added after `epsilon`, in a separate step
+  float root_epsilon = 0;                // for `written_rms_norm`: a second epsilon, which is added after `epsilon`
 };
 static_assert(sizeof(velt_graph_spatial_norm_params) == 16);
 
@@ -81,8 +82,8 @@ struct velt_graph_local_response_norm_params {
 };
 static_assert(sizeof(velt_graph_local_response_norm_params) == 16);
 
-// Indices of the optional inputs, or 0 if an input is missing. Optional inputs follow the required ones. Gamma and beta
-// are either both there or both missing. Epsilon is an input if the record has a negative value in its place.
+// The numbers of a normalization's optional inputs, or 0 if an input is missing. They follow the required inputs. Gamma
+// and beta are either both there or both missing. Epsilon is an input if the stored epsilon is negative.
 struct norm_input_indices { size_t beta = 0, gamma = 0, epsilon = 0, addend = 0; };
 constexpr norm_input_indices find_norm_input_indices(size_t count, size_t required_count, bool has_epsilon) {
   const size_t optional_count = count - required_count - has_epsilon;

@@ -1,4 +1,5 @@
-// Fuses normalizations with a following activation or addition, and with transposes before and after them.
+// Fuses normalizations with other operations: with an activation or addition that follows, and with transposes before
+// and after them.
 #include "graph/compiler/rewrite.h"
 #include "ops/activation/activation_op.h"
 #include "ops/arithmetic/binary_op.h"
@@ -9,8 +10,8 @@
 
 namespace velt::graph_compiler::op {
 
-// Returns the activation that can be fused into this normalization, or null. There must be no addend yet, because
-// kernels apply the activation before they add it.
+// Returns the activation that can be fused into this normalization, or null if there is none. An activation can't be
+// fused after an addition, because kernels apply the activation first.
 Operation* normalization::find_fusible_activation() const {
   const Tensor& out = *output("output");
   if (find_input("addend") || activation.function != 0) return nullptr;
@@ -76,8 +77,8 @@ bool layer_norm::is_between_transposes() const {
   if (!first_transpose || !second_transpose || !are_inverse(first_transpose->perm, second_transpose->perm) ||
       find_input("addend"))
     return false;
-  // Gamma and beta aren't transposed. So the axes must still be in ascending order, or values would be applied to the
-  // wrong elements.
+  // Gamma and beta aren't transposed. If one of them exists, the axes must still be in ascending order without the
+  // transposes. Otherwise, its values would be applied to the wrong elements.
   return (!find_input("gamma") && !find_input("beta")) ||
          std::ranges::is_sorted(axes_before_transpose(*first_transpose, axes));
 }

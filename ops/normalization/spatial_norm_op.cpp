@@ -37,7 +37,7 @@ int spatial_norm::validate() {
   return check_output_has_input_shape(*this);
 }
 
-// A written_rms_norm must keep contiguous operands, because other rows are summed in another order.
+// A written_rms_norm must keep contiguous operands, because strided rows are summed in another order.
 bool spatial_norm::can_use_view(const Tensor& tensor, const Tensor& view) const {
   return (mode != spatial_norm_mode::written_rms_norm || view.is_contiguous()) && Operation::can_use_view(tensor, view);
 }

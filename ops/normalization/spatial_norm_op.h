@@ -6,7 +6,8 @@
 
 namespace velt::graph_compiler::op {
 
-// The name determines the mode:
+// An L2 or RMS normalization. The name of the operator determines the mode:
+//
 // - l2_norm: x / sqrt(sum of squares + epsilon), with sums over the last three dimensions
 // - rms_norm: x / sqrt(mean of squares + epsilon) * "scale", with means over the last dimension
 // - written_rms_norm: like rms_norm, but rounded like the separate operations that it replaces

@@ -12,8 +12,8 @@ namespace {
 
 enum operand : size_t { new_y, new_h, new_c, scratch, weights, c, h, x, operand_count };
 
-// Returns the sizes of the network. Returns nullopt if an operand has a wrong type, isn't contiguous, or doesn't have
-// the expected number of elements.
+// Returns the sizes of the pose network, which the sizes of its operands determine. Returns nullopt if an operand has a
+// wrong type, isn't contiguous, or doesn't have the expected number of elements.
 std::optional<pose_sizes> find_valid_sizes(const std::array<view, operand_count>& views) {
   constexpr size_t max_size = 1 << 20;           // limits each size, so that the product of three sizes can't overflow
   for (const size_t i : {x, h, new_y})
@@ -28,7 +28,8 @@ std::optional<pose_sizes> find_valid_sizes(const std::array<view, operand_count>
   for (size_t i = 0; i < operand_count; ++i) {
     const size_t count = checked_element_count(views[i]).value_or(0);
     const bool has_expected_count =
-        // A vector must have exactly the size of a time step. Scratch memory and weights may be larger.
+        // The inputs and outputs of a time step must have exactly the expected size. Scratch memory and weights may be
+        // larger.
         i == scratch || i == weights ? count >= expected_counts[i] : count == expected_counts[i];
     if (views[i].data_type != VELTDataTypeFloat32 || !is_packed(views[i]) || !has_expected_count) return std::nullopt;
   }
@@ -56,8 +57,8 @@ int execute_vio_pose_op(const OpCall& call) {
                    {float_data(scratch), float_data(scratch) + 4 * sizes->state}});
 }
 
-// Deduces the shapes of the outputs: the new states have the shapes of the old ones, and y has the shape of x with the
-// declared number of outputs.
+// Infers the shapes of the pose network's outputs. The new states have the shapes of the old ones, and y has the shape
+// of x with the declared number of outputs.
 int deduce_pose_shapes(const ShapeCall& call) {
   for (const size_t i : {new_h, new_c})
     if (const int status = write_output_shape(call, {}, input_sizes(call, h - weights), i)) return status;

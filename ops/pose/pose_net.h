@@ -10,7 +10,8 @@ namespace velt {
 
 enum : uint32_t { KERNEL_VIO_POSE = 0x1d60 };
 
-// The number that determines a tensor's size along a dimension:
+// The sizes of the pose network that determine how large a tensor is along a dimension:
+//
 // - input: inputs of the network
 // - hidden: units of a hidden layer in the encoder or decoder
 // - state: units of an LSTM cell
@@ -28,8 +29,8 @@ struct pose_sizes {
   }
 };
 
-// The biases and matrices of the network, in the order of the C functions' parameters. Matrices have a row for each
-// output.
+// The tensors with the weights of the network: biases and matrices, in the order of the C functions' parameters.
+// Matrices have a row for each output.
 struct pose_tensor {
   const char* name;
   pose_dimension outputs, inputs = pose_dimension::none;
@@ -54,14 +55,14 @@ inline constexpr pose_tensor pose_tensors[] = {
 };
 inline constexpr size_t pose_tensor_count = std::size(pose_tensors);
 
-// The layout of the tensors in a block of memory. Offsets and strides are in floats. The tensors are stored one after
-// another, and matrices have a row for each input.
+// How the weights of the network are stored in a block of memory. The tensors are stored one after another, and
+// matrices have a row for each input. Offsets and strides are in floats.
 struct pose_layout {
   pose_sizes sizes;
   size_t offset[pose_tensor_count], row_stride[pose_tensor_count], end;
 
-  // `begin` is the offset of the first tensor, and `last_bias_size` is the number of floats that are reserved for the
-  // bias of the last layer.
+  // `begin` is the offset of the first tensor. `last_bias_size` is the number of floats that are reserved for the bias
+  // of the last layer.
   constexpr pose_layout(const pose_sizes& sizes, size_t begin, size_t last_bias_size)
       : sizes(sizes), offset(), row_stride(), end() {
     end = begin;
@@ -73,25 +74,28 @@ struct pose_layout {
                                                                                  : sizes[inputs] * row_stride[i];
     }
   }
-  // The layout of the weights in a graph's constant. It ends with four floats that only the matrix hardware VXA uses.
+  // The layout of the weights in a graph's constant. It ends with four floats that only VXA, a matrix accelerator,
+  // uses.
   constexpr explicit pose_layout(const pose_sizes& sizes) : pose_layout(sizes, 0, padded_row_size(sizes.output)) {
     end += 4;
   }
   static constexpr size_t padded_row_size(size_t outputs) { return (outputs + 63) / 64 * 64; }
 
-  // Copies the tensors to this layout, and transposes the matrices. Doesn't write the padding between rows.
+  // Copies the network's tensors to a block of memory with this layout, and transposes the matrices. Doesn't write the
+  // padding between rows.
   void pack_tensors(const float* const (&tensors)[pose_tensor_count], float* out) const;
 };
 
-// The vectors of a time step. `h` and `c` contain the states of both LSTM cells. Outputs may alias inputs. Each scratch
-// vector can hold the gates of a cell.
+// The vectors that the network reads and writes in a time step. `h` and `c` contain the states of both LSTM cells.
+// Outputs may alias inputs. Each scratch vector can hold the gates of a cell.
 struct pose_step {
   const float *x, *h_in, *c_in;
   float *y, *h_out, *c_out;
   float* scratch[2];
 };
 
-// Computes a time step. Returns 0, or logs an error and returns -1. All layers run on the calling thread.
+// Computes a time step of the network on the calling thread. Returns 0 on success. Otherwise logs an error and returns
+// -1.
 int run_pose(const pose_layout& layout, const float* tensors, const pose_step& step);
 
 }  // namespace velt

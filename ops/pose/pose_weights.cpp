@@ -13,7 +13,7 @@ struct PosePackingParams final : ComparableParams<PosePackingParams> {
   bool operator==(const PosePackingParams&) const = default;
 };
 
-// The VXA hardware expects this number after the last tensor.
+// VXA, a matrix accelerator of some devices, expects this number after the last tensor.
 constexpr uint32_t vxa_marker = 0xaab87a74;
 
 bool generate_packed_weights(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,

@@ -37,7 +37,7 @@ std::optional<planned_reduction> plan_graph_reduction(const graph_reduction& red
   planned_reduction result{{reduction.function, reduction.epsilon, summation_order::graph, innermost_axis::last,
                             reduction.axes, input, *output_view, {}, reduction.threads}, {}};
   if (find_reduction_kernel(reduction.function, input.data_type) == KERNEL_REDUCE) {
-    // Functions of this kernel id add elements in the same order as classic layers.
+    // Kernels with this id add elements in the same order as reduction layers of the C interface.
     result.args.sum_order = classic_layer_sum_order(is_packed(input) && is_packed(output), input, *output_view);
     result.warns_about_compute_type = reduction.compute_type != 0 && !is_floating(reduction.compute_type);
   }

@@ -1,4 +1,5 @@
-// Kernel table entries of reductions and prefix sums, and checks of their records.
+// Table entries through which graphs call reductions and prefix sums, and functions that check the parameters of these
+// operations in serialized graphs.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/reduction/reduction.h"
 #include "ops/absent_hardware/absent.h"

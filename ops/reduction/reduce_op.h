@@ -37,7 +37,7 @@ class reduce : public Operation {
   uint32_t choose_kernel_id(TargetUnit unit) const;
 };
 
-// Replaces each element by the sum of all elements up to this one, along an axis.
+// Computes prefix sums along an axis: each element becomes the sum of all elements up to this one.
 class prefix_sum : public Operation {
  public:
   bool exclusive = false;                // excludes the element itself from the sum

@@ -1,4 +1,4 @@
-// Fuses a reduction with the transposes before and after it.
+// Fuses a reduction with the transposes before and after it, so that the transposes can be removed.
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/reshape_op.h"
@@ -20,15 +20,17 @@ const permute* as_permute(const Operation* op, const image_axes& perm) {
 
 }  // namespace
 
-// Returns the transpose after the reduction if it reverts the one before the reduction, which converts images to
-// channels-last. Both can be removed then, by reducing other axes. Returns null otherwise.
+// Finds two transposes that can be removed, if this reduction uses other axes instead. The first one converts the
+// reduction's input to channels-last, and the second one reverts this for the result. Returns the second one, or null
+// if there are no such transposes.
 Operation* reduce::find_inverse_transpose() const {
   const permute* transpose_before = as_permute(owner->find_sole_producer(input("input")), to_channels_last);
   Operation* consumer = transpose_before ? find_sole_user(output("output")) : nullptr;
   const bool is_reshaped = dynamic_cast<const reshape*>(consumer);
   if (is_reshaped) consumer = find_sole_user(consumer->output("output"));
   if (!as_permute(consumer, to_channels_first)) return nullptr;
-  // A reshape between reduction and transpose must only add the reduced axes again, with size 1.
+  // There may be a reshape between the reduction and the second transpose. It must only add the reduced axes again,
+  // with size 1.
   const Tensor& in = *transpose_before->input("input");
   size_list expected_shape = in.shape;
   for (const int64_t axis : axes) expected_shape[static_cast<size_t>(to_channels_last[static_cast<size_t>(axis)])] = 1;

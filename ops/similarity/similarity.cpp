@@ -35,7 +35,8 @@ int compute_dot_products(const vector_sets& sets, VELTDataType product_type, voi
   args.c_data = {products, sets.x_count * sets.y_count * element_bytes(product_type)};
   args.ldc = sets.y_count;
   args.workspace_size = workspace_size;
-  // The size of the workspace isn't passed: callers allocate the size that an earlier call has returned.
+  // The matrix product expects the size of its workspace. Callers don't pass this size, but must have allocated as much
+  // as an earlier call has returned, so any size is accepted.
   args.workspace = {workspace, workspace ? ~uint64_t{0} : 0};
   return internal_gemm(args);
 }

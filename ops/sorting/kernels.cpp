@@ -1,5 +1,5 @@
-// Executes `topk`, `argsort` and `non_maximum_suppression` in compiled graphs. The functions validate the operations'
-// records, compute results, and infer shapes.
+// Executes the operations `topk`, `argsort` and `non_maximum_suppression` in compiled graphs, infers the shapes of
+// their results, and checks their parameters.
 #include "foundation/work_split.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/sorting/sort_indices.h"
@@ -74,7 +74,7 @@ int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
   nest_plan<2> row_plan;
   for (size_t k = 0; k < in.rank; ++k)
     if (k != axis) row_plan.nest.add_dimension(in.size[k], {out.stride[k], in.stride[k]});
-  // Cost of sorting an element, relative to the cost of adding an element to a sum.
+  // Estimated time for sorting an element, relative to the time for adding an element to a sum.
   constexpr size_t element_cost = 32;
   row_plan.split = split_groups(row_plan.nest.run_count(), 1, element_cost * n, params.single_thread);
   std::atomic<int> status = 0;
@@ -86,8 +86,8 @@ int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
   return status;
 }
 
-// The output always has size k along the axis. The input may be shorter, since its size may be dynamic. The remaining
-// results are 0 then.
+// Sets the size of the output along the axis to k. If the input is shorter, which is possible for a dynamic size, the
+// remaining results are 0.
 int deduce_topk_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_topk_params>(call);
   QEF::shape output_shape = input_sizes(call);

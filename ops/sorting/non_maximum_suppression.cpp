@@ -11,7 +11,8 @@
 namespace velt {
 namespace {
 
-// A table of one batch item. Each row is a box, and each column a coordinate of the box, or its score for a class.
+// The boxes or scores of one batch item. Each row is a box. A column is a coordinate of the boxes, or their score for a
+// class.
 template <class T> struct strided_table {
   T* data;
   ptrdiff_t row_stride, column_stride;
@@ -41,7 +42,7 @@ struct nms_parameters {
   VELTDataType index_type;
 };
 
-// The parts of all tensors that belong to one item of the batch.
+// The parts of all tensors that belong to a single item of the batch, such as one image.
 template <class T> struct batch_item {
   strided_table<T> boxes, scores, out_boxes, out_scores;
   std::byte* out_indices;

@@ -1,5 +1,5 @@
-// The records of `topk`, `argsort` and `non_maximum_suppression` in compiled graphs. A record has an operation's
-// parameters.
+// Parameters of the operations `topk`, `argsort` and `non_maximum_suppression`, as structs that are stored in
+// serialized graphs.
 #pragma once
 
 #include "graph/ir/kernel_info.h"
@@ -13,8 +13,8 @@ enum : uint32_t {
 };
 
 struct velt_graph_topk_params {
-  VELTDataType data_type;                // element type of the input
-  // Number of results; axis along which elements are compared, with 0 for the outermost.
+  VELTDataType data_type;                // type of the input's elements
+  // `k` is the number of results. `axis` is the axis along which elements are compared; 0 is the outermost one.
   int32_t k, axis;
   uint8_t ascending, reserved[3];
 };
@@ -26,8 +26,9 @@ struct velt_graph_argsort_params {
 };
 static_assert(sizeof(velt_graph_argsort_params) == 8);
 
-// The layout of the tensors depends on `has_score_threshold`. With a threshold, boxes are dimension 1, and the number
-// of selected boxes is an output. Without a threshold, boxes are dimension 2, and there is no such output.
+// Parameters of a non-maximum suppression. The layout of its tensors depends on `has_score_threshold`. With a
+// threshold, dimension 1 has the boxes, and the number of selected boxes is an output. Without a threshold, dimension 2
+// has the boxes, and there is no such output.
 struct velt_graph_nms_params {
   uint64_t max_boxes;
   float iou_threshold, score_threshold;

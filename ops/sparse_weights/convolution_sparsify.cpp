@@ -78,7 +78,8 @@ int encode_nonzero_weights(const conv_layer_parameters& layer, const VELTNDArray
 // outside the weights.
 bool write_dense_weights(const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& values,
                          const VELTNDArrayDescriptor& dense) {
-  // Each position consists of four indices, but callers may set a stride of 1 for contiguous positions.
+  // Each position consists of four indices. If positions are contiguous, callers may also set their stride to 1 instead
+  // of 4.
   const size_t index_stride = std::max<size_t>(indices.stride[0], 4),
                value_stride = std::max<size_t>(values.stride[0], 1);
   for (size_t k = 0; k < values.size[0]; ++k) {
@@ -137,7 +138,7 @@ int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VE
   if (indices->stride[0] == 1 && get_global_config().verbose)
     report_failure("VELT Fully Convolution Sparse COO: probably wrong stride size %zu", indices->stride[0]);
   try {
-    std::vector<float> dense_values(*weight_count);          // large enough for fp32 and fp16 weights
+    std::vector<float> dense_values(*weight_count);          // enough memory for weights of type fp32 or fp16
     VELTNDArrayDescriptor dense = layer->w_desc;
     dense.layout = VELTDataLayoutConvolutionWeightsOIHW;
     std::fill_n(dense.stride, 4, 0);

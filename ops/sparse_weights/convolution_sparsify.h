@@ -1,4 +1,4 @@
-// Encodes the weights of convolution layers that are mostly zero.
+// Encodes sparse weights of convolution layers, of which most are 0, to save memory.
 #pragma once
 
 #include "kernels/sparse_weights/convolution_weights.h"
@@ -9,8 +9,9 @@ namespace velt {
 
 sparse_convolution_traits sparse_convolution_traits_of(const conv_layer_parameters& layer);
 
-// Encodes the dense weights of the layer, and describes the result in `request.out`. Returns 0. If encoding wouldn't
-// make the weights smaller, returns -1. If an argument is invalid or memory is exhausted, logs an error and returns -1.
+// Encodes the dense weights of a convolution layer, so that weights that are 0 take no memory. Describes the result in
+// `request.out`. Returns 0 on success, and -1 if encoding wouldn't make the weights smaller. If an argument is invalid
+// or memory is exhausted, logs an error and returns -1.
 int convolution_sparsify(const conv_layer_parameters* layer, const convolution_encode_request& request);
 // Like `convolution_sparsify`, but for weights in coordinate format (COO): `indices` contains the output channel, input
 // channel, row and column of each value. Only the descriptor of the layer's dense weights is used, not their data.

@@ -8,10 +8,11 @@
 
 namespace velt::graph_compiler {
 
-// Returns whether the model marks the weights as pruned (most of them are 0). They may still be dense.
+// Returns whether the model marks the weights as pruned, which means that most of them are 0. They may still be stored
+// as a dense tensor.
 bool are_marked_as_pruned(const Tensor& weights);
 
-// Returns a constant that contains the encoded weights in `buffer`, to replace the constant `dense`.
+// Returns a constant with the encoded weights in `buffer`. It replaces the constant `dense`.
 std::unique_ptr<TensorConstant> make_encoded_constant(const TensorConstant& dense, std::string name,
                                                       std::vector<std::byte> buffer);
 

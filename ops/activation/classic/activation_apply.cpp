@@ -26,7 +26,8 @@ constexpr size_t gradient_block_size = 2048;  // number of elements that are con
 bool is_gumbel(VELTActivationFunction function) {
   return function == VELTActivationFunctionGumbel || function == VELTActivationFunctionGumbelMax;
 }
-// Whether this is a function of integers. Such functions only exist in stored records, and can't be executed.
+// Whether this is an activation function of integers. Such functions can be in serialized graphs, but can't be
+// executed.
 bool is_integer_function(VELTActivationFunction function) {
   return function == VELTActivationFunctionIntegerLinearSaturate ||
          function == VELTActivationFunctionIntegerLinearSaturatePerChannel;
@@ -45,7 +46,7 @@ bool make_operand_view(VELTNDArrayDescriptor descriptor, const void* data, size_
   return true;
 }
 
-// Returns the dimensions of the view that a softmax covers, as a mask. If the layer's mask has no valid dimension,
+// Returns a bit mask of the dimensions that a softmax layer covers. If the layer's own mask has no valid dimension,
 // returns all dimensions.
 uint32_t find_softmax_axes(const activation_layer_parameters& layer, size_t rank) {
   const VELTNDArrayDescriptor& in = layer.input_desc;
@@ -59,15 +60,15 @@ uint32_t find_softmax_axes(const activation_layer_parameters& layer, size_t rank
 bool has_channel_slopes(const activation_layer_parameters& layer) {
   return layer.activation.function == VELTActivationFunctionPReLUPerChannel;
 }
-// Returns an operand whose offsets are the indices of slopes (see `make_channel_index_view`). Dimension 2 has the
-// channels of an image.
+// Returns a view without data that maps each element of the output to the index of its slope (see
+// `make_channel_index_view`). An image has one slope for each channel, which is dimension 2.
 view make_slope_index_view(const activation_layer_parameters& layer, const view& output,
                            ptrdiff_t stride = channel_step) {
   return make_channel_index_view(output, has_channel_slopes(layer) ? 2 : output.rank, stride);
 }
 
-// Merges adjacent channels into one run if they have few pixels, because a kernel call for each channel would take
-// longer than the computation. Returns the number of pixels per channel, or 0 if nothing was merged.
+// Merges several channels into one run of contiguous elements if each channel has few pixels. A kernel call for each
+// channel would take longer than the computation. Returns the number of pixels per channel, or 0 if nothing was merged.
 size_t merge_channels_into_runs(nest_plan<4>& plan) {
   loop_nest<4>& nest = plan.nest;
   const size_t pixels_per_channel = nest.run_length;
@@ -84,7 +85,7 @@ size_t merge_channels_into_runs(nest_plan<4>& plan) {
   return 0;
 }
 
-// Splits the work so that one thread processes all elements of a channel, in order.
+// Splits the work for threads so that a single thread processes all elements of a channel, in order.
 template <size_t N> void split_by_channels(nest_plan<N>& plan, bool transcendental, size_t threads) {
   loop_nest<N>& nest = plan.nest;
   size_t channel_count = 1;
@@ -116,7 +117,8 @@ bool needs_conversion(const activation_layer_parameters& layer) {
 int apply_softmax_layer(const activation_filter& filter, std::array<view, 2> operands, bool overwrites_wider_input) {
   view& in = operands[1];
   std::optional<call_scratch> input_copy;
-  // If results are narrower than inputs, they would overwrite elements before they are read.
+  // If the output overwrites the input, and its elements are smaller, results would overwrite input elements before
+  // they are read. So the input is copied first.
   if (overwrites_wider_input) {
     const size_t size = element_bytes(in.data_type);
     input_copy.emplace(filter.parameters, spanned_elements(in), size);
@@ -214,7 +216,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
     return -1;
   }
   const bool overwrites_wider_input = in_place && element_bytes(layer.output_desc.data_type) < in_size;
-  // If results overwrite wider inputs, a single thread must write them from front to back, after it has read the
+  // If smaller results overwrite the inputs, a single thread must write them from front to back, after it has read the
   // inputs.
   const size_t threads = overwrites_wider_input ? 1 : filter.thread_count();
   const bool converts_elements = needs_conversion(layer);
@@ -255,23 +257,23 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
 
 namespace {
 
-// Indices of the operands of a gradient; `forward_value` is the input or output of the forward call.
+// Indices of the operands for computing a gradient. `forward_value` is the input or the output of the forward call.
 enum { in_delta, out_delta, forward_value };
 
 struct layer_gradient {
   std::array<view, 3> operands;
   VELTNDArrayDescriptor descriptors[3];  // data type, scale, bias and palette of each operand
-  bool uses_forward_input;  // whether operand `forward_value` is the input of the forward call, not its output
+  bool uses_forward_input;  // whether operand `forward_value` is the input of the forward call instead of its output
   bool accumulate;
   double* slope_deltas;    // gradients of the slopes, or null
   const float* slopes;     // one slope for each channel, or null
-  size_t pixels_per_channel;  // if runs have several channels: number of pixels per channel; otherwise 0
+  size_t pixels_per_channel;  // number of pixels per channel, if runs have several channels; otherwise 0
 };
 
 bool is_present(const VELTNDArrayDescriptor* delta) { return delta && delta->data && delta->size[0] != 0; }
 
-// Computes the gradient of n elements from `offset` on. Does this in blocks if elements must be converted to fp32, or
-// if gradients of slopes are summed.
+// Computes the gradient of `n` elements, beginning with the one at `offset`. Processes them in blocks if they must be
+// converted to fp32, or if gradients of slopes are summed.
 void compute_run_gradient(const VELTActivation& activation, const layer_gradient& gradient,
                           const std::array<ptrdiff_t, 4>& offset, size_t n) {
   const auto type_of = [&](size_t i) { return gradient.operands[i].data_type; };
@@ -388,8 +390,8 @@ int compute_layer_gradient(const activation_filter& filter, layer_gradient& grad
                                      make_slope_index_view(filter.layer, gradient.operands[0])};
   const size_t threads = slope_deltas && !gradient.slopes ? 1 : filter.thread_count();
   nest_plan<4> plan = plan_classic_activation(operands, activation.function, threads);
-  // Kernels don't support operands whose elements several batch items share. In this case, each element becomes a run
-  // of its own.
+  // Kernels don't support an operand in which several batch items share an element. In this case, each element is
+  // processed as a run of its own.
   if (plan.nest.run_length > 1 && (plan.is_broadcast[out_delta] || plan.is_broadcast[forward_value])) {
     plan.nest.add_dimension(plan.nest.run_length,
                             {1, !plan.is_broadcast[out_delta], !plan.is_broadcast[forward_value], 0});
@@ -446,7 +448,7 @@ static bool needs_only_signs_of_input(const activation_filter& filter, const fil
 
 int activation_filter_apply_backward_batch(const activation_filter& filter, const filter_call& call,
                                            const filter_gradients& deltas) {
-  // The output of the forward call has overwritten the input, so the input isn't available.
+  // If the output of the forward call has overwritten the input, the gradient is computed from the output alone.
   if (call.in && call.in == call.out && !needs_only_signs_of_input(filter, deltas))
     return activation_filter_apply_backward_batch(filter, {call.batch_size, nullptr, 0, call.out, call.out_stride},
                                                   deltas);
@@ -472,8 +474,8 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
     return report_failure(
         "VELT Activation Apply Backward: in place operation for none matching data sizes isn't supported");
 
-  // If both input and output of the forward call are available, the gradient is computed from the input. Exceptions are
-  // softmax, and layers where only the output is fp32.
+  // The gradient can be computed from the input or from the output of the forward call. If both are available, the
+  // input is used. Exceptions are softmax, and layers where only the output is fp32.
   const bool prefers_output =
       is_softmax(layer.activation.function) || (layer.input_desc.data_type != VELTDataTypeFloat32 &&
                                                 layer.output_desc.data_type == VELTDataTypeFloat32);
@@ -498,7 +500,7 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
     return report_failure("VELT Activation Apply Backward: Out Delta tensor doesn't match\n");
   if (slope_deltas && !check_slope_deltas(filter, *slope_deltas)) return -1;
   if (is_integer_function(layer.activation.function) || is_gumbel(layer.activation.function)) {
-    apply_activation_backward(layer.activation, {}, 0);  // logs the error
+    apply_activation_backward(layer.activation, {}, 0);  // called only to log the error
     return -1;
   }
   if (!has_in_delta) {

@@ -34,8 +34,9 @@ bool check_sizes(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& o
   return true;
 }
 
-// Returns the value of `contiguous_element_count`. It is 0 for functions that treat dimensions differently: softmax,
-// and PReLU with a slope per channel.
+// Returns the number of contiguous elements of a batch item that a single kernel call can process. This is 0 if the
+// elements aren't contiguous, and for functions that treat dimensions differently: softmax, and PReLU with a slope per
+// channel.
 size_t find_contiguous_element_count(const activation_layer_parameters& layer) {
   view in, out;
   switch (layer.activation.function) {
@@ -51,8 +52,8 @@ size_t find_contiguous_element_count(const activation_layer_parameters& layer) {
   return plan.nest.rank == 0 ? plan.nest.run_length : 0;
 }
 
-// Initializes a layer. If the parameters are invalid or memory is exhausted, logs an error, returns false and allocates
-// nothing.
+// Initializes an activation layer. If the parameters are invalid or memory is exhausted, logs an error, returns false
+// and allocates nothing.
 bool init_activation_filter(activation_filter& filter, const activation_layer_parameters& layer,
                             const filter_parameters* parameters) {
   if (!check_activation_layer(layer)) return false;

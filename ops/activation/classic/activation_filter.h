@@ -1,4 +1,5 @@
-// The classic activation layer. It applies a function to a tensor of any shape and type, and computes gradients.
+// The activation layer of the C interface. It applies a function to a tensor of any shape and type, and computes
+// gradients.
 #pragma once
 
 #include "foundation/filter.h"
@@ -8,12 +9,12 @@
 
 namespace velt {
 
-// An activation layer. Calls don't modify it, so several threads may use it at the same time.
+// The data of an activation layer. Calls don't modify it, so several threads may use it at the same time.
 struct activation_filter : filter_record {
   activation_layer_parameters layer;  // with default strides and scales filled in
   float* channel_slopes;              // slope of each channel for VELTActivationFunctionPReLUPerChannel, otherwise null
   stored_filter_parameters parameters;
-  // Number of elements of a batch item, if they are contiguous in both tensors; otherwise 0.
+  // Number of elements of a batch item if they are contiguous in both input and output, and 0 otherwise.
   size_t contiguous_element_count;
 
   size_t channel_count() const { return layer.input_desc.size[2]; }
@@ -22,11 +23,12 @@ struct activation_filter : filter_record {
 
 extern const filter_functions activation_family;
 
-// Checks the parameters of a layer. Logs an error and returns false if they are invalid.
+// Checks the parameters of an activation layer. Logs an error and returns false if they are invalid.
 bool check_activation_layer(const activation_layer_parameters& layer);
 
-// Create a layer. Log an error and return null if the parameters are invalid or memory is exhausted. Also return null,
-// without an error, if the caller only measures how much preallocated memory is needed.
+// These functions create an activation layer. If the parameters are invalid or memory is exhausted, they log an error
+// and return null. They also return null, without an error, if the caller only measures how much preallocated memory is
+// needed.
 activation_filter* create_activation_filter(const activation_layer_parameters& layer,
                                             const filter_parameters* parameters);
 activation_filter* create_vector_activation_filter(const vector_descriptor& in, const vector_descriptor& out,
@@ -34,8 +36,8 @@ activation_filter* create_vector_activation_filter(const vector_descriptor& in, 
                                                    const filter_parameters* parameters);
 void destroy_activation_filter(activation_filter* filter);  // ignores null
 
-// These functions return 0. If the arguments are invalid or memory is exhausted, they log an error, return -1 and write
-// nothing.
+// These functions compute the output of an activation layer, and its gradients. Both return 0 on success. If the
+// arguments are invalid or memory is exhausted, they log an error, return -1 and write nothing.
 int activation_filter_apply_batch(const activation_filter& filter, const filter_call& call);
 int activation_filter_apply_backward_batch(const activation_filter& filter, const filter_call& call,
                                            const filter_gradients& gradients);

@@ -10,12 +10,12 @@
 namespace velt {
 namespace {
 
-// Calls softmax kernels for groups of elements (see softmax.h). Kernels need fp32 elements and certain strides.
-// Operands with other types or strides are copied to buffers, several adjacent groups at a time, and the results are
-// copied back.
+// Calls softmax kernels for groups of elements (see softmax.h). These kernels need fp32 elements and certain strides.
+// If an operand has another type or other strides, its elements are copied to a buffer, several adjacent groups at a
+// time, and results are copied back.
 template <size_t N> class softmax_groups {
  public:
-  // `needs_contiguous_groups`: the elements of each group must be contiguous.
+  // `needs_contiguous_groups` tells whether the kernel needs the elements of each group to be contiguous.
   softmax_groups(uint32_t axes, const std::array<view, N>& operands, bool needs_contiguous_groups)
       : operands_(operands), plan_(plan_softmax<N>(operands, axes)),
         uses_interleaved_groups_(!needs_contiguous_groups && plan_.has_interleaved_groups()) {
@@ -73,7 +73,7 @@ template <size_t N> class softmax_groups {
   }
 
  private:
-  // Maximum numbers of groups and elements in the buffer of an operand, so that all buffers stay in the cache.
+  // The buffer of an operand holds at most this many groups and elements, so that all buffers stay in the cache.
   static constexpr size_t max_groups = 64, max_elements = 16384;
 
   // Converts n adjacent groups of an operand to fp32, and stores them in `groups`. With `copies_back`, converts
@@ -113,7 +113,7 @@ template <size_t N> class softmax_groups {
         return transpose_2d(sizeof(float), plan_.group_length(), n, groups.data, groups.row_stride, columns, stride);
       return transpose_2d(sizeof(float), n, plan_.group_length(), columns, stride, groups.data, groups.row_stride);
     }
-    // Transposes columns to rows, in blocks of up to 16 elements of each group.
+    // Transposes the values, in blocks of up to 16 elements of each group, so that each group becomes a row.
     constexpr size_t max_rows = 16;
     float transposed[max_rows][max_groups];
     for_each_run(group_nest, all_runs(group_nest), [&](const auto& offset, size_t) {
@@ -132,7 +132,7 @@ template <size_t N> class softmax_groups {
   const std::array<view, N> operands_;
   softmax_plan<N> plan_;
   const bool uses_interleaved_groups_;
-  // Number of groups that are copied to buffers at a time; 0: kernels access the operands directly.
+  // Number of groups that are copied to buffers at a time, or 0 if kernels access the operands directly.
   size_t groups_per_buffer_ = 0;
 };
 

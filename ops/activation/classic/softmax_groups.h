@@ -1,6 +1,6 @@
-// Softmax and its gradient for classic layers, with elements of any type. A group consists of the elements that one
+// Softmax and its gradient for the C interface, with elements of any type. A group consists of the elements that one
 // softmax covers. Bit k of `axes` is set if dimension k belongs to the groups. All operands have equal sizes. The
-// functions return 0, or log an error and return -1 if memory is exhausted.
+// functions return 0 on success. If memory is exhausted, they log an error and return -1.
 #pragma once
 
 #include "foundation/view.h"
@@ -21,8 +21,8 @@ inline VELTNDArrayDescriptor element_descriptor_of(const view& tensor) {
   return descriptor;
 }
 
-// Returns the default dimensions of a softmax over an image, as a mask: the channels, and also rows and columns if
-// there is only one.
+// Returns a bit mask of the dimensions that a softmax over an image covers by default: the channels, and also the rows
+// and the columns if there is only one.
 inline uint32_t default_softmax_axes_of_image(const size_t* size) {
   return 4u | (size[0] == 1 ? 1u : 0u) | (size[1] == 1 ? 2u : 0u);
 }
@@ -31,8 +31,9 @@ inline uint32_t default_softmax_axes_of_image(const size_t* size) {
 int apply_softmax(const VELTActivation& activation, uint32_t axes, const std::array<view, 2>& operands,
                   const filter_parameters& parameters, size_t threads);
 
-// The operands of a softmax gradient: the gradient of the input, the gradient of the output, and the input or output of
-// the forward call. `accumulate` adds to the first operand instead of overwriting it.
+// The operands for computing the gradient of a softmax: the gradient of the input, the gradient of the output, and the
+// input or output of the forward call. If `accumulate` is set, the result is added to the old gradient of the input
+// instead of overwriting it.
 struct softmax_gradient {
   std::array<view, 3> operands;
   bool uses_forward_input = false, accumulate = false;

@@ -25,8 +25,8 @@ bool check_data_pointers(const arithmetic_filter& filter, const arithmetic_call&
 
 using operand_views = std::array<view, 4>;  // views of the output and the inputs, in this order
 
-// Checks that tensors with the same address have the same descriptor and type. Logs an error and returns false
-// otherwise.
+// Returns whether all tensors with the same address also have the same descriptor and type. Logs an error if they
+// don't.
 bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_call& call, const operand_views& views) {
   const auto descriptor_type_of = [&](size_t i) { return filter.operands[i].type; };
   const size_t input_count = filter.input_count();

@@ -16,7 +16,7 @@ namespace {
 
 constexpr const char* out_of_memory = "VELT Arithmetic Backward: failed to allocate memory";
 
-// The tensors of a backward call. The view of a missing tensor has no data.
+// The tensors for computing the gradients of an arithmetic function. The view of a missing tensor has no data.
 struct backward_operands {
   size_t batch_size;
   size_t input_count;
@@ -39,9 +39,9 @@ struct backward_operands {
       if (out_delta.size[k] > 1 && broadcast_stride(in_delta[i], out_delta, k) == 0) return true;
     return false;
   }
-  // Whether the gradients of inputs i and j are summed in a common buffer. This is the case if both inputs are the same
-  // tensor, or if the elements of the gradient are sums anyway. Other gradients with a common buffer overwrite each
-  // other, unless they accumulate.
+  // Whether the gradients of inputs i and j are added up in a common buffer. This is the case if the caller passes the
+  // same buffer for both, and either both inputs are the same tensor, or the elements of the gradient are sums anyway.
+  // All other gradients with a common buffer overwrite each other, unless they accumulate.
   bool have_common_gradient_sum(size_t i, size_t j) const {
     return have_common_gradient_buffer(i, j) && (in[i].data == in[j].data || is_broadcast_input(i));
   }
@@ -49,7 +49,7 @@ struct backward_operands {
 
 // --- Checks --------------------------------------------------------------------------------------------------
 
-// Whether the gradients depend on the inputs of the forward call.
+// Whether the inputs of the forward call are needed to compute the gradients.
 bool needs_forward_inputs(const arithmetic_filter& filter, bool has_output) {
   const arithmetic_function& function = *filter.function;
   const bool reads_no_input = std::ranges::all_of(function.gradient_inputs, [](uint8_t mask) { return mask == 0; });
@@ -219,9 +219,10 @@ bool check_backward_aliasing(const backward_operands& args) {
   return true;
 }
 
-// Whether gradients may overwrite the gradient of the output. The gradient of an input may do so if it doesn't depend
-// on that input. If it is the sum for two inputs, both must be computed in one step, which kernels only do if a tensor
-// is added to itself. Logs an error and returns false otherwise.
+// Returns whether the gradients of inputs may be written to the memory of the output's gradient. For a single gradient,
+// this requires that it doesn't depend on the values of its input. If this memory receives the sum of two gradients,
+// both must be computed in one step, which kernels only do if a tensor is added to itself. Logs an error if it isn't
+// possible.
 bool check_in_place_gradients(const backward_operands& args, const arithmetic_function& function,
                               bool uses_forward_output) {
   for (size_t i = args.first_differentiable_input; i < args.input_count; ++i) {
@@ -244,16 +245,16 @@ bool check_in_place_gradients(const backward_operands& args, const arithmetic_fu
 // computed one after the other.
 constexpr size_t max_terms_per_sum = 4 * max_fp32_terms;
 
-// The buffers in which the gradients of the inputs are computed, and how kernels write to them. Gradients without data
-// aren't computed.
+// The buffers in which the gradients of the inputs are computed, and how kernels write to each of them. A gradient
+// isn't computed if its view has no data.
 struct gradient_buffers {
   view gradient_views[3];
   gradient_mode write_modes[3] = {};
   std::optional<summed_gradient> gradient_sums[3];
   bool has_long_sums = false;
 
-  // Allocates buffers for gradients that are sums. Returns false if memory is exhausted. Doesn't write to the gradients
-  // yet.
+  // Allocates buffers for gradients whose elements are sums. Returns false if memory is exhausted. Doesn't write to the
+  // caller's gradients yet.
   bool allocate(const backward_operands& args, const filter_parameters& parameters) {
     for (size_t i = args.first_differentiable_input; i < args.input_count; ++i) {
       if (!args.has_gradient(i)) continue;
@@ -353,7 +354,7 @@ std::optional<size_t> find_axis_to_split(const backward_plan& plan, const nest_o
   return std::nullopt;
 }
 
-// Computes all gradients, for whole tensors or for parts of them.
+// Computes the gradients of all inputs of an arithmetic function, for whole tensors or for parts of them.
 class gradient_computation {
  public:
   gradient_computation(const arithmetic_filter& filter, const arithmetic_backward_kernel& kernel,
@@ -408,7 +409,7 @@ void compute_gradients(const arithmetic_filter& filter, const backward_operands&
     const view& forward_tensor = uses_forward_output ? args.out : args.in[i];
     const bool is_read = read_input_mask >> i & 1, has_gradient = buffers.gradient_views[i].data;
     if (has_gradient) operands[first_delta + i] = {&buffers.gradient_views[i], true};
-    // Skip an input that is neither read nor has a gradient. Its size may be smaller than a run.
+    // An input is skipped if it isn't read and has no gradient, because its size may be smaller than a run.
     if (forward_tensor.data && (is_read || has_gradient)) operands[first_input + i] = {&forward_tensor, is_read};
   }
   buffers.initialize_sums(args);
@@ -446,8 +447,8 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
   args.out_delta_stride = deltas.out_stride;
   if (!make_views(filter, call, deltas, args)) return -1;
 
-  // With an activation, first compute the gradient of the activation's input, into a buffer. This is the output
-  // gradient for the arithmetic function.
+  // If the layer has an activation, first computes the gradient of the activation's input into a buffer. This is the
+  // gradient of the arithmetic function's output.
   const void* const activation_delta = args.out_delta.data;
   std::optional<call_scratch> function_delta;
   if (has_activation) {

@@ -12,14 +12,15 @@
 namespace velt {
 namespace {
 
-// The structs of the C interface have the same layout as an array of operands.
+// The C interface declares structs with a field for each operand. They are accessed as arrays of operands, so both must
+// have the same memory layout.
 static_assert(sizeof(arithmetic_unary_fields) == 2 * sizeof(arithmetic_operand));
 static_assert(sizeof(arithmetic_ternary_fields) == 4 * sizeof(arithmetic_operand));
 static_assert(offsetof(arithmetic_ternary_fields, out_type) ==
               3 * sizeof(arithmetic_operand) + offsetof(arithmetic_operand, type));
 
-// Checks that an input can be broadcast to the output, and matches dimensions in the order of the descriptors. Views,
-// which are used for the execution, match dimensions from the innermost one on.
+// Checks that an input can be broadcast to the output. Here, dimension k of both descriptors must match. When the layer
+// is executed, dimensions are matched from the innermost one on instead.
 bool check_descriptor_broadcast(const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& output) {
   const size_t input_rank = clamped_layout_rank(input.layout), output_rank = clamped_layout_rank(output.layout);
   for (size_t k = 0; k < std::max(input_rank, output_rank); ++k) {

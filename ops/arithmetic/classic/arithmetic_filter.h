@@ -1,5 +1,5 @@
-// The classic arithmetic layer. Computes a function of one, two or three inputs, then an activation. Also computes the
-// gradients of the inputs.
+// The arithmetic layer of the C interface. It computes a function of one, two or three inputs, and applies an
+// activation to the result. It also computes the gradients of the inputs.
 #pragma once
 
 #include "foundation/filter.h"
@@ -15,7 +15,8 @@ struct arithmetic_operand {
   VELTDescriptorType type;
 };
 
-// An arithmetic layer. It doesn't change after its creation, so several threads may use it at the same time.
+// The data of an arithmetic layer. It doesn't change after its creation, so several threads may use it at the same
+// time.
 struct arithmetic_filter : filter_record {
   const arithmetic_function* function;
   arithmetic_operand operands[4];            // the inputs, followed by the output
@@ -25,7 +26,7 @@ struct arithmetic_filter : filter_record {
   size_t input_count() const { return function->input_count; }
   const arithmetic_operand& output() const { return operands[input_count()]; }
   size_t thread_count() const { return layer_thread_count(parameters); }
-  // Returns which inputs the gradients depend on, as a mask: bit i is for input i.
+  // Returns a bit mask of the inputs whose values are needed to compute the gradients. Bit i is for input i.
   unsigned get_gradient_input_mask() const {
     unsigned mask = 0;
     for (size_t i = 0; i < input_count(); ++i)
@@ -36,12 +37,13 @@ struct arithmetic_filter : filter_record {
 
 extern const filter_functions arithmetic_family;
 
-// Creates a layer. Logs an error and returns null if the parameters are invalid.
+// Creates an arithmetic layer. Logs an error and returns null if the parameters are invalid.
 arithmetic_filter* create_arithmetic_filter(const arithmetic_layer_parameters* layer,
                                             const filter_parameters* parameters);
 void destroy_arithmetic_filter(arithmetic_filter* filter);                   // does nothing if `filter` is null
 
-// The arguments of a forward call. A stride is the distance between batch items, in elements.
+// The arguments for computing the output of an arithmetic layer. A stride is the distance between batch items, in
+// elements.
 struct arithmetic_call {
   size_t batch_size;
   size_t input_count;
@@ -51,13 +53,13 @@ struct arithmetic_call {
   size_t out_stride;
 };
 
-// Computes the output and returns 0. If the arguments don't match the layer, logs an error, returns -1 and writes
-// nothing.
+// Computes the output of an arithmetic layer, and returns 0. If the arguments don't match the layer, logs an error,
+// returns -1 and writes nothing.
 int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithmetic_call& call);
 
-// The gradients of the output and the inputs for `arithmetic_filter_apply_backward_batch`, which computes those of the
-// inputs. That function returns 0, or -1 after logging an error. `in` and `out` of its `call` may be null if the
-// gradients don't depend on them.
+// The gradients that are passed to `arithmetic_filter_apply_backward_batch`. This function reads the gradient of the
+// output, and computes those of the inputs. It returns 0 on success. Otherwise it logs an error and returns -1. The
+// tensors `in` and `out` of its `call` may be null if the gradients don't depend on them.
 struct arithmetic_deltas {
   const VELTNDArrayDescriptor* const* in;
   const size_t* in_stride;
@@ -71,17 +73,18 @@ void dump_arithmetic(const arithmetic_filter& filter, const arithmetic_call& cal
 
 // --- Views ---------------------------------------------------------------------------------------------------
 
-// Converts a descriptor to a view with `rank` dimensions, the innermost one first. If there are several batch items,
-// the view has the batch as a further dimension. Logs an error and returns false if the layout isn't supported, or if
-// the operand has more dimensions than the output.
+// Converts the descriptor of an operand to a view with `rank` dimensions, the innermost one first. If there are several
+// batch items, the batch becomes a further dimension. Logs an error and returns false if the layout isn't supported, or
+// if the operand has more dimensions than the output.
 bool make_arithmetic_view(const VELTNDArrayDescriptor& descriptor, VELTDescriptorType type, size_t rank,
                           size_t batch_size, size_t batch_stride, view& result);
 
-// Checks that the input can be broadcast to the output: each size of the input is 1 or the output's size. The output
-// must not be empty. Logs an error and returns false otherwise.
+// Returns whether the input can be broadcast to the output: each size of the input must be 1 or the output's size, and
+// the output must not be empty. Logs an error if it can't.
 bool check_view_broadcast(const view& input, const view& output);
 
-// Returns the stride of an input along dimension k of the output, which is 0 if the input is broadcast.
+// Returns the stride of an arithmetic function's input along dimension k of the output. It is 0 if the input is
+// broadcast.
 inline ptrdiff_t broadcast_stride(const view& input, const view& output, size_t k) {
   return input.size[k] == 1 && output.size[k] > 1 ? 0 : input.stride[k];
 }

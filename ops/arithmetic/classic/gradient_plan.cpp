@@ -11,8 +11,9 @@
 namespace velt {
 namespace {
 
-// `add_runs_elementwise` adds `count` runs of terms to sums. After each run, it advances the sums by `stride`. If the
-// stride is 0, all runs are added to the same sums, which `add_to_shared_sums` keeps in registers.
+// `add_runs_elementwise` adds `count` runs of terms, one after the other, to an array of sums. After each run, it
+// continues `stride` elements further in this array. If the stride is 0, all runs are added to the same sums. In this
+// case, it calls `add_to_shared_sums`, which keeps these sums in registers.
 template <size_t width> void add_to_shared_sums(float* sums, const float* terms, size_t run_length, size_t count) {
   float registers[width];
   std::copy_n(sums, width, registers);
@@ -34,7 +35,7 @@ void add_runs_elementwise(float* sums, ptrdiff_t stride, const float* terms, siz
     for (size_t k = 0; k < run_length; ++k) sums[k] = terms[k] + sums[k];
 }
 
-// Returns the sum of a run, added in the same order as in the kernels (see gradient_rows.h).
+// Returns the sum of n contiguous terms. Adds them in the same order as the kernels do (see gradient_rows.h).
 template <size_t lane_count> float sum_run(const float* terms, size_t n) {
   const size_t tail_begin = n - lane_count, blocks_end = lane_count * std::max<size_t>(1, (n - 1) / lane_count);
   float sums[lane_count];
@@ -53,16 +54,16 @@ void add_run_totals(float* sums, ptrdiff_t stride, const float* terms, size_t ru
   for (; count > 0; --count, sums += stride, terms += run_length) *sums = sum(terms, run_length) + *sums;
 }
 
-// Computes several short runs in one kernel call. The inputs are first packed into contiguous blocks (see
-// input_packer.h).
+// Processes several short runs in one kernel call, to compute gradients faster. For this, the inputs are first packed
+// into contiguous blocks (see input_packer.h).
 class packed_gradient_computation {
  public:
   packed_gradient_computation(const backward_plan& plan, const nest_operands& operands, const gradient (&gradients)[3],
                               size_t input_count)
       : plan_(plan), operands_(operands), gradients_(gradients), input_count_(input_count) {}
 
-  // Whether runs are short, and all gradients support packed runs: each gradient must have the strides of the output's
-  // gradient, or consist of fp32 sums in a buffer of its own.
+  // Whether runs are so short that they should be packed, and all gradients support this. Each gradient must have the
+  // strides of the output's gradient, or consist of fp32 sums in a buffer of its own.
   bool supports_operands() const {
     constexpr size_t max_short_run_length = 64;
     if (!has_short_runs(plan_.nest, max_short_run_length)) return false;
@@ -137,8 +138,8 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
   };
   backward_plan plan;
   loop_nest<operand_count>& nest = plan.nest;
-  // Mark an input and its gradient as broadcast if they have one element per run. Kernels with one input don't support
-  // this.
+  // An input and its gradient are marked as broadcast if they have one element per run. Kernels with one input don't
+  // support this.
   for (size_t i = 0; i < input_count && input_count > 1; ++i) {
     const size_t operand = operands[first_delta + i].tensor ? first_delta + i : first_input + i;
     plan.broadcast[first_delta + i] = plan.broadcast[first_input + i] =

@@ -1,5 +1,5 @@
-// Gradients whose elements are sums over a batch or over a broadcast dimension. Sums of 16-bit types are computed in
-// fp32, and rounded once. Sums with very many terms are accumulated in double precision.
+// Computes gradients whose elements are sums over a batch or over a broadcast dimension. Sums of 16-bit types are
+// computed in fp32, and rounded once. Sums with very many terms are accumulated in double precision.
 #pragma once
 
 #include "foundation/memory.h"
@@ -10,11 +10,11 @@
 
 namespace velt {
 
-// The sums of a gradient, until all terms have been added.
+// Holds the sums that become the elements of a gradient, until all terms have been added.
 class summed_gradient {
  public:
   summed_gradient(const view& gradient, const filter_parameters& parameters, bool is_precise);
-  // Returns the sums, as a contiguous fp32 tensor without data if memory is exhausted.
+  // Returns the sums as a contiguous fp32 tensor. The tensor has no data if memory is exhausted.
   const view& sums() const { return fp32_sums_; }
 
   void initialize_sums(bool accumulate);              // sets the sums to 0, or to the old gradient if `accumulate`

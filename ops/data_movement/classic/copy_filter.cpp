@@ -47,8 +47,8 @@ using operand = einsum_operand;
 bool check_wildcard_pair(const char* name, const operand& input, const operand& output) {
   bool has_leading[] = {input.has_leading_wildcard(), output.has_leading_wildcard()},
        has_trailing[] = {input.has_trailing_wildcard(), output.has_trailing_wildcard()};
-  // The wildcard of the index string "*" is its first and its last index. It counts as leading if the other tensor has
-  // a leading wildcard, and as trailing otherwise.
+  // In the index string "*", the wildcard is both the first and the last index. It counts as the first one if the other
+  // tensor's index string begins with a wildcard, and as the last one otherwise.
   if (input.index_string == "*") has_leading[0] = has_leading[1], has_trailing[0] = !has_leading[0];
   if (output.index_string == "*") has_leading[1] = has_leading[0], has_trailing[1] = !has_leading[1];
   if ((has_leading[0] || has_trailing[0]) != (has_leading[1] || has_trailing[1]))
@@ -75,14 +75,15 @@ struct loop_dimension {
 };
 using dimension_vector = dimension_list<loop_dimension>;
 
-// Returns the stride that a repeated index adds to its loop dimension, so that the loop moves along a diagonal, as in
-// "ii". Returns 0 (broadcast) if this axis has size 1, but the loop is longer.
+// Returns the stride that a tensor dimension adds to a loop if its index is repeated, as in the index string "ii". With
+// the sum of the strides, the loop moves along the diagonal. Returns 0 (broadcast) if the dimension has size 1, but the
+// loop is longer.
 ptrdiff_t diagonal_stride(const view& tensor, size_t axis, size_t loop_size) {
   return tensor.size[axis] == loop_size ? tensor.stride[axis] : 0;
 }
 
-// Builds a loop nest with one dimension for each different index of the output. Logs an error and returns false if the
-// sizes of input and output don't match.
+// Builds a loop nest with one loop for each different character in the index string of the output. Logs an error and
+// returns false if the sizes of input and output don't match.
 bool build_loop_dimensions(const operand& input, const operand& output, dimension_vector& loop_dimensions) {
   for (size_t k = 0; k < output.tensor.rank; ++k) {
     const unsigned char symbol = output.axis_symbols[k];
@@ -112,8 +113,9 @@ bool build_loop_dimensions(const operand& input, const operand& output, dimensio
   return true;
 }
 
-// Collects the dimensions to sum over: those whose index only the input has. Also adds the strides of indices that are
-// repeated in the input. Logs an error and returns false if a repeated index has different sizes.
+// Finds the dimensions to sum over, which are those whose index is only in the index string of the input. Also adds the
+// strides of indices that are repeated in this string. Logs an error and returns false if the dimensions of a repeated
+// index have different sizes.
 bool collect_summed_dimensions(const operand& input, dimension_vector& loop_dimensions,
                                dimension_vector& summed_dimensions) {
   for (size_t in_axis = 0; in_axis < input.tensor.rank; ++in_axis) {
@@ -135,14 +137,14 @@ bool collect_summed_dimensions(const operand& input, dimension_vector& loop_dime
   return true;
 }
 
-// Whether an fp16 or bf16 output is summed in fp32 and rounded once, which is the default.
+// Whether sums for an fp16 or bf16 output are computed in fp32, and rounded once at the end. This is the default.
 bool sums_in_fp32(VELTDataType output, const filter_parameters& parameters) {
   return is_fp16_or_bf16(output) && !accumulates_in_16_bits(parameters);
 }
 
-// Moves dimensions that the output only has with size 1 from `loop_dimensions` to `summed_dimensions`, if sums are in
-// fp32, or if the dimension is empty, because an empty sum must be 0. Sorts `summed_dimensions` by the order of the
-// input.
+// Moves loops over summed elements from `loop_dimensions` to `summed_dimensions`, where each sum is completed before it
+// is written. These are the dimensions that have size 1 in the output. They are moved if sums are in fp32, or if the
+// dimension is empty, because an empty sum must be 0. Sorts `summed_dimensions` by the order of the input.
 void move_summed_dimensions(const operand& input, bool fp32_sums, dimension_vector& loop_dimensions,
                             dimension_vector& summed_dimensions) {
   const auto must_be_summed_first = [&](const loop_dimension& dimension) {
@@ -275,9 +277,9 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   if (batch_size > 1)
     loop_axes.push_back({batch_size, static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
 
-  // Input elements along axes with an output stride of 0 are added to the same output element, which is set to 0 first
-  // unless the caller wants to accumulate. These axes move to `sum_nest` if their sum has to be in fp32, or is so long
-  // that a plain fp32 sum would lose precision.
+  // If an axis has an output stride of 0, input elements along this axis are added to the same output element. This
+  // element is set to 0 first, unless the caller wants to accumulate. Such axes move to `sum_nest` if their sum has to
+  // be in fp32, or is so long that a plain fp32 sum would lose precision.
   const auto is_accumulated = [](const copy_axis& axis) { return axis.out_stride == 0 && axis.size > 1; };
   size_t terms_per_output = 1;
   for (const copy_axis& axis : loop_axes) terms_per_output *= is_accumulated(axis) ? axis.size : 1;
@@ -289,7 +291,7 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
     algorithm = copy_algorithm::sum_elements;
   }
   const bool has_accumulated_axes = std::ranges::any_of(loop_axes, is_accumulated);
-  // Integers aren't dequantized if the output is fp16 or bf16.
+  // Quantized integers are converted without their scale and bias if the output is fp16 or bf16.
   const bool is_dequantized = out_type == VELTDataTypeFloat32 || !is_floating(out_type);
   const copy_options options{
       is_dequantized ? quantization{filter.input_loop.data_scale, filter.input_loop.data_bias} : quantization{},

@@ -1,6 +1,7 @@
-// The copy filter ("copysum"), which copies a tensor as two index strings describe, similar to einsum. It can permute,
-// broadcast and sum over dimensions, read and write diagonals, convert types, scale and accumulate. It implements
-// copies, transposes, permute layers, their gradients, and contractions with one operand.
+// The copy filter ("copysum"), an object of the C interface that copies a tensor. Two index strings describe the copy,
+// similar to einsum. It can permute, broadcast and sum over dimensions, read and write diagonals, convert types, scale
+// and accumulate. The library uses it for copies, transposes, permute layers, their gradients, and contractions with
+// one operand.
 #pragma once
 
 #include "foundation/filter.h"
@@ -14,19 +15,20 @@ namespace velt {
 // round the product before they add it.
 enum class copy_algorithm : uint32_t { sum_elements, convert_runs, transpose_tiles };
 
-// A copy filter. It doesn't change after its creation, so several threads may use it.
+// A copy filter: an object of the C interface that copies tensors. It doesn't change after its creation, so several
+// threads may use it.
 struct copysum_filter : filter_record {
   char name[128];
-  char input_indices[10], output_indices[10];      // index strings, from which the filter of the gradient is created
-  // Whether to set the output to 0 first, because the copy doesn't write all of its elements, such as those outside a
-  // diagonal.
+  char input_indices[10], output_indices[10];      // index strings, also used to create the filter for the gradient
+  // Whether the output is set to 0 before the copy. This is necessary if the copy doesn't write all output elements,
+  // for example only those of a diagonal.
   bool zero_output;
   float alpha, beta;
   copy_algorithm apply_fn_type;
   view output_tensor;
   view sum_dimensions;                             // sizes and input strides of the dimensions that are summed up
-  // Sizes of the loop nest, and its strides in both tensors. A stride is 0 where the input is broadcast, or where
-  // several input elements are added to an output element.
+  // The sizes of the loops that copy elements, and their strides in the input and in the output. A stride is 0 where
+  // the input is broadcast, or where several input elements are added to an output element.
   view input_loop, output_loop;
   filter_parameters parameters;
 };
@@ -34,10 +36,10 @@ static_assert(sizeof(copysum_filter) == 1000);
 
 extern const filter_functions copysum_family;
 
-// Creates a copy filter. An index string has one character for each dimension of the tensor's canonical view.
-// Dimensions with the same character correspond. '*' as the first or last character represents all dimensions without a
-// character. `name`, `input_name` and `output_name` are only used in messages. `beta` is 1 to accumulate in the output,
-// and 0 to overwrite it.
+// Creates a copy filter. An index string has one character for each dimension of a tensor, in the order of its
+// descriptor. Dimensions of input and output with the same character correspond. '*' as the first or last character
+// represents all dimensions without a character. `beta` is 1 to add results to the output, and 0 to overwrite it.
+// `name`, `input_name` and `output_name` are only used in messages.
 //
 // If `storage` is null, the filter is allocated with the allocator in `parameters`. Otherwise, it is created in
 // `storage`, which must have the size of a filter and is owned by the caller. Logs an error and returns null if the
@@ -54,17 +56,17 @@ copysum_filter* create_copysum_filter(const char* name, const char* input_name, 
 int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const void* in, size_t in_stride,
                          void* out, size_t out_stride);
 
-// Computes the gradient of the copy's input from the gradient of its output. Accumulates if the flags of `in_delta`
-// request it. Returns 0 on success, 1 if the gradients' descriptors don't match the filter, and -1 if a data pointer is
-// null.
+// Computes the gradient of the copied tensor from the gradient of the output. If the flags of `in_delta` request it,
+// the result is added to the old contents of `in_delta`. Returns 0 on success, 1 if the gradients' descriptors don't
+// match the filter, and -1 if a data pointer is null.
 int apply_copysum_backward(const copysum_filter& filter, size_t batch_size, const VELTNDArrayDescriptor* in_delta,
                            size_t in_delta_stride, const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride);
 
 // Frees a filter that `create_copysum_filter` allocated. Ignores null.
 void destroy_copysum_filter(copysum_filter* filter);
 
-// `copy_ndarray` implements VELTCopy, and `transpose_ndarray` implements VELTTranspose. Both return 0 on success, and
-// otherwise
+// `copy_ndarray` implements the C function VELTCopy, and `transpose_ndarray` implements VELTTranspose. Both return 0 on
+// success, and otherwise
 //
 // - -1 for a null pointer, different ranks, or an axis that is out of range,
 // - -2 if the tensors don't match,

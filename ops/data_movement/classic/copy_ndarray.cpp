@@ -18,8 +18,8 @@ bool have_equal_sizes(const VELTNDArrayDescriptor& a, const VELTNDArrayDescripto
   return std::equal(a.size, a.size + std::min(rank, max_rank), b.size);
 }
 
-// Whether `copy_small_tensor` can copy a tensor: it has at most 256 KB, and both descriptors have the same type and
-// simple layouts.
+// Whether `copy_small_tensor` can copy this tensor. The tensor must have at most 256 KB, and both descriptors must have
+// the same type and simple layouts.
 bool can_copy_without_filter(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, size_t rank) {
   constexpr VELTDataLayout layouts[] = {VELTDataLayoutVector, VELTDataLayout1DLastMajor, VELTDataLayoutRowMajorMatrix,
                                         VELTDataLayout2DLastMajor, VELTDataLayoutImageCHW, VELTDataLayout3DLastMajor};
@@ -29,7 +29,7 @@ bool can_copy_without_filter(const VELTNDArrayDescriptor& dest, const VELTNDArra
       (element_size != 1 && element_size != 2 && element_size != 4) || !dest.data || !src.data ||
       !is_simple(dest.layout) || !is_simple(src.layout) || !have_equal_sizes(dest, src, rank))
     return false;
-  size_t max_remaining_elements = 0x40000 / element_size;  // limit for the product of the remaining sizes
+  size_t max_remaining_elements = 0x40000 / element_size;  // maximum for the product of the sizes that follow
   for (size_t k = 0; k < rank; ++k) {
     if (dest.size[k] == 0 || dest.size[k] > max_remaining_elements) return false;
     max_remaining_elements /= dest.size[k];
@@ -73,7 +73,8 @@ int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor*
     return report_failure_with_errno("VELTCopy: src and dest have a different number of dimensions.\n");
   if (rank <= 3 && can_copy_without_filter(*dest, *src, rank)) return copy_small_tensor(*dest, *src, rank), 0;
 
-  // A row-major matrix can be copied to a last-major matrix of equal sizes, and back, as if both had the same layout.
+  // A row-major matrix and a last-major matrix of equal sizes can be copied to each other as if both had the same
+  // layout.
   VELTNDArrayDescriptor out = *dest, in = *src;
   const auto differ_only_in_matrix_layout = [](const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
     return a.layout == VELTDataLayoutRowMajorMatrix && b.layout == VELTDataLayout2DLastMajor &&

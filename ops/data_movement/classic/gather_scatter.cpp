@@ -10,8 +10,8 @@
 namespace velt {
 namespace {
 
-// Operands of a gather or scatter. `indexed` is the tensor whose elements the indices select: a gather reads them, and
-// a scatter writes them. `gathered` has one element or slice for each index.
+// Operands of a gather or scatter. The indices select elements or slices of `indexed`, which a gather reads and a
+// scatter writes. `gathered` has one element or slice for each index.
 struct gather_scatter_call {
   const char* name;
   bool is_scatter = false, accumulates = false;
@@ -62,13 +62,16 @@ int load_and_check_operands(gather_scatter_call& call, VELTScatterMode mode, con
 
 // --- Elements --------------------------------------------------------------------------------------------------------
 
-// How values become integers. `truncated`: fractions are cut off, as in copies, except for sums in a quantized tensor.
-// `rounded`: values are quantized with the tensor's scale and bias, rounded and saturated.
+// How values are converted to integers:
+//
+// - `truncated`: fractions are cut off, except for sums in a tensor with a scale or bias, which are rounded.
+// - `rounded`: values are quantized with the tensor's scale and bias, rounded and saturated.
 enum class value_conversion : uint8_t { truncated, rounded };
 
 quantization get_quantization(const view& tensor) { return {tensor.data_scale, tensor.data_bias}; }
 
-// Whether equal elements represent equal values in both tensors, so that they needn't be converted.
+// Whether elements with the same bits have the same value in both tensors, so that they can be copied without
+// conversion.
 bool have_equal_representation(const view& a, const view& b, value_conversion conversion) {
   return a.data_type == b.data_type && (conversion == value_conversion::truncated || is_floating(a.data_type) ||
                                         (a.data_scale == b.data_scale && a.data_bias == b.data_bias));
@@ -105,7 +108,7 @@ class converting_slice_visitor final : public slice_visitor {
   }
 
  private:
-  // Converts n elements from the type and quantization of one view to those of another.
+  // Converts `n` elements of one tensor to the type and quantization of another tensor.
   void convert_between_views(size_t n, const view& in_view, const void* in, const view& out_view, void* out) const {
     if (truncates_ && !is_floating(out_view.data_type))
       convert_elements(n, in_view.data_type, in, out_view.data_type, out);
@@ -143,7 +146,8 @@ class converting_slice_visitor final : public slice_visitor {
   const loop_nest<2> slice_nest_;
   const value_conversion conversion_;
   const bool truncates_;
-  // Whether integers can be added without dequantizing them.
+  // Whether integers can be added without dequantizing them: input and output must have the same quantization, without
+  // a bias.
   const bool can_add_integers_ = is_index_type(out_.data_type) &&
                                  have_equal_representation(in_, out_, value_conversion::rounded) && out_.data_bias == 0;
 };
@@ -166,8 +170,8 @@ int execute_gather_or_scatter(const gather_scatter_call& call, const std::option
 
 // --- Along an axis ---------------------------------------------------------------------------------------------------
 
-// Checks that the tensors have equal sizes in all dimensions except `axis`. Along `axis`, the gathered tensor has one
-// element for each index.
+// Returns 0 if the tensors have equal sizes in all dimensions except `axis`, and if the gathered tensor has one element
+// along `axis` for each index. Otherwise logs an error and returns its code.
 int check_sizes_except_axis(const gather_scatter_call& call, size_t axis) {
   const view &gathered = call.gathered(), &indexed = call.indexed(), &indices = call.indices;
   for (size_t d = 0; d < gathered.rank; ++d) {

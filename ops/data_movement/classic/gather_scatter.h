@@ -1,4 +1,4 @@
-// Implementation of VELTGather, VELTScatter, VELTGatherND and VELTScatterND.
+// Implementation of the C functions VELTGather, VELTScatter, VELTGatherND and VELTScatterND.
 #pragma once
 
 #include <velt/tensors.h>

@@ -11,10 +11,10 @@
 
 namespace velt {
 
-// A list with one entry for each dimension of a tensor, and possibly one for the batch.
+// A list with an entry for each dimension of a tensor, and possibly an entry for the batch.
 template <class T> using dimension_list = small_vector<T, max_rank + 1>;
 
-// A tensor with its index string. axis_symbols[k] is the character of dimension k.
+// A tensor with its index string. axis_symbols[k] is the character for dimension k in this string.
 struct einsum_operand {
   std::string_view index_string;                   // null-terminated, since messages print it
   view tensor;
@@ -27,7 +27,7 @@ struct einsum_operand {
   size_t find_axis(unsigned char symbol) const {
     return static_cast<size_t>(std::find(axis_symbols, axis_symbols + tensor.rank, symbol) - axis_symbols);
   }
-  // Returns an upper bound for the number of dimensions that the wildcard represents, which may be one too large.
+  // Returns how many dimensions the wildcard '*' of the index string represents. The result may be one too large.
   size_t max_wildcard_axes() const { return tensor.rank + 1 - std::min(index_string.size(), tensor.rank + 1); }
 };
 
@@ -38,8 +38,9 @@ inline bool check_wildcard_position(const char* name, std::string_view indices) 
                   name, indices.data());
 }
 
-// Checks that the number of indices matches the rank of the tensor. If not, logs an error with `format`, which receives
-// both numbers and `name`. If `may_be_scalar`, the index string of a tensor with one element may be empty.
+// Checks that an index string has as many characters as the tensor has dimensions. Otherwise logs an error with
+// `format`, which receives both numbers and `name`. If `may_be_scalar`, the index string of a tensor with a single
+// element may be empty.
 inline bool check_index_count(const char* name, const einsum_operand& operand,
                               message_format<size_t, size_t, const char*> format, bool may_be_scalar = true) {
   const size_t index_count = operand.index_string.size(), rank = operand.tensor.rank;
@@ -48,9 +49,9 @@ inline bool check_index_count(const char* name, const einsum_operand& operand,
          log_error(format, index_count, rank, name);
 }
 
-// Sets the symbol of each dimension. Dimensions with a character in the index string get this character. Those that the
-// wildcard represents get numbers up to `max_wildcard_axes`, the maximum of all operands. If operands have different
-// numbers of such dimensions, those next to the dimensions with a character correspond.
+// Sets the symbol of each dimension. Dimensions with a character in the index string get this character. Dimensions
+// that the wildcard represents get numbers up to `max_wildcard_axes`, which is the maximum of all operands. If an
+// operand has fewer of them than another one, those next to the dimensions with a character correspond.
 inline void assign_axis_symbols(einsum_operand& operand, size_t max_wildcard_axes) {
   const size_t rank = std::min(operand.tensor.rank, max_rank),
                named_axis_count = operand.index_string.size() - operand.has_wildcard();

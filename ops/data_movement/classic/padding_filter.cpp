@@ -23,8 +23,8 @@ view to_strided_view(const pad_tensor_view& tensor, const void* data) {
   return result;
 }
 
-// Converts a descriptor to a view with the dimensions in the order of the descriptor. Returns 0 on success. Otherwise
-// logs an error and returns its code.
+// Converts a descriptor to a view, and keeps the order of its dimensions. Returns 0 on success. Otherwise logs an error
+// and returns its code.
 int make_view_in_layout_order(const VELTNDArrayDescriptor& tensor, view& result) {
   const int status = ndarray_to_last_major(tensor, result);
   return status == 0 && tensor.layout == first_major_layout(result.rank) ? ndarray_to_canonical(tensor, result)
@@ -110,7 +110,7 @@ int apply_padding(const filter_record& record, const filter_call& call) {
     return report_failure_with_errno("VELT Padding Apply: batch_size > 1 and out_stride is 0");
   view in = to_strided_view(params.input, call.in), out = to_strided_view(params.output, call.out);
   const pad_amount_array amounts = get_pad_amounts(params);
-  // Sign-extended to 8 bytes, because elements may be 64-bit integers.
+  // The constant is sign-extended to 8 bytes, because elements may be 64-bit integers.
   const auto value = static_cast<int64_t>(static_cast<int32_t>(params.constant_value));
   if (call.batch_size != 1)
     in = add_batch_dimension(in, call.batch_size, call.in_stride),

@@ -1,4 +1,4 @@
-// The padding layer, which adds a border to tensors of up to four dimensions.
+// The padding layer of the C interface, which adds a border to tensors of up to four dimensions.
 #pragma once
 
 #include "foundation/filter.h"
@@ -8,7 +8,7 @@
 
 namespace velt {
 
-// A padding layer. `params` lists dimensions in the order of the descriptors.
+// The data of a padding layer of the C interface. `params` lists dimensions in the order of the layer's descriptors.
 struct padding_filter : filter_record {
   velt_graph_pad_params params;
   filter_parameters parameters;

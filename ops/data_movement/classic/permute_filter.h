@@ -1,4 +1,5 @@
-// The permute layer. It is implemented by a copy filter, so it belongs to `copysum_family`.
+// The permute layer of the C interface, which permutes the dimensions of a tensor. It is implemented by a copy filter,
+// and shares its table of functions.
 #pragma once
 
 #include "ops/data_movement/classic/copy_filter.h"

@@ -60,8 +60,8 @@ int band_part_direct_apply(int lower, int upper, const VELTNDArrayDescriptor& in
         "less than two.");
   if (!std::equal(in_view.size, in_view.size + in_view.rank, out_view.size))
     return report_failure_with_errno("VELT Band Part: input and output sizes do not match.");
-  // `copy_band` expects the rows of a matrix before its columns. First-major layouts, which have odd codes, and
-  // row-major matrices list them in this order. Other layouts list columns first.
+  // `copy_band` expects matrices with rows as the first of two dimensions. First-major layouts, which have odd codes,
+  // and row-major matrices have this order. All other layouts list columns first.
   const bool rows_first = in.layout & 1 || in.layout == VELTDataLayoutRowMajorMatrix;
   copy_band(lower, upper, rows_first ? out_view : with_reversed_dimensions(out_view),
             rows_first ? in_view : with_reversed_dimensions(in_view));

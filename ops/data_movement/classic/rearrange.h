@@ -1,5 +1,5 @@
-// Implementation of VELTShuffle and VELTBandPart. The functions return 0. If the arguments are invalid, they log an
-// error, return -1 and write nothing.
+// Implementation of the C functions VELTShuffle and VELTBandPart. Both functions return 0 on success. If the arguments
+// are invalid, they log an error, return -1 and write nothing.
 #pragma once
 
 #include <velt/tensors.h>

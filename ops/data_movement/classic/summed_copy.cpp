@@ -22,9 +22,9 @@ VELTDataType choose_sum_type(VELTDataType out_type, VELTDataType in_type, bool h
   return can_sum_in_output_type() ? out_type : data_type_of<float>;
 }
 
-// Computes rows of output elements. Each output element is a sum of input elements, the terms, at the offsets of
-// `term_nest`. If `sums_start_from_output`, a sum starts with the old value of the output element, the factor is
-// applied to each term, and the sum is stored without conversion.
+// Computes rows of output elements. Each output element is a sum of input elements, the terms. `term_nest` has the
+// offsets of the terms from the first one. If `sums_start_from_output`, a sum starts with the old value of the output
+// element, each term is multiplied by the factor, and the sum is stored without conversion.
 class row_accumulator {
  public:
   static constexpr size_t capacity = 1024;
@@ -32,7 +32,7 @@ class row_accumulator {
   row_accumulator(const loop_nest<1>& term_nest, VELTDataType sum_type, VELTDataType out_type, VELTDataType in_type,
                   const copy_options& copy_settings, bool sums_start_from_output)
       : term_nest_(term_nest), sum_type_(sum_type), sums_start_from_output_(sums_start_from_output) {
-    // Integers are only dequantized if the output is a floating-point type.
+    // Quantized integers are only converted with their scale and bias if the output is a floating-point type.
     copy_options options{is_floating(out_type) ? copy_settings.source_quantization : quantization{},
                          sums_start_from_output ? copy_settings.factor : 1, false, true};
     term_conversion_ = {in_type, sum_type, options};
@@ -90,7 +90,7 @@ class row_accumulator {
     add_terms_in_range(all_runs(term_nest_));
   }
 
-  // Adds the first term of each sum, then the second term of each sum, and so on. If the terms of a sum are contiguous,
+  // Adds the first term to each sum, then the second term to each sum, and so on. If the terms of a sum are contiguous,
   // but the terms of adjacent sums aren't, blocks of terms are transposed first.
   void add_one_term_to_each_sum(size_t output_count, const std::byte* in, ptrdiff_t in_stride, range term_range,
                                 std::byte* sums) const {
@@ -121,7 +121,8 @@ class row_accumulator {
     });
   }
 
-  // Completes one sum before it starts the next. This is faster for few sums with many terms.
+  // Computes the sums one after the other. For few sums with many terms, this is faster than
+  // `add_one_term_to_each_sum`.
   void complete_one_sum_at_a_time(size_t output_count, const std::byte* in, ptrdiff_t in_stride, range term_range,
                                   float* sums) const {
     const size_t in_element_size = accumulating_conversion_.source_size();
@@ -150,9 +151,9 @@ class row_accumulator {
       output_to_sum_;
 };
 
-// Chooses the axis along which rows of output elements are computed:
+// Chooses the axis for the innermost loop over output elements, which are computed row by row along this axis:
 //
-// - an axis that is contiguous in the input, if it has at least 16 elements, or any length if sums are long
+// - an axis that is contiguous in the input, if it has at least 16 elements, or any length if each sum has many terms
 // - otherwise, of the axes with at least 64 elements, the one with the smallest output stride
 // - otherwise, the longest axis
 size_t choose_inner_axis(const loop_nest<2>& output_nest, const loop_nest<1>& term_nest) {
@@ -195,8 +196,9 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
   const auto out_element_size = static_cast<ptrdiff_t>(element_bytes(out_type)),
              in_element_size = static_cast<ptrdiff_t>(element_bytes(in_type));
 
-  // If the output accumulates and has the type of the sums, axes with an output stride of 0 are summed up like those of
-  // `sum_nest`.
+  // Along output axes of stride 0, all input elements are added to the same output element. If possible, these axes are
+  // summed up like those of `sum_nest`. This requires that the sums have the type of the output and are added to its
+  // old elements.
   const auto accumulates_in_output = [&](size_t k) { return output_nest.stride[0][k] == 0; };
   loop_nest<1> term_nest = sum_nest;
   const bool sums_start_from_output = term_nest.rank == 0 && sum_type == out_type && copy_settings.accumulate;
@@ -206,8 +208,9 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
   merge_dimensions(term_nest);
   const row_accumulator accumulator(term_nest, sum_type, out_type, in_type, copy_settings, sums_start_from_output);
 
-  // All other axes with an output stride of 0 become the innermost loops. One thread must add all input elements of an
-  // output element, so these loops aren't split into chunks.
+  // `outer_nest` loops over the rows of output elements. Its innermost loops are the axes with an output stride of 0
+  // that `accumulator` doesn't sum up. A single thread must execute these loops, because they add to the same output
+  // elements.
   const size_t inner_axis = choose_inner_axis(output_nest, term_nest);
   const bool has_inner_axis = inner_axis < output_nest.rank;
   const size_t inner_size = has_inner_axis ? output_nest.size[inner_axis] : 1;
@@ -224,7 +227,8 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
       if (adds_accumulated_axes) runs_per_output *= output_nest.size[k];
     }
 
-  // If the input is contiguous along the inner axis, chunks are long, since long contiguous reads are fastest.
+  // If the input is contiguous along the inner axis, each chunk must contain many columns, since long contiguous reads
+  // are fastest.
   const size_t min_columns = in_stride == in_element_size ? row_accumulator::capacity : 16;
   work_split split = split_sums(outer_nest.run_count(), inner_size, term_nest.run_count(), min_columns, threads == 1);
   split.runs_per_chunk = (split.runs_per_chunk + runs_per_output - 1) / runs_per_output * runs_per_output;

@@ -84,7 +84,7 @@ template <class T> int compute_tile_gradient(const tile_operands& tensors, bool 
 int tile_direct_apply(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
   tile_operands tensors;
   if (!load_and_check_operands(in, out, tensors)) return -1;
-  // Copies elements as unsigned integers of the same size, which works for all types.
+  // Copies elements as unsigned integers of the same size. This works for all types.
   const auto word_type = static_cast<VELTDataType>(0x40000 | 8 * get_data_size(in.data_type));
   if (!find_element_info(word_type)) return report_failure_with_errno("VELT Tile: data type check failed\n");
   tensors.in.data_type = tensors.out.data_type = word_type;

@@ -1,12 +1,14 @@
-// Executors and shape inference of `one_hot`, `non_zero` and ranges, and functions that fill tensors.
+// Functions that execute the operations `one_hot`, `non_zero` and those that write ranges of numbers, functions that
+// infer the shapes of their results, and functions that fill tensors.
 #pragma once
 
 #include "graph/runtime/op_call.h"
 
 namespace velt {
 
-// Execute `one_hot` and `non_zero`. `out` and `in` or `indices` are views of the first output and input.
-// `execute_one_hot_op` returns `index_out_of_range` if an index isn't less than the length of the one-hot vectors.
+// These functions execute the operations `one_hot` and `non_zero`. `out` is a view of the output, and `in` or `indices`
+// a view of the first input. `execute_one_hot_op` returns `index_out_of_range` if an index isn't less than the length
+// of the one-hot vectors.
 int execute_one_hot_op(const OpCall& call, const view& out, const view& indices);
 int execute_non_zero_op(const OpCall& call, const view& out, const view& in);
 int deduce_one_hot_shape(const ShapeCall& call);

@@ -28,8 +28,8 @@ class fill : public fill_base {
 
   std::string to_string() const override;
   int validate() override;
-  // If the values of the input "shape" are constants and sizes of tensors, replaces the operation by one that reads the
-  // sizes directly from the tensors.
+  // If the input "shape" is a concatenation of constants and sizes of tensors, replaces the operation by one that reads
+  // these sizes directly from the tensors.
   bool find_fusion() override { return find_replaceable_shape_concat(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
@@ -48,11 +48,12 @@ class fill_like : public fill_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
-// Fills an output whose shape is collected from several inputs. Its size i is either the value of "input<i>", or the
-// size of the tensor "input<i>" in dimension "index<i>".
+// Fills an output whose sizes come from several inputs. Size i is either the value of "input<i>", or a size of the
+// tensor "input<i>", in the dimension that "index<i>" contains.
 class fill_like_concatenated_shapes : public fill_base {
  public:
-  // from_shape[i]: whether size i of the output is a size of the tensor "input<i>", instead of its value.
+  // from_shape[i] tells what "input<i>" contributes to size i of the output: a size of its shape if true, and otherwise
+  // its value.
   std::vector<bool> from_shape;
 
   std::string to_string() const override;

@@ -1,5 +1,5 @@
-// Kernel table entries of `fill`, `one_hot`, `non_zero` and `range_1d`, functions that verify their records, and
-// executors of fills.
+// Executes the operations that fill tensors, and checks the parameters of `fill`, `one_hot`, `non_zero` and `range_1d`
+// in serialized graphs. Also has the table entries through which graphs call these operations.
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/fill/fill_exec.h"
@@ -96,7 +96,7 @@ int fill_with_input_value(const OpCall& call) {
   return fill_output(call, first_element_ptr(call.context, value), get_tensor_data_type(call.context, value));
 }
 
-// Returns the sizes before the first one that is 0 or negative, which marks the end of a stored shape.
+// Returns the sizes of a stored shape. The shape ends before the first size that is 0 or negative.
 std::span<const int32_t> leading_positive_sizes(const int32_t (&sizes)[8]) {
   return {sizes, std::ranges::find_if(sizes, [](int32_t size) { return size <= 0; })};
 }

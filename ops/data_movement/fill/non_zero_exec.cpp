@@ -15,7 +15,8 @@ namespace {
 // floating-point types, the mask excludes the sign bit, so -0 counts as 0. NaN doesn't count as 0.
 template <class Word> struct raw_elements { const Word* data; Word nonzero_mask; };
 
-// Calls execute(elements) with the tensor's elements as `raw_elements`. Returns false if the type isn't supported.
+// Calls execute(elements) with the elements of `tensor`, read as unsigned integers. Returns false if the tensor's type
+// isn't supported.
 bool with_raw_elements(const view& tensor, auto&& execute) {
   const auto execute_with_mask = [&]<class Word>(Word mask) {
     return execute(raw_elements<Word>{static_cast<const Word*>(tensor.data), mask});
@@ -102,11 +103,12 @@ int execute_non_zero_op(const OpCall&, const view& out, const view& in) {
 int deduce_non_zero_shape(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
   if (!sizes.known()) return call.is_executing ? -1 : mark_sizes_unknown(call);
-  // If the elements aren't known yet, all of them could be non-zero, so the upper bound is their number.
+  // If the elements aren't known yet, the upper bound for the number of non-zero elements is the number of all
+  // elements.
   if (!call.are_input_values_known(0)) {
     const int64_t count = call.should_assume_empty() ? 0 : QEF::shape_rules::count_elements(sizes.sizes());
     const int status = write_output_shape(call, {}, {count, sizes.rank});
-    // 2 means that the sizes depend on values that are only known at execution.
+    // Returns 2 because the output's size depends on values that are only known when the operation is executed.
     return status ? status : 2;
   }
   for (const int64_t size : sizes.sizes())

@@ -27,9 +27,9 @@ class numeric_constant {
   static constexpr bool is_supported_type(VELTDataType type) {
     return is_floating(type) || type == VELTDataTypeInt32 || type == VELTDataTypeBoolean;
   }
-  // Converts the number to `type`. Returns the bits of the converted element in the lower bytes. For fp16, finite
-  // numbers are clamped to the largest fp16 values: masks of -1e9 would become infinite otherwise, and their products
-  // with 0 NaN.
+  // Converts the number to `type`, and returns the bits of the result in the lower bytes. Finite numbers that are too
+  // large for fp16 become the largest fp16 value instead of infinity. Attention masks of -1e9 need this: infinity times
+  // 0 would be NaN.
   uint32_t to_raw_bits(VELTDataType type) const {
     const float number = as_float(), max_fp16 = 65504;
     switch (type) {

@@ -8,8 +8,8 @@ namespace velt::graph_compiler {
 std::optional<shape_element> find_shape_element(const Subgraph& block, const Tensor* value) {
   if (storage_root(value)->is_function_input) return std::nullopt;
   const auto* gather_op = dynamic_cast<const op::gather*>(block.find_sole_producer(value));
-  // The operation that reads the size treats indices out of range like a gather without an index check, so other
-  // gathers can't be replaced.
+  // The caller replaces the `gather` by an operation that reads the size directly, and treats indices that are out of
+  // range like a `gather` without an index check. So other gathers can't be replaced.
   if (!gather_op || gather_op->form == index_form::tuples || gather_op->check != index_check::unspecified)
     return std::nullopt;
   Tensor* index = gather_op->input("indices");

@@ -1,5 +1,5 @@
-// Finds sizes of tensors that a model computes with `shape` and `gather`. Operations that need such a size can read it
-// from the tensor directly, so that `shape` and `gather` become dead.
+// Recognizes values that a model computes with `shape` and `gather`, and which are the size of a tensor. Operations
+// that need such a value can read it from the tensor directly, so that `shape` and `gather` become dead.
 #pragma once
 
 #include "graph/compiler/subgraph.h"

@@ -1,4 +1,4 @@
-// The operations `one_hot` and `non_zero`.
+// The operations `one_hot`, which expands indices to vectors, and `non_zero`, which finds non-zero elements.
 #pragma once
 
 #include "graph/compiler/operation.h"

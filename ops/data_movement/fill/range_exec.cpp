@@ -41,7 +41,7 @@ std::optional<int64_t> range_length(const range_bounds<int32_t>& bounds) {
 std::optional<int64_t> range_length(const range_bounds<float>& bounds) {
   return shape_rules::range_length(bounds.start, bounds.end, bounds.step);
 }
-// The bounds are fp16, so each intermediate result is rounded to fp16, too.
+// Returns the number of elements of a range with fp16 bounds. Rounds each intermediate result to fp16.
 std::optional<int64_t> range_length(const range_bounds<half>& bounds) {
   const float distance = to_float(bounds.end) - to_float(bounds.start), step = to_float(bounds.step);
   const float length = to_float(to_half(to_float(to_half(std::fabs(distance / step))) + 0.5f));
@@ -59,7 +59,8 @@ template <class T> int deduce_range_length(const ShapeCall& call) {
   return read_bounds(call, bounds) ? write_range_length(call, range_length(bounds)) : -1;
 }
 
-// Returns the constant start and step of a range whose end is a size of a tensor. `end` is 0.
+// Reads the constant start and step of a range from the serialized operation. The end of this range is the size of a
+// tensor, which the caller adds. Here, `end` is 0.
 range_bounds<int32_t> read_start_and_step(const velt_graph_range_1d_params& params) {
   return {bound_from_raw_bits<int32_t>(params.start), 0, bound_from_raw_bits<int32_t>(params.step)};
 }
@@ -76,7 +77,8 @@ void write_range(const view& out, const range_bounds<int32_t>& bounds) {
   for (size_t i = 0; i < out.size[0]; ++i)
     values[static_cast<ptrdiff_t>(i) * out.stride[0]] = static_cast<int32_t>(start + step * static_cast<uint32_t>(i));
 }
-// Computes start + i * step in fp32. The index i is first rounded to the output's type.
+// Writes the range start, start + step, ... Element i is computed as start + i * step in fp32, after i was rounded to
+// the output's type.
 template <class T> void write_range(const view& out, const range_bounds<T>& bounds) {
   auto* const values = static_cast<T*>(out.data);
   const float start = to_float(bounds.start), step = to_float(bounds.step);

@@ -29,7 +29,8 @@ int range_1d::validate() {
   return check_inferred_shape(*this, {}, {QEF::shape::unknown}, *out);
 }
 
-// If `count_tensor` is computed as the product of all sizes of a tensor, returns that tensor. Otherwise returns null.
+// Returns the tensor whose number of elements `count_tensor` contains, if the model computes it as the product of all
+// sizes of that tensor. Otherwise returns null.
 static Tensor* find_tensor_with_element_count(const Subgraph& block, const Tensor* count_tensor) {
   const auto* product_reduction = dynamic_cast<const reduce*>(block.find_sole_producer(count_tensor));
   if (!product_reduction || product_reduction->function != VELTReductionProd || count_tensor->num_elements() != 1)

@@ -17,8 +17,8 @@ class range_1d : public Operation {
 
   std::string to_string() const override;
   int validate() override;
-  // The bounds must stay fp32 if the model is converted to fp16, which represents integers only up to 2048 exactly.
-  // Rounded bounds would change the number of elements.
+  // The bounds stay fp32 if the model is converted to fp16, which represents integers only up to 2048 exactly. Rounded
+  // bounds would change the number of elements.
   bool requires_fp32(std::string_view, VELTDataType) const override { return true; }
   // If `end` is a size of a tensor, or its number of elements, replaces the operation by `range_1d_like`, which reads
   // `end` from the tensor's shape.

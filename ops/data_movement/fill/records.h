@@ -1,4 +1,5 @@
-// Records of `fill`, `one_hot`, `non_zero` and ranges.
+// Parameters of the operations `fill`, `one_hot`, `non_zero` and of those that write ranges of numbers, as structs that
+// are stored in serialized graphs.
 #pragma once
 
 #include "graph/ir/kernel_info.h"
@@ -23,7 +24,8 @@ enum : uint32_t {
 // from a tensor, this tensor is the last input. Arrays of sizes end at the first 0.
 struct velt_graph_fill_params {
   int32_t shape[8];                              // sizes of the output, unless `shape_from_input`
-  // For `make_list`: the length of the list, and the shape of its elements.
+  // For the operation `make_list`, which creates a list of tensors: the length of the list, and the shape of its
+  // elements.
   int32_t init_length, elem_shape[8];
   uint8_t shape_from_input, init_length_from_input, elem_shape_from_input, is_list;
   uint32_t value;
@@ -31,8 +33,9 @@ struct velt_graph_fill_params {
 };
 static_assert(sizeof(velt_graph_fill_params) == 80 && offsetof(velt_graph_fill_params, shape_from_input) == 68);
 
-// Size k of the output is the value of input k if from_shape[k] is 0. Otherwise, it is a size of the tensor that is
-// input k, and a further input holds the dimension. These further inputs follow the first `rank` inputs.
+// Parameters of a `fill` whose output size k is determined by input k. If from_shape[k] is 0, it is the value of this
+// input. Otherwise, it is a size of this input's shape, and a further input holds the dimension. These further inputs
+// follow the first `rank` inputs.
 struct velt_graph_fill_concat_params {
   int32_t from_shape[8];
   uint32_t value;
@@ -50,8 +53,9 @@ struct velt_graph_one_hot_params {
 };
 static_assert(sizeof(velt_graph_one_hot_params) == 24);
 
-// Constant values of `start`, `end` and `step` have the bits of fp32 if `type` is a floating-point type, and of int32
-// otherwise. If a value comes from an input, the input has the output's type.
+// Parameters of an operation that writes a range of equally spaced numbers. If `start`, `end` or `step` is a constant,
+// the field has the bits of an fp32 value if `type` is a floating-point type, and of an int32 value otherwise. If an
+// input supplies the value, the input has the type of the output.
 struct velt_graph_range_1d_params {
   VELTDataType type;
   uint32_t start, end, step;

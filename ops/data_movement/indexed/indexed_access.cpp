@@ -5,8 +5,8 @@
 namespace velt {
 namespace {
 
-// Collects the dimensions of the loop nest over the indices, and builds the nest. Each dimension has a stride in
-// `gathered`, in `indexed` and in the indices.
+// Builds the loop nest over the indices of a gather or scatter. Each loop has a stride in `gathered`, in `indexed` and
+// in the indices.
 class index_nest_builder {
  public:
   void add(size_t size, ptrdiff_t gathered_stride, ptrdiff_t indexed_stride, ptrdiff_t index_stride) {
@@ -37,7 +37,7 @@ std::optional<access_plan> plan_slice_access(const indexed_tensors& tensors, siz
   if (axis >= indexed.rank || batch_rank > axis || batch_rank > indices.rank ||
       gathered.rank + 1 + batch_rank != indexed.rank + indices.rank)
     return std::nullopt;
-  const size_t index_rank = indices.rank - batch_rank;  // number of dimensions that `gathered` has in place of `axis`
+  const size_t index_rank = indices.rank - batch_rank;  // number of dimensions that replace `axis` in `gathered`
   for (size_t k = batch_rank; k < indices.rank; ++k)
     if (gathered.size[axis + k - batch_rank] != indices.size[k]) return std::nullopt;
   access_plan plan;

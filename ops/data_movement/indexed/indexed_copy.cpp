@@ -31,8 +31,9 @@ template <std::integral Index> size_t resolve_index(Index index, size_t size, in
                                                                                                               : 0;
 }
 
-// Adds the offset of the position that index i selects to offsets[i], for `index_count` indices of one dimension.
-// Returns how many indices precede the first one that is rejected. `index_stride` is in elements.
+// Adds to each element of `offsets` the offset of the position that an index selects in one dimension. Returns how many
+// indices precede the first one that is rejected, which is `index_count` if all are valid. `index_stride` is in
+// elements.
 template <std::integral Index>
 size_t add_index_offsets(ptrdiff_t* __restrict offsets, const std::byte* __restrict indices, ptrdiff_t index_stride,
                          size_t index_count, const access_plan::selected_dimension& dimension,
@@ -51,8 +52,8 @@ size_t add_index_offsets(ptrdiff_t* __restrict offsets, const std::byte* __restr
     unsigned_index has_invalid_index = 0;
     for (size_t i = 0; i < index_count; ++i)
       has_invalid_index |= static_cast<unsigned_index>(read_index(i)) >= size_limit;
-    // If all indices are in range, `index_policy` doesn't matter, and a loop without branches adds the offsets. The
-    // compiler doesn't vectorize the multiplication, so stride 1 has a loop of its own.
+    // If all indices are in range, there is nothing to reject or to correct, so a loop without branches adds the
+    // offsets. The compiler doesn't vectorize the multiplication in this loop, so stride 1 has a loop of its own.
     if (has_invalid_index == 0 && std::in_range<int32_t>(size) && std::in_range<int32_t>(stride)) {
       const auto stride32 = static_cast<int32_t>(stride);
       if (stride32 == 1)
@@ -76,12 +77,12 @@ template <std::integral Index>
 int visit_slices_of_typed_indices(const access_plan& plan, const std::byte* indices, invalid_index_policy index_policy,
                                   const slice_visitor& visitor) {
   loop_nest<3> outer_nest = plan.index_nest;
-  // Merges dimensions of the index nest, so that each call of the visitor handles as many indices as possible:
+  // Merges loops over the indices, so that each call of the visitor handles as many indices as possible:
   //
-  // - `offset_nest` consists of dimensions along which both the indices and the gathered slices are contiguous. The
+  // - `offset_nest` consists of the loops in which both the indices and the slices in `gathered` are contiguous. The
   //   slices in `indexed` may be strided.
-  // - `row_count` is the size of a dimension that uses the same indices for all its elements. Such a dimension is only
-  //   used if `offset_nest` has less than two dimensions. Otherwise, the slices would be visited in another order.
+  // - `row_count` is the size of a loop that uses the same indices in each iteration. There is only such a loop if
+  //   `offset_nest` has less than two dimensions. Otherwise, the slices would be visited in another order.
   loop_nest<1> offset_nest;
   size_t index_count = 1, row_count = 1;
   std::array<ptrdiff_t, 3> slice_strides{}, row_strides{};
@@ -103,8 +104,9 @@ int visit_slices_of_typed_indices(const access_plan& plan, const std::byte* indi
   }
 
   std::array<ptrdiff_t, 4096> offsets;
-  // Stores the offsets of the slices that a range of index tuples selects in `offsets`. A tuple has one index for each
-  // selected dimension. Returns how many tuples precede the first one that is rejected.
+  // Computes the offset of the slice that each index tuple in `tuple_range` selects, and stores it in `offsets`. A
+  // tuple has one index for each dimension in which it selects a position. Returns how many tuples precede the first
+  // one that is rejected.
   const auto resolve_offsets = [&](const std::byte* first_tuple, range tuple_range) {
     ptrdiff_t* next_offset = offsets.data();
     for_each_inner_loop(offset_nest, tuple_range,
@@ -158,7 +160,7 @@ int visit_selected_slices(const access_plan& plan, const view& indices, invalid_
 
 namespace {
 
-// Output and input of a gather or scatter. Element sizes are in bytes.
+// The output and the input of a gather or scatter. Element sizes are in bytes.
 struct copy_operands {
   index_side out_side;
   std::byte* out;
@@ -169,8 +171,8 @@ struct copy_operands {
   const std::byte* in_ptr(const slice_offsets& offsets) const { return in + offsets[1 - out_side] * in_element_size; }
 };
 
-// Copies rows with vector shuffles, if the rows are short and all use the same indices, as when color channels are
-// swapped. Returns false, and copies nothing, if shuffles don't support the copy.
+// Copies elements with vector shuffles. This is possible if rows are short and all use the same indices, as when color
+// channels are swapped. Otherwise returns false and copies nothing.
 bool try_permute_words(const copy_operands& operands, const resolved_indices& indices) {
   const size_t element_size = static_cast<size_t>(operands.out_element_size),
                index_count = indices.indexed_offsets.size();
@@ -193,8 +195,8 @@ bool try_permute_words(const copy_operands& operands, const resolved_indices& in
   return true;
 }
 
-// Copies elements with a strided copy if the indices are equally spaced, such as every second column. Otherwise returns
-// false and copies nothing.
+// Copies the selected elements with a strided copy if the indices are equally spaced, such as those of every second
+// column. Otherwise returns false and copies nothing.
 bool try_copy_strided(const copy_operands& operands, const resolved_indices& indices) {
   const std::span offsets = indices.indexed_offsets;
   if (operands.out_side != gathered_side || offsets.size() < 8) return false;
@@ -211,7 +213,8 @@ bool try_copy_strided(const copy_operands& operands, const resolved_indices& ind
 }
 
 template <size_t Bytes> void copy_word(std::byte* out, const std::byte* in, size_t) { std::memcpy(out, in, Bytes); }
-// Copies between Half and 2 * Half bytes: the first Half bytes and the last Half bytes, which may overlap.
+// Copies between Half and 2 * Half bytes, as two blocks of Half bytes that may overlap: one at the start, one at the
+// end.
 template <size_t Half> void copy_overlapping_halves(std::byte* out, const std::byte* in, size_t slice_bytes) {
   struct half { std::byte content[Half]; } first, last;
   std::memcpy(&first, in, Half), std::memcpy(&last, in + slice_bytes - Half, Half);
@@ -219,16 +222,16 @@ template <size_t Half> void copy_overlapping_halves(std::byte* out, const std::b
 }
 void copy_bytes(std::byte* out, const std::byte* in, size_t slice_bytes) { std::memcpy(out, in, slice_bytes); }
 
-// Copies slices of `slice_bytes` bytes with `copy_slice`. Finishes a row before it starts the next one, so that the row
-// stays in L1. Long slices are prefetched some indices ahead, because the hardware prefetcher can't predict random
-// offsets.
+// Copies the selected slices, of `slice_bytes` bytes each, by calls of `copy_slice`. Finishes a row of the tensor
+// before it starts the next one, so that the row stays in L1. Long slices are prefetched some indices ahead, because
+// the hardware prefetcher can't predict random offsets.
 template <auto copy_slice>
 void copy_slices(const copy_operands& operands, const resolved_indices& indices, size_t slice_bytes) {
   constexpr size_t prefetch_distance = 8, cache_line = 64, max_prefetched_bytes = 1024;
   const size_t prefetched_bytes = copy_slice == copy_bytes ? std::min(slice_bytes, max_prefetched_bytes) : 0,
                index_count = indices.indexed_offsets.size();
-  // A local copy of the pointer, since stores could alias `indices`, and the compiler would reload the pointer after
-  // each store.
+  // This local copy of the pointer avoids that the compiler reloads it from `indices` after each store, which could
+  // alias `indices`.
   const ptrdiff_t* const offsets = indices.indexed_offsets.data();
   const ptrdiff_t element_size = operands.out_element_size, gathered_stride = indices.gathered_stride * element_size;
   for (size_t r = 0; r < indices.row_count; ++r) {
@@ -247,7 +250,7 @@ void copy_slices(const copy_operands& operands, const resolved_indices& indices,
   }
 }
 
-constexpr size_t words_per_store = 4;                   // words that are gathered in registers and written by one store
+constexpr size_t words_per_store = 4;                   // number of words that one store writes
 
 template <size_t Bytes> void gather_words(const copy_operands& operands, const resolved_indices& indices) {
   const size_t index_count = indices.indexed_offsets.size();
@@ -267,8 +270,8 @@ template <size_t Bytes> void gather_words(const copy_operands& operands, const r
   }
 }
 
-// Copies slices of a single word. Processes blocks of rows that stay in L1, and a few indices at a time for all rows of
-// a block.
+// Copies slices that consist of a single word. Processes blocks of rows that stay in L1. For each block, applies a few
+// indices to all rows before it continues with the next indices.
 template <size_t Bytes> void copy_words(const copy_operands& operands, const resolved_indices& indices) {
   constexpr size_t rows_per_block = 64;
   const size_t index_count = indices.indexed_offsets.size();
@@ -305,7 +308,7 @@ template <size_t Bytes> void copy_words(const copy_operands& operands, const res
   }
 }
 
-// Copies slices between tensors of the same type.
+// Copies the slices of a gather or scatter if both tensors have the same type.
 struct slice_copier final : slice_visitor {
   copy_operands operands;
   loop_nest<2> slice_nest;
@@ -378,8 +381,8 @@ namespace {
 struct split_choice { bool splits_slices = false; size_t dimension = 0, chunk_count = 1; };
 constexpr size_t max_chunk_count = 64;
 
-// Chooses the dimension that is divided among threads: the outermost one with enough elements for all chunks, or else
-// the longest one. Chunks of outer dimensions share few cache lines.
+// Chooses the dimension of a gather or scatter that is divided among threads: the outermost one with enough elements
+// for all chunks, or else the longest one. Chunks of outer dimensions share few cache lines.
 //
 // Different indices may select the same position, so a scatter can't be split between arbitrary indices. It is only
 // split where chunks write to different positions: between rows, or along a dimension of long slices. These chunks must

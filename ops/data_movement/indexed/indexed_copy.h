@@ -1,4 +1,5 @@
-// Copies of the slices that indices select, for gathers, scatters and lists, in graphs and in classic layers.
+// Copies the slices of a tensor that indices select. Gathers, scatters and lists use these functions, in graphs and in
+// the C interface.
 //
 // An index selects a slice of the `indexed` tensor. The `gathered` tensor holds the selected slices in the order of the
 // indices. For example, the indices 2, 0, 2 select three rows of a table. A gather copies slices from `indexed` to
@@ -15,9 +16,9 @@
 
 namespace velt {
 
-// What happens with an index that is out of range.
+// What to do with an index that is out of range.
 enum class invalid_index_policy : uint8_t {
-  // Adds the dimension's size to a negative index. Selects position 0 if the index is still out of range.
+  // Adds the size of the dimension to a negative index. If the index is still out of range, selects position 0.
   wrap_or_use_first,
   reject,
   use_first,           // selects position 0, also for negative indices
@@ -26,15 +27,16 @@ enum class invalid_index_policy : uint8_t {
 
 // How a gather or scatter finds the slices that its indices select.
 struct access_plan {
-  // The loop nest over the indices, or over index tuples. Its strides are those in `gathered`, in `indexed`, and in the
-  // indices. If a scatter writes to a position several times, the order of this nest determines which update remains.
+  // The loop nest over all indices, or over all index tuples, which select a position in several dimensions at once.
+  // Each loop has a stride in `gathered`, in `indexed` and in the indices. If a scatter writes to a position several
+  // times, the order of this nest determines which update remains.
   loop_nest<3> index_nest;
-  // Dimensions of `indexed` in which an index tuple selects a position. An index that isn't part of a tuple counts as a
-  // tuple of length 1.
+  // The dimensions of `indexed` in which an index tuple selects a position. An index that isn't part of a tuple counts
+  // as a tuple of length 1.
   struct selected_dimension { size_t size = 0; ptrdiff_t stride = 0; };
   std::array<selected_dimension, max_rank> selected_dimensions;
   size_t tuple_length = 1;
-  // distance between the indices of one tuple, in elements
+  // The distance between the indices of a tuple, in elements.
   ptrdiff_t tuple_component_stride = 0;
   // Dimensions of a slice; `out_stride` is the stride in `gathered`, `in_stride` in `indexed`.
   std::array<copy_axis, max_rank> slice_dimensions;
@@ -45,28 +47,29 @@ struct access_plan {
 
 struct indexed_tensors { const view &indexed, &indices, &gathered; };
 
-// The `plan_..._access` functions match the dimensions of the three tensors. They return nullopt if the shapes don't
-// match. With `column_major`, the first dimension of the indices is the innermost loop, instead of the last dimension.
+// The `plan_..._access` functions plan a gather or scatter. They return nullopt if the shapes of the three tensors
+// don't match. With `column_major`, the first dimension of the indices is the innermost loop, instead of the last
+// dimension.
 //
-// `plan_slice_access`: an index selects all elements at one position of dimension `axis`. The dimensions of `gathered`
-// are those of `indexed`, with the dimensions of the indices in place of `axis`. The first `batch_rank` dimensions are
-// common to all three tensors.
+// In `plan_slice_access`, an index selects all elements at one position of dimension `axis`. `gathered` has the
+// dimensions of `indexed`, with those of the indices in place of `axis`. The first `batch_rank` dimensions are common
+// to all three tensors.
 std::optional<access_plan> plan_slice_access(const indexed_tensors& tensors, size_t axis, size_t batch_rank,
                                              bool column_major = false);
-// `plan_element_access`: each element of `gathered` has its own index along `axis`. In the other dimensions, `indexed`
-// may be larger than the indices.
+// Plans a gather or scatter in which each element of `gathered` has its own index along `axis`. In all other
+// dimensions, `indexed` may be larger than the indices.
 std::optional<access_plan> plan_element_access(const indexed_tensors& tensors, size_t axis);
-// `plan_tuple_access`: the last dimension of the indices contains tuples. A tuple selects a position in several
-// dimensions of `indexed` at once.
+// Plans a gather or scatter in which the last dimension of the indices contains tuples. A tuple selects a position in
+// several dimensions of `indexed` at once.
 std::optional<access_plan> plan_tuple_access(const indexed_tensors& tensors, size_t batch_rank,
                                              bool column_major = false);
 
-// Offsets of a slice from the start of `gathered` and of `indexed`, in elements. `index_side` is the index of one of
-// the two offsets.
+// The offsets of a slice from the start of `gathered` and of `indexed`, in elements. An `index_side` selects one of
+// these two tensors, and its offset in the array.
 enum index_side : uint8_t { gathered_side, indexed_side };
 using slice_offsets = std::array<ptrdiff_t, 2>;
 
-// The slices that successive indices select. The same indices apply to each of `row_count` rows.
+// The offsets of the slices that a sequence of indices selects in each of `row_count` rows.
 struct resolved_indices {
   // Offsets of the selected slices in `indexed`, relative to `first_row_offsets`.
   std::span<const ptrdiff_t> indexed_offsets;
@@ -101,7 +104,7 @@ class slice_visitor {
   ~slice_visitor() = default;
 };
 
-// Finds the slices that the indices select, and calls visitor.visit_slices() for many slices at a time. Returns
+// Finds the slices that the indices select, and passes many of them at a time to visitor.visit_slices(). Returns
 //
 // - 0 on success;
 // - `index_out_of_range` at the first index that is rejected, or that refers to an empty dimension. The slices of all

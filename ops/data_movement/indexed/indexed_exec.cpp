@@ -35,9 +35,10 @@ constexpr invalid_index_policy decode_index_policy(uint32_t code) {
 }
 
 // Returns the shape of the indices of a gather or scatter, as a view without data. The indices are the second input, or
-// constants that are stored after the operation's parameters. A list may be accessed with a single index whose tensor
-// has any rank. Then `scalar_indices` tells whether the index selects one element of the list, or a list with one
-// element.
+// constants that are stored after the operation's parameters.
+//
+// A list may be accessed with a single index whose tensor has any rank. In this case, `scalar_indices` tells what the
+// index selects: one element of the list, or a list with one element.
 template <class Params> view make_indices_view(const OpCall& call, const Params& params) {
   view indices;
   indices.size[0] = params.inline_index_count();
@@ -102,8 +103,8 @@ auto with_cached_operands(const OpCall& call, const Params& params, size_t index
   return execute(operands);
 }
 
-// Repeats a gather or scatter with the cached plan of its previous execution. In a loop, all iterations after the first
-// only call this function.
+// Repeats a gather or scatter with the plan that its previous execution has cached. In a loop of the graph, all
+// iterations after the first only call this function.
 template <index_side out_side> void repeat_cached_copy(void* plan, const void* const*, size_t threads) {
   const auto& operands = *static_cast<const indexed_operands*>(plan);
   copy_selected_slices(*operands.plan, operands.tensors(), operands.index_policy, out_side, threads);
@@ -189,8 +190,8 @@ int execute_scatter_op(const OpCall& call) {
         if (!all_have_data(operands)) return -1;
         operands.index_policy = decode_index_policy(params.index_policy_code());
         const bool single_thread = is_single_threaded<velt_graph_scatter_params>(call);
-        // A scatter only writes some elements. If input and output don't share memory, all other elements have to be
-        // copied from the input first.
+        // A scatter only writes the selected elements. If input and output don't share memory, all other elements have
+        // to be copied from the input first.
         const bool in_place =
             &call.output() == &call.input() || operands.indexed.data == call.data(call.output_count());
         const auto copy_input_to_output = [&] {
@@ -234,8 +235,8 @@ int with_list_indices(const GraphInternal& context, const IR::SerializedOperatio
   return function(std::span<const int64_t>(indices));
 }
 
-// Sets the output's shape for a write to a list: the list grows until it contains the largest index. Returns false if
-// the declared shape of the output doesn't permit the new length.
+// Sets the length of a list that an operation writes to: the list grows until it contains the largest index. Returns
+// false if the declared shape of the output doesn't permit the new length.
 bool set_list_output_sizes(GraphInternal& context, const IR::SerializedOperationV3& op,
                            std::span<const int64_t> indices) {
   const TensorShape list_shape = get_tensor_shape(context, get_op_tensor(context, op, op.output_count));
@@ -251,14 +252,16 @@ bool set_list_output_sizes(GraphInternal& context, const IR::SerializedOperation
   return true;
 }
 
-// How to write to a list. A row is an element of the list, and rows are contiguous.
+// How an operation writes to a list, which is a tensor. An element of the list is a row of this tensor. Rows are
+// contiguous.
 struct list_write_plan {
   int64_t row_bytes;             // size of a row in bytes
-  // Output and input share memory, as for a list that is changed in each iteration of a loop.
+  // Whether output and input share memory, as for a list that is changed in each iteration of a loop.
   bool is_in_place;
 };
 
-// Returns the size of a row in bytes, or -1 if the rows aren't contiguous.
+// Returns the size in bytes of an element of a list, which is a row of a tensor. Returns -1 if the rows aren't
+// contiguous.
 int64_t contiguous_row_bytes(const TensorShape& list_shape) {
   TensorShape row_shape = list_shape;
   --row_shape.rank, ++row_shape.sizes;
@@ -283,8 +286,8 @@ bool plan_list_write(const OpCall& call, size_t written_rows, list_write_plan& p
          (plan.row_bytes == 0 || value_bytes / plan.row_bytes >= static_cast<int64_t>(written_rows));
 }
 
-// Allocates memory for a list of `new_length` rows, and copies the `old_length` old rows to it. If output and input
-// share memory, only enlarges this memory. Returns false if this fails.
+// Allocates memory for a list that grows from `old_length` to `new_length` rows, and copies the old rows to it. If
+// output and input share memory, only enlarges this memory. Returns false if this fails.
 bool allocate_and_copy_list(const OpCall& call, const list_write_plan& plan, int64_t old_length, int64_t new_length) {
   GraphInternal& context = writable_context(call);
   if (!plan.is_in_place) {
@@ -300,8 +303,8 @@ bool allocate_and_copy_list(const OpCall& call, const list_write_plan& plan, int
   return ensure_capacity(context, storage, true) == 0;
 }
 
-// Writes the values to the rows that the indices select. If the list becomes longer, new rows that aren't selected are
-// set to 0.
+// Writes the values of the last input to those rows of a list that the indices select. If the list becomes longer, all
+// other new rows are set to 0.
 int write_list_elements(const OpCall& call, std::span<const int64_t> indices) {
   const int64_t old_length = get_tensor_sizes(call.context, call.input())[0];
   if (op_has_dynamic_outputs(call.context, call.op) && !set_list_output_sizes(writable_context(call), call.op, indices))
@@ -321,8 +324,8 @@ int write_list_elements(const OpCall& call, std::span<const int64_t> indices) {
   auto* const out = static_cast<std::byte*>(call.data(owns_storage ? call.output_count() : 0));
   const auto* next_value = static_cast<const std::byte*>(call.data(call.output_count() + call.input_count() - 1));
   if (!out || !next_value) return -1;
-  // New rows are cleared. If there is only one index and the list becomes longer, the index selects the last row. That
-  // row is written below, so it isn't cleared.
+  // Sets new rows of the list to 0. If there is only one index and the list becomes longer, this index selects the last
+  // row. That row is written below, so it isn't cleared.
   const int64_t cleared_row_count = new_length - old_length - (new_length > old_length && indices.size() == 1);
   std::memset(out + old_length * row_bytes, 0, static_cast<size_t>(cleared_row_count * row_bytes));
   for (const int64_t index : indices) {

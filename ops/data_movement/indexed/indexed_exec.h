@@ -1,4 +1,5 @@
-// Executors and shape inference of gathers and scatters, including reads from lists and writes to lists.
+// Functions that execute gathers and scatters, including reads from lists and writes to lists, and infer the shapes of
+// their results.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -6,7 +7,8 @@
 
 namespace velt {
 
-// The operands of a gather or scatter. `plan` is nullopt if the shapes don't match.
+// The operands of a gather or scatter. The `indices` select slices of the tensor `indexed`, and `gathered` holds the
+// selected slices. `plan` is nullopt if the shapes of the three tensors don't match.
 struct indexed_operands {
   view indexed, indices, gathered;
   std::optional<access_plan> plan;

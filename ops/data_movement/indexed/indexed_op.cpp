@@ -107,8 +107,8 @@ int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors,
   const velt_graph_scatter_params params{axis, encode_scatter_kind(form, check, mode), 0, 0, 0, 0, 0};
   IR::gen::Operation call =
       make_kernel_call(*this, ir_tensors, KERNEL_SCATTER, {"output"}, {"input", "indices", "updates"});
-  // The output may share the memory of "input", so that only the updates have to be written. It must not share the
-  // memory of the indices and updates, which are read while the output is written.
+  // The output may share the memory of "input". If it does, only the updated elements have to be written. The output
+  // must not share the memory of the indices and updates, which are read while the output is written.
   call.layout_flags = {{call.outputs[0], IR::in_use_after_operation},
                        {call.inputs[1], IR::in_use_throughout},
                        {call.inputs[2], IR::in_use_throughout},

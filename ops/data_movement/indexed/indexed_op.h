@@ -1,4 +1,4 @@
-// The operations `gather` and `scatter`, with all variants of their operators.
+// The operations `gather` and `scatter`, which read or update the elements that indices select.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -12,7 +12,7 @@ namespace velt::graph_compiler::op {
 
 class indexed_op : public Operation {
  public:
-  // `name` is that of the operator; its suffix "_along_axis" or "_nd" determines `form`.
+  // `name` is the name of the operator. Its suffix "_along_axis" or "_nd" determines `form`.
   explicit indexed_op(std::string_view name);
 
   index_form form;
@@ -26,7 +26,7 @@ class indexed_op : public Operation {
   static bool is_value_type(VELTDataType type);
 };
 
-// Gathers: copies the slices or elements of "input" that "indices" select to "output".
+// Copies those slices or elements of "input" to "output" that "indices" select.
 class gather : public indexed_op {
  public:
   using indexed_op::indexed_op;
@@ -38,8 +38,8 @@ class gather : public indexed_op {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
-// Scatters: copies "input" to "output", and updates the slices or elements that "indices" select. Depending on `mode`,
-// values of "updates" replace the old elements, or are added to them, multiplied with them, and so on.
+// Copies "input" to "output", and updates the slices or elements that "indices" select. Depending on `mode`, values of
+// "updates" replace the old elements, or are added to them, multiplied with them, and so on.
 class scatter : public indexed_op {
  public:
   using indexed_op::indexed_op;

@@ -1,12 +1,13 @@
-// Kernel table entries of gathers, scatters and lists, and functions that verify their records.
+// Table entries through which graphs call gathers, scatters and operations on lists, and functions that check the
+// parameters of these operations in serialized graphs.
 #include "ops/data_movement/indexed/indexed_exec.h"
 #include "ops/data_movement/indexed/records.h"
 
 namespace velt {
 namespace {
 
-// Whether a gather or scatter has all its operands: `data_input_count` tensors, and the indices. These are a further
-// input, or constants that are stored after the operation's parameters.
+// Whether a gather or scatter has all its operands: `data_input_count` tensors, and the indices. The indices are a
+// further input, or constants that are stored after the operation's parameters.
 template <class Params>
 bool has_required_operands(const Params& params, const Operands& operands, size_t data_input_count) {
   if (!params.has_inline_indices()) return operands.input_count() > data_input_count;
@@ -17,7 +18,7 @@ bool has_required_operands(const Params& params, const Operands& operands, size_
 
 }  // namespace
 
-// Executors check axes and shapes, so they needn't be verified here.
+// Axes and shapes needn't be verified here, because they are checked when the operation is executed.
 bool is_valid_operation(const velt_graph_gather_params& params, const Operands& operands) {
   return params.kind >= 1 && params.kind <= 9 && has_required_operands(params, operands, 1);
 }

@@ -42,8 +42,8 @@ class list_access : public list_op {
  protected:
   // Logs an error and returns 1 if lists don't support `type`, or if the indices aren't int32. Otherwise returns 0.
   int check_list_types(VELTDataType type) const;
-  // Adds the operation to the serialized graph. Its inputs are the list "ls", the indices if they aren't constants, and
-  // "value" if the operation has one. Constant indices are stored after `params`.
+  // Adds the operation to the serialized graph. Its inputs are the list "ls", then the indices unless they are
+  // constants, then "value" if the operation has one. Constant indices are stored after `params`.
   template <class Params>
   int emit_list_access(IR::gen::Builder& builder, const TensorMap& ir_tensors, uint32_t kernel,
                        const Params& params) const;

@@ -1,4 +1,4 @@
-// Records of gathers and scatters.
+// Parameters of gathers and scatters, as structs that are stored in serialized graphs.
 #pragma once
 
 #include "graph/ir/kernel_info.h"
@@ -13,8 +13,11 @@ enum : uint32_t { KERNEL_GATHER = 0x1000, KERNEL_SCATTER, KERNEL_MISC_LIST_LENGT
 // - `elements`: a single element, at one position of an axis
 // - `tuples`: all elements at a position in several dimensions. The indices for these dimensions form a tuple.
 enum class index_form : uint8_t { slices, elements, tuples };
-// Whether the model wants indices to be checked. `on`: an index out of range is an error. `off`: no index is out of
-// range. `unspecified`: the model states neither.
+// Whether the model wants indices to be checked:
+//
+// - `on`: an index that is out of range is an error.
+// - `off`: the model guarantees that no index is out of range.
+// - `unspecified`: the model states neither.
 enum class index_check : uint8_t { unspecified, on, off };
 
 // Parameters of a gather. `list_form` is 1 if the input is a list. Constant indices may then follow the parameters.
@@ -51,7 +54,7 @@ struct velt_graph_scatter_params {
 static_assert(sizeof(velt_graph_scatter_params) == 16);
 bool is_valid_operation(const velt_graph_scatter_params& params, const Operands& operands);
 
-// Returns the value of the field `kind_and_mode`.
+// Combines the kind of a scatter, its check of indices and its mode to the value of the field `kind_and_mode`.
 constexpr uint32_t encode_scatter_kind(index_form form, index_check check, uint32_t mode) {
   return 1u << (24 + static_cast<uint32_t>(form)) | static_cast<uint32_t>(check) << 20 | mode;
 }

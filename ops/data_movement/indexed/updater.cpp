@@ -18,8 +18,8 @@ template <class T> T divide_or_saturate(int dividend, int divisor) {
   return divisor == 0 ? (dividend > 0 ? limits::max() : limits::min()) : static_cast<T>(dividend / divisor);
 }
 
-// Computes out[i] = out[i] OP in[i] for small integers, where OP depends on `Mode`. Results are computed as int, and
-// their lower bits are stored.
+// Computes out[i] = out[i] OP in[i] for small integers, where the scatter mode `Mode` determines the operator OP.
+// Results are computed as int, and their lower bits are stored.
 template <std::integral T, VELTScatterMode Mode> void update_elements(void* out, const void* in, size_t count) {
   T* const out_values = static_cast<T*>(out);
   const T* const in_values = static_cast<const T*>(in);
@@ -49,7 +49,7 @@ struct slice_updater final : slice_visitor {
   std::byte* const out;
   const std::byte* const in;
   const ptrdiff_t out_element_size, in_element_size;
-  // converts fp16 or bf16 updates if the output is fp32; empty if both types are equal
+  // converts fp16 or bf16 updates to fp32 if the output is fp32; empty if both have the same type
   const element_conversion to_fp32;
 
   slice_updater(const element_updater& update, const loop_nest<2>& slice_nest, const indexed_tensors& tensors)
@@ -80,8 +80,8 @@ struct slice_updater final : slice_visitor {
   }
 
  private:
-  // Updates the runs at the given offsets from `out_start`. The updates for successive runs are `update_stride`
-  // elements apart.
+  // Updates several runs of contiguous elements. `offsets` has their offsets from `out_start`. The updates for
+  // successive runs are `update_stride` elements apart.
   void update_runs(std::byte* out_start, std::span<const ptrdiff_t> offsets, const std::byte* updates,
                    ptrdiff_t update_stride) const {
     if (const arithmetic_kernel* const kernel = update.kernel(); kernel && slice_nest.run_length == 1)
@@ -92,8 +92,8 @@ struct slice_updater final : slice_visitor {
     }
   }
 
-  // The `convert_and_...` functions convert fp16 or bf16 updates to fp32 first, many at a time. They aren't inlined,
-  // because their large stack buffers would slow down the short loops above.
+  // These functions convert fp16 or bf16 updates to fp32 first, many at a time. They aren't inlined, because their
+  // large stack buffers would slow down the short loops above.
   static constexpr size_t buffer_size = 1024;
   [[gnu::noinline]] void convert_and_update_runs(std::byte* out_start, std::span<const ptrdiff_t> offsets,
                                                  const std::byte* updates, ptrdiff_t update_stride) const {
@@ -121,8 +121,8 @@ struct slice_updater final : slice_visitor {
   }
 };
 
-// Splits a scatter into chunks of at most `max_indices` indices, and calls `process_chunk` for one after the other.
-// Splits the outermost dimension first.
+// Splits a scatter into chunks of at most `max_indices` indices, and calls `process_chunk` for one chunk after the
+// other. Chunks are parts of the outermost loop if possible.
 int process_in_chunks(const access_plan& plan, const indexed_tensors& tensors, size_t max_indices,
                       const process_chunk_function& process_chunk) {
   const loop_nest<3>& index_nest = plan.index_nest;
@@ -147,7 +147,8 @@ int process_in_chunks(const access_plan& plan, const indexed_tensors& tensors, s
   return status;
 }
 
-// Counts how often each position is selected by an index. Positions with the same hash share a counter.
+// Counts how often the indices select each position, to find positions that are selected very often. Positions with the
+// same hash share a counter.
 struct index_counter final : slice_visitor {
   mutable std::array<uint32_t, 1024> counts{};
   mutable uint32_t max_count = 0;
@@ -159,8 +160,9 @@ struct index_counter final : slice_visitor {
     });
   }
 };
-// Whether some position is selected by hundreds of indices, although most positions aren't. Samples every 11th index:
-// rows of indices rarely have 11, 22 or 33 elements, which would restrict the samples to a few columns.
+// Returns whether hundreds of indices select the same position, although most positions are selected less often. Only
+// looks at every 11th index. This number was chosen because rows of indices rarely have 11, 22 or 33 elements, which
+// would restrict the samples to a few columns.
 bool has_frequent_index(const access_plan& plan, const view& indices) {
   constexpr size_t sample_stride = 11;
   const size_t index_count = plan.index_nest.run_count();
@@ -180,17 +182,19 @@ bool has_frequent_index(const access_plan& plan, const view& indices) {
   return counter.max_count > expected_count + std::max(23.0, 8 * std::sqrt(expected_count));
 }
 
-// Adds to an fp32 copy of the output, which is rounded once at the end. Direct sums in fp16 or bf16 stop growing once
-// they are 2048 or 256 times as large as a term. If the output is strided, the memory between its elements is left
-// unchanged. For large outputs with few terms, the function adds directly to the output, since the fp32 copy would take
-// a hundred times longer and three times the memory.
+// Adds the updates to an fp32 copy of an fp16 or bf16 output, and rounds the sums once at the end. Sums in fp16 or bf16
+// itself would stop growing once they are 2048 or 256 times as large as a term. If the output is strided, the memory
+// between its elements is left unchanged.
+//
+// For large outputs with few terms, the function adds directly to the output, since the fp32 copy would take a hundred
+// times longer and three times the memory.
 int add_to_fp32_copy(const access_plan& plan, const indexed_tensors& tensors, const process_chunk_function& add_chunk) {
   const view& out = tensors.indexed;
   const auto out_nest = plan_copy(out, out);
   const size_t spanned_count = spanned_elements(out).value_or(~size_t{0});
   const bool is_fp32_copy_affordable =
       out_nest && spanned_count <= std::max(element_count(tensors.gathered) / 16, size_t{1} << 22);
-  struct alignas(64) cache_line { float x[16]; };        // aligned, because rows that cross cache lines are slower
+  struct alignas(64) cache_line { float x[16]; };        // aligned, since rows that cross cache lines are slower
   const std::unique_ptr<cache_line[]> buffer(
       is_fp32_copy_affordable ? new (std::nothrow) cache_line[spanned_count / 16 + 1] : nullptr);
   if (!buffer) return add_chunk(plan, tensors);

@@ -1,4 +1,4 @@
-// Arithmetic of scatters, such as additions of updates to the selected elements.
+// Computes scatters that combine updates with the selected elements, for example by adding them.
 #pragma once
 
 #include "kernels/arithmetic/arithmetic.h"
@@ -8,7 +8,8 @@
 
 namespace velt {
 
-// Computes out[i] = out[i] OP in[i] for contiguous elements of one type.
+// Updates contiguous elements in place: out[i] = out[i] OP in[i]. The type of the elements and the mode of a scatter
+// determine the operator OP.
 class element_updater {
  public:
   using function = void (*)(void* to, const void* from, size_t count);
@@ -36,14 +37,14 @@ class element_updater {
 element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode);
 
 // Adds gathered slices to the elements that the indices select, and avoids rounding errors in long sums.
-// `add_chunk(plan, tensors)` does the additions:
+// `add_chunk(plan, tensors)` does the additions. How it is called depends on the number of terms:
 //
 // - If fp32 elements receive very many terms on average, `add_chunk` is called for chunks of the indices. The sums of
 //   the chunks are added in double precision.
-// - If fp16 or bf16 elements receive more than a few terms on average, or one element receives very many and the tensor
-//   has at most 4 million elements, `add_chunk` adds to an fp32 copy of the tensor instead.
+// - If fp16 or bf16 elements receive more than a few terms on average, `add_chunk` adds to an fp32 copy of the tensor.
+//   This is also the case if a single element receives very many terms, and the tensor has at most 4 million elements.
 //
-// Returns 0 on success, and otherwise the first error, after which no further chunk is processed.
+// Returns 0 on success. Otherwise returns the first error, after which no further chunk is processed.
 int add_slices_precisely(const access_plan& plan, const indexed_tensors& tensors,
                          const process_chunk_function& add_chunk);
 

@@ -17,8 +17,8 @@
 namespace velt {
 namespace {
 
-// Returns the dimensions of a tensor by ascending stride. If borders are copied in this order, the largest border is
-// copied last and has the longest contiguous runs.
+// Returns the dimensions of a tensor, sorted by ascending stride. If borders are added in this order, the largest
+// border is copied last and has the longest contiguous runs.
 small_vector<size_t, max_rank> axes_by_stride(const view& tensor) {
   small_vector<size_t, max_rank> axes(tensor.rank);
   std::iota(axes.begin(), axes.end(), size_t{0});
@@ -26,7 +26,8 @@ small_vector<size_t, max_rank> axes_by_stride(const view& tensor) {
   return axes;
 }
 
-// Returns the loop nest of a copy between tensors of equal sizes. The copy is repeated along `repeat_axis`.
+// Returns the loop nest that copies `in` to `out`, which have equal sizes. `repeat_axis` is a further loop that repeats
+// the copy, with its strides in both tensors.
 loop_nest<2> plan_repeated_copy(const view& out, const view& in, const copy_axis& repeat_axis = {}) {
   std::array<copy_axis, max_rank + 1> axes;
   for (size_t k = 0; k < out.rank; ++k) axes[k] = {out.size[k], out.stride[k], in.stride[k]};
@@ -38,9 +39,9 @@ int copy_and_repeat(const view& out, const view& in, bool single_thread, const c
                   in.data_type);
 }
 
-// Calls process_border(border, source) for the border before `inner` and the border after `inner` along dimension
-// `axis`. `source` is a view of the elements of `inner` that the border mirrors or repeats. Returns 0, or the first
-// result of `process_border` that isn't 0.
+// Calls process_border(border, source) for both borders of the tensor `inner` along dimension `axis`: the one before
+// its first element, and the one after its last element. `source` is a view of the elements of `inner` that the border
+// mirrors or repeats. Returns 0, or the first result of `process_border` that isn't 0.
 template <class F>
 int for_each_border(const view& inner, size_t axis, const pad_amount& amount, uint32_t mode, F&& process_border) {
   const ptrdiff_t stride = inner.stride[axis], size = static_cast<ptrdiff_t>(inner.size[axis]),
@@ -152,8 +153,8 @@ int pad_with_constant(const view& out, const view& in, std::span<const pad_amoun
 // Pads a tensor without checking its sizes.
 int pad_unchecked(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode,
                   const void* value, bool single_thread) {
-  // Splits outer dimensions that have no border into chunks of about 512 KB. Threads process the chunks, and the inner
-  // part of a chunk is still in the cache when its border is copied.
+  // Splits the outermost dimensions that have no border into chunks of about 512 KB, which several threads process. A
+  // chunk stays in the cache until its border has been copied, too.
   constexpr size_t max_cached_bytes = size_t{1} << 19;
   const size_t out_bytes = element_count(out) * element_bytes(out.data_type);
   const auto axis_order = axes_by_stride(out);
@@ -162,7 +163,8 @@ int pad_unchecked(const view& out, const view& in, std::span<const pad_amount> a
     const size_t split_axis = axis_order[i], split_size = out.size[split_axis],
                  chunk_count = std::min(split_size, out_bytes / max_cached_bytes + 1);
     if (chunk_count < 2) continue;
-    constexpr size_t min_parallel_chunks = 8;    // with at least this many chunks, each chunk runs on a single thread
+    // If there are at least this many chunks, each chunk is processed on a single thread.
+    constexpr size_t min_parallel_chunks = 8;
     std::atomic<int> status = 0;
     parallel_apply(chunk_count, size_t{single_thread}, [&](size_t chunk_index, size_t) {
       const range chunk = even_chunk(split_size, chunk_index, chunk_count);
@@ -178,7 +180,8 @@ int pad_unchecked(const view& out, const view& in, std::span<const pad_amount> a
   }
   if (mode == pad_constant) return pad_with_constant(out, in, amounts, value, single_thread);
 
-  // The part of the output that is complete. It grows by the border along one dimension after the other.
+  // The part of the output that has been written. At first, this is the copy of the input. Then the border is added
+  // along one dimension after the other.
   view written_region = remove_border_from_view(out, amounts);
   if (const int status = copy_and_repeat(written_region, in, single_thread)) return status;
   for (const size_t k : axis_order) {
@@ -212,7 +215,8 @@ int accumulate_border_gradient(const view& gradient, std::span<const pad_amount>
     inner.size[k] -= amounts[k].before + amounts[k].after;
     advance_data(inner, static_cast<ptrdiff_t>(amounts[k].before) * gradient.stride[k]);
     for_each_border(inner, k, amounts[k], mode, [&](view& border, view& source) {
-      // Reverses both views, so that gradients are added in ascending order of their positions.
+      // A negative stride means that the border mirrors the source. Both views are reversed then, so that gradients are
+      // added in ascending order of their positions.
       if (source.stride[k] < 0)
         for (view* tensor : {&border, &source}) advance_data(*tensor, reverse_view_axes(*tensor, 1u << k));
       run_copy(plan_repeated_copy(source, border), 1, source.data, border.data, accumulating_conversion);
@@ -229,7 +233,8 @@ int tile_tensor(const view& out, const view& in, std::span<const int64_t> reps, 
 
   if (element_count(out) == 0) return 0;
 
-  // The part of the output that is complete. It grows by the copies along one dimension after the other.
+  // The part of the output that has been written: at first a single copy of the input, then all its repetitions along
+  // one dimension after the other.
   view written_region = out;
   std::copy_n(in.size, out.rank, written_region.size);
   bool is_first_copy_written = false;

@@ -1,4 +1,4 @@
-// Functions that pad tensors with a border, or tile them.
+// Functions that pad tensors with a border, or repeat them along their dimensions.
 #pragma once
 
 #include "foundation/view.h"
@@ -34,9 +34,10 @@ constexpr bool can_pad(uint32_t mode, uint64_t size, const pad_amount& amount) {
 int pad_tensor(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode, const void* value,
                bool single_thread = true);
 
-// Computes the gradient of padding. `gradient` is the gradient of the padded tensor. Adds the gradient of each border
-// element to that of the element that the border element was copied from. After that, the part of `gradient` inside the
-// border is the gradient of the unpadded tensor. Returns 0 on success, and -1 if gradients of this type can't be added.
+// Computes the gradient of a padding's input. On entry, `gradient` is the gradient of the padded tensor. The function
+// adds the gradient of each border element to that of the element that the border element was copied from. After that,
+// the part of `gradient` inside the border is the gradient of the input. Returns 0 on success, and -1 if gradients of
+// this type can't be added.
 int accumulate_border_gradient(const view& gradient, std::span<const pad_amount> amounts, uint32_t mode);
 
 // Repeats `in` reps[k] times along dimension k. Returns 0 on success. Returns -1 and writes nothing if the sizes don't

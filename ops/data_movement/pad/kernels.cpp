@@ -1,5 +1,5 @@
-// Executors, shape inference and kernel table entries of `pad`, `tile`, `shuffle` and `band_part`, with functions that
-// verify their records.
+// Executes the operations `pad`, `tile`, `shuffle` and `band_part`, infers the shapes of their results, and checks
+// their parameters in serialized graphs. Also has the table entries through which graphs call these functions.
 #include "foundation/config.h"
 #include "graph/runtime/arguments.h"
 #include "graph/runtime/execute.h"
@@ -30,8 +30,8 @@ namespace {
 
 namespace shape_rules = QEF::shape_rules;
 
-// The values of the input "pad": two for each padded dimension, the number of border elements before and after it. If
-// there are fewer pairs than dimensions, they are for the last dimensions.
+// The values of the input "pad" of a padding. There are two values for each padded dimension: the number of border
+// elements before it and after it. If there are fewer pairs than dimensions, they are for the last dimensions.
 struct pad_amount_list {
   std::array<int64_t, 2 * max_rank> values{};
   size_t count = 0;
@@ -112,7 +112,8 @@ int deduce_pad_shape(const ShapeCall& call) {
 
 using repeat_counts = std::array<int64_t, max_rank>;
 
-// Reads how often to repeat the tensor along each dimension, from the serialized operation or from the second input.
+// Reads the numbers of repetitions of a tensor along each dimension, from the serialized operation or from its second
+// input. Returns false if this fails.
 template <class Call> bool read_reps(const Call& call, repeat_counts& reps) {
   const size_t rank = call.input().rank;
   if (call.op.input_count > 1) return rank == 0 || read_ints(call.context, call.input(1), std::span(reps).first(rank));
@@ -148,9 +149,9 @@ int execute_shuffle_op(const OpCall& call, const view& out, const view& in) {
   if (params.mode <= space_to_depth)
     return shuffle_channels(params.mode, out, in, params.single_thread) == 0 ? 0 : report_invalid_sizes();
 
-  // The serialized operation has a further input for padded images. This executor doesn't use it, since it copies
-  // elements directly to their positions. But graphs list it as an input, not as an output, so its memory must be
-  // allocated here.
+  // The operation has a further input with memory for padded images. It isn't used here, because elements are copied
+  // directly to their positions. But graphs list it as an input, not as an output, so its memory must be allocated
+  // here.
   if (ensure_capacity(writable_context(call), call.input(1)) != 0) return -1;
   const view padded = make_tensor_view(call.context, call.input(1));
   if (!padded.data)

@@ -131,8 +131,8 @@ int tile::validate() {
   return 0;
 }
 
-// Removes the repetition if elementwise operations can broadcast the input instead: its last dimension must have size
-// 1, and another operand must have the full size.
+// Removes a `tile` operation whose result is the operand of an elementwise operation that can broadcast "input"
+// instead. This requires that the last dimension of "input" has size 1, and that another operand has the full size.
 bool tile::find_fusion() {
   const Tensor *in = input("input"), *out = output("output");
   const Operation* consumer = find_sole_user(out);

@@ -1,4 +1,4 @@
-// Operations that pad tensors with a border, or tile them.
+// Operations that pad tensors with a border (`pad`), or repeat them along their dimensions (`tile`).
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -15,8 +15,8 @@ class pad : public Operation {
   uint32_t mode = pad_constant;      // a value of `border_kind`
   float constant_value = 0;
 
-  // Whether the border consists of zeros. Operations with implicit zero padding, such as convolutions, can replace such
-  // a pad.
+  // Whether the border consists of zeros. The `pad` can then be removed if the next operation has zero padding itself,
+  // such as a convolution.
   bool is_zero_constant_pad() const;
 
   std::string to_string() const override;

@@ -1,4 +1,5 @@
-// Records of `pad`, `tile`, `shuffle` and `band_part`.
+// Parameters of the operations `pad`, `tile`, `shuffle` and `band_part`, as structs that are stored in serialized
+// graphs.
 #pragma once
 
 #include "graph/ir/kernel_info.h"
@@ -30,14 +31,14 @@ struct pad_tensor_view {
 };
 static_assert(sizeof(pad_tensor_view) == 168);
 
-// Parameters of `pad`. Executors only use the mode, the constant and the border sizes, `lpad` and `rpad`. They take
-// sizes and strides from the tensors. If a shape is dynamic, the stored sizes and strides, and the fields that are
-// computed from them, are 0.
+// Parameters of the operation `pad`. When a graph runs, only the mode, the constant and the border sizes `lpad` and
+// `rpad` are used. All sizes and strides are read from the tensors. If a shape is dynamic, the sizes and strides that
+// are stored here are 0, and so are the fields that are computed from them.
 struct velt_graph_pad_params {
-  // `mode`: a value of `border_kind`; `constant_value`: the bits of an element of the output's type.
+  // `mode` is a value of `border_kind`. `constant_value` has the bits of an element of the output's type.
   uint32_t mode, constant_value;
   pad_tensor_view input, output;
-  // `fast_2d`: the border is constant, and only around the two innermost dimensions; `has_pad_value`: an input supplies
+  // `fast_2d`: the border is constant, and only around the two innermost dimensions. `has_pad_value`: an input supplies
   // the constant.
   uint8_t fast_2d, has_pad_value;
   uint8_t single_thread, padding;
@@ -61,13 +62,13 @@ void log_pad_params(const velt_graph_pad_params& params);  // Logs the parameter
 
 // --- Tiling ---
 
-struct velt_graph_tile_params { int32_t reps[8]; };        // 0 if the second input holds the numbers
+struct velt_graph_tile_params { int32_t reps[8]; };        // 0 if the second input has the repetitions
 static_assert(sizeof(velt_graph_tile_params) == 32);
 
 // --- Shuffles and bands ---
 
-// Parameters of `shuffle`. Executors only use the mode, the factors and the border sizes in `pad_params`. They take
-// sizes and strides from the tensors.
+// Parameters of the operation `shuffle`. When a graph runs, only the mode, the factors and the border sizes in
+// `pad_params` are used. All sizes and strides are read from the tensors.
 struct velt_graph_shuffle_params {
   VELTDataType type;
   uint32_t mode;                                 // a value of `shuffle_kind`
@@ -80,8 +81,8 @@ struct velt_graph_shuffle_params {
 };
 static_assert(sizeof(velt_graph_shuffle_params) == 1120 && offsetof(velt_graph_shuffle_params, pad_params) == 296);
 
-// Infers the shape of a shuffled tensor. Returns an empty string, or an error message if the factors or border sizes
-// don't match the shape.
+// Infers the shape of the output of a `shuffle`. Returns an empty string, or an error message if the factors or border
+// sizes don't match the shape of the input.
 std::string infer_shuffled_shape(uint32_t mode, const QEF::shape& in_shape, std::span<const uint64_t> factors,
                                  std::span<const int64_t> amounts, QEF::shape& result);
 

@@ -49,10 +49,10 @@ int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single
 
 namespace {
 
-// The pixels of a large image that one small image consists of, along one dimension: every `block_size`-th pixel of the
-// large image with its border, from pixel `offset_in_block` on. `count` of these pixels are inside the border. The
-// first of them has the position `first_in_large_image` in the large image without border, and `first_in_small_image`
-// in the small image.
+// A small image consists of every `block_size`-th pixel of a large image that has a border, beginning with pixel
+// `offset_in_block`. A `pixel_range` describes, along one dimension, which pixels of the small image are inside the
+// border. `count` is their number. The first of them has the position `first_in_large_image` in the large image without
+// border, and `first_in_small_image` in the small image.
 struct pixel_range { uint64_t first_in_large_image, first_in_small_image, count; };
 pixel_range find_pixel_range(uint64_t large_size, uint64_t small_size, uint64_t block_size, uint64_t offset_in_block,
                              uint64_t border_before) {

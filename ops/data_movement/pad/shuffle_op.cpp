@@ -38,7 +38,7 @@ int shuffle::validate() {
   if (!is_floating(out->data_type)) return reject(*this, unsupported, "shuffle only supports fp16 and fp32 operands");
   if (in->data_type != out->data_type)
     return reject(*this, unsupported, "shuffle requires input and output types to match");
-  // A factor of 0 means that the output's shape determines it, so there is nothing to check.
+  // If the factor is 0, the shape of the output determines the block size, so there is nothing to check.
   if (!rearranges_batch() && factors[0] == 0) return 0;
   return infer_and_check_shape(*this, *out, infer_shuffled_shape, mode, shape_of(*in), factors, paddings);
 }

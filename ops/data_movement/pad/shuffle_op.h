@@ -1,4 +1,4 @@
-// Operations that rearrange images between channels, pixels and the batch, or keep a diagonal band of matrices.
+// Operations that move elements of images between channels, pixels and the batch, or keep a diagonal band of matrices.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -13,11 +13,11 @@ class shuffle : public Operation {
   explicit shuffle(std::string_view name);       // such as "pixel_shuffle"
 
   uint32_t mode;                                 // a value of `shuffle_kind`
-  // Block size for each image dimension, for modes that move pixels to or from the batch. The other modes only use
-  // factors[0], which is 0 if the shapes determine the block size.
+  // For operations that move pixels to or from the batch: the block size for each image dimension. All other operations
+  // only use factors[0], which is 0 if the shapes determine the block size.
   std::array<uint64_t, 3> factors{};
-  // paddings[2 * k] and paddings[2 * k + 1]: border elements before and after dimension k, for modes that move pixels
-  // to or from the batch.
+  // For operations that move pixels to or from the batch: paddings[2 * k] and paddings[2 * k + 1] are the numbers of
+  // border elements before and after dimension k.
   std::vector<int64_t> paddings;
 
   bool rearranges_batch() const { return mode == batch_to_space || mode == space_to_batch; }
@@ -30,7 +30,7 @@ class shuffle : public Operation {
 
 class band_part : public Operation {
  public:
-  // number of diagonals to keep below and above the main diagonal; -1 keeps all of them
+  // Number of diagonals that are kept below and above the main diagonal of each matrix; -1 keeps all of them.
   int32_t lower = -1, upper = -1;
 
   std::string to_string() const override;

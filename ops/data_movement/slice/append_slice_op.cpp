@@ -28,14 +28,15 @@ template <class Op> const Op* find_producer(const Tensor* tensor) {
   const Subgraph* block = tensor->owner;
   return block ? dynamic_cast<const Op*>(block->find_sole_producer(tensor)) : nullptr;
 }
-// If a tensor is the reshaped result of an operation of type `Op`, returns this operation. Otherwise returns null.
+// Returns the operation of type `Op` whose reshaped result `tensor` is, or null if there is none.
 template <class Op> const Op* find_producer_before_reshape(const Tensor* tensor) {
   const auto* reshape_op = find_producer<reshape>(tensor);
   return reshape_op ? find_producer<Op>(reshape_op->input("input")) : nullptr;
 }
 
-// Whether a slice is contiguous in a packed tensor with these sizes. This requires that it selects a range of one
-// dimension, and all elements of the dimensions after it, and that the dimensions before it have size 1.
+// Whether a slice of a packed tensor with these sizes is contiguous. This requires that the slice selects a range of a
+// single dimension, that it contains all elements of the dimensions after this one, and that the dimensions before it
+// have size 1.
 bool is_contiguous_slice(const slice_expression_base& slice_op, const size_list& sizes) {
   bool is_partial = false;
   for (size_t k = 0; k < sizes.size(); ++k) {
@@ -49,9 +50,9 @@ bool is_contiguous_slice(const slice_expression_base& slice_op, const size_list&
   return true;
 }
 
-// Whether the sliced tensor holds the numbers 0, 1, 2, ... in the shape `state_shape`, so that the slice contains the
-// indices of a contiguous part of the state. Returns false if a size of the state is dynamic, because sizes might then
-// differ at run time.
+// Whether the slice consists of the indices of a contiguous part of a state. This is the case if the sliced tensor
+// holds the numbers 0, 1, 2, ... in the shape `state_shape`. Returns false if a size of the state is dynamic, because
+// sizes might then differ at run time.
 bool selects_contiguous_indices(const slice_expression& slice_op, const size_list& state_shape) {
   const Tensor* indices = slice_op.input("input");
   const auto* range_op = find_producer_before_reshape<range_1d>(indices);

@@ -8,7 +8,7 @@ namespace velt::graph_compiler::op {
 class scatter;
 
 // Copies the state "input" to "output", and overwrites a contiguous part of it with "updates". The bounds of this part
-// are those of a slice expression.
+// are constants, elements of tensors or sizes of tensors.
 class KORV_append_slice : public slice_expression_base {
  public:
   std::string to_string() const override;
@@ -16,9 +16,9 @@ class KORV_append_slice : public slice_expression_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
-// Some models append values to a state with a scatter and a reshape of its output. The indices of the scatter are a
-// slice of a range. `can_become_append_slice` returns whether a scatter is used in this way. `replace_by_append_slice`
-// replaces scatter and reshape by a `KORV_append_slice`.
+// Some models append values to a state with a scatter, whose output is reshaped. The indices of the scatter are a slice
+// of the numbers 0, 1, 2, ... `can_become_append_slice` returns whether a scatter is used in this way.
+// `replace_by_append_slice` replaces the scatter and the reshape by a `KORV_append_slice`.
 bool can_become_append_slice(const scatter& op);
 bool replace_by_append_slice(scatter& op);
 

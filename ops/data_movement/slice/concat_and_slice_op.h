@@ -1,4 +1,5 @@
-// The operation that replaces a `concat` and a `slice` of its output.
+// An operation that concatenates two tensors, and also returns a slice of the result. It replaces a `concat` and a
+// `slice`.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -8,8 +9,8 @@ namespace velt::graph_compiler::op {
 class concat;
 class slice;
 
-// Concatenates "input0" and "input1" along the last dimension to "concat_output", and copies a range of the last
-// dimension of the result to "slice_output".
+// Concatenates "input0" and "input1" along the last dimension, and writes the result to "concat_output". Also copies a
+// range of the last dimension of this result to "slice_output".
 class concat_and_slice : public Operation {
  public:
   int64_t axis = 0;

@@ -1,5 +1,5 @@
-// Executors, shape inference and kernel table entries of slices, slice updates and gradients of slices, with functions
-// that verify their records.
+// Executes slices, slice updates and gradients of slices, infers the shapes of their results, and checks their
+// parameters in serialized graphs. Also has the table entries through which graphs call these functions.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/copy_exec.h"
@@ -12,8 +12,8 @@
 
 namespace velt {
 
-// Whether a slice operation has all its inputs: `data_input_count` tensors, and one list of bounds for each element of
-// `constant_flags` that is 0. Lists whose flag is set are constants in the operation's parameters.
+// Whether a slice operation has all inputs that it needs: `data_input_count` tensors, and a list of bounds for each
+// element of `constant_flags` that is 0. All other lists are constants in the operation's parameters.
 static bool has_required_inputs(const Operands& operands, size_t data_input_count,
                                 std::initializer_list<uint8_t> constant_flags) {
   const auto bounds_input_count =
@@ -38,7 +38,7 @@ static bool is_valid_operation(const velt_graph_slice_update_dynamic_params& par
   return has_required_inputs(operands, 2, params.bounds) && params.bounds.split_axis < 0;
 }
 
-// The executor checks the bounds when it evaluates them, so only ranks and strides are verified here.
+// Only verifies the rank and the strides of a slice. Its bounds are checked when the operation is executed.
 static bool is_valid_operation(const velt_graph_slice_expr_params& params, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   return rank <= max_rank && std::all_of(params.stride, params.stride + rank, [](int64_t step) { return step >= 1; });
@@ -75,8 +75,8 @@ template <class Params> int execute_slice(const OpCall& call) {
   return execute_input_copy(call, params.single_thread, plan_slice_copy, has_bounds_inputs) == 0 ? 0 : status;
 }
 
-// Infers the shape of a slice. If `is_alias`, the slice isn't copied, but is a view of the input. Then the function
-// also sets the strides and the offset of this view.
+// Infers the shape of a slice. If `is_alias`, the slice isn't copied, but is a view of the input. In this case, the
+// function also sets the strides and the offset of this view.
 template <class Params, bool is_alias = false> int deduce_slice_shape(const ShapeCall& call) {
   slice_bounds bounds;
   if (const int status =
@@ -95,12 +95,12 @@ template <class Params, bool is_alias = false> int deduce_slice_shape(const Shap
     const ptrdiff_t offset = slice_view(layout, bounds.as_span());
     if (set_view_layout(call, call.output(), layout, offset) != 0) return -1;
   }
-  // 2 means that the sizes depend on values that are only known at execution.
+  // Returns 2 if the output's sizes depend on values that are only known when the operation is executed.
   return bounds.has_unknown_values ? 2 : 0;
 }
 
-// Copies input number `input_index` to the output, as the stored loop nest in `params` describes. The first written
-// element is `out_offset`.
+// Copies input number `input_index` to the output, with the loop nest that `params` contains. The copy begins at
+// element `out_offset` of the output.
 int run_copy_from_params(const OpCall& call, size_t input_index, const velt_graph_copy_params& params,
                          int64_t out_offset = 0) {
   return run_input_copy(call, input_index, {make_copy_nest(params), params.type, params.type, out_offset},
@@ -133,7 +133,7 @@ int execute_slice_update_dynamic_op(const OpCall& call, const view& out, const v
   if (in.data_type != out.data_type)
     return call.fail(error, "Slice update: input data type must match output data type.");
 
-  // plans both copies before anything is written, since the shapes may not match
+  // Plans both copies before anything is written, since the shapes may not match.
   const auto full_copy = plan_copy(out, in);
   slice_bounds bounds;
   if (const int status = resolve_bounds(call, params.bounds, get_current_sizes(call.context, call.input()), 2, bounds))
@@ -154,8 +154,8 @@ int execute_slice_update_dynamic_op(const OpCall& call, const view& out, const v
 
 using axis_indices = std::array<int64_t, max_rank>;
 
-// Copies `in` to `out`, and overwrites a contiguous part of `out` with the second input. This part reaches from the
-// element at `begin` to the last element before `end`, and includes all elements that are between these two in memory.
+// Copies `in` to `out`. Then overwrites a part of `out` with the operation's second input. In memory, this part is
+// contiguous. Its first element is at position `begin`, and its last element is one before `end` in each dimension.
 int overwrite_region(const OpCall& call, const view& out, const view& in, const axis_indices& begin,
                      const axis_indices& end) {
   const view updates = make_tensor_view(call.context, call.input(1));
@@ -179,7 +179,8 @@ int overwrite_region(const OpCall& call, const view& out, const view& in, const 
   return run_copy(plan_copy(region_axis), true, region.data, region.data_type, updates.data, updates.data_type);
 }
 
-// Appends values to a state. Two inputs hold the bounds of the elements that are overwritten.
+// Copies a state, and overwrites a part of it with new values. The third and fourth input hold the begin and the end of
+// this part in each dimension.
 int execute_append_slice_op(const OpCall& call, const view& out, const view& in) {
   axis_indices begin{}, end{};
   return read_ints(call.context, call.input(2), std::span(begin).first(out.rank)) &&
@@ -188,8 +189,9 @@ int execute_append_slice_op(const OpCall& call, const view& out, const view& in)
              : -1;
 }
 
-// Appends values to a state. The bounds of the elements that are overwritten are those of a slice expression. Negative
-// indices count from the end of the axis, and indices beyond the end are clamped.
+// Copies a state, and overwrites a part of it with new values. Each bound of this part is a constant, an element of an
+// input, or a size of an input. Negative indices count from the end of the axis, and indices beyond the end are
+// clamped.
 int execute_append_slice_korv_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_slice_expr_params>(call);
   const std::span<const int64_t> sizes = get_current_sizes(call.context, call.input());
@@ -236,8 +238,8 @@ int execute_slice_grad_op(const OpCall& call, const view& out, const view&) {
 
 int deduce_slice_grad_shape(const ShapeCall& call) { return write_output_shape(call, {}, input_sizes(call, 1)); }
 
-// Sets strides and offset of the input "update", which is a view of the slice that it replaces. So its producer writes
-// to the output directly.
+// Makes the input "update" of a slice update a view of the slice that it replaces, by setting its strides and its
+// offset. The operation that computes "update" then writes to the output directly.
 int deduce_slice_update_alias_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_slice_update_dynamic_params>(call);
   slice_bounds bounds;
@@ -247,7 +249,7 @@ int deduce_slice_update_alias_shape(const ShapeCall& call) {
   view layout = make_tensor_shape_view(call.context, call.output());
   const ptrdiff_t offset = slice_view(layout, bounds.as_span());
   if (layout.rank != call.input(1).rank || set_view_layout(call, call.input(1), layout, offset) != 0) return -1;
-  // 2 means that the sizes depend on values that are only known at execution.
+  // Returns 2 if the output's sizes depend on values that are only known when the operation is executed.
   return bounds.has_unknown_values ? 2 : 0;
 }
 

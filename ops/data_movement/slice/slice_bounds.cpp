@@ -20,8 +20,9 @@ bool is_bound_type(VELTDataType type) {
          type == VELTDataTypeBoolean;
 }
 
-// Reads the lists of bounds of a slice, one after the other: from the operation's parameters if they are constant, and
-// otherwise from the next input. `read_list` returns nullopt if the values of the input aren't known yet.
+// Reads the lists of bounds of a slice: begins, ends, strides and masks, one list after the other. A list is read from
+// the operation's parameters if it is constant, and otherwise from the next input. `read_list` returns nullopt if the
+// values of the input aren't known yet.
 template <class Call> class bound_list_reader {
  public:
   using optional_list = optional<std::array<int64_t, max_rank>>;
@@ -52,8 +53,8 @@ slice_rules::bound get_optional_bound(const auto& list, size_t k) {
   return list ? slice_rules::bound((*list)[k]) : slice_rules::bound();
 }
 
-// Selects part `split_index` of an axis that is split into `split_count` equal parts. Returns 0 on success. Logs an
-// error and returns another value if the axis can't be split evenly.
+// Computes the range of an axis that a slice selects, if it is part `split_index` of `split_count` equal parts. Returns
+// 0 on success. If the axis can't be split evenly, logs an error and returns another value.
 template <class Call>
 int select_split_part(const Call& call, const velt_graph_slice_by_index_params& params, int64_t size,
                       axis_slice& slice) {

@@ -11,8 +11,8 @@
 namespace velt {
 
 // The range that a slice selects in each dimension. `count` is -1 if the size of the dimension isn't known. During
-// shape inference, the values of inputs may not be known yet. Then `has_unknown_values` is set, and the ranges have at
-// least as many elements as with the final values.
+// shape inference, the values of inputs may not be known yet. In this case, `has_unknown_values` is set, and the ranges
+// have at least as many elements as they will have with the final values.
 struct slice_bounds {
   std::array<axis_slice, max_rank> axes;
   size_t rank = 0;
@@ -20,18 +20,18 @@ struct slice_bounds {
   std::span<const axis_slice> as_span() const { return std::span(axes).first(rank); }
 };
 
-// Evaluates one bound of a slice expression: the bound of dimension `axis` in the list `list_name`, which is "begin" or
-// "end". Sets `value` to `default_value` if the bound is omitted, and to nullopt if it isn't known yet. Returns 0 on
-// success. Otherwise logs an error and returns another value.
+// Evaluates a bound of a slice: the bound of dimension `axis` in the list `list_name`, which is "begin" or "end". Sets
+// `value` to `default_value` if the bound is omitted, and to nullopt if it isn't known yet. Returns 0 on success.
+// Otherwise logs an error and returns another value.
 template <class Call>
 int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t stored_value, const char* list_name,
                               size_t axis, size_t first_bounds_input, int64_t default_value,
                               std::optional<int64_t>& value);
 
-// Evaluates the bounds of a slice of a tensor with the given sizes. `Call` is `OpCall` or `ShapeCall`. `Params` is the
-// type of the operation's parameters: for slices by index, by size, or by expressions. Bounds that aren't constant are
-// read from inputs, beginning with number `first_bounds_input`. Returns 0 on success. Otherwise logs an error and
-// returns its code.
+// Evaluates the bounds of a slice of a tensor with the given sizes. The bounds are constants in the operation's
+// parameters, or values of inputs, beginning with input number `first_bounds_input`. `Call` is `OpCall` or `ShapeCall`.
+// `Params` is the type of the parameters: for slices by index, by size, or by expressions. Returns 0 on success.
+// Otherwise logs an error and returns its code.
 template <class Call, class Params>
 int resolve_bounds(const Call& call, const Params& params, std::span<const int64_t> sizes, size_t first_bounds_input,
                    slice_bounds& bounds);

@@ -60,7 +60,8 @@ std::optional<axis_bounds> compose_bounds(const axis_bounds& first_bounds, const
   axis_bounds result = first_bounds;
   result.stride = first_bounds.stride * selection->step;
   if (is_squeezed) result.end = {bound_kind::squeeze};
-  // Nothing can be added to the begin of the first slice, because it is only known at run time.
+  // The begin of the first slice is only known at run time, so no offset can be added to it. The second slice must
+  // therefore begin at element 0.
   if (first_bounds.begin.depends_on_input())
     return selection->first == 0 && (is_squeezed || selection->count == intermediate_size) ? std::optional(result)
                                                                                            : std::nullopt;
@@ -72,8 +73,8 @@ std::optional<axis_bounds> compose_bounds(const axis_bounds& first_bounds, const
   return result;
 }
 
-// Converts the constant bounds of a `slice` to bounds of a slice expression. Returns an empty list if a bound is an
-// input, or if a slice expression can't express the bounds.
+// Converts the constant bounds of a `slice` to those of an equivalent `slice_expression`. Returns an empty list if
+// there is no equivalent, or if an input supplies a bound.
 std::vector<axis_bounds> convert_static_bounds(const slice& op) {
   std::vector<axis_bounds> axes;
   const auto is_supplied_by_input = [&](std::string_view name) { return op.find_input(name) != nullptr; };
@@ -223,8 +224,8 @@ int slice_expression::generate_ir(IR::gen::Builder& builder, const TensorMap& ir
 
 namespace {
 
-// Returns the operation that concatenates the list of bounds `name`, or null if there is none. All concatenated tensors
-// must have static sizes, because it would be unknown otherwise which dimension a bound is for.
+// Returns the operation that concatenates the list of bounds `name` of a slice, or null if there is none. All
+// concatenated tensors must have static sizes, because it would be unknown otherwise which dimension a bound is for.
 const Operation* find_bounds_concat(const slice& op, std::string_view name) {
   const Tensor* bounds_tensor = op.find_input(name);
   const Operation* producer =
@@ -236,7 +237,7 @@ const Operation* find_bounds_concat(const slice& op, std::string_view name) {
                                                                                                         : nullptr;
 }
 
-// Sets the begins (or ends) of successive axes, from `first_axis` on, to the elements of `values_tensor`.
+// Sets the begins or the ends of successive axes of a slice, from `first_axis` on, to the elements of `values_tensor`.
 void set_bound_values(slice_expression& expression, bound axis_bounds::*begin_or_end, size_t first_axis,
                       Tensor* values_tensor) {
   const auto values = read_constant_ints(values_tensor);

@@ -1,4 +1,5 @@
-// Slices whose bounds come from several tensors.
+// Slices whose bounds come from several tensors: each bound is a constant, an element of a tensor, or a size of a
+// tensor.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -8,8 +9,8 @@ namespace velt::graph_compiler::op {
 
 class slice;
 
-// Base class of operations with bounds that are constants, elements of tensors, or sizes of tensors. The tensors that
-// supply bounds are the inputs "bound0", "bound1", ...
+// Base class of operations that access a slice. Each bound of the slice is a constant, an element of a tensor, or a
+// size of a tensor. These tensors are the inputs "bound0", "bound1", ...
 class slice_expression_base : public Operation {
  public:
   struct bound {
@@ -27,7 +28,7 @@ class slice_expression_base : public Operation {
   struct axis_bounds { bound begin, end; int64_t stride = 1; };
   std::vector<axis_bounds> axes;                 // axes[k] are the bounds for dimension k of "input"
 
-  // Makes a tensor one of the inputs "bound<i>", unless it is one already. Returns i.
+  // Returns the number i of the input "bound<i>" that is `tensor`. Adds this input if there is none yet.
   uint8_t add_bounds_input(Tensor* tensor);
   static std::string bounds_input_name(size_t index) { return "bound" + std::to_string(index); }
 
@@ -38,7 +39,7 @@ class slice_expression_base : public Operation {
                             std::initializer_list<std::string_view> inputs) const;
 };
 
-// Copies the slice of "input" between the bounds to "output".
+// Copies the slice of "input" that the bounds select to "output".
 class slice_expression : public slice_expression_base {
  public:
   std::string to_string() const override;
@@ -50,13 +51,14 @@ class slice_expression : public slice_expression_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
  private:
-  // `is_from_consumer`: the bounds refer to the "bound<i>" inputs of the consumer.
+  // The bounds of a dimension after this slice was merged with the one that consumes its result. If `is_from_consumer`,
+  // the bounds refer to the inputs "bound<i>" of that consumer.
   struct fused_axis { axis_bounds bounds; bool is_from_consumer; };
   std::vector<fused_axis> fuse_axes_with_consumer() const;
 };
 
-// A slice expression can replace a `slice` whose list of begins or ends is a concatenation of several tensors. The
-// expression reads the bounds from these tensors directly, so that the concatenation becomes dead.
+// A `slice` whose list of begins or ends is a concatenation of several tensors can become a `slice_expression`. This
+// operation reads the bounds from these tensors directly, so that the concatenation becomes dead.
 // `slice_to_expression_applies` returns whether `op` is such a slice, and `slice_to_expression` replaces it.
 bool slice_to_expression_applies(const slice& op);
 bool slice_to_expression(slice& op);

@@ -1,4 +1,4 @@
-// The operation that computes the gradient of a slice.
+// The operation `slice_grad`, which computes the gradient of a slice's input.
 #pragma once
 
 #include "ops/data_movement/slice/slice_op.h"

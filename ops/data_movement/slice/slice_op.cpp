@@ -50,9 +50,9 @@ void slice_base::normalize_bounds() {
   const auto discard_input = [&](const char* name, int_list& values) {
     if (find_input(name)) remove_input(name), std::ranges::fill(values, 0);
   };
-  // Removes lists of begins or ends if a mask omits all of their elements, and masks that don't change any bound. An
-  // omitted begin means the last element if the stride is negative. So the mask of begins may only be removed if all
-  // strides are positive.
+  // Removes lists of begins or ends that are completely masked, and masks that don't change any bound. A masked begin
+  // means the last element if the stride is negative. So the mask of begins may only be removed if all strides are
+  // positive.
   const bool has_positive_strides = std::ranges::all_of(stride, [](int64_t step) { return step > 0; });
   if (all_equal(begin_mask, 1)) discard_input("begin", begin);
   if (all_equal(end_mask, 1)) discard_input("end", end);
@@ -232,8 +232,8 @@ int slice::validate() {
                                end_mask, squeeze_mask);
 }
 
-// Returns the `slice` that is the only consumer of this one, if the bounds of both are static, so that they can be
-// merged. Otherwise returns null.
+// Returns the slice that reads the result of this one, if both can be merged. It must be the only operation that uses
+// this result, and the bounds of both slices must be static. Otherwise returns null.
 slice* slice::find_mergeable_consumer() const {
   auto* consumer = dynamic_cast<slice*>(find_sole_user(output("output")));
   return consumer && consumer->input("input") == output("output") && !is_dynamic() && !consumer->is_dynamic() ? consumer

@@ -16,20 +16,23 @@ class slice_base : public Operation {
  public:
   using int_list = std::vector<int64_t>;
   int_list begin, end, stride;                   // positive strides if all bounds are static
-  // 1 in a mask: begin[k] is ignored; end[k] is ignored; dimension k is removed.
+  // These lists have an element for each dimension k. A 1 in `begin_mask` or `end_mask` means that begin[k] or end[k]
+  // is ignored. A 1 in `squeeze_mask` means that the output doesn't have the dimension.
   int_list begin_mask, end_mask, squeeze_mask;
-  // For slices by size: number of elements to select, instead of `end`; -1 selects all up to the end. Otherwise empty.
+  // For slices that are described by begin and size instead of begin and end: the number of elements to select in each
+  // dimension. -1 selects all elements up to the end. For all other slices, the list is empty.
   int_list size;
-  // Dimensions of "output" with a negative stride. The slice copies their elements in ascending order, so a `reverse`
-  // has to follow.
+  // Dimensions in which the slice has a negative stride. The slice copies their elements in ascending order, so a
+  // `reverse` operation has to follow.
   std::vector<int32_t> reverse_axes;
-  // If `split_count` isn't 0, the slice is part `split_index` of `split_count` equal parts along `split_axis`.
+  // A slice can also be one of `split_count` equal parts along the dimension `split_axis`: part number `split_index`.
+  // `split_count` is 0 for all other slices.
   int32_t split_axis = -1, split_index = -1, split_count = 0;
-  // Copies nothing: "output" becomes a view of "input" at run time, once shapes are known.
+  // If true, nothing is copied: "output" becomes a view of "input" at run time, once shapes are known.
   bool dynamic_alias_only = false;
 
-  // Replaces static bounds by their final values, and removes inputs that have no effect. Must be called once, after
-  // all inputs and lists are set.
+  // Replaces static bounds by their final values: no negative indices, masks or negative strides. Also removes inputs
+  // that have no effect. Must be called once, after all inputs and lists are set.
   void normalize_bounds();
 
   int validate() override;
@@ -39,7 +42,7 @@ class slice_base : public Operation {
   SupportedUnits supported_target_units() const override;
 
   // Returns the range that the slice selects in the last dimension. Returns nullopt if the stride isn't 1, or if the
-  // slice doesn't select all elements of the other dimensions.
+  // slice doesn't contain all elements of every other dimension.
   std::optional<QEF::slice_rules::selected_elements> find_last_axis_range() const;
 
  protected:
@@ -49,8 +52,8 @@ class slice_base : public Operation {
   // Names of the inputs that supply bounds, in the order in which kernels read them.
   std::vector<std::string_view> dynamic_bound_names() const;
   std::vector<axis_slice> make_axis_slices() const;  // returns the range that a static slice selects in each dimension
-  // How to copy between a slice and another tensor: the loop nest of the copy, and the layout and offset of the slice
-  // within the tensor that it is a part of. The offset is in elements.
+  // How to copy between a slice and another tensor. `nest` is the loop nest of the copy. `layout` and `offset` describe
+  // where the slice lies in the larger tensor that it is a part of. The offset is in elements.
   struct slice_copy { loop_nest<2> nest; view layout; ptrdiff_t offset; };
   virtual slice_copy plan_slice() const = 0;
   velt_graph_slice_by_index_params make_by_index_params() const;
@@ -66,7 +69,7 @@ class slice_base : public Operation {
   std::string format_bounds() const;
 };
 
-// Copies the slice of "input" between the bounds to "output".
+// Copies the slice of "input" that the bounds select to "output".
 class slice : public slice_base {
  public:
   std::string to_string() const override;

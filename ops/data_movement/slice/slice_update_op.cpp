@@ -65,15 +65,15 @@ int slice_update::detect_streaming() {
   return 0;
 }
 
-// Makes the update write to the memory of the state, which already holds the previous values. Then only the slice has
-// to be written. If possible, the operation that computes "update" writes its result to the slice directly, and this
-// operation is removed.
+// Makes this operation write the slice directly to the memory of the state, which already holds the previous values.
+// All other elements then needn't be copied. If possible, the operation that computes "update" writes its result to the
+// slice directly, and this operation is removed.
 std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const CanDelay& can_delay) {
   if (input("input") != previous) return {};
   Tensor *update = input("update"), *state = output("output");
   Operation* producer =
       find_sole_user(update) == this && !update->is_view() ? owner->find_sole_producer(update) : nullptr;
-  // The producer of "update" can't write to the state if it also reads the state.
+  // The operation that computes "update" can't write its result to the state directly if it also reads the state.
   if (is_dynamic() || !producer || producer->reads(previous) || !producer->carried_tensors().empty() ||
       !can_delay(*producer))
     return {this};
@@ -96,7 +96,7 @@ int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_ten
   const Tensor *in = input("input"), *out = output("output");
   IR::gen::Operation call =
       make_kernel_call(*this, ir_tensors, KERNEL_COPY_SLICE_UPDATE_DYNAMIC, {"output"}, {"input", "update"});
-  // The output may share the memory of "input". Then only the slice has to be written.
+  // The output may share the memory of "input". If it does, only the slice has to be written.
   call.layout_flags = {{ir_tensors.at(out), IR::in_use_after_operation},
                        {ir_tensors.at(in), IR::in_use_during_operation}};
   if (is_dynamic()) {

@@ -1,4 +1,4 @@
-// The operation `slice_update`.
+// The operation `slice_update`, which overwrites a slice of a tensor.
 #pragma once
 
 #include "ops/data_movement/slice/slice_op.h"

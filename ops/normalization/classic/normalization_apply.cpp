@@ -5,11 +5,11 @@
 namespace velt {
 namespace {
 
-// Normalizes a batch. In training calls, also stores what the gradients need in the cache, beginning with sample
-// `first_sample`.
+// Normalizes a batch. Training calls also store the values that the gradients need in the layer's cache, beginning with
+// image `first_sample`.
 void normalize_batch(const normalization_filter& filter, const filter_call& call, bool is_training,
                      size_t first_sample = 0) {
-  // Used in place of a missing beta: adding 0 doesn't change a sum, which is never -0.
+  // Layers without beta add this zero instead. It doesn't change a sum, which is never -0.
   static constexpr float zero = 0;
   const normalization_layer_parameters& parameters = filter.layer;
   const uint32_t normalized_axes = normalized_dimensions(filter);
@@ -62,8 +62,9 @@ bool allocate_if_missing(const normalization_filter& filter, float*& buffer, siz
   return buffer || report_failure<false>("VELT Normalization: %s allocation failed", name);
 }
 
-// Allocates the cache for gradients, or keeps it if it is large enough. Batch normalization has one mean and variance
-// per channel for the whole batch, other normalizations have them for each sample.
+// Allocates memory for the values that the gradients need later, or keeps the old memory if it is large enough. Batch
+// normalization has one mean and variance per channel for the whole batch. All other normalizations have their own
+// means and variances for each image.
 bool ensure_gradient_cache(normalization_filter& filter, size_t batch_size) {
   const bool is_batch_norm = filter.type == filter_type::batch_normalization;
   if (filter.max_batch_size < batch_size) {
@@ -96,7 +97,7 @@ int normalization_filter_apply_batch(normalization_filter& filter, const filter_
   } else if (!ensure_gradient_cache(filter, batch_size)) {
     return -1;
   }
-  // If an instance normalization updates its moving statistics, the samples must be processed in order.
+  // An instance normalization that updates its moving mean and variance must process the images of a batch in order.
   const bool updates_statistics_per_sample =
       is_training && filter.type == filter_type::instance_normalization &&
       (filter.layer.moving_mean_desc.data || filter.layer.moving_variance_desc.data);

@@ -73,8 +73,9 @@ class backward_pass {
   image_groups make_groups(uint32_t normalized_axes) const { return {views_, normalized_axes}; }
   size_t threads() const { return layer_thread_count(filter_.parameters); }
 
-  // Splits a run into blocks that fit into fp32 buffers, and calls visit_block(offsets, n, first_element, gradient,
-  // x_hat) for each block. `first_element` is the index of the block's first element in the run.
+  // Splits a run of contiguous elements into blocks that fit into fp32 buffers. Calls visit_block(offsets, n,
+  // first_element, gradient, x_hat) for each block. `first_element` is the index of the block's first element in the
+  // run.
   template <class F> void for_each_fp32_block(const offsets& run_offset, size_t n, F&& visit_block) const {
     for (size_t first_element = 0, count; first_element < n; first_element += count) {
       count = std::min(n - first_element, float_tensor::buffer_size);
@@ -99,8 +100,9 @@ class backward_pass {
     alignas(64) float gradient[image_groups::max_groups], gradient_times_x_hat[image_groups::max_groups];
   };
 
-  // Computes the sums of some groups: calls add_run(offsets, n, group) for each run, which adds the run to `sums`. If
-  // there are many runs, totals are kept in double precision.
+  // Computes two sums for each group of elements that are normalized together. Calls add_run(offsets, n, group) for
+  // each run of contiguous elements, which adds the run to `sums`. If there are many runs, totals are kept in double
+  // precision.
   template <class F>
   static void accumulate_group_sums(const image_groups& groups, const group_chunk& chunk, group_sums& sums,
                                     const F& add_run) {
@@ -119,8 +121,8 @@ class backward_pass {
     if (has_many_runs) precise_gradients->store_totals(), precise_products->store_totals();
   }
 
-  // For each group, sums the gradients, and the gradients times the normalized input. With `multiplies_by_gamma`, all
-  // terms are multiplied by gamma, which then varies inside of groups.
+  // Computes two sums for each group: the sum of the gradients, and the sum of the gradients times the normalized
+  // input. If gamma varies within groups, `multiplies_by_gamma` must be set, and each term is multiplied by its gamma.
   void sum_gradients(const image_groups& groups, const group_chunk& chunk, bool multiplies_by_gamma,
                      group_sums& sums) const {
     accumulate_group_sums(groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t group) {
@@ -151,8 +153,8 @@ class backward_pass {
         is_broadcast};
   }
 
-  // Writes the gradients of beta and gamma. Each group in the chunk belongs to one element of the parameters, and
-  // adjacent groups to adjacent elements.
+  // Writes the gradients of beta and gamma for a chunk of groups. Each group belongs to one element of these
+  // parameters, and adjacent groups belong to adjacent elements.
   void write_parameter_deltas(const group_chunk& chunk, const group_sums& sums) const {
     const ptrdiff_t index = chunk.offset[parameter_index];
     if (deltas_.beta) deltas_.beta.write_fp32(index, chunk.group_count, sums.gradient);
@@ -169,7 +171,8 @@ class backward_pass {
   }
 
   void compute_input_deltas(const image_groups& groups, bool writes_parameter_deltas) const {
-    // Whether gamma varies within a group. If each group has a single element, it doesn't.
+    // Whether gamma varies among the elements that are normalized together. It doesn't if these groups have a single
+    // element.
     const bool gamma_varies = groups.has_broadcast_statistics() && (filter_.type == filter_type::layer_normalization ||
                                                                     filter_.type == filter_type::group_normalization);
     const auto group_size = static_cast<float>(groups.group_size());
@@ -208,8 +211,9 @@ class backward_pass {
     });
   }
 
-  // Computes all gradients of an instance normalization with small images, in a single pass: the sums of each image are
-  // used for the gradient of the input, and added to those of the channel for gamma and beta.
+  // Computes all gradients of an instance normalization with small images in a single pass. The sums over each image
+  // are used for the gradient of the input. They are also added to the sums of their channel, which are the gradients
+  // of gamma and beta.
   void compute_plane_deltas(const image_groups& channel_groups) const {
     channel_groups.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
       group_sums sums;
@@ -238,8 +242,8 @@ class backward_pass {
     });
   }
 
-  // Writes the gradient of the input, or adds to it if the caller accumulates gradients. The fields `out` and `addend`
-  // of `args` are set here.
+  // Writes the gradient of the input for `n` elements, or adds to the old gradient if the caller accumulates. Callers
+  // needn't set the fields `out` and `addend` of `args`.
   void write_input_deltas(const offsets& offset, input_delta_args args, float group_size, size_t n) const {
     float_tensor::fp32_buffer old_values, new_values;
     args.out = deltas_.in.result_buffer(offset[in_delta_index], new_values);
@@ -263,7 +267,7 @@ template <class... T> int report_backward_failure(format_for<T...> reason, T... 
   return report_failure("VELT Normalization Apply Backward: %s", reason.to_text(values...).c_str());
 }
 
-// The gradient of beta or gamma, with texts for error messages.
+// The tensor for the gradient of beta or gamma, with texts for error messages.
 struct parameter_delta {
   const char* name;
   const VELTNDArrayDescriptor* delta;

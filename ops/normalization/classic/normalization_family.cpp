@@ -1,4 +1,4 @@
-// Connects classic normalization layers to the C interface, which calls the functions in `normalization_family`.
+// Connects normalization layers to the C interface, which calls the functions in the table `normalization_family`.
 #include "foundation/filter_text.h"
 #include "kernels/normalization/float_tensor.h"
 #include "ops/normalization/classic/normalization_filter.h"

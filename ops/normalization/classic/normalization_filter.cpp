@@ -45,7 +45,7 @@ bool has_contiguous_rows(const VELTNDArrayDescriptor& image) {
 }
 
 // Returns whether input and output have the same sizes. If both are contiguous, only the number of elements must match,
-// and the output gets the sizes and strides of the input. Logs an error otherwise.
+// and the output gets the sizes and strides of the input. Logs an error if they don't match.
 bool check_and_match_sizes(const VELTNDArrayDescriptor& in, VELTNDArrayDescriptor& out) {
   for (const auto& [image, name] : {std::pair(&in, "input"), std::pair(&std::as_const(out), "output")})
     if (image->stride[0] != 1 || image_elements(*image) == 0)
@@ -86,8 +86,8 @@ bool check_layer_norm_parameters(normalization_layer_parameters& layer) {
                                           "normalizaton axis");
 }
 
-// Returns whether a layer is valid, and sets missing fields of its descriptors. Keep the order of the checks: callers
-// rely on which error is reported first.
+// Returns whether the parameters of a normalization layer are valid, and sets missing fields of its descriptors. Keep
+// the order of the checks: callers rely on which error is reported first.
 bool check_and_complete_layer(fused_layer_kind type, normalization_layer_parameters& layer) {
   if (!is_fusible(layer.activation.function))
     return report_failure<false>("VELT Normalization: Only elementwise activation function is supported");

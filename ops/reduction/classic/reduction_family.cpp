@@ -1,5 +1,5 @@
-// Computes the gradients of classic reduction layers, and connects these layers to the C interface, which calls the
-// functions in `reduction_family`.
+// Computes the gradients of reduction layers. Also connects these layers to the C interface, which calls the functions
+// in the table `reduction_family`.
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "foundation/work_split.h"
@@ -19,8 +19,8 @@ const reduction_filter& as_reduction(const filter_record& f) { return static_cas
 
 struct tensor_names { const char *delta, *layer; };
 
-// Converts the descriptor of a gradient to a view. Returns 0, or an error code after logging an error if the gradient
-// doesn't have the shape of its tensor.
+// Converts the descriptor of a gradient to a view. Returns 0 on success. If the gradient doesn't have the shape of the
+// tensor that it belongs to, logs an error and returns its code.
 int load_delta(const VELTNDArrayDescriptor& delta, const view& layer_tensor, const tensor_names& names,
                view& delta_view) {
   if (const int status = ndarray_to_canonical(delta, delta_view); status != 0) return status;
@@ -32,8 +32,8 @@ int load_delta(const VELTNDArrayDescriptor& delta, const view& layer_tensor, con
              : report_failure(format, names.delta, "shape", names.layer);
 }
 
-// Returns 0 if the caller passes all tensors that are needed to compute the gradient. Otherwise logs an error and
-// returns its code.
+// Returns 0 if the caller has passed all tensors that are needed to compute the gradient of a reduction. Otherwise logs
+// an error and returns its code.
 int check_required_tensors(VELTReductionFunction function, const filter_call& call, bool has_weights_delta) {
   const reduction_function& function_info = *find_reduction_function(function);
   if (function_info.derivative == reduction_derivative::none)

@@ -19,7 +19,8 @@ bool check_types(const reduction_layer_parameters& layer) {
          report_failure<false>("VELT Reduction Create: weight data type does not match input\n");
 }
 
-// Whether all tensors have the same layout. Direct calls, which don't create a layer, only require the same rank.
+// Returns whether all tensors of a reduction have the same layout. Direct calls, which don't create a layer, only
+// require the same rank. Logs an error if the layouts or ranks differ.
 bool check_ranks(const reduction_layer_parameters& layer, bool is_direct_call, const reduction& args) {
   const auto has_same_rank = [&](const VELTNDArrayDescriptor& descriptor, const view& operand, const char* name) {
     return (is_direct_call ? operand.rank == args.input.rank : descriptor.layout == layer.i_desc.layout) ||
@@ -31,8 +32,8 @@ bool check_ranks(const reduction_layer_parameters& layer, bool is_direct_call, c
          (!layer.w_desc.data || has_same_rank(layer.w_desc, args.weights, "w_desc"));
 }
 
-// Finds the axes that are reduced: those along which only the output has size 1. Returns false after logging an error
-// if sizes don't match. If tensors are packed, error messages number the axes from the innermost one.
+// Finds the axes that are reduced: those along which the output has size 1, but the input doesn't. Logs an error and
+// returns false if sizes don't match. If tensors are packed, error messages number the axes from the innermost one.
 bool find_reduced_axes(reduction& args, bool is_packed, bool is_direct_call) {
   size_t reduced_count = 0;
   for (size_t i = 0; i < args.input.rank; ++i) {
@@ -66,8 +67,8 @@ bool find_reduced_axes(reduction& args, bool is_packed, bool is_direct_call) {
          report_failure<false>("VELT Reduction %s: %s", call_name, index_type_too_small);
 }
 
-// Converts the parameters of a layer or a direct call to `args`. Returns false after logging an error if the parameters
-// are invalid.
+// Converts the parameters of a reduction to `args`, for a layer or for a direct call, which doesn't create a layer.
+// Logs an error and returns false if the parameters are invalid.
 bool prepare_reduction(const reduction_layer_parameters& layer, size_t threads, bool is_direct_call, reduction& args) {
   args.function = layer.function;
   args.epsilon = layer.epsilon;

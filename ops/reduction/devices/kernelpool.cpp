@@ -15,7 +15,7 @@ struct kernelpool_shape {
   std::array<size_t, 3> size;
 };
 
-// The shape that each kernel supports, by the kernel's number. Sizes are listed from the outermost axis.
+// The only shape that each kernel supports. The index is the kernel's number. Sizes are listed from the outermost axis.
 constexpr kernelpool_shape kernel_shapes[] = {
     {4, false, 3, {32, 240, 256}},
     {1, false, 2, {32, 1344}},

@@ -1,4 +1,4 @@
-// Selects reduction kernels for devices with a VXA. Each kernel supports a single shape.
+// Selects reduction kernels for devices with the matrix accelerator VXA. Each kernel supports a single shape.
 #pragma once
 
 #include "graph/ir/kernel_info.h"
@@ -25,8 +25,8 @@ enum : uint32_t {
   KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL4_VXA3_BF16
 };
 
-// A tensor, stored like a VELTNDArrayDescriptor. The first axis is the outermost one. Fields that are missing here are
-// 0 in the descriptor.
+// A tensor, stored like the struct VELTNDArrayDescriptor of the C interface, in which the fields that are missing here
+// are 0. The first axis is the outermost one.
 struct reduce_kernelpool_operand {
   uint32_t flags;
   VELTDataLayout layout;
@@ -36,7 +36,7 @@ struct reduce_kernelpool_operand {
 };
 static_assert(sizeof(reduce_kernelpool_operand) == sizeof(VELTNDArrayDescriptor));
 
-// The parameters that determine the kernel.
+// The parameters of a reduction. They determine which kernel can compute it.
 struct reduce_kernelpool_parameters {
   reduce_kernelpool_operand input, output, weights;
   VELTReductionFunction function;
@@ -46,14 +46,15 @@ struct reduce_kernelpool_parameters {
 };
 static_assert(sizeof(reduce_kernelpool_parameters) == 544);
 
-// Parameters of a kernel in serialized graphs.
+// Parameters of a reduction for the matrix accelerator, as they are stored in serialized graphs.
 struct reduce_kernelpool_record {
-  uint32_t group, reserved;              // `group` depends on the element type and the VXA's generation
+  uint32_t group, reserved;              // `group` depends on the element type and the accelerator's generation
   reduce_kernelpool_parameters parameters;
 };
 static_assert(sizeof(reduce_kernelpool_record) == 552 && alignof(reduce_kernelpool_record) == 8);
 
-// Returns the kernel id and its record. Returns nullopt if no kernel supports the shape, the types and the target.
+// Returns the id and the parameters of the kernel that computes a reduction on an accelerator. Returns nullopt if no
+// kernel supports the shape, the types and the compile target.
 struct reduce_kernelpool_kernel { uint32_t id; reduce_kernelpool_record record; };
 std::optional<reduce_kernelpool_kernel> reduce_kernelpool_choose_kernel(const reduce_kernelpool_parameters& parameters,
                                                                         int32_t target);

@@ -11,8 +11,8 @@
 namespace velt {
 namespace {
 
-// Whether a result has k elements along the axis, and the sizes of the input along all other axes. Logs an error if it
-// doesn't.
+// Returns whether a result has k elements along the axis, and the sizes of the input along all other axes. Logs an
+// error if it doesn't.
 bool check_result_shape(const char* name, const view& result, const view& input, size_t axis, size_t k) {
   view expected_shape = input;
   expected_shape.size[axis] = result.size[axis];
@@ -22,7 +22,8 @@ bool check_result_shape(const char* name, const view& result, const view& input,
          log_error("VELT TopK: %s tensor size[%zu]=%zu should be K=%zu\n", name, axis, result.size[axis], k);
 }
 
-// Returns 0 if types and shapes are supported. Otherwise logs an error and returns its code.
+// Returns 0 if the types and shapes of the operands of VELTDirectApplyInTopK are supported. Otherwise logs an error and
+// returns its code.
 int check_in_top_k_operands(const view& columns, const view& test_indices, const view& result) {
   if (test_indices.data_type != VELTDataTypeInt32)
     return report_failure_with_errno(
@@ -100,7 +101,7 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
   if (!in.data || !test_view.data || !result.data)
     return report_failure_with_errno("VELT InTopK: all tensors must have data");
 
-  // If a column has fewer than k elements, all its elements except NaNs are among the best.
+  // If a column has fewer than k elements, all its elements except NaNs are among the k best.
   const size_t n = in.size[axis];
   if (!can_hold_top_k_positions(n, 0)) return log_error("VELT InTopK: %s\n", index_type_too_small), -1;
   const ptrdiff_t stride = in.stride[axis];

@@ -1,4 +1,4 @@
-// Finds the k largest or smallest elements of tensors ("top-k") for the functions of the classic API.
+// Functions of the C interface that find the k largest or smallest elements of tensors ("top-k").
 #pragma once
 
 #include <velt/types.h>
@@ -7,8 +7,10 @@
 
 namespace velt {
 
-// Implement VELTDirectApplyTopK, with `ascending` also for the smallest elements, and VELTDirectApplyInTopK. Return 0
-// on success. Otherwise log an error and return a code:
+// Implementation of the C functions VELTDirectApplyTopK and VELTDirectApplyInTopK. With `ascending`,
+// `top_k_direct_apply` finds the smallest elements instead. Both functions return 0 on success. Otherwise they log an
+// error and return a code:
+//
 // - -1: a descriptor is invalid, a type isn't supported, or an allocation fails.
 // - -2 or -3: a shape doesn't match the input. `top_k_direct_apply` returns -2 for the indices and -3 for the values.
 int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size, const VELTNDArrayDescriptor* input,

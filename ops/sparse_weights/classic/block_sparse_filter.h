@@ -8,12 +8,13 @@
 
 namespace velt {
 
-// A fully connected layer with block-sparse weights. Calls don't modify it, so several threads can use the same layer.
+// The data of a fully connected layer with block-sparse weights. Calls don't modify it, so several threads can use the
+// same layer.
 struct block_sparse_filter : filter_record {
   sparse_fully_connected_layer_parameters layer;
   filter_parameters parameters;
-  // The weights of 4 x 4 blocks, with contiguous columns instead of rows. This is null for 16 x 1 blocks, which are
-  // read in place.
+  // A copy of the weights in which each block of 4 x 4 weights is stored column by column instead of row by row. This
+  // is null for 16 x 1 blocks, which need no copy.
   half* transposed_blocks;
 
   size_t block_row_count() const { return layer.weights.rows / layer.weights.block_rows; }
@@ -21,7 +22,8 @@ struct block_sparse_filter : filter_record {
 
 extern const filter_functions block_sparse_family;
 
-// Returns null after logging an error if the layer is invalid or an allocation fails.
+// Creates a layer with block-sparse weights. Logs an error and returns null if the layer is invalid or an allocation
+// fails.
 block_sparse_filter* create_block_sparse_filter(const sparse_fully_connected_layer_parameters& layer,
                                                 const filter_parameters* parameters);
 

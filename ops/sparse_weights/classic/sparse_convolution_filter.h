@@ -1,4 +1,4 @@
-// Classic convolution layers with encoded sparse weights.
+// Convolution layers of the C interface whose weights are sparse, and stored in an encoded form.
 #pragma once
 
 #include "foundation/filter.h"
@@ -13,14 +13,16 @@ namespace velt {
 struct sparse_convolution_filter : filter_record {
   conv_layer_parameters layer;               // all strides are set; the bias may be a copy
   filter_parameters parameters;
-  // Null if the encoded weights are invalid or don't match the layer. In this case, all calls fail.
+  // Describes how the weights are encoded. Null if the encoded weights are invalid or don't match the layer. In this
+  // case, all calls of the layer fail.
   const convolution_encoding* encoding;
   sparse_weight_list weights;
 };
 
 extern const filter_functions sparse_convolution_family;
 
-// Returns null after logging an error if the layer is invalid or an allocation fails.
+// Creates a convolution layer with sparse weights. Logs an error and returns null if the layer is invalid or an
+// allocation fails.
 sparse_convolution_filter* sparse_convolution_filter_create(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters);
 
