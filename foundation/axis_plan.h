@@ -3,7 +3,7 @@
 // it.
 //
 //   axis_plan<2> plan = plan_axes<2>({input, output}, 1u << axis, innermost_axis::last);
-//   for_each_run(plan.kept_nest, all_runs(plan.kept_nest), [&](const auto& group, size_t) {
+//   for_each_run(plan.group_nest, all_runs(plan.group_nest), [&](const auto& group, size_t) {
 //     for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& element, size_t) {
 //       ... input[group[0] + element[0]] ...
 //     });
@@ -22,7 +22,7 @@ namespace velt {
 template <size_t N> struct axis_plan {
   // The loop nest over the groups, with one iteration for each group. Its dimensions are sorted by ascending stride in
   // operand 0. `run_length` is 0 if there is no group.
-  loop_nest<N> kept_nest;
+  loop_nest<N> group_nest;
   // The loop nest over the elements of a group, with one iteration for each element. Its loops have the order of the
   // tensor's dimensions, which is also the order of additions in a sum. `run_length` is 0 if groups are empty.
   loop_nest<N> reduced_nest;
@@ -31,7 +31,7 @@ template <size_t N> struct axis_plan {
   // and `split_off_kept_run` that of `kept_nest`. They do this if operand 0 has stride 1 there and each other operand
   // has stride 1 or 0. Both return which operands are broadcast, as `split_off_run` does.
   constexpr std::array<bool, N> split_off_reduced_run() { return split_off_run(reduced_nest); }
-  constexpr std::array<bool, N> split_off_kept_run() { return split_off_run(kept_nest); }
+  constexpr std::array<bool, N> split_off_group_run() { return split_off_run(group_nest); }
 };
 
 // Returns loop nests over the reduced and over the kept dimensions of tensors. Bit k of `reduced_axes` is set if
@@ -45,11 +45,11 @@ constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t r
     const size_t axis = innermost == innermost_axis::first ? i : rank - 1 - i;
     std::array<ptrdiff_t, N> strides;
     for (size_t n = 0; n < N; ++n) strides[n] = operands[n].stride[axis];
-    (reduced_axes >> axis & 1 ? plan.reduced_nest : plan.kept_nest).add_dimension(operands[0].size[axis], strides);
+    (reduced_axes >> axis & 1 ? plan.reduced_nest : plan.group_nest).add_dimension(operands[0].size[axis], strides);
   }
-  for (loop_nest<N>* nest : {&plan.kept_nest, &plan.reduced_nest}) remove_unit_dimensions(*nest);
-  sort_by_output_stride(plan.kept_nest);
-  merge_dimensions(plan.kept_nest);
+  for (loop_nest<N>* nest : {&plan.group_nest, &plan.reduced_nest}) remove_unit_dimensions(*nest);
+  sort_by_output_stride(plan.group_nest);
+  merge_dimensions(plan.group_nest);
   merge_dimensions(plan.reduced_nest);
   return plan;
 }
@@ -66,9 +66,9 @@ constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t r
 template <size_t N, class F>
 void for_each_group_range(const axis_plan<N>& plan, size_t group_size, size_t max_threads, F&& process_groups,
                           size_t group_count_multiple = 1) {
-  const size_t group_count = plan.kept_nest.run_count();
+  const size_t group_count = plan.group_nest.run_count();
   if (group_count == 0) return;
-  const bool are_groups_contiguous = plan.kept_nest.rank != 0 && plan.kept_nest.stride[0][0] == 1;
+  const bool are_groups_contiguous = plan.group_nest.rank != 0 && plan.group_nest.stride[0][0] == 1;
   if (!are_groups_contiguous) {
     work_split split = split_groups(group_count, 1, group_size, max_threads == 1);
     split.runs_per_chunk = std::min(

@@ -12,9 +12,10 @@ struct processor_record {
   uint64_t first_cache_size = 0, second_cache_size = 0;   // in bytes; 0 if unknown
 };
 
-// A fully connected layer runs on several threads if it has at least min_sqrt_weights^2 weights. Each doubling of the
-// batch size lowers `min_sqrt_weights` by a fixed step, or by two steps up to a batch size of `max_double_step_batch`.
-struct threading_thresholds { size_t min_sqrt_weights = 0, max_double_step_batch = 0; };
+// A fully connected layer runs on several threads if it has at least min_parallel_sqrt_weights^2 weights. Each doubling
+// of the batch size lowers `min_parallel_sqrt_weights` by a fixed step, or by two steps up to a batch size of
+// `max_rows_with_double_step`.
+struct threading_thresholds { size_t min_parallel_sqrt_weights = 0, max_rows_with_double_step = 0; };
 
 struct global_config {
   bool has_avx = false;            // the processor has AVX

@@ -208,17 +208,17 @@ template <class T> constexpr T from_float(float x) {
   else return x;
 }
 
-// Rounds a double to fp16 or fp32 without double rounding. Before the conversion to fp16, the double is rounded to an
-// odd fp32 value if it isn't exact, so that no false tie can occur.
+// Rounds a double to fp16 or fp32 without double rounding. For fp16, first converts the double to fp32 with rounding to
+// odd: an inexact result gets an odd mantissa, so that the conversion to fp16 can't see a false tie.
 template <class T> inline T from_double(double x) {
-  float rounded = static_cast<float>(x);
+  float fp32_value = static_cast<float>(x);
   if constexpr (std::is_same_v<T, half>) {
-    if (std::isfinite(rounded) && static_cast<double>(rounded) != x && !(std::bit_cast<uint32_t>(rounded) & 1))
-      rounded = std::nextafter(rounded, static_cast<double>(rounded) < x ? INFINITY : -INFINITY);
-    return to_half(rounded);
+    if (std::isfinite(fp32_value) && static_cast<double>(fp32_value) != x && !(std::bit_cast<uint32_t>(fp32_value) & 1))
+      fp32_value = std::nextafter(fp32_value, static_cast<double>(fp32_value) < x ? INFINITY : -INFINITY);
+    return to_half(fp32_value);
   } else {
     static_assert(std::is_same_v<T, float>);
-    return rounded;
+    return fp32_value;
   }
 }
 

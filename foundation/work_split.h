@@ -40,8 +40,8 @@ constexpr work_split make_single_chunk(size_t run_count, size_t run_length) {
 }
 
 // Splits elementwise operations of graphs into chunks of about 2^20 elements, or 2^16 for transcendental functions.
-constexpr work_split split_elementwise(size_t run_count, size_t run_length, bool is_transcendental,
-                                       bool single_thread) {
+constexpr work_split split_elementwise_work(size_t run_count, size_t run_length, bool is_transcendental,
+                                            bool single_thread) {
   work_split split = make_single_chunk(run_count, run_length);
   split.single_thread = single_thread;
   if (single_thread) return split;

@@ -54,7 +54,7 @@ int64_t OperationParserBase::read_axis(std::string_view parameter, size_t rank, 
   return axis < 0 ? axis + static_cast<int64_t>(rank) : axis;
 }
 
-float OperationParserBase::read_weight_scalar(std::string_view parameter, float default_value) {
+float OperationParserBase::read_and_add_weight_scalar(std::string_view parameter, float default_value) {
   const float value = read_constant<float>(parameter, default_value);
   add_scalar_weight_input(parameter, value);
   return value;

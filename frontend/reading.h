@@ -62,7 +62,7 @@ class OperationParserBase {
   int64_t read_axis(std::string_view parameter, size_t rank, int64_t default_value) const;
   // Returns a constant scalar, which the caller stores in a field of the operation. If weights are stored in a separate
   // file, the scalar is also bound as an input.
-  float read_weight_scalar(std::string_view parameter, float default_value);
+  float read_and_add_weight_scalar(std::string_view parameter, float default_value);
   void add_scalar_weight_input(std::string_view parameter, float value);
 
   // Adds the operation and its outputs to the block.

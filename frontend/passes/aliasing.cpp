@@ -65,25 +65,25 @@ class storage_sharing {
     const auto has_computed_sizes = [&](const auto& named_tensor) {
       return tensors_with_computed_sizes_.contains(named_tensor.second);
     };
-    const auto has_size_dependency = [&](const Tensor* value) { return size_dependency_depth(value) != 0; };
+    const auto depends_on_subgraphs = [&](const Tensor* value) { return preceding_subgraph_count(value) != 0; };
     const bool executes_subgraphs = !op.carried_tensors().empty() || op.called_function();
     const bool computes_sizes = std::ranges::any_of(op.outputs(), has_dynamic_shape) &&
                                 (executes_subgraphs || std::ranges::any_of(op.inputs(), has_computed_sizes) ||
-                                 std::ranges::any_of(op.shape_input_names(), has_size_dependency));
-    size_t depth = 0;
+                                 std::ranges::any_of(op.shape_input_names(), depends_on_subgraphs));
+    size_t subgraph_count = 0;
     for (const auto& [name, input] : op.inputs())
-      depth = std::max(depth, size_dependency_depth(input));
-    if (computes_sizes && executes_subgraphs) ++depth;
+      subgraph_count = std::max(subgraph_count, preceding_subgraph_count(input));
+    if (computes_sizes && executes_subgraphs) ++subgraph_count;
     for (const auto& [name, output] : op.outputs()) {
       if (computes_sizes) tensors_with_computed_sizes_.insert(output);
       if (computes_sizes && executes_subgraphs && output->has_dynamic_shape())
         tensors_sized_by_subgraphs_.insert(output);
-      if (depth != 0) size_dependency_depths_[output] = depth;
+      if (subgraph_count != 0) preceding_subgraph_counts_[output] = subgraph_count;
     }
   }
-  size_t size_dependency_depth(const Tensor* tensor) const {
-    const auto entry = size_dependency_depths_.find(tensor);
-    return entry == size_dependency_depths_.end() ? 0 : entry->second;
+  size_t preceding_subgraph_count(const Tensor* tensor) const {
+    const auto entry = preceding_subgraph_counts_.find(tensor);
+    return entry == preceding_subgraph_counts_.end() ? 0 : entry->second;
   }
 
   // --- Which tensors can share memory ---
@@ -115,20 +115,21 @@ class storage_sharing {
   enum class next_action { next_input, try_storing_output_in_input, stop };
 
   next_action propose_storing_input_in_output(Operation* op, int alias_kind, Tensor* input, Tensor* output) {
-    const next_action fallback =
+    const next_action action_if_unsupported =
         alias_kind == both_directions ? next_action::try_storing_output_in_input : next_action::stop;
     if (is_function_argument(input) || input->is_constant() || input->is_view() || storage_root(input)->as_mutable())
-      return fallback;
-    if (tensors_with_computed_sizes_.contains(input) || tensors_with_computed_sizes_.contains(output)) return fallback;
+      return action_if_unsupported;
+    if (tensors_with_computed_sizes_.contains(input) || tensors_with_computed_sizes_.contains(output))
+      return action_if_unsupported;
     // Shared memory is allocated before the first tensor in it is computed, so its size must be known by then. But the
     // size of this output may depend on the input.
-    if (size_dependency_depth(output) > size_dependency_depth(input)) return fallback;
+    if (preceding_subgraph_count(output) > preceding_subgraph_count(input)) return action_if_unsupported;
     if (const auto input_proposal = proposals_.find(input);
         input_proposal != proposals_.end() &&
         max_element_count(output) <= max_element_count(input_proposal->second.target))
       return alias_kind == both_directions ? next_action::try_storing_output_in_input : next_action::next_input;
     if (input->has_dynamic_shape() != output->has_dynamic_shape()) return next_action::stop;
-    if (!can_share_memory(input)) return fallback;
+    if (!can_share_memory(input)) return action_if_unsupported;
     proposals_[input] = {output, op};
     return next_action::next_input;
   }
@@ -218,7 +219,7 @@ class storage_sharing {
           partition_index = std::max(partition_index, predicted_partition_of(producer) + needs_new_partition);
     };
     for (const auto& [name, input] : op.inputs()) add_dependency(input);
-    for (const Binding& tensor : op.control_dependencies()) add_dependency(tensor);
+    for (const OperandBinding& tensor : op.control_dependencies()) add_dependency(tensor);
     last_partition_index_ += adds_partition;
     if (partition_index != 0) predicted_partitions_[&op] = partition_index;
   }
@@ -269,7 +270,7 @@ class storage_sharing {
   arena_set<const Tensor*> tensors_with_computed_sizes_;     // tensors whose sizes depend on executed blocks or calls
   // Some sizes are only known after nested blocks or called functions have been executed. For each tensor, this map has
   // the length of the longest chain of such blocks and calls before it.
-  arena_map<const Tensor*, size_t> size_dependency_depths_;
+  arena_map<const Tensor*, size_t> preceding_subgraph_counts_;
   arena_set<const Tensor*> tensors_sized_by_subgraphs_;      // tensors whose sizes a block or call determines directly
   size_t last_partition_index_ = 0;                          // upper bound of all partition indices
   arena_map<const Operation*, size_t> predicted_partitions_;  // operations in partition 0 have no entry

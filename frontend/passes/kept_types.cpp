@@ -321,7 +321,7 @@ bool unconverted_tensors::propagates_old_type(const Operation& op) const {
 // Whether a result may contain integers that fp16 can't represent. This includes results of called functions, which the
 // caller of the graph may replace, and integers that are cast.
 bool unconverted_tensors::may_return_integers(const Operation& op) const {
-  return keeps_argument_types(op) || (conversion_.is_narrowing && casts_multibyte_integers(&op)) ||
+  return are_arguments_unconverted(op) || (conversion_.is_narrowing && casts_multibyte_integers(&op)) ||
          (fp32_operations_.contains(&op) && (may_leave_fp16_range(op) || reads_function_input(op)));
 }
 
@@ -334,13 +334,13 @@ bool unconverted_tensors::reads_function_input(const Operation& op) const {
 
 bool unconverted_tensors::returns_unconverted_result(const Operation& op, std::string_view result) const {
   const Function* callee = find_callee(op);
-  if (!callee || !keeps_argument_types(op)) return false;
+  if (!callee || !are_arguments_unconverted(op)) return false;
   const auto& results = static_cast<const op::call&>(op).results;
   return callee->unconverted_outputs->contains(
       callee->output_list[size_t(std::ranges::find(results, result) - results.begin())]);
 }
 
-bool unconverted_tensors::keeps_operand_type(const Operation& op, std::string_view name) const {
+bool unconverted_tensors::is_operand_unconverted(const Operation& op, std::string_view name) const {
   constexpr std::string_view loop_var_prefix = "loop_var";         // the current value of "loop_var3" is "output3"
   if (name.starts_with(loop_var_prefix))
     return contains(op.output("output" + std::string(name.substr(loop_var_prefix.size()))));

@@ -28,9 +28,9 @@ class unconverted_tensors {
   bool empty() const { return tensors_.empty(); }
   bool contains(Tensor* tensor) const { return tensors_.contains(tensor); }
   // Whether an operation reads or writes the operand `name` in the type that it had before the conversion.
-  bool keeps_operand_type(const Operation& op, std::string_view name) const;
+  bool is_operand_unconverted(const Operation& op, std::string_view name) const;
   // Whether the operation calls a function whose arguments keep their type when the function is converted.
-  bool keeps_argument_types(const Operation& op) const {
+  bool are_arguments_unconverted(const Operation& op) const {
     return op.called_function() && !conversion_.converts_arguments;
   }
 

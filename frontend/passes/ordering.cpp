@@ -77,7 +77,7 @@ bool Ordering::try_schedule_before(const Operation* earlier_op, const Operation*
                 if (position(producer) >= later_op_position) visit(producer);
             };
             for (const auto& [name, input] : op->inputs()) visit_producers(input);
-            for (const Binding& tensor : op->control_dependencies()) visit_producers(tensor);
+            for (const OperandBinding& tensor : op->control_dependencies()) visit_producers(tensor);
           }),
           successors);
   return true;

@@ -159,7 +159,7 @@ class precision_converter {
       if (!must_keep_type(tensor)) changed |= try_convert_type(*tensor);
     for (const auto& [name, tensor] : op.inputs())
       if (tensor->is_constant() && tensor->data_type == conversion_.old_type &&
-          !unconverted_tensors_.keeps_operand_type(op, name))
+          !unconverted_tensors_.is_operand_unconverted(op, name))
         convert_constant(block, tensor), changed = true;
     if (computes_in_fp32_ && changed) op.compute_type = VELTDataTypeFloat32;
   }
@@ -167,7 +167,7 @@ class precision_converter {
   // Whether the tensor keeps its old type, but the operation reads it in the new type.
   bool must_cast_operand(const Operation& op, Tensor* tensor) const {
     const auto is_read_in_new_type = [&](const auto& operand) {
-      return operand.second == tensor && !unconverted_tensors_.keeps_operand_type(op, operand.first);
+      return operand.second == tensor && !unconverted_tensors_.is_operand_unconverted(op, operand.first);
     };
     return unconverted_tensors_.contains(tensor) && std::ranges::any_of(op.inputs(), is_read_in_new_type);
   }
@@ -278,10 +278,10 @@ class precision_converter {
     Replacements cast_back_tensors;
     block.visit_operations([&](Operation* op) {
       const bool has_converted_operands =
-          op->called_function() ? !unconverted_tensors_.keeps_argument_types(*op) : !supports_any_type(*op);
+          op->called_function() ? !unconverted_tensors_.are_arguments_unconverted(*op) : !supports_any_type(*op);
       for (const auto& [name, binding] : op->outputs()) {
         Tensor* tensor = binding;
-        const bool keeps_old_type = unconverted_tensors_.keeps_operand_type(*op, name);
+        const bool keeps_old_type = unconverted_tensors_.is_operand_unconverted(*op, name);
         if (unconverted_tensors_.contains(tensor) && has_converted_operands && !keeps_old_type) {
           Tensor* computed =
               add_tensor_like(block, *tensor, tensor->name() + "_" + conversion_name(), conversion_.new_type);
@@ -297,7 +297,7 @@ class precision_converter {
       }
       for (const auto& [name, binding] : op->inputs()) {
         Tensor* tensor = binding;
-        const bool keeps_old_type = unconverted_tensors_.keeps_operand_type(*op, name);
+        const bool keeps_old_type = unconverted_tensors_.is_operand_unconverted(*op, name);
         if (unconverted_tensors_.contains(tensor) && !keeps_old_type &&
             (has_converted_operands || name.starts_with("loop_var"))) {
           op->set_input(name, get_or_add_cast(block, tensor));

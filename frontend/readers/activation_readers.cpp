@@ -41,8 +41,8 @@ void read_activation_parameters(OperationParser<op::elementwise_activation>& par
     default: break;
   }
   const uint8_t parameter_count = find_activation_function(parser->function)->parameter_count;
-  if (parameter_count > 1) parser->beta = parser.read_weight_scalar("beta", 0);
-  if (parameter_count > 0) parser->alpha = parser.read_weight_scalar("alpha", 0);
+  if (parameter_count > 1) parser->beta = parser.read_and_add_weight_scalar("beta", 0);
+  if (parameter_count > 0) parser->alpha = parser.read_and_add_weight_scalar("alpha", 0);
 }
 
 }  // namespace

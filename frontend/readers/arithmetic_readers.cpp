@@ -13,10 +13,10 @@ namespace {
 void read_scalar_parameters(OperationParser<op::unary_arithmetic>& parser) {
   op::unary_arithmetic& op = *parser.op;
   if (op.function >= VELTArithmeticInverseWithEps && op.function <= VELTArithmeticLogWithEps)
-    op.epsilon = parser.read_weight_scalar("epsilon", 0);
-  if (op.function == VELTArithmeticClip) op.beta = parser.read_weight_scalar("beta", 0);
+    op.epsilon = parser.read_and_add_weight_scalar("epsilon", 0);
+  if (op.function == VELTArithmeticClip) op.beta = parser.read_and_add_weight_scalar("beta", 0);
   if (op.function == VELTArithmeticClip || op.function == VELTArithmeticThreshold)
-    op.alpha = parser.read_weight_scalar("alpha", 0);
+    op.alpha = parser.read_and_add_weight_scalar("alpha", 0);
 }
 
 auto store_required_input(const char* name, const char* parameter) {

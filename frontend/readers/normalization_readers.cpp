@@ -43,7 +43,7 @@ template <class Op> void read_epsilon(OperationParser<Op>& parser) {
   if (!epsilon) return;
   const QEF::IRDataType type = epsilon->AsTensor().GetDataType();
   if (type != QEF::IRDataType::Fp32 && type != QEF::IRDataType::Fp16) parser.fail("Epsilon must be in {fp32, fp16}");
-  parser->epsilon = parser.read_weight_scalar("epsilon", 0);
+  parser->epsilon = parser.read_and_add_weight_scalar("epsilon", 0);
 }
 
 void read_normalized_axes(OperationParser<op::layer_norm>& parser) {
@@ -58,15 +58,15 @@ void read_l2_norm(OperationParser<op::spatial_norm>& parser) {
   const QEF::IRValue* epsilon = parser.find_constant_value("epsilon");
   if (epsilon && to_velt_data_type(epsilon->AsTensor().GetDataType()) != x.data_type)
     parser.fail("epsilon and input values must match");
-  parser->epsilon = parser.read_weight_scalar("epsilon", parser->epsilon);
+  parser->epsilon = parser.read_and_add_weight_scalar("epsilon", parser->epsilon);
 }
 
 void read_local_response_norm(OperationParser<op::local_response_norm>& parser) {
   if (!parser.find_constant_value("size")) parser.fail("Failed to parse size argument");
   parser->size = parser.read_constant<int32_t>("size", 0);
-  parser->alpha = parser.read_weight_scalar("alpha", parser->alpha);
-  parser->beta = parser.read_weight_scalar("beta", parser->beta);
-  parser->k = parser.read_weight_scalar("k", parser->k);
+  parser->alpha = parser.read_and_add_weight_scalar("alpha", parser->alpha);
+  parser->beta = parser.read_and_add_weight_scalar("beta", parser->beta);
+  parser->k = parser.read_and_add_weight_scalar("k", parser->k);
 }
 
 }  // namespace

@@ -110,10 +110,10 @@ void read_blockwise_scales(QuantizeParser& parser) {
 
 // --- Values packed in bytes ------------------------------------------------------------------------------------------
 
-void read_packed_bits(QuantizeParser& parser) {
-  const int32_t bits = parser.read_constant<int32_t>("bits", 0);
-  if (bits < 1 || bits > 8) parser.fail("bits is out of range");
-  parser->packed_bits = static_cast<uint32_t>(bits);
+void read_bit_width(QuantizeParser& parser) {
+  const int32_t bit_width = parser.read_constant<int32_t>("bits", 0);
+  if (bit_width < 1 || bit_width > 8) parser.fail("bits is out of range");
+  parser->packed_bits = static_cast<uint32_t>(bit_width);
 }
 
 // Determines how many elements share a scale. Along the quantization axis, these are `group_size` elements, or all
@@ -143,7 +143,7 @@ void read_kbit_quantize(QuantizeParser& parser) {
   parser.create_output("output");
   parser.create_output("scale", 1);
   if (parser->has_zero_point()) parser.create_output("zero_point", 2);
-  read_packed_bits(parser);
+  read_bit_width(parser);
 }
 
 void read_kbit_dequantize(QuantizeParser& parser) {
@@ -154,7 +154,7 @@ void read_kbit_dequantize(QuantizeParser& parser) {
     parser.read_input("custom_lut", "custom_lut");
     parser->scheme = quantization_scheme::symmetric_lut;
   }
-  read_packed_bits(parser);
+  read_bit_width(parser);
   read_group_size(parser, packed, 8 / parser->packed_bits);
   parser.create_output("output");
 }
@@ -180,7 +180,7 @@ void read_lut_block_sizes(DepalettizeParser& parser, const Tensor& indices, cons
 
 // Handles lookup tables with vectors as entries if the vectors lie along an axis other than the last one. The operation
 // can only write vectors along the last dimension, so its result is reshaped and permuted.
-void add_vector_permutation(DepalettizeParser& parser, const Tensor& indices, int64_t vector_length) {
+void permute_vectors_to_axis(DepalettizeParser& parser, const Tensor& indices, int64_t vector_length) {
   const int64_t last_axis = static_cast<int64_t>(indices.rank()) - 1, axis = parser->vector_axis;
   Tensor* const result = parser.add_output("output", 0);
   const auto make_name = [&](const char* prefix) { return prefix + std::string(result->name()) + ")"; };
@@ -213,7 +213,7 @@ void read_lut_to_dense(DepalettizeParser& parser) {
   if (table.rank() != 1) read_lut_block_sizes(parser, indices, table);
   const int64_t vector_length = table.shape.back(), axis = parser->vector_axis;
   if (table.rank() != 1 && vector_length > 1 && axis >= 0 && axis + 1 < static_cast<int64_t>(indices.rank()))
-    add_vector_permutation(parser, indices, vector_length);
+    permute_vectors_to_axis(parser, indices, vector_length);
   else parser.create_output("output");
 }
 

@@ -20,7 +20,7 @@ template <class... Member> OpReader make_distribution_reader(std::pair<const cha
   return make_reader<random>([=](OperationParser<random>& parser) {
     if (!parser.find_constant_value("shape")) parser.read_input("shape", "shape");
     const auto read_parameter = [&](const char* name, float random::* member) {
-      parser.op->*member = parser.read_weight_scalar(name, parser.op->*member);
+      parser.op->*member = parser.read_and_add_weight_scalar(name, parser.op->*member);
     };
     (read_parameter(parameters.first, parameters.second), ...);
     read_seed(parser);

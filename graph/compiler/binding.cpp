@@ -4,12 +4,12 @@
 
 namespace velt::graph_compiler {
 
-size_t Bindings::find_insertion_index(std::string_view name) const {
+size_t OperandBindings::find_insertion_index(std::string_view name) const {
   const auto is_less = [](std::string_view a, std::string_view b) { return a < b; };
   return static_cast<size_t>(std::ranges::lower_bound(begin(), end(), name, is_less, &value_type::first) - begin());
 }
 
-Binding& Bindings::find_or_insert(std::string_view name) {
+OperandBinding& OperandBindings::find_or_insert(std::string_view name) {
   const size_t index =
       size_ == 0 || std::string_view(entries_[size_ - 1].first) < name ? size_ : find_insertion_index(name);
   if (index != size_ && entries_[index].first == name) return entries_[index].second;
@@ -21,10 +21,10 @@ Binding& Bindings::find_or_insert(std::string_view name) {
     std::destroy_at(entries_ + i - 1);
   }
   ++size_;
-  return std::construct_at(entries_ + index, std::move(copied_name), Binding())->second;
+  return std::construct_at(entries_ + index, std::move(copied_name), OperandBinding())->second;
 }
 
-void Bindings::remove(const value_type* entry) {
+void OperandBindings::remove(const value_type* entry) {
   value_type* vacated_entry = entries_ + (entry - entries_);
   std::destroy_at(vacated_entry);
   for (--size_; vacated_entry != end(); ++vacated_entry)
@@ -33,7 +33,7 @@ void Bindings::remove(const value_type* entry) {
 
 // Extends the array in place if it is the arena's last allocation. This is the usual case, because most bindings of an
 // operation are added right after each other.
-void Bindings::reserve(size_t new_capacity) {
+void OperandBindings::reserve(size_t new_capacity) {
   if (new_capacity <= capacity_) return;
   if (entries_ && arena_resize_in_place(entries_, capacity_ * sizeof(value_type), new_capacity * sizeof(value_type))) {
     capacity_ = static_cast<uint32_t>(new_capacity);

@@ -27,18 +27,18 @@ struct BindingLink { BindingLink *previous_ = nullptr, *next_ = nullptr; };
 // A named operand of an operation: a pointer to the input or output tensor, with conversion to `Tensor*`. Each binding
 // is also a node in the list of users or producers of its tensor, so that adding and removing a binding takes constant
 // time.
-class Binding : BindingLink {
+class OperandBinding : BindingLink {
  public:
-  Binding() = default;
-  Binding(const Binding& other) : tensor_(other.tensor_) {}        // The copy isn't added to the tensor's list of users
-                                                                   // or producers.
-  Binding(Binding&& other) noexcept                                // The new binding takes the place of `other` in the
-                                                                   // tensor's list.
+  OperandBinding() = default;
+  // The copy isn't added to the tensor's list of users or producers.
+  OperandBinding(const OperandBinding& other) : tensor_(other.tensor_) {}
+  // The new binding replaces `other` in the tensor's list.
+  OperandBinding(OperandBinding&& other) noexcept
       : BindingLink{other.previous_, other.next_}, tensor_(other.tensor_), operation_(other.operation_) {
     if (next_) previous_->next_ = next_->previous_ = this;
     other.next_ = nullptr;
   }
-  Binding& operator=(const Binding&) = delete;
+  OperandBinding& operator=(const OperandBinding&) = delete;
 
   operator Tensor*() const { return tensor_; }
   Tensor* operator->() const { return tensor_; }
@@ -52,20 +52,20 @@ class Binding : BindingLink {
 
 // The input or output bindings of an operation, in an array that is sorted by operand name. Adding or removing an entry
 // moves all entries after it, which invalidates references and iterators.
-class Bindings {
+class OperandBindings {
  public:
-  struct value_type { small_string first; Binding second; };         // `first` is the operand's name, `second` its
-                                                                     // tensor
+  // `first` is the operand's name, `second` its tensor.
+  struct value_type { small_string first; OperandBinding second; };
   using const_iterator = const value_type*;
   using iterator = const_iterator;
 
-  Bindings() = default;
-  Bindings(const Bindings& other) {
+  OperandBindings() = default;
+  OperandBindings(const OperandBindings& other) {
     reserve(other.size_);
     for (const value_type& entry : other) new (entries_ + size_++) value_type(entry);
   }
-  Bindings& operator=(const Bindings&) = delete;
-  ~Bindings() {
+  OperandBindings& operator=(const OperandBindings&) = delete;
+  ~OperandBindings() {
     std::destroy_n(entries_, size_);
     arena_release(entries_, capacity_ * sizeof(value_type));
   }
@@ -85,7 +85,7 @@ class Bindings {
   bool contains(std::string_view name) const { return find(name) != end(); }
 
   // Returns the binding with this name, and creates it without a tensor if it doesn't exist.
-  Binding& find_or_insert(std::string_view name);
+  OperandBinding& find_or_insert(std::string_view name);
   void remove(const value_type* entry);
   template <class F> void remove_if(F&& predicate) {
     value_type* kept_end = entries_;
@@ -120,7 +120,7 @@ class OperationList {
     using iterator_category = std::forward_iterator_tag;
     iterator() = default;
     explicit iterator(const BindingLink* link) : link_(link) {}
-    Operation* operator*() const { return static_cast<const Binding*>(link_)->operation_; }
+    Operation* operator*() const { return static_cast<const OperandBinding*>(link_)->operation_; }
     iterator& operator++() { return link_ = link_->next_, *this; }
     iterator operator++(int) { const iterator previous = *this; return ++*this, previous; }
     bool operator==(const iterator&) const = default;
@@ -152,13 +152,13 @@ class OperationList {
     for (iterator it = begin(); count < limit && it != end(); ++it) ++count;
     return count;
   }
-  void append(Operation* operation, Binding& binding) {
+  void append(Operation* operation, OperandBinding& binding) {
     binding.operation_ = operation;
     binding.previous_ = sentinel_.previous_;
     binding.next_ = &sentinel_;
     binding.previous_->next_ = sentinel_.previous_ = &binding;
   }
-  void remove(Binding& binding) {
+  void remove(OperandBinding& binding) {
     binding.previous_->next_ = binding.next_;
     binding.next_->previous_ = binding.previous_;
     binding.next_ = nullptr;

@@ -34,7 +34,7 @@ bool contains_tensor(const Operation::Bindings& bindings, const Tensor* tensor) 
 
 void Operation::set_input(std::string_view name, Tensor* tensor) {
   throw_if_null(tensor);
-  Binding& binding = inputs_.find_or_insert(name);
+  OperandBinding& binding = inputs_.find_or_insert(name);
   if (index_in_owner_ != not_owned && binding) owner->dag.remove_user(binding);
   binding.tensor_ = tensor;
   if (index_in_owner_ != not_owned) owner->dag.add_user(this, binding);
@@ -42,7 +42,7 @@ void Operation::set_input(std::string_view name, Tensor* tensor) {
 
 void Operation::set_output(std::string_view name, Tensor* tensor) {
   throw_if_null(tensor);
-  Binding& binding = outputs_.find_or_insert(name);
+  OperandBinding& binding = outputs_.find_or_insert(name);
   if (index_in_owner_ != not_owned && binding) owner->dag.remove_producer(binding);
   binding.tensor_ = tensor;
   if (index_in_owner_ != not_owned) owner->dag.add_producer(this, binding);
@@ -75,7 +75,7 @@ void Operation::add_control_dependency(Tensor* tensor) {
                                 owner->users_of(tensor).has_more_than(control_dependencies().size()) ||
                                 std::ranges::count(owner->users_of(tensor), this) != 0;
   if (may_be_duplicate && std::ranges::any_of(control_dependencies(), [&](Tensor* t) { return t == tensor; })) return;
-  Binding& binding = control_dependencies_.get_or_create().emplace_back();
+  OperandBinding& binding = control_dependencies_.get_or_create().emplace_back();
   binding.tensor_ = tensor;
   if (index_in_owner_ != not_owned) owner->dag.add_user(this, binding);
 }
@@ -84,7 +84,7 @@ void Operation::rebind_inputs(const Tensor* old, Tensor* replacement) {
   for (const auto& [name, tensor] : inputs_)
     if (tensor == old) set_input(name, replacement);
   if (auto* dependencies = control_dependencies_.get())
-    for (Binding& binding : *dependencies) {
+    for (OperandBinding& binding : *dependencies) {
       if (binding != old) continue;
       if (index_in_owner_ != not_owned) owner->dag.remove_user(binding);
       binding.tensor_ = replacement;

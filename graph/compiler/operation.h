@@ -52,13 +52,13 @@ class TensorMap {
 
 class Operation : public arena_allocated {
   // Members that almost every traversal of a graph reads come first, so that they share a cache line.
-  graph_compiler::Bindings inputs_, outputs_;
-  heap_optional<std::list<Binding>> control_dependencies_;
+  graph_compiler::OperandBindings inputs_, outputs_;
+  heap_optional<std::list<OperandBinding>> control_dependencies_;
   static constexpr uint32_t not_owned = ~uint32_t{0};
   uint32_t index_in_owner_ = not_owned;  // index in the owner's list of operations, or `not_owned`
 
  public:
-  using Bindings = graph_compiler::Bindings;
+  using Bindings = graph_compiler::OperandBindings;
 
   virtual ~Operation() = default;
   Operation() = default;
@@ -80,7 +80,7 @@ class Operation : public arena_allocated {
   // but whose producers must run before it.
   const Bindings& inputs() const { return inputs_; }
   const Bindings& outputs() const { return outputs_; }
-  const std::list<Binding>& control_dependencies() const { return *control_dependencies_; }
+  const std::list<OperandBinding>& control_dependencies() const { return *control_dependencies_; }
 
   // These functions bind a tensor to the input or output of this name, and replace the previous tensor if there is one.
   // They also update the owner's lists of users and producers, and throw if `tensor` is null.

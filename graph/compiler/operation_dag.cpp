@@ -33,24 +33,26 @@ const TensorBindings* OperationDAG::find_bindings(const Tensor* tensor) const {
   return entry == non_inline_bindings_.end() ? nullptr : &entry->second;
 }
 
-void OperationDAG::add_user(Operation* op, Binding& binding) { get_or_add_bindings(binding).users.append(op, binding); }
-void OperationDAG::add_producer(Operation* op, Binding& binding) {
+void OperationDAG::add_user(Operation* op, OperandBinding& binding) {
+  get_or_add_bindings(binding).users.append(op, binding);
+}
+void OperationDAG::add_producer(Operation* op, OperandBinding& binding) {
   get_or_add_bindings(binding).producers.append(op, binding);
 }
-void OperationDAG::remove_user(Binding& binding) { get_or_add_bindings(binding).users.remove(binding); }
-void OperationDAG::remove_producer(Binding& binding) { get_or_add_bindings(binding).producers.remove(binding); }
+void OperationDAG::remove_user(OperandBinding& binding) { get_or_add_bindings(binding).users.remove(binding); }
+void OperationDAG::remove_producer(OperandBinding& binding) { get_or_add_bindings(binding).producers.remove(binding); }
 
 void OperationDAG::add_operation(Operation* op) {
   for (auto& [name, binding] : op->inputs_) add_user(op, binding);
   if (auto* dependencies = op->control_dependencies_.get())
-    for (Binding& binding : *dependencies) add_user(op, binding);
+    for (OperandBinding& binding : *dependencies) add_user(op, binding);
   for (auto& [name, binding] : op->outputs_) add_producer(op, binding);
 }
 
 void OperationDAG::remove_operation(Operation* op) {
   for (auto& [name, binding] : op->inputs_) remove_user(binding);
   if (auto* dependencies = op->control_dependencies_.get())
-    for (Binding& binding : *dependencies) remove_user(binding);
+    for (OperandBinding& binding : *dependencies) remove_user(binding);
   for (auto& [name, binding] : op->outputs_) remove_producer(binding);
 }
 
@@ -100,7 +102,7 @@ OperationDAG::Predecessors OperationDAG::collect_predecessors(bool include_sched
       *(include_scheduling_constraints ? owner_.extra_scheduling_predecessors : no_predecessors);
   for (Operation* op : PrefetchedList(owner_.owned_operations_)) {
     for (const auto& [name, tensor] : op->inputs()) add_producers(tensor);
-    for (const Binding& tensor : op->control_dependencies()) add_producers(tensor);
+    for (const OperandBinding& tensor : op->control_dependencies()) add_producers(tensor);
     if (const auto extra_entry = extra_predecessors.find(op); extra_entry != extra_predecessors.end())
       for (const Operation* predecessor : extra_entry->second)
         predecessors.indices.push_back(predecessor->index_in_owner_);

@@ -57,10 +57,10 @@ class OperationDAG {
   friend class Subgraph;
   void add_operation(Operation* op);
   void remove_operation(Operation* op);
-  void add_user(Operation* op, Binding& binding);
-  void remove_user(Binding& binding);
-  void add_producer(Operation* op, Binding& binding);
-  void remove_producer(Binding& binding);
+  void add_user(Operation* op, OperandBinding& binding);
+  void remove_user(OperandBinding& binding);
+  void add_producer(Operation* op, OperandBinding& binding);
+  void remove_producer(OperandBinding& binding);
 
   TensorBindings& get_or_add_bindings(Tensor* tensor);
   const TensorBindings* find_bindings(const Tensor* tensor) const;

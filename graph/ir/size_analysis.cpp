@@ -28,7 +28,7 @@ class SizeReport {
   SizeReport(const GraphView& graph, std::FILE* out)
       : graph_(graph), header_(*reinterpret_cast<const IR::SerializedHeader*>(graph.graph)), out_(out) {}
 
-  void write() const {
+  void write_report() const {
     write_text("== Memory usage overview ==\n");
     write_size("IR : ", header_.total_file_size, "\n");
     write_sections();
@@ -157,6 +157,6 @@ class SizeReport {
 
 }  // namespace
 
-void analyze_ir_size(const GraphView& graph, std::FILE* out) { SizeReport(graph, out).write(); }
+void analyze_ir_size(const GraphView& graph, std::FILE* out) { SizeReport(graph, out).write_report(); }
 
 }  // namespace velt

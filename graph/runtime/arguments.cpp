@@ -166,7 +166,7 @@ class ArgumentBinder {
       int result = 0;
       if (i < function_.output_count) result = bind_output(tensor, i, Argument(argument(i)));
       else if (is_streaming_state(i)) bind_streaming_state<Argument>(context_.streaming_states[state_index++], i);
-      else result = bind_input(tensor, i, Argument(argument(i)));
+      else result = check_input_and_update_shape(tensor, i, Argument(argument(i)));
       if (result != 0) return result;
     }
     return 0;
@@ -276,7 +276,8 @@ class ArgumentBinder {
                         index, field_name, byte_size, required_bytes, argument_name(index), required_bytes, byte_size);
   }
 
-  int bind_input(const IR::SerializedTensor& tensor, uint64_t index, const PointerArgument& user_argument) {
+  int check_input_and_update_shape(const IR::SerializedTensor& tensor, uint64_t index,
+                                   const PointerArgument& user_argument) {
     if (tensor.layout == Layout::strided_dynamic)
       return reject_argument(
           "VELT Graph: args[%zu] was specified as a sized pointer, but this argument requires a user-specified stride",
@@ -285,7 +286,8 @@ class ArgumentBinder {
     return check_byte_size(tensor, index, user_argument.argument.data_ptr_size, "data_ptr_size");
   }
 
-  int bind_input(const IR::SerializedTensor& tensor, uint64_t index, const DescriptorArgument& user_argument) {
+  int check_input_and_update_shape(const IR::SerializedTensor& tensor, uint64_t index,
+                                   const DescriptorArgument& user_argument) {
     const VELTDataLayout required_layout = first_major_layout(tensor.rank),
                          actual_layout = user_argument.descriptor.layout;
     if (actual_layout != required_layout && !(tensor.rank == 0 && actual_layout == 0x8001))
@@ -299,7 +301,8 @@ class ArgumentBinder {
     return check_argument_size(context_, tensor, index);
   }
 
-  int bind_input(const IR::SerializedTensor& tensor, uint64_t index, const TensorArgument& user_argument) {
+  int check_input_and_update_shape(const IR::SerializedTensor& tensor, uint64_t index,
+                                   const TensorArgument& user_argument) {
     if (user_argument.tensor.rank != tensor.rank)
       return reject_argument("args[%zu]->rank must be %u, but found %u.", index, tensor.rank,
                              unsigned{user_argument.tensor.rank});

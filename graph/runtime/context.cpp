@@ -264,7 +264,7 @@ void destroy_graph_view(GraphInternal& context) noexcept {
   std::ranges::for_each(context.state->replaced_allocators, release_allocator, &ReplacedAllocator::allocator);
   delete std::exchange(context.state, nullptr);
   release_streaming_states(context);
-  release_pool(context.pool);
+  destroy_pool(context.pool);
 }
 
 GraphInternal::operator WorkspacePlan() {

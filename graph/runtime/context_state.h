@@ -87,20 +87,20 @@ struct CachedCall {
 // combinations of the first and second possible sizes.
 enum class AssumedSize { largest, first, second };
 struct SizeAssumptions {
-  static constexpr uint32_t max_independent_assumptions = 4;  // all later assumptions use the last bit of the mask
-  bool uses_second_size_mask = false;          // if false, all assumptions take the largest size
+  static constexpr uint32_t max_independent_assumptions = 4;  // all later ones use bit 3 of `combination`
+  bool uses_combination = false;          // if false, all assumptions take the largest size
   // If bit k is set, shape deduction uses the second possible size for assumption k, otherwise the first.
-  uint32_t second_size_mask = 0;
+  uint32_t combination = 0;
   uint32_t assumption_count = 0;
   // Whether operations compute values from sizes that may still change. Only then can a result grow when another size
   // shrinks.
   bool affect_computed_values = false;
   uint32_t combination_count() const { return 1u << std::min(assumption_count, max_independent_assumptions); }
   bool can_enlarge_results() const { return assumption_count != 0 && affect_computed_values; }
-  AssumedSize choose_next_size() {
+  AssumedSize choose_next_assumed_size() {
     const bool takes_second_size =
-        second_size_mask >> std::min(assumption_count++, max_independent_assumptions - 1) & 1;
-    return !uses_second_size_mask ? AssumedSize::largest : takes_second_size ? AssumedSize::second : AssumedSize::first;
+        combination >> std::min(assumption_count++, max_independent_assumptions - 1) & 1;
+    return !uses_combination ? AssumedSize::largest : takes_second_size ? AssumedSize::second : AssumedSize::first;
   }
 };
 

@@ -70,7 +70,7 @@ int pool_allocate(void* pool_ptr, size_t, void** address, size_t, size_t size) {
   return 0;
 }
 
-void pool_release_all(void* pool_ptr, size_t) {
+void unmap_pool_blocks(void* pool_ptr, size_t) {
   MemoryPool& pool = *static_cast<MemoryPool*>(pool_ptr);
   for (MemoryBlock& block : get_blocks(pool)) unmap_block(block);
   pool.count = 0;
@@ -78,7 +78,7 @@ void pool_release_all(void* pool_ptr, size_t) {
 
 }  // namespace
 
-Allocator pool_allocator(MemoryPool& pool) { return {pool_allocate, pool_release_all, &pool, sizeof pool}; }
+Allocator pool_allocator(MemoryPool& pool) { return {pool_allocate, unmap_pool_blocks, &pool, sizeof pool}; }
 
 int reallocate_block(const Allocator& allocator, MemoryBlock& block, uint64_t size, size_t alignment) {
   if (size == 0) return 0;
@@ -95,8 +95,8 @@ void release_block(MemoryPool& pool, const std::byte* address) noexcept {
     if (block.address == address) return unmap_block(block);
 }
 
-void release_pool(MemoryPool& pool) noexcept {
-  pool_release_all(&pool, sizeof pool);
+void destroy_pool(MemoryPool& pool) noexcept {
+  unmap_pool_blocks(&pool, sizeof pool);
   std::free(pool.blocks);
   pool = {};
 }

@@ -7,7 +7,7 @@
 namespace velt {
 
 Allocator pool_allocator(MemoryPool& pool);
-void release_pool(MemoryPool& pool) noexcept;
+void destroy_pool(MemoryPool& pool) noexcept;
 // Unmaps the block at this address if the pool owns it. The entry in the list of blocks is reused later.
 void release_block(MemoryPool& pool, const std::byte* address) noexcept;
 

@@ -159,7 +159,7 @@ SizeWriter::~SizeWriter() {
   update_outgrown_flag(context_, tensor_);
 }
 
-std::span<uint8_t> get_shape_workspace_bytes(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+std::span<uint8_t> get_shape_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   if (get_storage_root(context, tensor.id).id.storage() != IR::Storage::shape_workspace) return {};
   const int64_t size = get_tensor_byte_size(context, tensor);
   auto* const data = size > 0 ? static_cast<uint8_t*>(get_tensor_data(context, tensor)) : nullptr;
@@ -169,7 +169,7 @@ std::span<uint8_t> get_shape_workspace_bytes(const GraphInternal& context, const
 bool has_unknown_elements(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const std::vector<bool>& is_estimated = context.state->estimated_tensors;
   if (is_estimated.empty() || !is_estimated[get_storage_root(context, tensor.id).id.index()]) return false;
-  const std::span<const uint8_t> bytes = get_shape_workspace_bytes(context, tensor);
+  const std::span<const uint8_t> bytes = get_shape_workspace_data(context, tensor);
   const size_t element_size = std::max<size_t>(element_bytes(get_tensor_data_type(context, tensor)), 1);
   return std::search_n(bytes.begin(), bytes.end(), element_size, unknown_value_byte) != bytes.end();
 }
@@ -189,7 +189,7 @@ bool ShapeCall::are_input_values_known(size_t i) const {
 
 AssumedSize ShapeCall::choose_assumed_size() const {
   SizeAssumptions* const assumptions = context.state->size_assumptions;
-  return assumptions ? assumptions->choose_next_size() : AssumedSize::largest;
+  return assumptions ? assumptions->choose_next_assumed_size() : AssumedSize::largest;
 }
 
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values) {

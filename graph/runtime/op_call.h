@@ -143,7 +143,7 @@ inline constexpr uint8_t unknown_value_byte = 0x80;
 inline int32_t encode_size(int64_t size) { return static_cast<int32_t>(size < 0 ? 0x80808080 : size); }
 bool has_unknown_elements(const GraphInternal& context, const IR::SerializedTensor& tensor);
 // Returns the memory of a tensor whose values are computed by shape deduction. Empty for other tensors.
-std::span<uint8_t> get_shape_workspace_bytes(const GraphInternal& context, const IR::SerializedTensor& tensor);
+std::span<uint8_t> get_shape_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor);
 
 // Reads the first elements of a tensor of integers or booleans, as many as `values` has. Returns false if the tensor
 // has fewer elements, another type, or no data.

@@ -496,7 +496,7 @@ static int execute_during_deduction(const GraphInternal& context, const IR::Seri
   if (result >= 0) return inputs.size() == 1 && has_unknown_size(context, get_tensor(context, inputs[0])) ? 2 : 0;
   if (!is_speculative) return result;
   for (const IR::TensorId id : get_op_outputs(context, op))
-    std::ranges::fill(get_shape_workspace_bytes(context, get_tensor(context, id)), unknown_value_byte);
+    std::ranges::fill(get_shape_workspace_data(context, get_tensor(context, id)), unknown_value_byte);
   return 2;
 }
 

@@ -26,8 +26,8 @@ template <class E> void normalize_softmax_row(softmax_kind kind, typename E::typ
 // Stores the exponentials of a row or, for log-softmax, the differences from the maximum. Returns `sum` plus
 // the sum of the exponentials.
 template <class E>
-float store_exponentials(softmax_kind kind, typename E::type* out, const typename E::type* in, float maximum, size_t n,
-                         float sum) {
+float store_unnormalized_softmax(softmax_kind kind, typename E::type* out, const typename E::type* in, float maximum,
+                                 size_t n, float sum) {
   const auto sum_chunk = [&](auto chunk_sum, size_t i, size_t count) {
     chunk_sum.add_exponentials(out + i, contiguous_reader<E>{in + i}, maximum, count);
     return chunk_sum.add_total_to(sum);
@@ -52,7 +52,8 @@ bool softmax_over_all_rows(softmax_kind kind, void* out, const void* in, size_t 
   const float maximum = running_max.value();
   float sum = 0;
   for (size_t row = 0; row < rows; ++row)
-    sum = store_exponentials<E>(kind, out_row + row * row_stride, in_row + row * row_stride, maximum, row_length, sum);
+    sum = store_unnormalized_softmax<E>(kind, out_row + row * row_stride, in_row + row * row_stride, maximum,
+                                        row_length, sum);
   for (size_t row = 0; row < rows; ++row) normalize_softmax_row<E>(kind, out_row + row * row_stride, row_length, sum);
   return sum != 0;
 }
@@ -74,7 +75,7 @@ bool softmax_of_contiguous_rows(softmax_kind kind, strided_rows<typename E::type
       maxima[row - first_row] = running_max.value();
     }
     for (size_t row = first_row; row < end_row; ++row)
-      sums[row - first_row] = store_exponentials<E>(
+      sums[row - first_row] = store_unnormalized_softmax<E>(
           kind, out.data + row * out.row_stride, in.data + row * in.row_stride, maxima[row - first_row], row_length, 0);
     for (size_t row = first_row; row < end_row; ++row) {
       normalize_softmax_row<E>(kind, out.data + row * out.row_stride, row_length, sums[row - first_row]);
@@ -126,7 +127,7 @@ bool softmax_per_lane(softmax_kind kind, const Out& out, const In& in, size_t ax
   const V zero(0.0f), log_softmax_mask = V(is_logarithm ? 0.0f : 1.0f) == zero;
   V maximum(std::numeric_limits<float>::lowest());
   for (size_t k = 0; k < axis_size; ++k) maximum = max(in.load(k), maximum);
-  const auto store_exponential = [&](size_t k) {
+  const auto store_unnormalized_result = [&](size_t k) {
     const V x_minus_maximum = in.load(k) - maximum, exponentials = exp_nonpositive(x_minus_maximum);
     out.store(k, rounded<E>(select(log_softmax_mask, x_minus_maximum, exponentials)));
     return exponentials;
@@ -140,10 +141,10 @@ bool softmax_per_lane(softmax_kind kind, const Out& out, const In& in, size_t ax
   size_t i = 0;
   for (size_t next_flush = flush_interval; axis_size - i >= 8; i += 8) {
     if (i == next_flush) flush_sums(), std::fill_n(partial_sums, 8, zero), next_flush += flush_interval;
-    for (size_t k = 0; k < 8; ++k) partial_sums[k] = partial_sums[k] + store_exponential(i + k);
+    for (size_t k = 0; k < 8; ++k) partial_sums[k] = partial_sums[k] + store_unnormalized_result(i + k);
   }
   flush_sums();
-  for (; i < axis_size; ++i) sum = sum + store_exponential(i);
+  for (; i < axis_size; ++i) sum = sum + store_unnormalized_result(i);
 
   alignas(64) float sums[lane_count<V>], negative_log_sums[lane_count<V>] = {};
   bool are_sums_nonzero = true;

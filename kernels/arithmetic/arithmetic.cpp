@@ -74,10 +74,10 @@ const arithmetic_kernel* get_comparison_kernel(VELTDataType type, VELTComparison
 
 const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataType type,
                                                                        VELTArithmeticFunctionCode code,
-                                                                       bool prefers_output) {
+                                                                       bool prefers_forward_output) {
   const arithmetic_function* function = find_arithmetic_function(code);
-  prefers_output = prefers_output && function && function->can_use_output;
-  return find_kernel(select_kernels_for_cpu(unary_backward_kernels)[prefers_output], type, code);
+  prefers_forward_output = prefers_forward_output && function && function->gradient_can_use_output;
+  return find_kernel(select_kernels_for_cpu(unary_backward_kernels)[prefers_forward_output], type, code);
 }
 
 const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTDataType type,

@@ -31,7 +31,8 @@ struct arithmetic_function {
   bool is_transcendental = false;  // computing an element takes long, so loops are split into smaller chunks for
                                    // threads
   bool has_gradient = true;
-  bool can_use_output = false;     // whether the gradient can be computed from the forward output instead of the input
+  bool gradient_can_use_output = false;  // whether the gradient can be computed from the forward output instead of the
+                                         // input
   std::array<uint8_t, 3> gradient_inputs{};  // for the gradient of each input: bit mask of the forward inputs that it
                                              // depends on
 };
@@ -41,8 +42,8 @@ inline constexpr arithmetic_function arithmetic_functions[] = {
     {.code = VELTArithmeticSub, .name = "sub", .input_count = 2},
     {.code = VELTArithmeticMul, .name = "mul", .input_count = 2, .gradient_inputs = {2, 1}},
     {.code = VELTArithmeticDiv, .name = "div", .input_count = 2, .gradient_inputs = {2, 3}},
-    {.code = VELTArithmeticSqrt, .name = "sqrt", .can_use_output = true, .gradient_inputs = {1}},
-    {.code = VELTArithmeticRsqrt, .name = "rsqrt", .can_use_output = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticSqrt, .name = "sqrt", .gradient_can_use_output = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticRsqrt, .name = "rsqrt", .gradient_can_use_output = true, .gradient_inputs = {1}},
     {.code = VELTArithmeticCeil, .name = "ceil"},
     {.code = VELTArithmeticFloor, .name = "floor"},
     {.code = VELTArithmeticRound, .name = "round"},
@@ -55,15 +56,15 @@ inline constexpr arithmetic_function arithmetic_functions[] = {
     {.code = VELTArithmeticSinh, .name = "sinh", .is_transcendental = true, .gradient_inputs = {1}},
     {.code = VELTArithmeticCosh, .name = "cosh", .is_transcendental = true, .gradient_inputs = {1}},
     {.code = VELTArithmeticTanh,
-     .name = "tanh", .is_transcendental = true, .can_use_output = true, .gradient_inputs = {1}},
+     .name = "tanh", .is_transcendental = true, .gradient_can_use_output = true, .gradient_inputs = {1}},
     {.code = VELTArithmeticAsinh, .name = "asinh", .is_transcendental = true, .gradient_inputs = {1}},
     {.code = VELTArithmeticAcosh, .name = "acosh", .is_transcendental = true, .gradient_inputs = {1}},
     {.code = VELTArithmeticAtanh, .name = "atanh", .is_transcendental = true, .gradient_inputs = {1}},
     {.code = VELTArithmeticPow, .name = "pow", .input_count = 2, .is_transcendental = true, .gradient_inputs = {3, 3}},
     {.code = VELTArithmeticExp,
-     .name = "exp", .is_transcendental = true, .can_use_output = true, .gradient_inputs = {1}},
+     .name = "exp", .is_transcendental = true, .gradient_can_use_output = true, .gradient_inputs = {1}},
     {.code = VELTArithmeticExp2,
-     .name = "exp2", .is_transcendental = true, .can_use_output = true, .gradient_inputs = {1}},
+     .name = "exp2", .is_transcendental = true, .gradient_can_use_output = true, .gradient_inputs = {1}},
     {.code = VELTArithmeticLog, .name = "log", .is_transcendental = true, .gradient_inputs = {1}},
     {.code = VELTArithmeticLog2, .name = "log2", .is_transcendental = true, .gradient_inputs = {1}},
     {.code = VELTArithmeticMulNoNaN, .name = "mul_no_nan", .input_count = 2, .gradient_inputs = {2, 1}},
@@ -75,7 +76,7 @@ inline constexpr arithmetic_function arithmetic_functions[] = {
     {.code = VELTArithmeticAbs, .name = "abs", .gradient_inputs = {1}},
     {.code = VELTArithmeticSign, .name = "sign"},
     {.code = VELTArithmeticNegate, .name = "negate"},
-    {.code = VELTArithmeticRecip, .name = "recip", .can_use_output = true, .gradient_inputs = {1}},
+    {.code = VELTArithmeticRecip, .name = "recip", .gradient_can_use_output = true, .gradient_inputs = {1}},
     {.code = VELTArithmeticSquare, .name = "square", .gradient_inputs = {1}},
     {.code = VELTArithmeticFloorDiv, .name = "floor_div", .input_count = 2, .has_gradient = false},
     {.code = VELTArithmeticTruncDiv, .name = "trunc_div", .input_count = 2, .has_gradient = false},
@@ -197,7 +198,7 @@ struct arithmetic_backward_kernel {
 // if there is none. If `prefers_output` is true and the function allows it (see `can_use_output`), the kernel reads the
 // forward output instead of the input.
 const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode,
-                                                                       bool prefers_output);
+                                                                       bool prefers_forward_output);
 const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode);
 const arithmetic_backward_kernel* get_ternary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode);
 

@@ -11,35 +11,35 @@ template <class E> lanes get_dy(const operand_block<E>& block) { return E::to_fp
 
 template <class E> lanes round_bf16(lanes x) { return std::is_same_v<E, b16> ? E::round(x) : x; }
 
-// `compute<j>` returns the gradients of input j. `same_input` has the gradient of f(x, x), for calls in which both
-// inputs are the same array and both gradients share a buffer.
+// `compute_input_gradient<j>` returns the gradients of input j. `same_input` has the gradient of f(x, x), for calls in
+// which both inputs are the same array and both gradients share a buffer.
 struct add_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticAdd;
-  template <size_t j, class E> static auto compute(const operand_block<E>& block) { return block.dy; }
+  template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>& block) { return block.dy; }
   struct same_input : gradient_formula<2, 0, 1> {
-    template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+    template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>& block) {
       return get_dy(block) + get_dy(block);
     }
   };
 };
 struct sub_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticSub;
-  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+  template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>& block) {
     if constexpr (j == 0) return block.dy;
     else return block.dy ^ E::broadcast_raw(-0.0f);
   }
   struct same_input : gradient_formula<2, 0, 1> {
     static constexpr bool always_zero = true;
-    template <size_t j, class E> static auto compute(const operand_block<E>&) { return lanes(0.0f); }
+    template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>&) { return lanes(0.0f); }
   };
 };
 struct mul_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticMul;
-  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+  template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>& block) {
     return (j == 0 ? get_b(block) : get_a(block)) * get_dy(block);
   }
   struct same_input : gradient_formula<2, 0, 1> {
-    template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+    template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>& block) {
       return (get_a(block) + get_a(block)) * get_dy(block);
     }
   };
@@ -47,7 +47,7 @@ struct mul_gradient : gradient_formula<2> {
 
 struct div_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticDiv;
-  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+  template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>& block) {
     const lanes b = get_b(block), dy = get_dy(block);
     if constexpr (j == 0) return dy / b;
     else return round_bf16<E>(-dy * get_a(block)) / round_bf16<E>(b * b);
@@ -55,22 +55,22 @@ struct div_gradient : gradient_formula<2> {
 };
 struct mul_no_nan_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticMulNoNaN;
-  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
-    if constexpr (j == 0) return and_not(get_b(block) == lanes(0.0f), mul_gradient::compute<j>(block));
-    else return mul_gradient::compute<j>(block);
+  template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>& block) {
+    if constexpr (j == 0) return and_not(get_b(block) == lanes(0.0f), mul_gradient::compute_input_gradient<j>(block));
+    else return mul_gradient::compute_input_gradient<j>(block);
   }
 };
 struct div_no_nan_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticDivNoNaN;
-  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
-    return and_not(get_b(block) == lanes(0.0f), div_gradient::compute<j>(block));
+  template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>& block) {
+    return and_not(get_b(block) == lanes(0.0f), div_gradient::compute_input_gradient<j>(block));
   }
 };
 
 // The gradient of a is b * a^(b - 1) * dy, or 0 if b is 0. The gradient of b is ln(a) * a^b * dy, or 0 if a is 0.
 struct pow_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticPow;
-  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+  template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>& block) {
     const lanes a = get_a(block), b = get_b(block), dy = get_dy(block);
     // In fp16 runs of several elements, each intermediate result is rounded, but never to infinity.
     const auto round_in_fp16_runs = [&](lanes x) {
@@ -92,28 +92,28 @@ struct pow_gradient : gradient_formula<2> {
 // are 0.
 struct min_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticMin;
-  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+  template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>& block) {
     return block.dy & E::to_raw_mask(j == 0 ? get_a(block) < get_b(block) : get_b(block) <= get_a(block));
   }
 };
 struct max_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticMax;
-  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+  template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>& block) {
     return block.dy & E::to_raw_mask(j == 0 ? get_a(block) > get_b(block) : get_b(block) >= get_a(block));
   }
 };
 
 struct multiply_add_gradient : gradient_formula<3> {
   static constexpr uint32_t code = VELTArithmeticMultiplyAdd;
-  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+  template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>& block) {
     if constexpr (j == 2) return block.dy;
-    else return mul_gradient::compute<j>(block);
+    else return mul_gradient::compute_input_gradient<j>(block);
   }
 };
 struct select_gradient : gradient_formula<3, 1> {
   static constexpr uint32_t code = VELTArithmeticSelect;
   static constexpr bool has_condition = true;
-  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+  template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>& block) {
     if constexpr (j == 1) return block.dy & block.a;
     else return and_not(block.a, block.dy);
   }

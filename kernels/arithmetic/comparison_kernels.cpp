@@ -49,7 +49,7 @@ using comparisons = comparison_table<E, equal_op, less_op, less_equal_op, greate
 template <uint32_t function> struct boolean_function {
   static constexpr bool reads_input_1 = function != VELTComparisonLogicalNot;
 
-  static uint8_t compute(uint8_t a, uint8_t b) {
+  static uint8_t apply(uint8_t a, uint8_t b) {
     switch (function) {
       case VELTComparisonEqual: return a == b;
       case VELTComparisonNotEqual: return a != b;
@@ -69,14 +69,14 @@ template <uint32_t function> struct boolean_function {
     const uint8_t first_a = *a, first_b = *b;
 #pragma GCC ivdep
     for (size_t i = 0; i < n; ++i)
-      results[i] = compute(broadcast_mask & 1 ? first_a : a[i], broadcast_mask & 2 ? first_b : b[i]);
+      results[i] = apply(broadcast_mask & 1 ? first_a : a[i], broadcast_mask & 2 ? first_b : b[i]);
   }
   static void compute_strided(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
     uint8_t* results = static_cast<uint8_t*>(out);
     const uint8_t *a = static_cast<const uint8_t*>(in[0]), *b = static_cast<const uint8_t*>(in[reads_input_1]);
     const ptrdiff_t b_stride = stride[reads_input_1 + 1];
     for (ptrdiff_t i = 0; i < static_cast<ptrdiff_t>(n); ++i)
-      results[i * stride[0]] = compute(a[i * stride[1]], b[i * b_stride]);
+      results[i * stride[0]] = apply(a[i * stride[1]], b[i * b_stride]);
   }
   static constexpr function_entry<arithmetic_kernel> entry = {
       function,

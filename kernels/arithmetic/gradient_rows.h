@@ -3,7 +3,8 @@
 // on the length of the run.
 //
 //   struct mul_gradient : gradient_formula<2> {
-//     template <size_t j, class E> static lanes compute(const operand_block<E>& v);    // the gradient of input j
+//     // Returns the gradient of input j.
+//     template <size_t j, class E> static lanes compute_input_gradient(const operand_block<E>& v);
 //   };
 #pragma once
 
@@ -96,7 +97,7 @@ template <class E, class Formula> class formula_loops {
     }(std::make_index_sequence<gradients_end>{});
   }
   template <size_t j> static auto compute_gradient(const operand_block<E>& block) {
-    return Formula::template compute<j, E>(block);
+    return Formula::template compute_input_gradient<j, E>(block);
   }
 
   static void compute_block(const gradient* gradients, const run_operands& in, size_t i, size_t n,

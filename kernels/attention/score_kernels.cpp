@@ -55,7 +55,8 @@ template <class F> void for_each_score_block(const score_matrix& matrix, size_t 
 // Replaces each score by `transform` of the score and its mask value, and stores the maximum of each query in `maxima`.
 // get_mask(query) returns the mask of a query.
 template <class MaskOf, class F>
-[[gnu::flatten]] void transform_rows(const score_matrix& matrix, float* maxima, MaskOf get_mask, F transform) {
+[[gnu::flatten]] void transform_rows_and_find_maxima(const score_matrix& matrix, float* maxima, MaskOf get_mask,
+                                                     F transform) {
   for (size_t query = 0; query < matrix.queries; ++query) {
     const auto mask = get_mask(query);
     running_maximum row_maximum;
@@ -65,28 +66,32 @@ template <class MaskOf, class F>
   }
 }
 template <class Mask, class F>
-void transform_rows(const score_matrix& matrix, float* maxima, const score_mask& mask_source, F transform) {
+void transform_rows_and_find_maxima(const score_matrix& matrix, float* maxima, const score_mask& mask_source,
+                                    F transform) {
   const auto mask_row = [&](size_t query) { return static_cast<const typename Mask::type*>(mask_source.rows[query]); };
   if (mask_source.is_broadcast)
-    transform_rows(matrix, maxima, [&](size_t query) { return broadcast_reader<Mask>(mask_row(query)); }, transform);
+    transform_rows_and_find_maxima(
+        matrix, maxima, [&](size_t query) { return broadcast_reader<Mask>(mask_row(query)); }, transform);
   else
-    transform_rows(matrix, maxima, [&](size_t query) { return contiguous_reader<Mask>{mask_row(query)}; }, transform);
+    transform_rows_and_find_maxima(
+        matrix, maxima, [&](size_t query) { return contiguous_reader<Mask>{mask_row(query)}; }, transform);
 }
 
 template <class E, class Scale> void scale_and_mask(const score_matrix& matrix, float* maxima, Scale apply_scale) {
   if (matrix.boolean_mask.rows) {
     const float fill_value = to_float(*static_cast<const typename E::type*>(matrix.fill_value));
     const float inversion = std::bit_cast<float>(matrix.fills_where_true ? ~0u : 0u);
-    transform_rows<boolean_lanes>(matrix, maxima, matrix.boolean_mask, [=]<class V>(V x, V mask) {
+    transform_rows_and_find_maxima<boolean_lanes>(matrix, maxima, matrix.boolean_mask, [=]<class V>(V x, V mask) {
       return select(mask ^ V(inversion), apply_scale(x), V(fill_value));
     });
     if (matrix.additive_mask.rows)
-      transform_rows<E>(matrix, maxima, matrix.additive_mask, []<class V>(V x, V m) { return rounded<E>(x + m); });
+      transform_rows_and_find_maxima<E>(matrix, maxima, matrix.additive_mask,
+                                        []<class V>(V x, V m) { return rounded<E>(x + m); });
   } else if (matrix.additive_mask.rows) {
-    transform_rows<E>(matrix, maxima, matrix.additive_mask,
-                      [=]<class V>(V x, V m) { return rounded<E>(apply_scale(x) + m); });
+    transform_rows_and_find_maxima<E>(matrix, maxima, matrix.additive_mask,
+                                      [=]<class V>(V x, V m) { return rounded<E>(apply_scale(x) + m); });
   } else {
-    transform_rows(
+    transform_rows_and_find_maxima(
         matrix, maxima, [](size_t) { return zero_reader(); }, [=]<class V>(V x, V) { return apply_scale(x); });
   }
 }

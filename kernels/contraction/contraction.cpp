@@ -255,7 +255,7 @@ class tile_computation {
               {element_ptr(b_, b_offset + outer_offset[1] + first_row * row_dim.b_stride + term_offset * b_stride),
                row_dim.b_stride, b_stride},
               term_count);
-          flush_long_sums(term_count);
+          count_terms_and_flush_sums(term_count);
         }
       });
     }
@@ -278,10 +278,10 @@ class tile_computation {
         pack_terms(packed_term_count, term_count, a_offset + outer_offset[0] + first_term * a_stride, a_stride,
                    b_offset + outer_offset[1] + first_term * b_stride, b_stride);
         packed_term_count += term_count;
-        if (packed_term_count == max_panel_terms) accumulate_panels(packed_term_count), packed_term_count = 0;
+        if (packed_term_count == max_panel_terms) accumulate_panel_products(packed_term_count), packed_term_count = 0;
       }
     });
-    if (packed_term_count > 0) accumulate_panels(packed_term_count);
+    if (packed_term_count > 0) accumulate_panel_products(packed_term_count);
   }
 
   // Computes a single result from transposed copies of the operands. Reading the terms in the order of the sum would
@@ -329,7 +329,7 @@ class tile_computation {
           kernels_.for_types[a_columns.type_index][b_columns.type_index].add_row_dot_products(
               buffers_.sums, 1, {a_columns.element_ptr(0, column), 0, a_columns.stride[0]},
               {b_columns.element_ptr(0, column), 0, b_columns.stride[0]}, terms_per_sum);
-          flush_long_sums(terms_per_sum);
+          count_terms_and_flush_sums(terms_per_sum);
         }
       }
     });
@@ -382,7 +382,7 @@ class tile_computation {
            .output = gemm_output::partial_sums(buffers_.sums, 0, std::exchange(are_sums_initialized_, true))},
           element_ptr(a_, a_offset + static_cast<ptrdiff_t>(tile_.rows.begin)),
           a_stride}});
-    flush_long_sums(term_count);
+    count_terms_and_flush_sums(term_count);
   }
 
   void accumulate_unpacked(size_t term_count, ptrdiff_t a_offset, ptrdiff_t b_offset, size_t term_stride) {
@@ -395,10 +395,10 @@ class tile_computation {
       kernels_.multiply_accumulate(buffers_.sums, first_element(a_, a_offset) + first_term * term_stride,
                                    first_element(b_, b_offset) + first_term * term_stride,
                                    std::min(term_count - first_term, max_terms), term_stride, tile_.height());
-    flush_long_sums(term_count);
+    count_terms_and_flush_sums(term_count);
   }
 
-  void accumulate_panels(size_t term_count) {
+  void accumulate_panel_products(size_t term_count) {
     if (plan_.is_matrix_product)
       gemm_.accumulate_panel_product({{.m = round_up(tile_.height(), 8),
                                        .n = tile_.width(),
@@ -410,10 +410,10 @@ class tile_computation {
     else
       (plan_.params.fp16_sums ? kernels_.multiply_accumulate_fp16 : kernels_.multiply_accumulate)(
           buffers_.sums, buffers_.packed_a, buffers_.packed_b, term_count, round_up(tile_.height(), 8), tile_.height());
-    flush_long_sums(term_count);
+    count_terms_and_flush_sums(term_count);
   }
 
-  void flush_long_sums(size_t added_terms) {
+  void count_terms_and_flush_sums(size_t added_terms) {
     term_count_ += added_terms;
     if (term_count_ >= max_sum_terms && !plan_.params.fp16_sums) add_sums_to_totals();
   }

@@ -210,15 +210,15 @@ template <size_t ElementSize, size_t Channels, bool ToPixels> struct channel_per
   static constexpr size_t block_length = cache_line / ElementSize;
   // [target register][source register - 1]
   alignas(cache_line) std::conditional_t<ElementSize == 2, uint16_t, uint32_t>
-      index[Channels][Channels - 1][block_length];
-  constexpr channel_permutation() : index{} {
+      element_indices[Channels][Channels - 1][block_length];
+  constexpr channel_permutation() : element_indices{} {
     for (size_t target_register = 0; target_register < Channels; ++target_register)
       for (size_t i = 0; i < block_length; ++i) {
         const size_t pixel_element = ToPixels ? target_register * block_length + i : i * Channels + target_register;
         const size_t input_register = ToPixels ? pixel_element % Channels : pixel_element / block_length,
                      input_element = ToPixels ? pixel_element / Channels : pixel_element % block_length;
         for (size_t source_register = 1; source_register < Channels; ++source_register)
-          index[target_register][source_register - 1][i] =
+          element_indices[target_register][source_register - 1][i] =
               static_cast<uint16_t>(input_register == source_register             ? block_length + input_element
                                     : source_register == 1 && input_register == 0 ? input_element
                                                                                   : i);
@@ -231,22 +231,24 @@ template <size_t ElementSize, size_t Channels, bool ToPixels> struct channel_per
 template <size_t ElementSize, size_t Channels, bool ToPixels>
 void transpose_channels_avx512(size_t pixel_count, const std::byte* source, std::byte* destination,
                                size_t channel_stride, bool streaming) {
-  static constexpr channel_permutation<ElementSize, Channels, ToPixels> indices;
-  constexpr size_t block_length = indices.block_length;
-  const auto byte_offset = [=](bool is_pixels, size_t pixel, size_t k) {
-    return is_pixels ? pixel * Channels * ElementSize + k * cache_line : pixel * ElementSize + k * channel_stride;
+  static constexpr channel_permutation<ElementSize, Channels, ToPixels> permutation;
+  constexpr size_t block_length = permutation.block_length;
+  const auto byte_offset = [=](bool is_pixels, size_t pixel, size_t register_index) {
+    return is_pixels ? pixel * Channels * ElementSize + register_index * cache_line
+                     : pixel * ElementSize + register_index * channel_stride;
   };
   for (size_t next_pixel = 0; next_pixel < pixel_count; next_pixel += block_length) {
     const size_t pixel = std::min(next_pixel, pixel_count - block_length);
     __m512i source_registers[Channels];
-    for (size_t k = 0; k < Channels; ++k)
-      source_registers[k] = _mm512_loadu_si512(source + byte_offset(!ToPixels, pixel, k));
-    for (size_t k = 0; k < Channels; ++k) {
+    for (size_t source_index = 0; source_index < Channels; ++source_index)
+      source_registers[source_index] = _mm512_loadu_si512(source + byte_offset(!ToPixels, pixel, source_index));
+    for (size_t target_index = 0; target_index < Channels; ++target_index) {
       __m512i target_register = source_registers[0];
-      for (size_t j = 1; j < Channels; ++j)
+      for (size_t source_index = 1; source_index < Channels; ++source_index)
         target_register = permute_pair(std::integral_constant<size_t, ElementSize>(), target_register,
-                                       _mm512_load_si512(indices.index[k][j - 1]), source_registers[j]);
-      std::byte* const address = destination + byte_offset(ToPixels, pixel, k);
+                                       _mm512_load_si512(permutation.element_indices[target_index][source_index - 1]),
+                                       source_registers[source_index]);
+      std::byte* const address = destination + byte_offset(ToPixels, pixel, target_index);
       if (streaming && pixel == next_pixel) _mm512_stream_si512(reinterpret_cast<__m512i*>(address), target_register);
       else _mm512_storeu_si512(address, target_register);
     }
@@ -271,23 +273,28 @@ void transpose_channels(size_t pixel_count, const std::byte* source, std::byte* 
 #endif
   static constexpr channel_shuffle_masks<ElementSize, Channels, ToPixels> masks;
   constexpr size_t block_length = 16 / ElementSize;
-  const auto pixel_offset = [](size_t pixel, size_t k) { return pixel * Channels * ElementSize + k * 16; };
-  const auto channel_offset = [=](size_t pixel, size_t k) { return pixel * ElementSize + k * channel_stride; };
+  const auto pixel_offset = [](size_t pixel, size_t register_index) {
+    return pixel * Channels * ElementSize + register_index * 16;
+  };
+  const auto channel_offset = [=](size_t pixel, size_t channel) {
+    return pixel * ElementSize + channel * channel_stride;
+  };
   for (size_t next_pixel = 0; next_pixel < pixel_count; next_pixel += block_length) {
     const size_t pixel = std::min(next_pixel, pixel_count - block_length);
     __m128i source_registers[Channels];
-    for (size_t k = 0; k < Channels; ++k)
-      source_registers[k] = _mm_loadu_si128(reinterpret_cast<const __m128i*>(
-          source + (ToPixels ? channel_offset(pixel, k) : pixel_offset(pixel, k))));
-    for (size_t k = 0; k < Channels; ++k) {
+    for (size_t source_index = 0; source_index < Channels; ++source_index)
+      source_registers[source_index] = _mm_loadu_si128(reinterpret_cast<const __m128i*>(
+          source + (ToPixels ? channel_offset(pixel, source_index) : pixel_offset(pixel, source_index))));
+    for (size_t target_index = 0; target_index < Channels; ++target_index) {
       __m128i target_register = _mm_setzero_si128();
-      for (size_t j = 0; j < Channels; ++j)
+      for (size_t source_index = 0; source_index < Channels; ++source_index)
         target_register = _mm_or_si128(
             target_register,
-            _mm_shuffle_epi8(source_registers[j], _mm_load_si128(reinterpret_cast<const __m128i*>(masks.mask[k][j]))));
-      _mm_storeu_si128(
-          reinterpret_cast<__m128i*>(destination + (ToPixels ? pixel_offset(pixel, k) : channel_offset(pixel, k))),
-          target_register);
+            _mm_shuffle_epi8(source_registers[source_index],
+                             _mm_load_si128(reinterpret_cast<const __m128i*>(masks.mask[target_index][source_index]))));
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(destination + (ToPixels ? pixel_offset(pixel, target_index)
+                                                                          : channel_offset(pixel, target_index))),
+                       target_register);
     }
   }
 }

@@ -108,9 +108,10 @@ extern const convolution_algorithm separate_phases, phases_as_channels;
 inline bool is_mostly_padding(const convolution& conv) {
   return conv.y_axis.window_size * conv.x_axis.window_size >= 16 * conv.y_axis.in_size * conv.x_axis.in_size;
 }
-// Returns the fraction of a window's taps that read the input instead of the padding, as an average over all windows.
-// Returns 1 if the window isn't longer than the input.
-inline float non_padding_tap_fraction(const window_axis& axis) {
+// Estimates the fraction of a window's taps that read the input instead of the padding, as an average over all windows.
+// Assumes that min(window_size, out_size / dilation) windows read each input element. Returns 1 if the window isn't
+// longer than the input.
+inline float estimate_non_padding_tap_fraction(const window_axis& axis) {
   if (axis.window_size <= axis.in_size) return 1;
   return static_cast<float>(axis.in_size) /
          static_cast<float>(std::max(axis.window_size * axis.dilation, axis.out_size));

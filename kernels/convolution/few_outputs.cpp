@@ -358,10 +358,10 @@ class few_outputs_convolution {
       for (size_t row_phase = 0; row_phase < staged_y_axis_.phase_count; ++row_phase)
         for (size_t column_phase = 0; column_phase < staged_x_axis_.phase_count;
              ++column_phase, out += staged_y_axis_.phase_length * staged_x_axis_.phase_length) {
-          const range non_padding_rows = non_padding_in_phase(input_rows.non_padding, row_phase, row_step,
-                                                              staged_y_axis_.phase_length),
-                      non_padding_columns = non_padding_in_phase(input_columns.non_padding, column_phase, column_step,
-                                                                 staged_x_axis_.phase_length);
+          const range non_padding_rows = non_padding_indices_in_phase(input_rows.non_padding, row_phase, row_step,
+                                                                      staged_y_axis_.phase_length),
+                      non_padding_columns = non_padding_indices_in_phase(input_columns.non_padding, column_phase,
+                                                                         column_step, staged_x_axis_.phase_length);
           const bool has_input_elements =
               non_padding_rows.begin < non_padding_rows.end && non_padding_columns.begin < non_padding_columns.end;
           const void* const in = has_input_elements
@@ -402,11 +402,12 @@ class few_outputs_convolution {
 
   // A phase of the copied input has the elements phase, phase + step, phase + 2 * step, ... Returns which of them are
   // in `non_padding`, as a range of indices in the phase.
-  static range non_padding_in_phase(range non_padding, size_t phase, size_t step, size_t max_count) {
+  static range non_padding_indices_in_phase(range non_padding_elements, size_t phase, size_t phase_stride,
+                                            size_t phase_length) {
     const auto count_elements_before = [&](size_t end) {
-      return end <= phase ? 0 : std::min((end - phase - 1) / step + 1, max_count);
+      return end <= phase ? 0 : std::min((end - phase - 1) / phase_stride + 1, phase_length);
     };
-    return {count_elements_before(non_padding.begin), count_elements_before(non_padding.end)};
+    return {count_elements_before(non_padding_elements.begin), count_elements_before(non_padding_elements.end)};
   }
 
   const convolution_kernels& kernels_ = select_kernels_for_cpu(convolution_table);

@@ -154,8 +154,9 @@ bool has_small_contiguous_planes(const convolution& conv) {
 // skipped.
 float estimate_interleaved_time(const convolution& conv, const layer_size& size) {
   constexpr int64_t max_cached_elements = 768;           // maximum elements of a copied plane that stays in L1
-  const float row_fraction =
-      conv.initial_sum == sum_start::zero && is_mostly_padding(conv) ? non_padding_tap_fraction(conv.y_axis) : 1;
+  const float row_fraction = conv.initial_sum == sum_start::zero && is_mostly_padding(conv)
+                                 ? estimate_non_padding_tap_fraction(conv.y_axis)
+                                 : 1;
   const auto elements = static_cast<float>(conv.y_axis.in_size * conv.x_axis.in_size),
              load_count = size.output_positions * row_fraction *
                           static_cast<float>(conv.y_axis.window_size * (conv.x_axis.window_size + 7)),

@@ -23,14 +23,14 @@ class dilated_row_convolution {
         dilation_(static_cast<size_t>(conv.input_column_dilation)),
         first_block_(-(conv.x_axis.padding_before / conv.input_column_dilation)),
         block_count_(static_cast<size_t>(last_block() - first_block_ + 1)),
-        staged_length_(std::min(block_count_, blocks_at_once) + (window_width_ - 1) / dilation_) {
+        staged_elements_per_channel_(std::min(block_count_, blocks_at_once) + (window_width_ - 1) / dilation_) {
     // If the kernel size isn't a multiple of the dilation, some results of each block have one more tap than the
     // others.
     const size_t taps_per_phase = window_width_ / dilation_, longer_phase_count = window_width_ % dilation_,
                  longer_phases_end = conv.has_transposed_weights ? dilation_ : longer_phase_count;
     if (longer_phase_count)
-      build_mac_list({longer_phases_end - longer_phase_count, longer_phases_end}, taps_per_phase + 1);
-    build_mac_list(
+      add_phase_group({longer_phases_end - longer_phase_count, longer_phases_end}, taps_per_phase + 1);
+    add_phase_group(
         conv.has_transposed_weights ? range{0, dilation_ - longer_phase_count} : range{longer_phase_count, dilation_},
         taps_per_phase);
   }
@@ -51,16 +51,17 @@ class dilated_row_convolution {
  private:
   struct phase_group { range phases; std::vector<mac_offsets> mac_list; };
 
-  void build_mac_list(range phases, size_t taps_per_phase) {
+  // Adds a group of phases that have the same number of taps, and lists the multiply-accumulates of a phase.
+  void add_phase_group(range phases, size_t taps_per_phase) {
     std::vector<mac_offsets>& mac_list = phase_groups_.emplace_back(phases).mac_list;
-    convolution tap_conv = conv_;
-    tap_conv.x_axis.window_size = static_cast<int64_t>(taps_per_phase);
-    for_each_weight(tap_conv, conv_.accumulation, [&](size_t c, size_t, size_t tap_in_phase) {
+    convolution phase_conv = conv_;
+    phase_conv.x_axis.window_size = static_cast<int64_t>(taps_per_phase);
+    for_each_weight(phase_conv, conv_.accumulation, [&](size_t c, size_t, size_t tap_in_phase) {
       const size_t weight_offset = conv_.has_transposed_weights ? (c * conv_.output_channels + 1) * window_width_ -
                                                                       (tap_in_phase + 1) * dilation_
                                                                 : c * window_width_ + tap_in_phase * dilation_;
       mac_list.push_back(
-          {static_cast<int32_t>(weight_offset), static_cast<int32_t>(c * staged_length_ + tap_in_phase)});
+          {static_cast<int32_t>(weight_offset), static_cast<int32_t>(c * staged_elements_per_channel_ + tap_in_phase)});
     });
     mac_list.insert(mac_list.end(), mac_prefetch_distance, mac_offsets(mac_list.back()));
   }
@@ -76,9 +77,9 @@ class dilated_row_convolution {
   void compute_blocks(size_t image, size_t channel, size_t row, size_t chunk_begin) const {
     const size_t block_count = std::min(blocks_at_once, block_count_ - chunk_begin),
                  group = channel / conv_.output_channels;
-    auto* const staged = static_cast<float*>(
-        thread_scratch((conv_.input_channels * staged_length_ + block_count * dilation_) * sizeof(float)));
-    float* const sums = staged + conv_.input_channels * staged_length_;
+    auto* const staged = static_cast<float*>(thread_scratch(
+        (conv_.input_channels * staged_elements_per_channel_ + block_count * dilation_) * sizeof(float)));
+    float* const sums = staged + conv_.input_channels * staged_elements_per_channel_;
     stage_input(image, group, row, first_block_ + static_cast<int64_t>(chunk_begin), staged);
     const size_t first_kernel = conv_.has_transposed_weights ? group * conv_.input_channels * conv_.output_channels +
                                                                    channel % conv_.output_channels
@@ -108,16 +109,16 @@ class dilated_row_convolution {
   // Copies the input elements that some blocks of results use, as [input channel][element].
   void stage_input(size_t image, size_t group, size_t row, int64_t first_element, float* out) const {
     const int64_t input_length = undilated_length(conv_.x_axis, conv_.input_column_dilation),
-                  end_element = first_element + static_cast<int64_t>(staged_length_),
+                  end_element = first_element + static_cast<int64_t>(staged_elements_per_channel_),
                   first_input = std::clamp<int64_t>(first_element, 0, input_length);
     const auto input_count = static_cast<size_t>(std::clamp(end_element, first_input, input_length) - first_input);
-    std::fill_n(out, conv_.input_channels * staged_length_, 0.0f);
+    std::fill_n(out, conv_.input_channels * staged_elements_per_channel_, 0.0f);
     for (size_t c = 0; input_count && c < conv_.input_channels; ++c)
       read_rows_as_fp32(
           to_fp32_,
           {conv_.input.element_ptr(image, group * conv_.input_channels + c, row, static_cast<size_t>(first_input)), 0,
            conv_.input.column_stride, 1, input_count},
-          out + c * staged_length_ + (first_input - first_element), 0);
+          out + c * staged_elements_per_channel_ + (first_input - first_element), 0);
   }
 
   // Applies bias and activation, and stores the results of some blocks. A block has the results that use the same input
@@ -152,7 +153,7 @@ class dilated_row_convolution {
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const size_t window_width_, dilation_;
   const int64_t first_block_;
-  const size_t block_count_, staged_length_;  // staged_length_: elements that are copied of each input channel
+  const size_t block_count_, staged_elements_per_channel_;
   std::vector<phase_group> phase_groups_;
 };
 

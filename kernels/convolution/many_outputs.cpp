@@ -442,7 +442,7 @@ non_padding_fractions find_non_padding_fractions(const convolution& conv) {
   if (!can_skip_padding(conv) || !is_mostly_padding(conv)) return fractions;
   for (const window_axis& axis : {conv.y_axis, conv.x_axis}) {
     if (axis.window_size <= axis.in_size || axis.in_size < 1) continue;
-    fractions.taps *= non_padding_tap_fraction(axis);
+    fractions.taps *= estimate_non_padding_tap_fraction(axis);
     fractions.weights *= std::min(1.0f, static_cast<float>(axis.in_size + axis.out_size - 1) /
                                             static_cast<float>(axis.window_size * axis.dilation));
   }

@@ -515,15 +515,16 @@ void apply_softmax(const layer_args& layer, VELTDataType type) {
 // Returns the number of threads for a fully connected layer. Small layers use a single thread: those that have fewer
 // weights than the square of `min_sqrt_weights`, which shrinks with the number of rows.
 size_t choose_thread_count(size_t input_count, size_t neurons, size_t input_rows, threading_thresholds thresholds,
-                           size_t small_step) {
+                           size_t step_per_doubling) {
   const size_t max_threads = get_global_config().default_thread_count;
   if (max_threads == 1) return 1;
-  size_t min_sqrt_weights = thresholds.min_sqrt_weights;
+  size_t min_sqrt_weights = thresholds.min_parallel_sqrt_weights;
   if (input_rows >= 2)
-    for (size_t level = 2;; level *= 2) {
-      const size_t step = level <= thresholds.max_double_step_batch ? 2 * small_step : small_step;
+    for (size_t doubled_rows = 2;; doubled_rows *= 2) {
+      const size_t step =
+          doubled_rows <= thresholds.max_rows_with_double_step ? 2 * step_per_doubling : step_per_doubling;
       min_sqrt_weights = min_sqrt_weights < step ? 0 : min_sqrt_weights - step;
-      if (min_sqrt_weights == 0 || 2 * level - 1 >= input_rows) break;
+      if (min_sqrt_weights == 0 || 2 * doubled_rows - 1 >= input_rows) break;
     }
   return input_count * neurons < min_sqrt_weights * min_sqrt_weights ? 1 : std::min(max_threads, neurons);
 }

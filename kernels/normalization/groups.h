@@ -32,22 +32,22 @@ template <size_t N> class norm_groups {
               bool allow_columns = true)
       : plan_(plan_axes<N>(operands, group_axes, innermost_axis::last)), group_size_(plan_.reduced_nest.run_count()),
         is_broadcast_(plan_.split_off_reduced_run()), four_partial_sums_(four_partial_sums) {
-    groups_are_columns_ = allow_columns && plan_.reduced_nest.run_length == 1 && plan_.kept_nest.rank != 0 &&
-                          plan_.kept_nest.stride[0][0] == 1;
-    if (groups_are_columns_) is_broadcast_ = plan_.split_off_kept_run();
+    groups_are_columns_ = allow_columns && plan_.reduced_nest.run_length == 1 && plan_.group_nest.rank != 0 &&
+                          plan_.group_nest.stride[0][0] == 1;
+    if (groups_are_columns_) is_broadcast_ = plan_.split_off_group_run();
   }
 
   size_t group_size() const { return group_size_; }      // elements per group; 0 if there is nothing to do
-  size_t element_count() const { return group_size_ * plan_.kept_nest.run_count() * plan_.kept_nest.run_length; }
+  size_t element_count() const { return group_size_ * plan_.group_nest.run_count() * plan_.group_nest.run_length; }
   const axis_plan<N>& plan() const { return plan_; }     // A run of this plan has contiguous elements of a group or, if
                                                          // groups are columns, one element of each group.
 
   // Calls process_chunk(group_chunk) for chunks of all groups, on several threads. The elements of a chunk fit into the
   // cache, unless `unlimited_chunks` is true.
   template <class F> void for_each_group_chunk(size_t threads, F&& process_chunk, bool unlimited_chunks = false) const {
-    if (group_size_ == 0 || plan_.kept_nest.run_count() == 0) return;
+    if (group_size_ == 0 || plan_.group_nest.run_count() == 0) return;
     const size_t max_groups_per_chunk = unlimited_chunks ? ~size_t{0} : this->choose_groups_per_chunk();
-    const loop_nest<N>& groups = plan_.kept_nest;
+    const loop_nest<N>& groups = plan_.group_nest;
     work_split split = split_groups(groups.run_count(), groups.run_length, group_size_, threads == 1);
     if (has_multiple_runs_per_group())
       split.runs_per_chunk = std::max(split.runs_per_chunk, 0x400 / plan_.reduced_nest.run_length);
@@ -93,8 +93,8 @@ template <size_t N> class norm_groups {
   // means that their elements are interleaved, a run has one element of each of n groups instead, and `group` is 0.
   template <class F> void visit_runs(const group_chunk& chunk, F&& process_run) const {
     visit_run_batches(chunk, [&](offsets offset, const offsets& stride, size_t n, size_t run_count) {
-      for (size_t group = 0; group < run_count; ++group) {
-        process_run(std::as_const(offset), n, group);
+      for (size_t run_index = 0; run_index < run_count; ++run_index) {
+        process_run(std::as_const(offset), n, run_index);
         for (size_t i = 0; i < N; ++i) offset[i] += stride[i];
       }
     });
@@ -103,7 +103,7 @@ template <size_t N> class norm_groups {
   // group. `strides` has the stride of these runs in each operand.
   template <class F> void visit_run_batches(const group_chunk& chunk, F&& process_runs) const {
     offsets strides{};
-    for (size_t i = 0; i < N && !groups_are_columns_; ++i) strides[i] = plan_.kept_nest.stride[i][0];
+    for (size_t i = 0; i < N && !groups_are_columns_; ++i) strides[i] = plan_.group_nest.stride[i][0];
     visit_runs_of_first_group(chunk, [&](const offsets& offset, size_t n) {
       process_runs(offset, std::as_const(strides), groups_are_columns_ ? chunk.group_count : n,
                    groups_are_columns_ ? 1 : chunk.group_count);
@@ -141,7 +141,7 @@ template <size_t N> class norm_groups {
   // Whether each group is a single run of contiguous elements.
   bool are_groups_contiguous() const { return !groups_are_columns_ && plan_.reduced_nest.rank == 0; }
   // Returns the stride of the groups in an operand, in elements.
-  ptrdiff_t group_stride(size_t operand) const { return plan_.kept_nest.stride[operand][0]; }
+  ptrdiff_t group_stride(size_t operand) const { return plan_.group_nest.stride[operand][0]; }
 
   size_t run_length() const { return plan_.reduced_nest.run_length; }
 
@@ -177,7 +177,7 @@ template <size_t N> class norm_groups {
   offsets advance_groups(offsets offset, size_t count) const {
     for (size_t i = 0; i < N; ++i)
       if (groups_are_columns_) offset[i] += is_broadcast_[i] ? 0 : static_cast<ptrdiff_t>(count);
-      else if (count) offset[i] += static_cast<ptrdiff_t>(count) * plan_.kept_nest.stride[i][0];
+      else if (count) offset[i] += static_cast<ptrdiff_t>(count) * plan_.group_nest.stride[i][0];
     return offset;
   }
   template <class F>
@@ -194,10 +194,10 @@ template <size_t N> class norm_groups {
   template <class Elements>
   void sum_columns(const Elements& input, const group_chunk& chunk, const float* means, float* sums,
                    range row_range) const {
-    const size_t row_length = plan_.kept_nest.run_length, interleaved_columns = !four_partial_sums_ || row_length < 4
-                                                                                    ? 0
-                                                                                : row_length == 5 ? 4
-                                                                                                  : chunk.group_count;
+    const size_t row_length = plan_.group_nest.run_length, interleaved_columns = !four_partial_sums_ || row_length < 4
+                                                                                     ? 0
+                                                                                 : row_length == 5 ? 4
+                                                                                                   : chunk.group_count;
     const ptrdiff_t stride = plan_.reduced_nest.rank ? plan_.reduced_nest.stride[0][0] : 0;
     for_each_inner_loop(plan_.reduced_nest, row_range, [&](const offsets& row_offset, size_t rows) {
       ptrdiff_t row_begin = chunk.offset[0] + row_offset[0];

@@ -11,7 +11,7 @@ class input_elements {
  public:
   explicit input_elements(const float_tensor& in)
       : in_(in), fp32_kernels_(select_kernels_for_cpu(normalizations).fp32),
-        type_kernels_(find_element_kernels(in.type())) {}
+        type_kernels_(find_normalization_kernels(in.type())) {}
 
   void sum_rows(float* sums, ptrdiff_t offset, size_t n, size_t rows, ptrdiff_t stride, const float* means) const {
     if (type_kernels_) return type_kernels_->sum_rows(sums, in_.element_ptr(offset), n, rows, stride, means);

@@ -133,7 +133,7 @@ struct normalization_kernels {
 VELT_BUILDS(normalization_kernels, normalizations);
 
 // Returns the kernels for elements of this type, or null if there are none.
-inline const element_kernels* find_element_kernels(VELTDataType type) {
+inline const element_kernels* find_normalization_kernels(VELTDataType type) {
   const normalization_kernels& kernels = select_kernels_for_cpu(normalizations);
   switch (type) {
     case VELTDataTypeFloat32: return &kernels.fp32;

@@ -12,7 +12,7 @@ void apply_l2_norm(const spatial_norm& settings, const l2_norm_plan& groups, VEL
                    void* out, const void* scale) {
   const float_tensor in(type_descriptor(type), x);
   const input_elements elements(in);
-  const element_kernels& kernels = *find_element_kernels(type);
+  const element_kernels& kernels = *find_normalization_kernels(type);
   const float count = static_cast<float>(groups.group_size()), numerator = settings.uses_mean ? std::sqrt(count) : 1;
   const inverse_norm_settings norm_settings{settings.rounds_each_step, 1 / count, settings.epsilon,
                                             settings.root_epsilon, numerator};
@@ -101,14 +101,14 @@ void normalize_columns(const local_response_settings& settings, const channel_ro
 }  // namespace
 
 void apply_local_response_norm(const local_response_settings& settings, const view& x, const view& out) {
-  const element_kernels& kernels = *find_element_kernels(x.data_type);
+  const element_kernels& kernels = *find_normalization_kernels(x.data_type);
   axis_plan<2> plan = plan_axes<2>({x, out}, 1u << 1, innermost_axis::last);
-  plan.split_off_kept_run();
-  if (plan.reduced_nest.run_count() == 0 || plan.kept_nest.run_count() == 0) return;
+  plan.split_off_group_run();
+  if (plan.reduced_nest.run_count() == 0 || plan.group_nest.run_count() == 0) return;
   const work_split split =
-      split_groups(plan.kept_nest.run_count(), plan.kept_nest.run_length, x.size[1], settings.threads == 1);
-  for_each_chunk(split, plan.kept_nest.run_length, settings.threads, [&](range runs, size_t column, size_t n) {
-    for_each_run(plan.kept_nest, runs, [&](const auto& group_offsets, size_t) {
+      split_groups(plan.group_nest.run_count(), plan.group_nest.run_length, x.size[1], settings.threads == 1);
+  for_each_chunk(split, plan.group_nest.run_length, settings.threads, [&](range runs, size_t column, size_t n) {
+    for_each_run(plan.group_nest, runs, [&](const auto& group_offsets, size_t) {
       for (size_t first_column = column; first_column < column + n; first_column += max_columns) {
         const auto offset = static_cast<ptrdiff_t>(first_column);
         normalize_columns(settings,

@@ -222,7 +222,7 @@ class result_writer {
 // Normalizes groups that are contiguous rows. The only supported activations are those that clamp.
 void normalize_contiguous_rows(const normalization& settings, const normalized_groups& groups,
                                const normalization_data& data, const group_statistics& statistics) {
-  const auto normalize_rows = find_element_kernels(settings.type)->normalize_rows;
+  const auto normalize_rows = find_normalization_kernels(settings.type)->normalize_rows;
   const size_t element_size = element_bytes(settings.type);
   const bool is_streaming = settings.threads != 1 && data[norm_out] != data[norm_x] &&
                             exceeds_caches(groups.element_count() * element_size, 0);
@@ -373,7 +373,7 @@ void normalize(const normalization& settings, const normalization_tensors& tenso
 }
 
 normalization_plan plan_with_statistics(const normalization_tensors& tensors, size_t threads) {
-  normalization_plan plan{plan_axes<norm_operands>(tensors, 0, innermost_axis::last).kept_nest, {}, {}};
+  normalization_plan plan{plan_axes<norm_operands>(tensors, 0, innermost_axis::last).group_nest, {}, {}};
   plan.is_broadcast = split_off_run(plan.nest);
   plan.split = make_single_chunk(plan.nest.run_count(), plan.nest.run_length);
   plan.split.single_thread = threads == 1;

@@ -177,12 +177,12 @@ int quantize_blocks(const block_quantizer& args) {
   if (element_count(in) == 0) return 0;
   if (!args.codes.data || !in.data || !has_valid_operands(args)) return -1;
   const size_t last_dimension = in.rank - 1, length = in.size[args.axis],
-               block_size = args.block_size == 0 ? length : args.block_size, full_blocks = length / block_size,
-               tail_length = length % block_size;
+               block_size = args.block_size == 0 ? length : args.block_size, full_block_count = length / block_size,
+               partial_block_length = length % block_size;
   block_encoder encoder(args);
-  // Quantizes `block_count` scale blocks of `elements_per_block` elements along the axis, from block `first_block` on.
+  // Quantizes `block_count` scale blocks of `block_length` elements along the axis, from block `first_block` on.
   // Repeats this for all positions in the other dimensions.
-  const auto encode_blocks = [&](size_t first_block, size_t block_count, size_t elements_per_block) {
+  const auto encode_blocks = [&](size_t first_block, size_t block_count, size_t block_length) {
     const offsets start_offsets = offsets{}.advanced_by(args, args.axis, first_block * block_size, first_block),
                   block_strides = offsets{}.advanced_by(args, args.axis, block_size, 1);
     loop_nest<4> block_nest;
@@ -197,14 +197,14 @@ int quantize_blocks(const block_quantizer& args) {
       offsets block_offsets{start_offsets.codes + offset[0], start_offsets.scale + offset[1],
                             start_offsets.zero_point + offset[2], start_offsets.in + offset[3]};
       if (args.axis == last_dimension)
-        return encoder.quantize_contiguous_blocks(block_offsets, elements_per_block, remaining_blocks,
-                                                  elements_per_block < block_size);
+        return encoder.quantize_contiguous_blocks(block_offsets, block_length, remaining_blocks,
+                                                  block_length < block_size);
       for (; remaining_blocks-- != 0; block_offsets = block_offsets.advanced_by(args, args.axis, block_size, 1))
-        encoder.quantize_columns(block_offsets, elements_per_block, in.size[last_dimension]);
+        encoder.quantize_columns(block_offsets, block_length, in.size[last_dimension]);
     });
   };
-  if (full_blocks != 0) encode_blocks(0, full_blocks, block_size);
-  if (tail_length != 0) encode_blocks(full_blocks, 1, tail_length);
+  if (full_block_count != 0) encode_blocks(0, full_block_count, block_size);
+  if (partial_block_length != 0) encode_blocks(full_block_count, 1, partial_block_length);
   // Rows of codes may be longer than input rows, and are padded with 0.
   if (args.codes.size[last_dimension] == in.size[last_dimension]) return 0;
   loop_nest<1> row_nest;

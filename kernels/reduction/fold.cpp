@@ -42,7 +42,7 @@ void reverse_dimensions(loop_nest<3>& nest, size_t first_dimension) {
 // don't read memory in order, so all elements must fit into the cache.
 void make_longest_dimension_innermost(reduction_plan& plan) {
   constexpr size_t max_short_size = 8, max_cached_elements = 1 << 20;
-  loop_nest<3>& group_nest = plan.kept_nest;
+  loop_nest<3>& group_nest = plan.group_nest;
   const size_t group_size = plan.reduced_nest.run_count();
   if (group_nest.rank < 2 || group_nest.size[0] >= max_short_size || group_size > max_short_size * max_short_size ||
       group_size * group_nest.run_count() > max_cached_elements)
@@ -139,18 +139,18 @@ reduction_plan plan_reduction(const reduction& args) {
   if (args.sum_order == summation_order::graph)
     reverse_dimensions(plan.reduced_nest, plan.has_contiguous_elements ? 1 : 0);
 
-  const auto& [input_stride, output_stride, weights_stride] = plan.kept_nest.stride;
-  const size_t columns = plan.kept_nest.size[0], rows = plan.reduced_nest.run_count();
+  const auto& [input_stride, output_stride, weights_stride] = plan.group_nest.stride;
+  const size_t columns = plan.group_nest.size[0], rows = plan.reduced_nest.run_count();
   // Small batch items are reduced together, in one kernel call. Larger items are reduced one by one: the call overhead
   // is then negligible, and threads can split the groups of an item.
   constexpr size_t max_small_item_columns = 8, max_columns = max_groups / 2, max_item_elements = 1 << 13;
   const bool folds_batch_in_one_call =
       columns <= max_small_item_columns || (columns <= max_columns && rows * columns <= max_item_elements);
   if (!is_weighted && !plan.has_contiguous_elements && plan.reduced_nest.rank == 1 && rows <= 4096 &&
-      plan.kept_nest.rank > 1 && folds_batch_in_one_call && input_stride[0] == 1 && input_stride[1] > 0 &&
+      plan.group_nest.rank > 1 && folds_batch_in_one_call && input_stride[0] == 1 && input_stride[1] > 0 &&
       output_stride[0] == 1 && output_stride[1] == static_cast<ptrdiff_t>(columns)) {
     plan.adjacent_group_count = columns;
-    plan.kept_nest.remove_dimension(0);
+    plan.group_nest.remove_dimension(0);
   }
   if (plan.reduced_nest.rank > 1 && input_stride[0] != 1) make_longest_dimension_innermost(plan);
   return plan;
@@ -210,7 +210,7 @@ void group_fold::fold_groups(group_accumulators& accumulators, const strided_gro
                              const float* exp_shifts) const {
   constexpr size_t min_parallel_elements = 1 << 17;
   if (!finds_index(op) && reduce_short_rows(accumulators.values_as<float>(), groups, op, {})) return;
-  const bool is_single_group = plan_.kept_nest.run_count() == 1 && !is_weighted_ &&
+  const bool is_single_group = plan_.group_nest.run_count() == 1 && !is_weighted_ &&
                                (plan_.reduced_nest.rank == 1 || !uses_sum_rows_kernel(op, groups));
   const bool can_merge_partial_results = get_accumulator_type(op) == reduction_state::fp32 &&
                                          (is_sum(op) || op == reduction_op::maximum || op == reduction_op::minimum);

@@ -38,7 +38,7 @@ class gradient_runner {
     row_nest_.remove_dimension(0);
   }
 
-  void execute() const {
+  void compute_gradients() const {
     if (row_nest_.run_count() == 0) return;
     const work_split split =
         split_groups(row_nest_.run_count(), row_length_, sequential_item_count_, args_.threads == 1);
@@ -167,6 +167,6 @@ class gradient_runner {
 
 }  // namespace
 
-void compute_reduction_gradient(const reduction_gradient& args) { gradient_runner(args).execute(); }
+void compute_reduction_gradient(const reduction_gradient& args) { gradient_runner(args).compute_gradients(); }
 
 }  // namespace velt

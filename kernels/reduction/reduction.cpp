@@ -24,8 +24,8 @@ class reducer {
       op_ = reduction_op::sum_of_bf16_squares;
   }
 
-  void execute() const {
-    const loop_nest<3>& groups = fold_.plan().kept_nest;
+  void reduce_all_groups() const {
+    const loop_nest<3>& groups = fold_.plan().group_nest;
     const size_t adjacent_group_count = fold_.plan().adjacent_group_count;
     std::array<ptrdiff_t, 3> group_stride{};
     for (size_t i = 0; i < 3 && groups.rank; ++i) group_stride[i] = groups.stride[i][0];
@@ -257,6 +257,6 @@ summation_order classic_layer_sum_order(bool is_packed, const view& input, const
 
 void reduce(const reduction& args) { reduce(args, plan_reduction(args)); }
 
-void reduce(const reduction& args, const reduction_plan& plan) { reducer(args, plan).execute(); }
+void reduce(const reduction& args, const reduction_plan& plan) { reducer(args, plan).reduce_all_groups(); }
 
 }  // namespace velt

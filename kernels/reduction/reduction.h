@@ -97,7 +97,7 @@ void reduce(const reduction& args);
 struct reduction_plan : axis_plan<3> {   // operands: input, output, weights
   bool has_contiguous_elements = false;  // whether the elements of each group are contiguous, and there are no weights
   // Number of adjacent groups that are folded together, such as 3 for the coordinates x, y and z of many points.
-  // `kept_nest` then only iterates over the points.
+  // `group_nest` then only iterates over the points.
   size_t adjacent_group_count = 1;
 };
 reduction_plan plan_reduction(const reduction& args);

@@ -24,8 +24,8 @@ class running_sum_runner {
         element_size_(element_bytes(input.data_type)),
         plan_(plan_axes<2>({input, output}, 1u << args.axis, innermost_axis::last)) {}
 
-  void execute() const {
-    const loop_nest<2>& groups = plan_.kept_nest;
+  void compute_running_sums() const {
+    const loop_nest<2>& groups = plan_.group_nest;
     const bool has_adjacent_groups = groups.rank != 0 && groups.stride[0][0] == 1 && groups.stride[1][0] == 1;
     if (axis_length_ == 0) return;
     const auto length = static_cast<ptrdiff_t>(axis_length_);
@@ -53,7 +53,9 @@ class running_sum_runner {
 
  private:
   ptrdiff_t to_bytes(ptrdiff_t elements) const { return elements * static_cast<ptrdiff_t>(element_size_); }
-  ptrdiff_t group_stride(size_t operand) const { return plan_.kept_nest.rank ? plan_.kept_nest.stride[operand][0] : 0; }
+  ptrdiff_t group_stride(size_t operand) const {
+    return plan_.group_nest.rank ? plan_.group_nest.stride[operand][0] : 0;
+  }
   ptrdiff_t element_stride(size_t operand) const {
     return plan_.reduced_nest.rank ? plan_.reduced_nest.stride[operand][0] : 1;
   }
@@ -113,7 +115,7 @@ class running_sum_runner {
 bool compute_running_sum(const running_sum_args& args, const view& output, const view& input) {
   const size_t type_index = type_list<float, half, int32_t>::index_of(input.data_type);
   if (type_index == 3 || output.data_type != input.data_type) return false;
-  running_sum_runner(args, output, input, type_index).execute();
+  running_sum_runner(args, output, input, type_index).compute_running_sums();
   return true;
 }
 

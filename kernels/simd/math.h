@@ -279,9 +279,9 @@ inline constexpr float max_exp_argument = 88.72283f;
 template <class V> inline V sinh(V x) {
   const V abs_x = abs(x), is_large = abs_x > V(max_exp_argument);
   const V expm1_term = expm1_positive(abs_x * select(is_large, V(0.5f), V(1.0f)));
-  V inverse_term = expm1_term / (expm1_term + V(1.0f));
-  inverse_term = and_not(is_nan(inverse_term), inverse_term);
-  return (select(is_large, expm1_term, V(1.0f)) * ((inverse_term + expm1_term) * V(0.5f))) | sign_bit(x);
+  V one_minus_exp_neg = expm1_term / (expm1_term + V(1.0f));
+  one_minus_exp_neg = and_not(is_nan(one_minus_exp_neg), one_minus_exp_neg);
+  return (select(is_large, expm1_term, V(1.0f)) * ((one_minus_exp_neg + expm1_term) * V(0.5f))) | sign_bit(x);
 }
 
 // Returns the hyperbolic cosine of x, but +infinity for NaN.

@@ -138,15 +138,15 @@ class bit_reader {
   }
 
   // Reads an integer of `width` bits for each element of `sums`, and stores the prefix sums of these integers.
-  void read_prefix_sums(std::span<uint32_t> sums, unsigned width) {
-    const size_t values_per_load = width == 0 ? sums.size() : 57 / width;
+  void read_delta_coded_values(std::span<uint32_t> values, unsigned width) {
+    const size_t deltas_per_load = width == 0 ? values.size() : 57 / width;
     const uint64_t mask = (uint64_t{1} << width) - 1;
     uint32_t sum = 0;
-    for (size_t i = 0; i < sums.size();) {
-      uint64_t loaded_values = peek_bits();
-      const size_t end = std::min(i + values_per_load, sums.size());
+    for (size_t i = 0; i < values.size();) {
+      uint64_t loaded_deltas = peek_bits();
+      const size_t end = std::min(i + deltas_per_load, values.size());
       position_ += (end - i) * width;
-      for (; i < end; ++i, loaded_values >>= width) sums[i] = sum += static_cast<uint32_t>(loaded_values & mask);
+      for (; i < end; ++i, loaded_deltas >>= width) values[i] = sum += static_cast<uint32_t>(loaded_deltas & mask);
     }
   }
 

@@ -96,18 +96,18 @@ template <size_t C>
 int compute_softmax(const softmax_plan<2, C>& plan, VELTDataType type, bool is_log, bool uses_row_kernel, void* out,
                     void* in) {
   const softmax_kind kind = is_log ? softmax_kind::log_softmax : softmax_kind::softmax;
-  const auto axis_stride = [&](size_t i) {
-    return plan.element_nest.rank ? static_cast<size_t>(plan.element_nest.stride[i][0]) : 0;
+  const auto axis_stride = [&](size_t operand) {
+    return plan.element_nest.rank ? static_cast<size_t>(plan.element_nest.stride[operand][0]) : 0;
   };
-  const auto group_stride = [&](size_t i) { return static_cast<size_t>(plan.group_stride[i]); };
+  const auto group_stride = [&](size_t operand) { return static_cast<size_t>(plan.group_stride[operand]); };
   // Passes all columns of a chunk to the kernel in one call, so that the kernel can combine narrow blocks of columns.
   if (!uses_row_kernel && plan.has_interleaved_groups() && plan.outer_nest.rank <= 1) {
     const std::array<ptrdiff_t, 2> outer_strides{plan.outer_nest.stride[0][0], plan.outer_nest.stride[1][0]};
     for_each_chunk(plan.split, plan.adjacent_group_count, 0, [&](range outer_runs, size_t first_column, size_t n) {
-      const auto element_at = [&](void* data, size_t i) {
+      const auto element_at = [&](void* data, size_t operand) {
         return element_ptr(
             data, type,
-            static_cast<ptrdiff_t>(outer_runs.begin) * outer_strides[i] + static_cast<ptrdiff_t>(first_column));
+            static_cast<ptrdiff_t>(outer_runs.begin) * outer_strides[operand] + static_cast<ptrdiff_t>(first_column));
       };
       softmax_columns(type, kind, element_at(out, 0), element_at(in, 1), plan.group_length(), n, axis_stride(0),
                       axis_stride(1), {outer_runs.end - outer_runs.begin, outer_strides[0], outer_strides[1]});

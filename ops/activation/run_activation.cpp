@@ -13,7 +13,7 @@ namespace velt {
 void apply_activation_with_conversion(const VELTActivation& activation, const activation_operand& out,
                                       const activation_operand& in, size_t n) {
   if (activation.function == VELTActivationFunctionIdentity) {
-    convert_descriptor_elements(out.data, *out.descriptor, in.data, *in.descriptor, n);
+    convert_descriptor_elements(out.data, *out.conversion_descriptor, in.data, *in.conversion_descriptor, n);
     return;
   }
   constexpr size_t block_size = 2048;
@@ -21,9 +21,11 @@ void apply_activation_with_conversion(const VELTActivation& activation, const ac
   alignas(64) float converted[block_size];
   for (size_t i = 0; i < n; i += block_size) {
     const size_t count = std::min(block_size, n - i);
-    convert_descriptor_elements(converted, fp32, in.offset_by(static_cast<ptrdiff_t>(i)).data, *in.descriptor, count);
+    convert_descriptor_elements(converted, fp32, in.offset_by(static_cast<ptrdiff_t>(i)).data,
+                                *in.conversion_descriptor, count);
     apply_bias_and_activation(VELTDataTypeFloat32, converted, converted, activation, count, 0);
-    convert_descriptor_elements(out.offset_by(static_cast<ptrdiff_t>(i)).data, *out.descriptor, converted, fp32, count);
+    convert_descriptor_elements(out.offset_by(static_cast<ptrdiff_t>(i)).data, *out.conversion_descriptor, converted,
+                                fp32, count);
   }
 }
 
@@ -45,8 +47,8 @@ static void apply_to_strided_runs(const VELTActivation& activation, activation_o
   for (size_t count; run_count != 0; run_count -= count) {
     count = std::min(run_count, max_elements / run_length);
     copy_runs(1, count, in.data, strides[1], packed_in, packed_stride);
-    apply_activation(activation, {packed_out, out.type, out.descriptor}, {packed_in, in.type, in.descriptor},
-                     count * run_length);
+    apply_activation(activation, {packed_out, out.type, out.conversion_descriptor},
+                     {packed_in, in.type, in.conversion_descriptor}, count * run_length);
     copy_runs(0, count, packed_out, packed_stride, out.data, strides[0]);
     in = in.offset_by(static_cast<ptrdiff_t>(count) * strides[1]),
     out = out.offset_by(static_cast<ptrdiff_t>(count) * strides[0]);
@@ -64,7 +66,7 @@ void run_planned_activation(const VELTActivation& activation, const nest_plan<2>
     }, threads);
   // Non-temporal stores aren't used if the output overwrites the input, because this memory is in the cache already.
   const bool uses_streaming_stores =
-      !out.descriptor && out.data != in.data &&
+      !out.conversion_descriptor && out.data != in.data &&
       exceeds_caches(plan.element_count() * element_size, plan.is_parallel() ? threads : 1);
   parallel_elementwise(
       plan,

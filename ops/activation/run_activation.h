@@ -20,8 +20,8 @@ inline bool is_transcendental(VELTActivationFunction function) { return !find_ac
 template <size_t N>
 nest_plan<N> plan_activation(const std::array<view, N>& operands, VELTActivationFunction function, bool single_thread) {
   nest_plan<N> plan = plan_elementwise<N>(operands, axis_merge_order::any);
-  plan.split = split_elementwise(plan.nest.run_count(), plan.nest.run_length, true,
-                                 single_thread || !is_transcendental(function));
+  plan.split = split_elementwise_work(plan.nest.run_count(), plan.nest.run_length, true,
+                                      single_thread || !is_transcendental(function));
   plan.split.single_thread = single_thread;
   return plan;
 }
@@ -41,9 +41,9 @@ struct activation_operand {
   void* data;
   VELTDataType type;
   // Scale, bias and palette of the elements. This is null for both operands if they have the same floating-point type.
-  const VELTNDArrayDescriptor* descriptor = nullptr;
+  const VELTNDArrayDescriptor* conversion_descriptor = nullptr;
 
-  activation_operand offset_by(ptrdiff_t i) const { return {element_ptr(data, type, i), type, descriptor}; }
+  activation_operand offset_by(ptrdiff_t i) const { return {element_ptr(data, type, i), type, conversion_descriptor}; }
 };
 
 // These functions compute out[i] = f(in[i]) for n elements. In `apply_activation_with_conversion`, the types of input
@@ -52,7 +52,7 @@ void apply_activation_with_conversion(const VELTActivation& activation, const ac
                                       const activation_operand& in, size_t n);
 inline void apply_activation(const VELTActivation& activation, const activation_operand& out,
                              const activation_operand& in, size_t n) {
-  if (in.descriptor) apply_activation_with_conversion(activation, out, in, n);
+  if (in.conversion_descriptor) apply_activation_with_conversion(activation, out, in, n);
   else apply_bias_and_activation(in.type, out.data, in.data, activation, n, 0);
 }
 

@@ -74,7 +74,7 @@ class fused_step {
 
   // Computes n elements, starting at element `first_element` of the output. `in` has the n elements of the previous
   // step. If the other input has short runs, `packer` must have loaded them (`load_short_runs`).
-  void compute(void* out, const void* in, size_t first_element, size_t n, input_packer* packer) const {
+  void compute_elements(void* out, const void* in, size_t first_element, size_t n, input_packer* packer) const {
     if (!binary_kernel_) return unary_function_(out, in, n);
     const void* inputs[3] = {in, in};
     const unsigned broadcast_mask = other_input_plan_.is_broadcast[1] ? 1u << (1 - chained_input_index_) : 0;
@@ -210,13 +210,13 @@ class fused_steps {
   }
   size_t step_count() const { return step_count_; }
 
-  void execute() const {
+  void execute_all_steps() const {
     const view& out = last_step().out();
     const size_t n = element_count(out), element_size = element_bytes(out.data_type);
     const bool single_thread = any_step(&fused_step::single_thread);
     nest_plan<1> plan;
     plan.nest.run_length = n;
-    plan.split = split_elementwise(1, n, false, single_thread);
+    plan.split = split_elementwise_work(1, n, false, single_thread);
     const bool uses_streaming_stores =
         !writes_in_place() && exceeds_caches(n * element_size, plan.is_parallel() ? 0 : 1);
     parallel_elementwise(plan, [&](const auto& offset, size_t count) {
@@ -265,7 +265,7 @@ class fused_steps {
       for (size_t i = 0; i < step_count_; ++i) {
         void* const result =
             i + 1 < step_count_ ? buffers[i % 2] : static_cast<std::byte*>(out) + done_count * element_size;
-        steps_[i].compute(result, in, first_element + done_count, n, &packers[i]);
+        steps_[i].compute_elements(result, in, first_element + done_count, n, &packers[i]);
         in = result;
       }
     }
@@ -290,7 +290,7 @@ size_t run_fused_arithmetic(const OpCall& call, following_operations next_operat
   if (!may_fuse_arithmetic(call, next_operations)) return 0;
   const fused_steps steps(call, next_operations);
   if (steps.step_count() < 2) return 0;
-  steps.execute();
+  steps.execute_all_steps();
   return steps.step_count();
 }
 

@@ -17,13 +17,13 @@ bool is_supported_type(VELTDataType type) {
 
 // Returns the element sizes of the first N operands in bytes. Returns nullopt if a shape is dynamic, or if the elements
 // of an operand have less than 8 bits.
-template <size_t N> std::optional<std::array<uint64_t, N>> find_static_element_sizes(const Operands& operands) {
-  std::array<uint64_t, N> sizes;
+template <size_t N> std::optional<std::array<uint64_t, N>> find_element_byte_sizes(const Operands& operands) {
+  std::array<uint64_t, N> byte_sizes;
   for (size_t i = 0; i < N; ++i) {
-    sizes[i] = element_bytes(operands.type_of(i));
-    if (sizes[i] == 0 || !operands.is_static(operands[i])) return std::nullopt;
+    byte_sizes[i] = element_bytes(operands.type_of(i));
+    if (byte_sizes[i] == 0 || !operands.is_static(operands[i])) return std::nullopt;
   }
-  return sizes;
+  return byte_sizes;
 }
 
 bool all_have_type(const Operands& operands, VELTDataType type, size_t count) {
@@ -48,9 +48,9 @@ bool have_supported_ranks(const Operands& operands, size_t count) {
 }  // namespace
 
 bool is_valid_operation(const velt_graph_arithmetic_unary_params& params, const Operands& operands) {
-  const auto element_sizes = find_static_element_sizes<2>(operands);
-  return element_sizes && is_supported_type(params.data_type) && all_have_type(operands, params.data_type, 2) &&
-         are_constants_valid(operands) && are_runs_in_bounds<2>(params.runs, operands, *element_sizes, {});
+  const auto element_byte_sizes = find_element_byte_sizes<2>(operands);
+  return element_byte_sizes && is_supported_type(params.data_type) && all_have_type(operands, params.data_type, 2) &&
+         are_constants_valid(operands) && are_runs_in_bounds<2>(params.runs, operands, *element_byte_sizes, {});
 }
 
 bool is_valid_operation(const velt_graph_arithmetic_unary_dynamic_params& params, const Operands& operands) {
@@ -59,15 +59,15 @@ bool is_valid_operation(const velt_graph_arithmetic_unary_dynamic_params& params
 }
 
 bool is_valid_operation(const velt_graph_arithmetic_binary_params& params, const Operands& operands) {
-  const auto element_sizes = find_static_element_sizes<3>(operands);
-  if (!element_sizes || !is_supported_type(params.data_type)) return false;
+  const auto element_byte_sizes = find_element_byte_sizes<3>(operands);
+  if (!element_byte_sizes || !is_supported_type(params.data_type)) return false;
   if (operands.op.kernel_id == KERNEL_ARITHMETIC_UPCONVERT_ADD) {
     for (size_t i = 0; i < 3; ++i)
       if (!is_one_of(operands.type_of(i), {VELTDataTypeFloat16, VELTDataTypeFloat32})) return false;
   } else if (!all_have_type(operands, params.data_type, 3)) {
     return false;
   }
-  return are_runs_in_bounds<3>(params.runs, operands, *element_sizes,
+  return are_runs_in_bounds<3>(params.runs, operands, *element_byte_sizes,
                                {false, params.input_is_scalar[0] != 0, params.input_is_scalar[1] != 0});
 }
 
@@ -77,13 +77,13 @@ bool is_valid_operation(const velt_graph_arithmetic_binary_dynamic_params& param
 }
 
 bool is_valid_operation(const velt_graph_arithmetic_ternary_params& params, const Operands& operands) {
-  const auto element_sizes = find_static_element_sizes<4>(operands);
-  if (!element_sizes || operands.type_of(1) != VELTDataTypeBoolean) return false;
+  const auto element_byte_sizes = find_element_byte_sizes<4>(operands);
+  if (!element_byte_sizes || operands.type_of(1) != VELTDataTypeBoolean) return false;
   for (const size_t i : {0, 2, 3})
     if (operands.type_of(i) != params.data_type) return false;
   std::array<bool, 4> broadcast{};
   for (size_t i = 0; i < 3; ++i) broadcast[i + 1] = params.input_is_scalar[i] != 0;
-  return are_runs_in_bounds<4>(params.runs, operands, *element_sizes, broadcast);
+  return are_runs_in_bounds<4>(params.runs, operands, *element_byte_sizes, broadcast);
 }
 
 bool is_valid_operation(const velt_graph_arithmetic_ternary_dynamic_params& params, const Operands& operands) {

@@ -90,7 +90,7 @@ class batch_item_attention {
     scores_ = temp_panel_ + panel_rows * max_columns;
   }
 
-  void compute() {
+  void compute_all_rows() {
     for (size_t first = 0; first < block_.rows(); first += panel_rows) project_rows(first, panel_row_count(first));
     for (size_t first = 0; first < block_.rows(); first += panel_rows) attend_rows(first, panel_row_count(first));
   }
@@ -193,7 +193,7 @@ int execute_attention_op(const OpCall& call) {
       const matrix out(block.out.data, block.out.data_type, 1, 1);
       batch_item_attention(block, worker_scratch, static_cast<const half*>(block.input.data) + offsets[1],
                            out.data + offsets[0] * static_cast<ptrdiff_t>(out.element_size))
-          .compute();
+          .compute_all_rows();
     });
   });
   return 0;

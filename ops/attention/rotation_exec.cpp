@@ -17,7 +17,7 @@ bool have_matching_tables(const view& in, const view& cos, const view& sin) {
 template <class T, class Rotate>
 void rotate_rows(const std::array<view, 4>& operands, size_t rows, size_t table_size, Rotate rotate_run) {
   const auto element_at = [](const view& tensor, size_t i) { return static_cast<T*>(tensor.data) + i; };
-  const work_split split = refine_split(split_elementwise(rows, table_size, true, false), table_size);
+  const work_split split = refine_split(split_elementwise_work(rows, table_size, true, false), table_size);
   for_each_chunk(split, table_size, 0, [&](range row_range, size_t column, size_t count) {
     for (size_t row = row_range.begin; row < row_range.end; ++row) {
       const size_t offset = row * table_size + column;

@@ -42,7 +42,7 @@ struct head_attention {
 
   // Computes the attention of all heads. `scratch` holds fp32 scores and then fp16 attention weights, whose rows are
   // padded to multiples of 32 elements.
-  int compute(void* scratch, size_t scratch_bytes) const {
+  int compute_attention(void* scratch, size_t scratch_bytes) const {
     const size_t rows = out.row_count, key_count = keys.row_count, padded_keys = align_up<size_t>(key_count, 32),
                  score_count = rows * padded_keys;
     if (rows == 0 || heads == 0) return 0;
@@ -138,7 +138,7 @@ int compute_attention(const OpCall& call, const operand_indices& indices) {
                         make_head_rows(values),
                         call.op.kernel_id == KERNEL_TTS_NLP_MHA,
                         *scale}
-      .compute(operands[indices.scratch].data, static_cast<size_t>(bytes));
+      .compute_attention(operands[indices.scratch].data, static_cast<size_t>(bytes));
 }
 
 }  // namespace

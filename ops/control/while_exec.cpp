@@ -87,7 +87,7 @@ class Loop {
       loop_name_ = find_loop_name_for_dumps(context_, get_operand_tensor(params_.condition_index()));
   }
 
-  int execute() {
+  int execute_loop() {
     const auto initial_value_index = [&](uint32_t i) { return call_.op.output_count + i; };
     const auto body_result_index = [&](uint32_t i) { return params_.body_result_index(i); };
     if (has_dynamic_variables_ && initialize_shapes(initial_value_index) != 0) return -1;
@@ -185,6 +185,6 @@ class Loop {
 
 }  // namespace
 
-int execute_subgraph_while_op(const OpCall& call) { return Loop(call).execute(); }
+int execute_subgraph_while_op(const OpCall& call) { return Loop(call).execute_loop(); }
 
 }  // namespace velt

@@ -15,26 +15,29 @@ class interleaved_copy {
   interleaved_copy(const velt_graph_interleave_params& params, const view& out, const view& in)
       : params_(params), out_(out), in_(in) {}
 
-  int copy_remaining_axes(size_t k = 0, size_t loop_count = 0, ptrdiff_t out_offset = 0, ptrdiff_t in_offset = 0) {
-    if (k == out_.rank) return run_collected_loops(loop_count, out_offset, in_offset);
-    const uint64_t out_factor = params_.output_factors[k], in_factor = params_.input_factors[k];
+  int collect_loops_and_copy(size_t axis = 0, size_t loop_count = 0, ptrdiff_t out_offset = 0,
+                             ptrdiff_t in_offset = 0) {
+    if (axis == out_.rank) return run_collected_loops(loop_count, out_offset, in_offset);
+    const uint64_t out_factor = params_.output_factors[axis], in_factor = params_.input_factors[axis];
     const auto signed_group_size = static_cast<ptrdiff_t>(std::max({uint64_t{1}, out_factor, in_factor}));
-    const size_t group_size = static_cast<size_t>(signed_group_size), group_count = out_.size[k] / group_size,
-                 last_group_size = out_.size[k] % group_size;
-    const copy_axis within_group{group_size, out_factor > 1 ? 1 : out_.stride[k], in_factor > 1 ? 1 : in_.stride[k]},
-        across_groups{group_count, (out_factor > 1 ? 1 : signed_group_size) * out_.stride[k],
-                      (in_factor > 1 ? 1 : signed_group_size) * in_.stride[k]};
+    const size_t group_size = static_cast<size_t>(signed_group_size), group_count = out_.size[axis] / group_size,
+                 last_group_size = out_.size[axis] % group_size;
+    const copy_axis within_group{group_size, out_factor > 1 ? 1 : out_.stride[axis],
+                                 in_factor > 1 ? 1 : in_.stride[axis]},
+        across_groups{group_count, (out_factor > 1 ? 1 : signed_group_size) * out_.stride[axis],
+                      (in_factor > 1 ? 1 : signed_group_size) * in_.stride[axis]};
     if (group_count != 0) {
       loops_[loop_count] = across_groups;
       if (group_size > 1) loops_[loop_count + 1] = within_group;
-      if (const int result = copy_remaining_axes(k + 1, loop_count + (group_size > 1 ? 2 : 1), out_offset, in_offset))
+      if (const int result =
+              collect_loops_and_copy(axis + 1, loop_count + (group_size > 1 ? 2 : 1), out_offset, in_offset))
         return result;
     }
     if (last_group_size == 0) return 0;
     loops_[loop_count] = {last_group_size, within_group.out_stride, within_group.in_stride};
     const auto signed_group_count = static_cast<ptrdiff_t>(group_count);
-    return copy_remaining_axes(k + 1, loop_count + 1, out_offset + signed_group_count * across_groups.out_stride,
-                               in_offset + signed_group_count * across_groups.in_stride);
+    return collect_loops_and_copy(axis + 1, loop_count + 1, out_offset + signed_group_count * across_groups.out_stride,
+                                  in_offset + signed_group_count * across_groups.in_stride);
   }
 
  private:
@@ -53,7 +56,7 @@ class interleaved_copy {
 
 // Writes the output's strides to the second input, "strides", if one of its elements is -1 (not specified by the
 // model), or if `recompute_strides` is set.
-int update_strides_input(const OpCall& call, const view& out) {
+int update_strides_operand(const OpCall& call, const view& out) {
   const IR::SerializedTensor& strides_input = resolve_mutable_version(call.context, call.input(1));
   auto* strides = static_cast<int64_t*>(get_tensor_data(call.context, strides_input));
   if (!strides || get_tensor_byte_size(call.context, strides_input) < static_cast<int64_t>(out.rank * sizeof *strides))
@@ -68,8 +71,8 @@ int update_strides_input(const OpCall& call, const view& out) {
 
 int execute_copy_interleave_dynamic_op(const OpCall& call, const view& out, const view& in) {
   if (!have_same_sizes(out, in)) return -1;
-  if (call.input_count() > 1 && update_strides_input(call, out) != 0) return -1;
-  return interleaved_copy(op_params<velt_graph_interleave_params>(call), out, in).copy_remaining_axes();
+  if (call.input_count() > 1 && update_strides_operand(call, out) != 0) return -1;
+  return interleaved_copy(op_params<velt_graph_interleave_params>(call), out, in).collect_loops_and_copy();
 }
 
 }  // namespace velt

@@ -369,7 +369,7 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
 // --- Kernel table entries
 // ----------------------------------------------------------------------------------------------------
 
-constexpr KernelInfo copy_kernel(KernelName name) {
+constexpr KernelInfo make_copy_kernel_info(KernelName name) {
   KernelInfo kernel_info = kernel<velt_graph_copy_params>(name, 1, 1, execute_copy_op);
   kernel_info.dump = dump_copy_params;
   return kernel_info;
@@ -383,13 +383,13 @@ constexpr KernelInfo absent_dynamic_transpose_kernel(KernelName name) {
 }
 
 constexpr KernelInfo kernel_table[] = {
-    copies_inputs(1, fused(run_fused_copies, copy_kernel(named<KERNEL_COPY_GENERIC>))),
-    copy_kernel(named<KERNEL_COPY_SME2_0>),
+    copies_inputs(1, fused(run_fused_copies, make_copy_kernel_info(named<KERNEL_COPY_GENERIC>))),
+    make_copy_kernel_info(named<KERNEL_COPY_SME2_0>),
     {named<KERNEL_COPY_VXA1>},
     {named<KERNEL_COPY_VXA2>},
     {named<KERNEL_COPY_VXA3>},
-    fused(run_fused_arithmetic, copy_kernel(named<KERNEL_CAST_GENERIC>)),
-    copy_kernel(named<KERNEL_CAST_SME2_0>),
+    fused(run_fused_arithmetic, make_copy_kernel_info(named<KERNEL_CAST_GENERIC>)),
+    make_copy_kernel_info(named<KERNEL_CAST_SME2_0>),
     {named<KERNEL_CAST_VXA1>},
     {named<KERNEL_CAST_VXA2>},
     {named<KERNEL_CAST_VXA3>},

@@ -40,7 +40,7 @@ class concat_product_fusion {
            can_elide_result(product_.context, concatenated_tensor(), first_copy_.op, 3);
   }
 
-  bool execute() const {
+  bool execute_copies_and_product() const {
     const size_t in_place_rows = in_place_row_count(),
                  copied_rows = first_copy_target_.size[row_dimension_] - in_place_rows;
     view unread_source = first_copy_source_, unread_target = first_copy_target_;
@@ -136,7 +136,7 @@ size_t run_fused_copies(const OpCall& call, std::span<const IR::SerializedOperat
   };
   const OpCall second_copy = make_call(0), product = make_call(1);
   concat_product_fusion fusion(call, second_copy, product);
-  return fusion.is_supported() && fusion.execute() ? 3 : 0;
+  return fusion.is_supported() && fusion.execute_copies_and_product() ? 3 : 0;
 }
 
 }  // namespace velt

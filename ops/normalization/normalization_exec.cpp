@@ -116,7 +116,7 @@ normalization make_norm_settings(const OpCall& call, norm_traits traits, const f
 constexpr size_t max_transposed_elements = 8192;
 
 bool should_transpose(const axis_plan<norm_operands>& plan, const normalization_data& data) {
-  const loop_nest<norm_operands>&group_nest = plan.kept_nest, &element_nest = plan.reduced_nest;
+  const loop_nest<norm_operands>&group_nest = plan.group_nest, &element_nest = plan.reduced_nest;
   const auto row_length = static_cast<ptrdiff_t>(group_nest.run_length),
              item_length = row_length * static_cast<ptrdiff_t>(element_nest.size[0]);
   const auto is_packed = [&](size_t i) {
@@ -129,7 +129,7 @@ bool should_transpose(const axis_plan<norm_operands>& plan, const normalization_
 }
 
 void normalize_transposed(normalization settings, const normalized_groups& groups, const normalization_data& data) {
-  const loop_nest<norm_operands>&group_nest = groups.plan().kept_nest,
+  const loop_nest<norm_operands>&group_nest = groups.plan().group_nest,
         &element_nest = groups.plan().reduced_nest;
   const size_t row_length = group_nest.run_length, row_count = element_nest.size[0], items = group_nest.size[0],
                item_length = row_length * row_count, items_per_block = max_transposed_elements / item_length / 16 * 16;

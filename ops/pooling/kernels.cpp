@@ -115,7 +115,7 @@ template <size_t N> int deduce_pool_shape(const ShapeCall& call) {
     const VELTDataType type = get_tensor_data_type(call.context, call.output());
     const int64_t width = in_shape.rank == 4 ? output_shape[3] : 0;
     return write_output_shape(call, {},
-                              {width < 0 ? width : pool_scratch_bytes(type, width, params.window, params.step)}, 1);
+                              {width < 0 ? width : pooling_scratch_bytes(type, width, params.window, params.step)}, 1);
   }
   return 0;
 }

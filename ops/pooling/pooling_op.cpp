@@ -37,9 +37,10 @@ int pool::finalize_kernel(TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
   if (in->rank() != 4) return 0;
   const bool is_dynamic = in->has_dynamic_shape() || out->has_dynamic_shape();
-  const int64_t bytes = is_dynamic ? IR::dynamic_size
-                                   : pool_scratch_bytes(out->data_type, out->shape[3],
-                                                        {kernel_sizes[0], kernel_sizes[1]}, {strides[0], strides[1]});
+  const int64_t bytes = is_dynamic
+                            ? IR::dynamic_size
+                            : pooling_scratch_bytes(out->data_type, out->shape[3], {kernel_sizes[0], kernel_sizes[1]},
+                                                    {strides[0], strides[1]});
   if (bytes) set_output("scratch", add_scratch_tensor(*owner, "scratch(for:" + out->name() + ")", bytes));
   return 0;
 }

@@ -34,13 +34,13 @@ bool is_valid_operation(const velt_graph_pool3d_params& params, const Operands& 
 
 // Returns the size in bytes of the scratch tensor that graphs contain for small square windows. `width` is the number
 // of outputs in a row.
-constexpr int64_t pool_scratch_bytes(VELTDataType type, int64_t width, const uint64_t (&window)[2],
-                                     const uint64_t (&step)[2]) {
-  constexpr int64_t row_counts[3][2] = {{4, 2}, {6, 4}, {8, 8}};
-  const bool is_small = window[0] == window[1] && step[0] == step[1] && window[0] >= 2 && window[0] <= 4 &&
-                        step[0] >= 1 && step[0] <= 2;
-  if (!is_small || width < 8) return 0;
-  return row_counts[window[0] - 2][step[0] - 1] * width * (type == VELTDataTypeFloat16 ? 2 : 8);
+constexpr int64_t pooling_scratch_bytes(VELTDataType type, int64_t width, const uint64_t (&window)[2],
+                                        const uint64_t (&step)[2]) {
+  constexpr int64_t scratch_row_counts[3][2] = {{4, 2}, {6, 4}, {8, 8}};
+  const bool has_small_square_window =
+      window[0] == window[1] && step[0] == step[1] && window[0] >= 2 && window[0] <= 4 && step[0] >= 1 && step[0] <= 2;
+  if (!has_small_square_window || width < 8) return 0;
+  return scratch_row_counts[window[0] - 2][step[0] - 1] * width * (type == VELTDataTypeFloat16 ? 2 : 8);
 }
 
 }  // namespace velt

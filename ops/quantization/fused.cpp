@@ -122,8 +122,8 @@ std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weig
 // remaining columns, decompresses the weights to `buffer` and passes null for `quantized_rows`. Returns false if this
 // fails, too. In this case, some columns may already be written.
 template <class F>
-bool multiply_in_chunks(const compressed_weights& compressed, size_t max_threads, size_t quantized_column_multiple,
-                        F&& multiply) {
+bool compute_columns_in_chunks(const compressed_weights& compressed, size_t max_threads,
+                               size_t quantized_column_multiple, F&& compute_columns) {
   // If chunks begin at multiples of 16 columns, terms are added in the same order as without chunks.
   constexpr size_t column_alignment = 16;
   const view& weights = compressed.decompressed;
@@ -148,10 +148,10 @@ bool multiply_in_chunks(const compressed_weights& compressed, size_t max_threads
             ? remaining_columns.begin
             : remaining_columns.end - (remaining_columns.end - remaining_columns.begin) % quantized_column_multiple};
     if (const auto quantized = read_quantized_rows(compressed, quantized_columns, buffer);
-        quantized && multiply(quantized_columns, buffer, &*quantized) == 0)
+        quantized && compute_columns(quantized_columns, buffer, &*quantized) == 0)
       remaining_columns.begin = quantized_columns.end;
-    if (remaining_columns.begin != remaining_columns.end &&
-        !(compressed.decompress_rows(remaining_columns, buffer) && multiply(remaining_columns, buffer, nullptr) == 0))
+    if (remaining_columns.begin != remaining_columns.end && !(compressed.decompress_rows(remaining_columns, buffer) &&
+                                                              compute_columns(remaining_columns, buffer, nullptr) == 0))
       has_succeeded = false;
   });
   return has_succeeded;
@@ -164,7 +164,7 @@ bool run_fused_matvec(const compressed_weights& weights, const OpCall& product) 
       !has_row_layout(weights.decompressed, layer->w.size[1], layer->w.size[0],
                       static_cast<size_t>(layer->w.stride[1])))
     return false;
-  const auto multiply = [&](range columns, void* decompressed_weights, const quantized_rows* quantized) {
+  const auto compute_columns = [&](range columns, void* decompressed_weights, const quantized_rows* quantized) {
     view w = layer->w, y = layer->y, bias = layer->bias;
     w.data = decompressed_weights;
     w.size[1] = y.size[0] = columns.end - columns.begin;
@@ -175,7 +175,8 @@ bool run_fused_matvec(const compressed_weights& weights, const OpCall& product) 
                      : fully_connected(layer->x, w, bias, y, layer->activation, 1, layer->has_uniform_sum_order);
   };
   const size_t column_multiple = layer->has_uniform_sum_order ? 1 : 4;
-  return multiply_in_chunks(weights, layer->single_thread, layer->x.size[1] == 1 ? column_multiple : 0, multiply);
+  return compute_columns_in_chunks(weights, layer->single_thread, layer->x.size[1] == 1 ? column_multiple : 0,
+                                   compute_columns);
 }
 
 bool run_fused_matmul(const compressed_weights& weights, const OpCall& product) {
@@ -188,7 +189,7 @@ bool run_fused_matmul(const compressed_weights& weights, const OpCall& product) 
     return false;
   const view left_row = matrix_view(left.data, left.data_type, matmul->inner, 1,
                                   matmul->transpose_x ? static_cast<ptrdiff_t>(matmul->left_row_stride) : 1, 0);
-  const auto multiply = [&](range columns, void* decompressed_weights, const quantized_rows* quantized) {
+  const auto compute_columns = [&](range columns, void* decompressed_weights, const quantized_rows* quantized) {
     velt_graph_matmul_params params = *matmul;
     params.columns = columns.end - columns.begin;
     params.single_thread = 1;
@@ -199,7 +200,7 @@ bool run_fused_matmul(const compressed_weights& weights, const OpCall& product) 
     return quantized ? dequantizing_gemv(quantized->codes, quantized->scales, left_row, out_columns, bias_of_columns)
                      : run_product(params, out_columns, weights_of_columns, left, bias_of_columns);
   };
-  return multiply_in_chunks(weights, matmul->single_thread, matmul->rows == 1 ? 8 : 0, multiply);
+  return compute_columns_in_chunks(weights, matmul->single_thread, matmul->rows == 1 ? 8 : 0, compute_columns);
 }
 
 // Executes a gather that looks up rows of compressed weights, such as an embedding table. Only decompresses these rows,

@@ -73,13 +73,13 @@ void recurrent::merge_biases() {
   if (!state_bias || !input_bias || !state_bias->is_constant() || !input_bias->is_constant() ||
       state_bias->shape != input_bias->shape)
     return;
-  auto sum = std::make_unique<TensorConstant>(*input_bias);
-  sum->set_name("repacked_bias={" + input_bias->name() + "," + state_bias->name() + "}");
-  sum->set_shape({input_bias->shape[0] / 3 * (reset_after ? 4 : 3)});
-  sum->set_generator(generate_biases, {static_cast<const TensorConstant*>(state_bias)->source,
-                                       static_cast<const TensorConstant*>(input_bias)->source});
+  auto merged_bias = std::make_unique<TensorConstant>(*input_bias);
+  merged_bias->set_name("repacked_bias={" + input_bias->name() + "," + state_bias->name() + "}");
+  merged_bias->set_shape({input_bias->shape[0] / 3 * (reset_after ? 4 : 3)});
+  merged_bias->set_generator(generate_biases, {static_cast<const TensorConstant*>(state_bias)->source,
+                                               static_cast<const TensorConstant*>(input_bias)->source});
   remove_input("input_bias");
-  set_input("bias", owner->add_tensor(std::move(sum)));
+  set_input("bias", owner->add_tensor(std::move(merged_bias)));
 }
 
 }  // namespace velt::graph_compiler::op

@@ -319,7 +319,7 @@ int execute_layer(const OpCall& call, const Cell& cell, const rnn_params& params
     const graph_layer<Cell> layer{{}, cell, tensors, params, sizes, direction * sizes.units};
     time_loop(layer, partition, *buffers.weights[direction], buffers.loop_buffers[loop_index],
               params.direction == 1 || direction == 1, rows)
-        .compute();
+        .run_time_steps();
   });
   return 0;
 }

@@ -85,35 +85,37 @@ struct layer_buffers {
 template <class Layer> class time_loop {
  public:
   time_loop(const Layer& layer, const time_loop_partition& partition, const packed_layer_weights& weights,
-            const time_loop_buffers& buffers, bool is_reversed, range rows)
+            const time_loop_buffers& buffers, bool is_reversed, range sequences)
       : layer_(layer), sizes_(partition.sizes), partition_(partition), weights_(weights), buffers_(buffers),
-        is_reversed_(is_reversed), rows_(rows) {
-    first_rows_[0] = 0;
+        is_reversed_(is_reversed), sequences_(sequences) {
+    first_sum_rows_[0] = 0;
   }
 
-  void compute() {
-    for (size_t first_position = 0; first_position < sizes_.steps; first_position += buffers_.max_steps) {
-      const size_t end_position = std::min(sizes_.steps, first_position + buffers_.max_steps);
-      multiply_inputs(first_position, end_position);
-      for (size_t position = first_position; position < end_position; ++position) {
-        const size_t step = step_at(position);
-        if (active_row_count(step) > 0)
-          compute_step(position, step, active_row_count(step), first_rows_[position - first_position]);
-        layer_.finish_step(step, {rows_.begin, rows_.begin + active_row_count(step)});
+  void run_time_steps() {
+    for (size_t first_iteration = 0; first_iteration < sizes_.steps; first_iteration += buffers_.max_steps) {
+      const size_t end_iteration = std::min(sizes_.steps, first_iteration + buffers_.max_steps);
+      multiply_inputs(first_iteration, end_iteration);
+      for (size_t iteration = first_iteration; iteration < end_iteration; ++iteration) {
+        const size_t step = step_of_iteration(iteration);
+        if (active_sequence_count(step) > 0)
+          compute_step(iteration, step, active_sequence_count(step), first_sum_rows_[iteration - first_iteration]);
+        layer_.finish_step(step, {sequences_.begin, sequences_.begin + active_sequence_count(step)});
       }
     }
-    if (sizes_.steps == 0) load_initial_states(0, 0, rows_.end - rows_.begin);
-    for (size_t sequence = rows_.begin, offset = 0; sequence < rows_.end; ++sequence, offset += sizes_.row_stride)
+    if (sizes_.steps == 0) load_initial_states(0, 0, sequences_.end - sequences_.begin);
+    for (size_t sequence = sequences_.begin, offset = 0; sequence < sequences_.end;
+         ++sequence, offset += sizes_.row_stride)
       layer_.finish_sequence(sequence, buffers_.h + offset, buffers_.c + offset);
   }
 
  private:
   using Cell = std::remove_cvref_t<decltype(std::declval<Layer>().cell)>;
 
-  size_t step_at(size_t position) const { return is_reversed_ ? sizes_.steps - 1 - position : position; }
+  // Returns the time step of an iteration. Reversed loops begin with the last step.
+  size_t step_of_iteration(size_t iteration) const { return is_reversed_ ? sizes_.steps - 1 - iteration : iteration; }
   // Returns how many sequences of this loop have an input at this step.
-  size_t active_row_count(size_t step) const {
-    return std::clamp(layer_.row_count(step), rows_.begin, rows_.end) - rows_.begin;
+  size_t active_sequence_count(size_t step) const {
+    return std::clamp(layer_.row_count(step), sequences_.begin, sequences_.end) - sequences_.begin;
   }
 
   // Returns the sums of a row, for the chunk of units that begins with `units`. Each chunk has adjacent rows, one for
@@ -122,38 +124,39 @@ template <class Layer> class time_loop {
     return buffers_.sums + (units.begin / partition_.units_per_chunk * buffers_.max_rows + row) * buffers_.sum_stride;
   }
 
-  void multiply_inputs(size_t first_position, size_t end_position) {
-    for (size_t position = first_position; position < end_position; ++position)
-      first_rows_[position - first_position + 1] =
-          first_rows_[position - first_position] + active_row_count(step_at(position));
-    const size_t threads = rows_.end - rows_.begin < 16 ? 1 : partition_.threads_per_step;
-    parallel_apply(end_position - first_position, threads, [&](size_t i, size_t) {
-      for (size_t row = first_rows_[i]; row < first_rows_[i + 1]; ++row)
+  void multiply_inputs(size_t first_iteration, size_t end_iteration) {
+    for (size_t iteration = first_iteration; iteration < end_iteration; ++iteration)
+      first_sum_rows_[iteration - first_iteration + 1] =
+          first_sum_rows_[iteration - first_iteration] + active_sequence_count(step_of_iteration(iteration));
+    const size_t threads = sequences_.end - sequences_.begin < 16 ? 1 : partition_.threads_per_step;
+    parallel_apply(end_iteration - first_iteration, threads, [&](size_t i, size_t) {
+      for (size_t row = first_sum_rows_[i]; row < first_sum_rows_[i + 1]; ++row)
         for (size_t first_input = 0; first_input < layer_.inputs; first_input += k_block_size)
-          layer_.load_input(step_at(first_position + i), rows_.begin + row - first_rows_[i], first_input,
-                            std::min(k_block_size, layer_.inputs - first_input),
+          layer_.load_input(step_of_iteration(first_iteration + i), sequences_.begin + row - first_sum_rows_[i],
+                            first_input, std::min(k_block_size, layer_.inputs - first_input),
                             buffers_.inputs.element_ptr(first_input, row));
     });
     partition_.for_each_unit_chunk([&](range units) {
-      weights_.input_weights.accumulate_all_gates(units, buffers_.inputs, first_rows_[end_position - first_position],
-                                                  sums_ptr(units, 0), buffers_.gate_stride, buffers_.sum_stride,
-                                                  weights_.bias);
+      weights_.input_weights.accumulate_all_gates(units, buffers_.inputs,
+                                                  first_sum_rows_[end_iteration - first_iteration], sums_ptr(units, 0),
+                                                  buffers_.gate_stride, buffers_.sum_stride, weights_.bias);
     });
   }
 
   // Loads the initial states of the sequences that begin at this step.
-  void load_initial_states(size_t loaded_rows, size_t step, size_t row_count) const {
-    for (size_t row = loaded_rows; row < row_count; ++row) {
+  void load_initial_states(size_t loaded_sequence_count, size_t step, size_t sequence_count) const {
+    for (size_t row = loaded_sequence_count; row < sequence_count; ++row) {
       float *const h = buffers_.h + row * sizes_.row_stride, *const c = buffers_.c + row * sizes_.row_stride;
-      layer_.load_states(step, rows_.begin + row, h, c);
+      layer_.load_states(step, sequences_.begin + row, h, c);
       buffers_.hidden[0].write_column(0, sizes_.units, row, h);
       if (buffers_.cells[0].data) buffers_.cells[0].write_column(0, sizes_.units, row, c);
     }
   }
 
-  void compute_step(size_t position, size_t step, size_t row_count, size_t first_sum_row) {
-    load_initial_states(position == 0 ? 0 : active_row_count(step_at(position - 1)), step, row_count);
-    const bool has_h = position > 0 || layer_.has_h, has_c = position > 0 || layer_.has_c;
+  void compute_step(size_t iteration, size_t step, size_t sequence_count, size_t first_sum_row) {
+    load_initial_states(iteration == 0 ? 0 : active_sequence_count(step_of_iteration(iteration - 1)), step,
+                        sequence_count);
+    const bool has_h = iteration > 0 || layer_.has_h, has_c = iteration > 0 || layer_.has_c;
     const auto make_cell_row = [&](range units, size_t row_index) -> cell_row {
       const size_t offset = row_index * sizes_.row_stride + units.begin;
       return {.unit_count = units.end - units.begin,
@@ -163,7 +166,7 @@ template <class Layer> class time_loop {
               .h = buffers_.h + offset,
               .c = buffers_.c + offset,
               .step = step,
-              .sequence = rows_.begin + row_index,
+              .sequence = sequences_.begin + row_index,
               .first_unit = units.begin};
     };
     const auto finish_row = [&](const cell_row& row, size_t row_index) {
@@ -174,11 +177,11 @@ template <class Layer> class time_loop {
     constexpr size_t last_gate = Cell::gates - 1;  // peephole weights of this gate multiply the new cell state
     partition_.for_each_unit_chunk([&](range units) {
       float* const sums = sums_ptr(units, first_sum_row);
-      if (has_h) multiply_states(units, row_count, sums);
+      if (has_h) multiply_states(units, sequence_count, sums);
       for (size_t gate = 0; gate < last_gate && has_c; ++gate)
-        weights_.peephole_weights.accumulate_gate(gate, units, buffers_.cells[0], row_count,
+        weights_.peephole_weights.accumulate_gate(gate, units, buffers_.cells[0], sequence_count,
                                                   sums + gate * buffers_.gate_stride, buffers_.sum_stride);
-      for (size_t row_index = 0; row_index < row_count; ++row_index) {
+      for (size_t row_index = 0; row_index < sequence_count; ++row_index) {
         const cell_row row = make_cell_row(units, row_index);
         layer_.cell.update_cell_state(row, layer_);
         if (buffers_.cells[1].data) buffers_.cells[1].write_column(row.first_unit, row.unit_count, row_index, row.c);
@@ -187,27 +190,27 @@ template <class Layer> class time_loop {
     });
     if (weights_.peephole_weights.has_gate(last_gate))
       partition_.for_each_unit_chunk([&](range units) {
-        weights_.peephole_weights.accumulate_gate(last_gate, units, buffers_.cells[1], row_count,
+        weights_.peephole_weights.accumulate_gate(last_gate, units, buffers_.cells[1], sequence_count,
                                                   sums_ptr(units, first_sum_row) + last_gate * buffers_.gate_stride,
                                                   buffers_.sum_stride);
-        for (size_t row_index = 0; row_index < row_count; ++row_index)
+        for (size_t row_index = 0; row_index < sequence_count; ++row_index)
           finish_row(make_cell_row(units, row_index), row_index);
       });
     std::swap(buffers_.hidden[0], buffers_.hidden[1]);
     std::swap(buffers_.cells[0], buffers_.cells[1]);
   }
 
-  void multiply_states(range units, size_t row_count, float* sums) const {
+  void multiply_states(range units, size_t sequence_count, float* sums) const {
     const gate_matrices& weights = weights_.recurrent_weights;
     if constexpr (Cell::separate_sum_gate == Cell::gates)
-      return weights.accumulate_all_gates(units, buffers_.hidden[0], row_count, sums, buffers_.gate_stride,
+      return weights.accumulate_all_gates(units, buffers_.hidden[0], sequence_count, sums, buffers_.gate_stride,
                                           buffers_.sum_stride);
     for (size_t gate = 0; gate < Cell::gates; ++gate)
       if (gate != Cell::separate_sum_gate)
-        weights.accumulate_gate(gate, units, buffers_.hidden[0], row_count, sums + gate * buffers_.gate_stride,
+        weights.accumulate_gate(gate, units, buffers_.hidden[0], sequence_count, sums + gate * buffers_.gate_stride,
                                 buffers_.sum_stride);
       else
-        weights.accumulate_gate(gate, units, buffers_.hidden[0], row_count, buffers_.recurrent_sums + units.begin,
+        weights.accumulate_gate(gate, units, buffers_.hidden[0], sequence_count, buffers_.recurrent_sums + units.begin,
                                 sizes_.row_stride, weights_.bias + Cell::gates * sizes_.row_stride + units.begin);
   }
 
@@ -217,9 +220,10 @@ template <class Layer> class time_loop {
   const packed_layer_weights& weights_;
   time_loop_buffers buffers_;
   const bool is_reversed_;
-  const range rows_;
-  // For each step of the current matrix product: the number of sequences in all earlier steps of this product.
-  size_t first_rows_[max_steps_at_once + 1];
+  const range sequences_;
+  // For each iteration of the current matrix product, the first row of its sums. Each iteration has a row for each
+  // active sequence.
+  size_t first_sum_rows_[max_steps_at_once + 1];
 };
 
 }  // namespace velt

@@ -30,8 +30,8 @@ std::optional<view> restore_reduced_axes(const graph_reduction& reduction, const
 
 }  // namespace
 
-std::optional<planned_reduction> plan_graph_reduction(const graph_reduction& reduction, const view& output,
-                                                      const view& input) {
+std::optional<planned_reduction> plan_reduction_for_graph(const graph_reduction& reduction, const view& output,
+                                                          const view& input) {
   const std::optional<view> output_view = restore_reduced_axes(reduction, output, input);
   if (!output_view) return std::nullopt;
   planned_reduction result{{reduction.function, reduction.epsilon, summation_order::graph, innermost_axis::last,

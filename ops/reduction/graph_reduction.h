@@ -26,7 +26,7 @@ struct planned_reduction {
 };
 // Plans a reduction. Returns nullopt if the sizes of the output don't match the input. The types and ranks of the
 // tensors must be valid.
-std::optional<planned_reduction> plan_graph_reduction(const graph_reduction& reduction, const view& output,
-                                                      const view& input);
+std::optional<planned_reduction> plan_reduction_for_graph(const graph_reduction& reduction, const view& output,
+                                                          const view& input);
 
 }  // namespace velt

@@ -32,7 +32,7 @@ struct folded_reduction_params final : ComparableParams<folded_reduction_params>
 bool generate_reduced_constant(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                                const GeneratorParams* params) {
   const graph_reduction& reduction = static_cast<const folded_reduction_params*>(params)->reduction;
-  plan_graph_reduction(reduction, view_of(output), view_of(inputs[0])).value().execute();
+  plan_reduction_for_graph(reduction, view_of(output), view_of(inputs[0])).value().execute();
   return true;
 }
 

@@ -28,8 +28,8 @@ int execute_reduce_op(const OpCall& call) {
     for (size_t k = 0; k < input.rank && returns_indices(params.function); ++k)
       if (params.axes >> k & 1 && !can_hold_indices(output.data_type, input.size[k]))
         return call.fail(unsupported, index_type_too_small), false;
-    const auto plan = plan_graph_reduction({params.function, params.axes, params.keep_dims != 0, params.epsilon,
-                                            params.single_thread != 0, params.compute_type}, output, input);
+    const auto plan = plan_reduction_for_graph({params.function, params.axes, params.keep_dims != 0, params.epsilon,
+                                                params.single_thread != 0, params.compute_type}, output, input);
     if (plan) new_reduction = *plan;
     return plan.has_value();
   });

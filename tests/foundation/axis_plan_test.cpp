@@ -25,7 +25,7 @@ view make_strided_view(innermost_axis order) {
 // Returns the offsets of all members of each group, in the order of the plan.
 std::vector<std::vector<ptrdiff_t>> list_group_offsets(const axis_plan<1>& plan) {
   std::vector<std::vector<ptrdiff_t>> groups;
-  for_each_run(plan.kept_nest, all_runs(plan.kept_nest), [&](const auto& group, size_t columns) {
+  for_each_run(plan.group_nest, all_runs(plan.group_nest), [&](const auto& group, size_t columns) {
     for (size_t c = 0; c < columns; ++c) {
       groups.emplace_back();
       for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& member, size_t run_length) {
@@ -63,7 +63,7 @@ TEST(AxisPlan, EverySubsetOfAxesFormsItsGroupsInOrder) {
           plan_axes<1>({make_strided_view(order)}, order == innermost_axis::last ? member_axes : reversed_axes, order);
       EXPECT_EQ(list_group_offsets(plan), expected) << member_axes;
       plan.split_off_reduced_run();
-      plan.split_off_kept_run();
+      plan.split_off_group_run();
       EXPECT_EQ(list_group_offsets(plan), expected) << member_axes;
     }
   }
@@ -73,8 +73,8 @@ TEST(AxisPlan, EmptyDimensions) {
   view v = make_strided_view(innermost_axis::last);
   v.size[1] = 0;
   EXPECT_EQ(plan_axes<1>({v}, 2, innermost_axis::last).reduced_nest.run_count(), 0u);
-  EXPECT_EQ(plan_axes<1>({v}, 2, innermost_axis::last).kept_nest.run_count(), 40u);
-  EXPECT_EQ(plan_axes<1>({v}, 1, innermost_axis::last).kept_nest.run_count(), 0u);
+  EXPECT_EQ(plan_axes<1>({v}, 2, innermost_axis::last).group_nest.run_count(), 40u);
+  EXPECT_EQ(plan_axes<1>({v}, 1, innermost_axis::last).group_nest.run_count(), 0u);
 }
 
 }  // namespace

@@ -62,14 +62,14 @@ TEST(LoopNest, SizeZeroVisitsNothing) {
 }
 
 TEST(WorkSplit, StoredValues) {
-  EXPECT_EQ(split_elementwise(1, 100000, true, false), (work_split{true, 1, 1, 50000}));
-  EXPECT_EQ(split_elementwise(1, 100000, false, false), make_single_chunk(1, 100000));
-  EXPECT_EQ(split_elementwise(3, 500000, false, false), (work_split{true, 3, 2, 500000}));
-  EXPECT_EQ(refine_split(split_elementwise(1, 100000, true, false), 100000), (work_split{true, 1, 1, 6256}));
-  EXPECT_EQ(refine_split(split_elementwise(300, 5000, false, false), 5000), (work_split{true, 300, 18, 5000}));
+  EXPECT_EQ(split_elementwise_work(1, 100000, true, false), (work_split{true, 1, 1, 50000}));
+  EXPECT_EQ(split_elementwise_work(1, 100000, false, false), make_single_chunk(1, 100000));
+  EXPECT_EQ(split_elementwise_work(3, 500000, false, false), (work_split{true, 3, 2, 500000}));
+  EXPECT_EQ(refine_split(split_elementwise_work(1, 100000, true, false), 100000), (work_split{true, 1, 1, 6256}));
+  EXPECT_EQ(refine_split(split_elementwise_work(300, 5000, false, false), 5000), (work_split{true, 300, 18, 5000}));
   EXPECT_EQ(refine_split(make_single_chunk(1, 100000), 100000), (work_split{true, 1, 1, 6256}));
   EXPECT_EQ(refine_split(make_single_chunk(1, 0x7fff), 0x7fff), make_single_chunk(1, 0x7fff));
-  const work_split single_thread_split = split_elementwise(1, 1 << 22, false, true);
+  const work_split single_thread_split = split_elementwise_work(1, 1 << 22, false, true);
   EXPECT_EQ(refine_split(single_thread_split, 1 << 22), single_thread_split);
   EXPECT_EQ(split_groups(100, 1, 5000, false), (work_split{true, 100, 7, 1}));
   EXPECT_EQ(split_groups(1, 1000, 5000, false), (work_split{true, 1, 1, 336}));

@@ -39,8 +39,8 @@ class group_summation {
  public:
   group_summation(const layer_planes& planes, const weight_subset& subset, range output_channels, range groups,
                   range window_columns)
-      : planes_(planes), subset_(subset), output_channels_(output_channels), groups_(groups),
-        column_count_(length(window_columns)), first_column_(window_columns.begin),
+      : planes_(planes), subset_(subset), output_channel_range_(output_channels), groups_(groups),
+        channel_column_count_(length(window_columns)), first_channel_column_(window_columns.begin),
         window_width_(static_cast<size_t>(planes.shape.x_axis.window_size)),
         window_height_(static_cast<size_t>(planes.shape.y_axis.window_size)),
         tile_floats_(window_height_ * panel_width),
@@ -48,7 +48,7 @@ class group_summation {
         strips_(split_into_strips(planes.shape, {0, planes.shape.images}, subset.order,
                                   max_cached_pixels / (length(output_channels) + length(input_channels_)))),
         row_sum_count_(subset.order == gradient_order::interleaved_8x8 ? max_row_sum_count : 1),
-        sum_floats_((column_count_ * max_column_sum_count + 1) * row_sum_count_ * tile_floats_),
+        sum_floats_((channel_column_count_ * max_column_sum_count + 1) * row_sum_count_ * tile_floats_),
         input_packer_(group_planes_as_panels(planes.input, input_channels_.begin, planes.shape.input_channels), groups,
                       panel_width,
                       max_strip_pixels(strips_, &pixel_strip::input_area, panel_width * length(input_channels_)),
@@ -58,11 +58,11 @@ class group_summation {
                    length(output_channels)) {
     for (size_t row = 0; row < window_height_; ++row)
       outputs_of_rows_.push_back(valid_outputs_for_tap(planes.shape.y_axis, row));
-    buffer_ = platform::allocate_floats(length(output_channels) * (sum_floats_ + column_count_ * tile_floats_) +
+    buffer_ = platform::allocate_floats(length(output_channels) * (sum_floats_ + channel_column_count_ * tile_floats_) +
                                         input_packer_.required_floats() + dy_packer_.required_floats());
-    std::fill(output_sums(0), output_totals(0), 0.0f);
-    input_packer_.set_buffer(output_totals(length(output_channels))),
-        dy_packer_.set_buffer(output_totals(length(output_channels)) + input_packer_.required_floats());
+    std::fill(partial_sums(0), merged_sums(0), 0.0f);
+    input_packer_.set_buffer(merged_sums(length(output_channels))),
+        dy_packer_.set_buffer(merged_sums(length(output_channels)) + input_packer_.required_floats());
   }
 
   void sum_strips() {
@@ -71,16 +71,16 @@ class group_summation {
       for (size_t pass = 0; pass < pass_count(subset_.order); ++pass) {
         if (strip.pass != all_passes && strip.pass != pass) continue;
         list_taps(strip, pass);
-        for (size_t output_channel = 0; output_channel < length(output_channels_); ++output_channel)
+        for (size_t output_channel = 0; output_channel < length(output_channel_range_); ++output_channel)
           for (size_t y = strip.output_area.rows.begin, end; y < strip.output_area.rows.end; y = end) {
             end = find_merged_rows_end(strip, y);
             sum_rows(strip, output_channel, {y, end});
           }
       }
       if (!strip.finishes_sums) continue;
-      for (size_t output_channel = 0; output_channel < length(output_channels_); ++output_channel) {
+      for (size_t output_channel = 0; output_channel < length(output_channel_range_); ++output_channel) {
         merge_sums(strip, output_channel);
-        if (&strip != &strips_.back()) std::fill_n(output_sums(output_channel), sum_floats_, 0.0f);
+        if (&strip != &strips_.back()) std::fill_n(partial_sums(output_channel), sum_floats_, 0.0f);
       }
     }
   }
@@ -88,16 +88,17 @@ class group_summation {
   void write_gradient(float* result) const {
     const convolution_shape& shape = planes_.shape;
     const size_t group_weights = shape.output_channels * shape.input_channels * shape.tap_count();
-    for (size_t output_channel = 0; output_channel < length(output_channels_); ++output_channel)
-      for (size_t window_column_index = 0; window_column_index < column_count_; ++window_column_index)
+    for (size_t output_channel = 0; output_channel < length(output_channel_range_); ++output_channel)
+      for (size_t channel_column = 0; channel_column < channel_column_count_; ++channel_column)
         for (size_t window_row = 0; window_row < window_height_; ++window_row) {
           const float* const sums =
-              output_totals(output_channel) + (window_column_index * window_height_ + window_row) * panel_width;
+              merged_sums(output_channel) + (channel_column * window_height_ + window_row) * panel_width;
           const size_t kernel_index =
-              (groups_.begin * shape.output_channels + output_channels_.begin + output_channel) * shape.input_channels +
-              input_channel(window_column_index);
+              (groups_.begin * shape.output_channels + output_channel_range_.begin + output_channel) *
+                  shape.input_channels +
+              input_channel(channel_column);
           float* out = result + (kernel_index * window_height_ + window_row) * window_width_ +
-                       window_column(window_column_index);
+                       window_column(channel_column);
           for (size_t group = 0; group < length(groups_); ++group, out += group_weights) *out = sums[group];
         }
   }
@@ -107,29 +108,30 @@ class group_summation {
 
   // output_sums and output_totals return the address of an output channel's sums: output_sums that of the partial sums,
   // and output_totals that of the merged sums.
-  float* output_sums(size_t output_channel) const { return buffer_.get() + output_channel * sum_floats_; }
-  float* output_totals(size_t output_channel) const {
-    return output_sums(length(output_channels_)) + output_channel * column_count_ * tile_floats_;
+  float* partial_sums(size_t output_channel) const { return buffer_.get() + output_channel * sum_floats_; }
+  float* merged_sums(size_t output_channel) const {
+    return partial_sums(length(output_channel_range_)) + output_channel * channel_column_count_ * tile_floats_;
   }
 
-  size_t input_channel(size_t window_column_index) const {
-    return (first_column_ + window_column_index) / window_width_;
+  // `channel_column` numbers the window columns of all input channels, from `first_channel_column_` on.
+  size_t input_channel(size_t channel_column) const {
+    return (first_channel_column_ + channel_column) / window_width_;
   }
-  size_t window_column(size_t window_column_index) const {
-    return (first_column_ + window_column_index) % window_width_;
+  size_t window_column(size_t channel_column) const {
+    return (first_channel_column_ + channel_column) % window_width_;
   }
   // Returns the index of the tile in which a partial sum is stored. A tile has the sums of a window column, for each
   // row of the window.
-  size_t tile_index(size_t window_column_index, size_t column_sum_index, size_t row_sum_index) const {
-    return (window_column_index * max_column_sum_count + column_sum_index) * row_sum_count_ + row_sum_index;
+  size_t tile_index(size_t channel_column, size_t column_sum_index, size_t row_sum_index) const {
+    return (channel_column * max_column_sum_count + column_sum_index) * row_sum_count_ + row_sum_index;
   }
   // Returns the offset of an input element in its packed row. The element is the one that the window of an output has
   // in the given window column.
-  size_t find_input_offset(const pixel_strip& strip, size_t output_column, size_t window_column_index) const {
-    return (input_index(planes_.shape.x_axis, output_column, window_column(window_column_index)) -
+  size_t find_input_offset(const pixel_strip& strip, size_t output_column, size_t channel_column) const {
+    return (input_index(planes_.shape.x_axis, output_column, window_column(channel_column)) -
             strip.input_area.columns.begin) *
                panel_width +
-           static_cast<size_t>(input_packer_.panel_data(input_channel(window_column_index) - input_channels_.begin) -
+           static_cast<size_t>(input_packer_.panel_data(input_channel(channel_column) - input_channels_.begin) -
                                input_packer_.panel_data(0));
   }
 
@@ -141,9 +143,9 @@ class group_summation {
     // valid.
     if (!taps_.empty() && pass_count(subset_.order) == 1) return;
     const bool has_sum_per_remaining_column = subset_.order == gradient_order::blocks;
-    taps_.resize(length(outputs) * column_count_);
+    taps_.resize(length(outputs) * channel_column_count_);
     range used_range{outputs.end, outputs.begin}, common_interleaved_range = outputs;
-    for (size_t column = 0; column < column_count_; ++column) {
+    for (size_t column = 0; column < channel_column_count_; ++column) {
       const range valid_outputs = valid_outputs_for_tap(planes_.shape.x_axis, window_column(column)),
                   interleaved_columns = subset_.interleaved_columns(length(valid_outputs), pass);
       const size_t first_input_offset = find_input_offset(strip, valid_outputs.begin, column),
@@ -159,10 +161,10 @@ class group_summation {
                                                                 : first_remainder_sum;
         if (is_used)
           used_range = {std::min(used_range.begin, outputs.begin + x), std::max(used_range.end, outputs.begin + x + 1)};
-        taps_[x * column_count_ + column] = {
+        taps_[x * channel_column_count_ + column] = {
             static_cast<int32_t>(is_used ? first_input_offset + index * input_step : 0),
-            static_cast<int32_t>((is_used ? tile_index(column, sum_index, 0) : tile_index(column_count_, 0, 0)) *
-                                 tile_floats_)};
+            static_cast<int32_t>(
+                (is_used ? tile_index(column, sum_index, 0) : tile_index(channel_column_count_, 0, 0)) * tile_floats_)};
       }
       common_interleaved_range = {
           std::max(common_interleaved_range.begin, valid_outputs.begin + interleaved_columns.begin),
@@ -219,11 +221,11 @@ class group_summation {
         kernels_.accumulate_window_gradients(
             {.dy = packed_dy_row(strip, output_channel, y) + outputs.begin * panel_width,
              .input = packed_input_row(strip, y, window_row),
-             .sums = output_sums(output_channel) + row_sum_index * tile_floats_ + window_row * panel_width,
-             .taps = taps_.data() + outputs.begin * column_count_,
+             .sums = partial_sums(output_channel) + row_sum_index * tile_floats_ + window_row * panel_width,
+             .taps = taps_.data() + outputs.begin * channel_column_count_,
              .output_count = length(outputs),
              .window_rows = end - window_row,
-             .window_columns = column_count_,
+             .window_columns = channel_column_count_,
              .image_count = image_count,
              .row_stride =
                  static_cast<size_t>(planes_.shape.y_axis.dilation) * strip.input_area.row_stride() * panel_width,
@@ -255,11 +257,11 @@ class group_summation {
 
   // Merges the partial sums of each weight, and adds the total of the previous images.
   void merge_sums(const pixel_strip& strip, size_t output_channel) const {
-    const float* const all_sums = output_sums(output_channel);
-    float* const all_totals = output_totals(output_channel);
+    const float* const all_sums = partial_sums(output_channel);
+    float* const all_totals = merged_sums(output_channel);
     const size_t column_sum_stride = row_sum_count_ * tile_floats_,
                  last_row_sum_offset = column_sum_stride - tile_floats_;
-    for (size_t column = 0; column < column_count_; ++column)
+    for (size_t column = 0; column < channel_column_count_; ++column)
       for (size_t i = 0; i < tile_floats_; i += 4) {
         const size_t window_row = i / panel_width, lane = i % panel_width;
         const range rows = outputs_of_rows_[window_row];
@@ -291,8 +293,8 @@ class group_summation {
   const pixel_kernels& kernels_ = select_kernels_for_cpu(pixel_table);
   const layer_planes& planes_;
   const weight_subset& subset_;
-  const range output_channels_, groups_;
-  const size_t column_count_, first_column_;
+  const range output_channel_range_, groups_;
+  const size_t channel_column_count_, first_channel_column_;
   const size_t window_width_, window_height_, tile_floats_;  // tile_floats_: floats of the sums of a window column,
                                                              // which form a tile
   const range input_channels_;

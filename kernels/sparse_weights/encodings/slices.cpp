@@ -112,7 +112,7 @@ class reader : public weights_reader {
   }
   template <class F>
   bool for_each_single_weight(const slice_group_header& header, panel_position& position, bit_reader& field_reader,
-                              F process_slice) const {
+                              F process_weight) const {
     const std::byte* const values =
         locate_weights(position, field_reader, header.single_count, header.single_field_width, format_.weight_size);
     const uint64_t lanes_per_word = 64 / format_.lane_index_bits,
@@ -124,8 +124,8 @@ class reader : public weights_reader {
     for (uint32_t i = 0; i < header.single_count; ++i) {
       const auto byte = static_cast<size_t>(lanes[i * format_.lane_index_bits / 8]);
       const size_t lane = byte >> i * format_.lane_index_bits % 8 & (format_.outputs_per_group - 1);
-      if (!process_slice(input += field_reader.read_bits(header.single_field_width), lane,
-                         values + i * format_.weight_size))
+      if (!process_weight(input += field_reader.read_bits(header.single_field_width), lane,
+                          values + i * format_.weight_size))
         return false;
     }
     return true;

@@ -109,11 +109,12 @@ class encoder {
 
   // Encodes the weights of all outputs. Returns false if an output has more nonzero weights in a group of inputs than
   // there are slots for them.
-  bool add_all_blocks(size_t batch_size) {
+  bool try_encode_all_blocks(size_t batch_size) {
     for (size_t first_output = 0, block_width = max_tile_width(batch_size); first_output < dense_weights_.output_count;
          first_output += block_width) {
       block_width = next_block_width(format_, first_output, dense_weights_.output_count, block_width);
-      if (!add_block({first_output, std::min(first_output + block_width, dense_weights_.output_count)}, block_width))
+      if (!try_encode_block({first_output, std::min(first_output + block_width, dense_weights_.output_count)},
+                            block_width))
         return false;
     }
     return true;
@@ -156,7 +157,7 @@ class encoder {
   }
 
  private:
-  bool add_block(range outputs, size_t block_width) {
+  bool try_encode_block(range outputs, size_t block_width) {
     const size_t output_count = outputs.end - outputs.begin;
     weight_rows_.resize(output_count * dense_weights_.input_count);
     dense_weights_.copy_weights(outputs, weight_rows_.data());
@@ -165,8 +166,8 @@ class encoder {
       codes_.resize(codes_size + block_width * format_.slots_per_group / 2);
       weights_.resize(weights_size + block_width * format_.slots_per_group);
       for (size_t lane = 0; lane < output_count; ++lane)
-        if (!add_group(&weight_rows_[lane * dense_weights_.input_count], group, block_width, lane, &codes_[codes_size],
-                       &weights_[weights_size]))
+        if (!try_encode_group(&weight_rows_[lane * dense_weights_.input_count], group, block_width, lane,
+                              &codes_[codes_size], &weights_[weights_size]))
           return false;
     }
     for (size_t column = dense_weights_.input_count - groups_.dense_column_count; column < dense_weights_.input_count;
@@ -182,20 +183,21 @@ class encoder {
     return true;
   }
 
-  bool add_group(const uint16_t* row, size_t group, size_t block_width, size_t lane, uint8_t* codes,
-                 uint16_t* weights) {
+  bool try_encode_group(const uint16_t* row, size_t group, size_t block_width, size_t lane, uint8_t* codes,
+                        uint16_t* weights) {
     const size_t first_input = groups_.first_input(format_, dense_weights_.input_count, group),
-                 first_new_index = group * format_.group_size - first_input, code_scale = 16 / format_.group_size;
+                 first_unencoded_index = group * format_.group_size - first_input,
+                 code_stride = 16 / format_.group_size;
     size_t slot = 0;
-    for (size_t i = first_new_index; i < format_.group_size; ++i) {
+    for (size_t i = first_unencoded_index; i < format_.group_size; ++i) {
       if (!is_nonzero(row[first_input + i])) continue;
       if (slot == format_.slots_per_group) return false;
-      store_code(codes, block_width, slot, lane, i * code_scale);
+      store_code(codes, block_width, slot, lane, i * code_stride);
       weights[slot++ * block_width + lane] = row[first_input + i];
     }
     nonzero_count_ += slot;
     for (; slot < format_.slots_per_group; ++slot)
-      store_code(codes, block_width, slot, lane, (format_.group_size - 1) * code_scale);
+      store_code(codes, block_width, slot, lane, (format_.group_size - 1) * code_stride);
     return true;
   }
   void store_code(uint8_t* codes, size_t block_width, size_t slot, size_t lane, size_t code) const {
@@ -314,7 +316,7 @@ template <const slot_format& format> bool encode(const dense_weights& weights, c
       (format.has_tiles() && request.batch_size > max_batch_size))
     return false;
   encoder encoder(format, weights);
-  return encoder.add_all_blocks(request.batch_size) && encoder.write_buffer(request);
+  return encoder.try_encode_all_blocks(request.batch_size) && encoder.write_buffer(request);
 }
 
 template <const slot_format& format>

@@ -210,7 +210,7 @@ template <class T> class reader : public weights_reader {
     panel.format = weight_panel::as_lanes;
     panel.partial_sums_per_output = 1;
     if (panel.window_starts.size() < window_count) panel.window_starts.resize(window_count);
-    deltas.read_prefix_sums({panel.window_starts.data(), window_count}, width);
+    deltas.read_delta_coded_values({panel.window_starts.data(), window_count}, width);
     panel.interleaved_matrix = {.codes_format = window_traits<T>::format,
                                 .lane_count = lane_count,
                                 .step_count = window_count,

@@ -334,11 +334,11 @@ void compute_gradient_of_strided_runs(const VELTActivation& activation, const la
     count = std::min(run_count, max_runs_per_call);
     const auto copy_runs = [&](size_t k, bool copies_back) {
       const size_t run_bytes = run_length * element_bytes(gradient.operands[k].data_type);
-      const auto packed_stride = static_cast<ptrdiff_t>(run_bytes),
-                 byte_stride = strides[k] * packed_stride / static_cast<ptrdiff_t>(run_length);
+      const auto signed_run_bytes = static_cast<ptrdiff_t>(run_bytes),
+                 byte_stride = strides[k] * signed_run_bytes / static_cast<ptrdiff_t>(run_length);
       std::byte* const strided_data = element_ptr(gradient.operands[k], offset[k]);
-      if (copies_back) copy_segments(run_bytes, count, packed_data[k], packed_stride, strided_data, byte_stride);
-      else copy_segments(run_bytes, count, strided_data, byte_stride, packed_data[k], packed_stride);
+      if (copies_back) copy_segments(run_bytes, count, packed_data[k], signed_run_bytes, strided_data, byte_stride);
+      else copy_segments(run_bytes, count, strided_data, byte_stride, packed_data[k], signed_run_bytes);
     };
     for (const size_t k : {size_t{out_delta}, size_t{forward_value}}) copy_runs(k, false);
     if (gradient.accumulate) copy_runs(in_delta, false);

@@ -34,7 +34,8 @@ template <size_t N> class softmax_groups {
   // the first one receives the results. The old elements of the output are only in the buffer if `reads_old_output` is
   // set.
   template <class F>
-  int execute(const filter_parameters& parameters, size_t threads, bool reads_old_output, F&& compute_groups) {
+  int process_all_groups(const filter_parameters& parameters, size_t threads, bool reads_old_output,
+                         F&& compute_groups) {
     const size_t group_length = plan_.group_length();
     plan_.split_for_threads(
         split_filter_work({plan_.group_count(), 1, group_length, false}, true, threads).runs_per_chunk);
@@ -150,7 +151,7 @@ int apply_softmax(const VELTActivation& activation, uint32_t axes, const std::ar
     softmax_each_row(VELTDataTypeFloat32, kind, {out.data, out.row_stride, out.stride},
                      {in.data, in.row_stride, in.stride}, n, group_length);
   };
-  return softmax_groups<2>(axes, operands, false).execute(parameters, threads, false, compute_rows);
+  return softmax_groups<2>(axes, operands, false).process_all_groups(parameters, threads, false, compute_rows);
 }
 
 int apply_softmax_backward(const VELTActivation& activation, uint32_t axes, const softmax_gradient& gradient,
@@ -165,7 +166,7 @@ int apply_softmax_backward(const VELTActivation& activation, uint32_t axes, cons
     softmax_rows_backward(softmax_kind_of(activation), first_group, {n, stride(2), stride(1), stride(0)}, group_length);
   };
   return softmax_groups<3>(axes, gradient.operands, true)
-      .execute(parameters, threads, gradient.accumulate, compute_row_gradients);
+      .process_all_groups(parameters, threads, gradient.accumulate, compute_row_gradients);
 }
 
 }  // namespace velt

@@ -54,7 +54,7 @@ bool needs_forward_inputs(const arithmetic_filter& filter, bool has_output) {
   const arithmetic_function& function = *filter.function;
   const bool reads_no_input = std::ranges::all_of(function.gradient_inputs, [](uint8_t mask) { return mask == 0; });
   if (reads_no_input && function.has_gradient) return false;
-  return !(function.can_use_output && has_output && filter.activation.function == 0);
+  return !(function.gradient_can_use_output && has_output && filter.activation.function == 0);
 }
 
 bool check_backward_call(const arithmetic_filter& filter, const arithmetic_call& call,
@@ -457,7 +457,7 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
     if (!function_delta->data) return report_failure(out_of_memory);
     args.out_delta.data = function_delta->data;
   }
-  const bool uses_forward_output = !has_activation && call.out && filter.function->can_use_output;
+  const bool uses_forward_output = !has_activation && call.out && filter.function->gradient_can_use_output;
   if (!check_gradient_tensors(args, deltas.in) || !check_backward_aliasing(args)) return -1;
   const arithmetic_backward_kernel* const kernel = find_backward_kernel(filter, uses_forward_output);
   if (!kernel || !check_in_place_gradients(args, *filter.function, uses_forward_output)) return -1;

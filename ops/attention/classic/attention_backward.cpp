@@ -27,7 +27,7 @@ class attention_gradient_computation {
                                           : std::min(filter.target_length, max_queries_per_chunk)),
         scratch_(filter.parameters, required_floats(), sizeof(float)) {}
 
-  int compute() {
+  int compute_gradients() {
     if (!scratch_.data) return -1;
     float* next_buffer = static_cast<float*>(scratch_.data);
     for (const attention_tensor tensor : gradient_tensors)
@@ -319,7 +319,7 @@ int multihead_attention_filter_apply_backward(const multihead_attention_filter& 
   if (call.batch_size == 0) return zero_gradients(gradients, gradient_views), 0;
   if (!call.query.data || !call.key.data || !call.value.data || !filter.has_weights())
     return report_failure_with_errno("Multihead Attention Backward: inputs and weights must not be NULL");
-  return attention_gradient_computation(filter, call, gradients, gradient_views, cache).compute();
+  return attention_gradient_computation(filter, call, gradients, gradient_views, cache).compute_gradients();
 }
 
 }  // namespace velt

@@ -81,7 +81,7 @@ class attention_forward_computation {
         memory_start_(reinterpret_cast<std::byte*>(
             align_up(reinterpret_cast<uintptr_t>(uses_workspace_ ? workspace.data : memory_.data), uintptr_t{64}))) {}
 
-  int compute() {
+  int compute_all_items() {
     if (!memory_start_) return -1;
     for (const attention_tensor tensor : projections) pack_weights(tensor);
     for (first_item_ = 0; first_item_ < call_.batch_size; first_item_ += items_per_chunk_) {
@@ -394,7 +394,7 @@ int multihead_attention_filter_apply(const multihead_attention_filter& filter, c
   if (call.batch_size == 0) return 0;
   if (!call.query.data || !call.key.data || !call.value.data || !call.output.data || !filter.has_weights())
     return report_failure_with_errno("VELT Multihead Attention Apply: inputs, weights and output must not be NULL");
-  return attention_forward_computation(filter, call, additive_mask, key_mask, cache, workspace).compute();
+  return attention_forward_computation(filter, call, additive_mask, key_mask, cache, workspace).compute_all_items();
 }
 
 }  // namespace velt

@@ -80,9 +80,10 @@ class sequence_block_shapes {
                   out_channels = load_checked_size(0, 2), unit = block_steps == 32 ? 2 : 4;
     if (block_.kind == block_kind::feed_forward)
       return unit * padded_step_count_ *
-             (block_.width_factor * max_layer_width(2, 2) + repacked_channels(out_channels));
+             (block_.width_factor * max_layer_width(2, 2) + count_repacked_channels(out_channels));
     if (block_.kind == block_kind::three_feed_forward)
-      return 4 * padded_step_count_ * max_layer_width(6, 3) + 2 * padded_step_count_ * repacked_channels_of_pairs();
+      return 4 * padded_step_count_ * max_layer_width(6, 3) +
+             2 * padded_step_count_ * count_repacked_channels_of_pairs();
     const int64_t keys = load_checked_size(first_input_index() + 1, 1),
                   heads = load_checked_size(first_input_index() + 1, 2),
                   depth = load_checked_size(first_input_index() + 1, 3);
@@ -96,7 +97,7 @@ class sequence_block_shapes {
 
   // Returns how many channels are converted to or from blocks of time steps, or 0 if they are already stored in blocks.
   // The scratch tensor holds the converted activations.
-  int64_t repacked_channels(int64_t out_channels) {
+  int64_t count_repacked_channels(int64_t out_channels) {
     const int64_t in_channels = load_checked_size(first_input_index(), std::max(input_rank(), 1u) - 1);
     if (in_channels != block_.steps_per_block && in_channels >= out_channels) return in_channels;
     return out_channels == block_.steps_per_block ? 0 : out_channels;
@@ -104,7 +105,7 @@ class sequence_block_shapes {
 
   // Returns how many channels are converted to or from blocks of time steps in a fused block with two inputs and two
   // outputs.
-  int64_t repacked_channels_of_pairs() {
+  int64_t count_repacked_channels_of_pairs() {
     const int64_t block_steps = block_.steps_per_block, in_channels = load_checked_size(first_input_index(), 2),
                   second_input_channels = load_checked_size(first_input_index() + 1, 2),
                   out_channels = load_checked_size(0, 2), sum_channels = load_checked_size(1, 2);

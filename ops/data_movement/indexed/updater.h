@@ -15,20 +15,20 @@ class element_updater {
   using function = void (*)(void* to, const void* from, size_t count);
 
   element_updater() = default;
-  explicit element_updater(const arithmetic_kernel* kernel) : kernel_(kernel) {}
-  explicit element_updater(function update) : function_(update) {}
+  explicit element_updater(const arithmetic_kernel* kernel) : arithmetic_kernel_(kernel) {}
+  explicit element_updater(function update) : update_function_(update) {}
 
-  explicit operator bool() const { return kernel_ || function_; }
-  const arithmetic_kernel* kernel() const { return kernel_; }          // null if the updater is a function
+  explicit operator bool() const { return arithmetic_kernel_ || update_function_; }
+  const arithmetic_kernel* kernel() const { return arithmetic_kernel_; }  // null if the updater is a function
   void operator()(void* out, const void* in, size_t count) const {
-    if (function_) return function_(out, in, count);
+    if (update_function_) return update_function_(out, in, count);
     const void* operands[] = {out, in};
-    kernel_->compute_elements[0](out, operands, count);
+    arithmetic_kernel_->compute_elements[0](out, operands, count);
   }
 
  private:
-  const arithmetic_kernel* kernel_ = nullptr;
-  function function_ = nullptr;
+  const arithmetic_kernel* arithmetic_kernel_ = nullptr;
+  function update_function_ = nullptr;
 };
 
 // Returns the function that combines updates with old elements of this type. It is empty if there is none, as for

@@ -42,8 +42,9 @@ int slice_update::detect_streaming() {
 
   MutableTensor* written_state = nullptr;
   for (const Operation* user : owner->users_of(result))
-    if (is_plain_copy(user) && std::ranges::count(user->control_dependencies(), state_tensor,
-                                                  [](const Binding& binding) { return static_cast<Tensor*>(binding); }))
+    if (is_plain_copy(user) &&
+        std::ranges::count(user->control_dependencies(), state_tensor,
+                           [](const OperandBinding& binding) { return static_cast<Tensor*>(binding); }))
       written_state = user->output("output")->as_mutable();
   if (!written_state || written_state->first_version() != state->first_version()) return 0;
 

@@ -26,11 +26,11 @@ bool is_supported_gradient_type(VELTDataType type) {
 
 // Whether the buffer of a gradient can hold a row of n elements. Returns true for a descriptor without sizes, because
 // the layer then determines them.
-bool can_hold_row(const descriptor& delta, size_t row_length) {
-  if (delta.size[0] == 0 || row_length == 0) return true;
-  if (delta.layout == VELTDataLayoutVector) return delta.size[0] >= row_length;
-  const auto last_offset = checked_mul(row_length - 1, std::max<size_t>(delta.stride[0], 1));
-  return last_offset && *last_offset < ndarray_data_size(delta) / element_bytes(delta.data_type);
+bool can_hold_row(const descriptor& gradient, size_t row_length) {
+  if (gradient.size[0] == 0 || row_length == 0) return true;
+  if (gradient.layout == VELTDataLayoutVector) return gradient.size[0] >= row_length;
+  const auto last_offset = checked_mul(row_length - 1, std::max<size_t>(gradient.stride[0], 1));
+  return last_offset && *last_offset < ndarray_data_size(gradient) / element_bytes(gradient.data_type);
 }
 
 // Returns a view of `data` with the size and type of `rows`, but with contiguous rows.
@@ -162,17 +162,17 @@ class gradient_computation {
   int compute_bias_delta(descriptor bias_delta) const {
     const descriptor& bias = filter_.layer.bias;
     flatten_bias(bias_delta);
-    size_t bias_size = bias.size[0] != 0 ? bias.size[0] : bias.data ? dy_.size[0] : bias_delta.size[0];
-    if (bias_delta.size[0] != 0) bias_size = std::min(bias_size, bias_delta.size[0]);
+    size_t gradient_length = bias.size[0] != 0 ? bias.size[0] : bias.data ? dy_.size[0] : bias_delta.size[0];
+    if (bias_delta.size[0] != 0) gradient_length = std::min(gradient_length, bias_delta.size[0]);
     if (!bias.data && is_accumulated_gradient(&bias_delta)) {
       if (get_global_config().verbose)
         report_failure("VELT Fully Connected Backward: no bias, bias delta ignored");
       return 0;
     }
-    view bias_delta_view = make_batch_view(bias_delta, bias_delta.data, 1, 0), out_delta_view = dy_;
-    bias_delta_view.size[0] = bias.data ? std::min(bias_size, out_delta_view.size[0]) : bias_size;
-    if (!bias.data) out_delta_view.size[1] = 0;      // without a bias, its gradient is 0: a sum of no rows
-    return copy_or_sum_rows(out_delta_view, bias_delta_view, is_accumulated_gradient(&bias_delta),
+    view bias_delta_view = make_batch_view(bias_delta, bias_delta.data, 1, 0), summed_rows = dy_;
+    bias_delta_view.size[0] = bias.data ? std::min(gradient_length, summed_rows.size[0]) : gradient_length;
+    if (!bias.data) summed_rows.size[1] = 0;      // without a bias, its gradient is 0: a sum of no rows
+    return copy_or_sum_rows(summed_rows, bias_delta_view, is_accumulated_gradient(&bias_delta),
                             filter_.parameters.thread_count);
   }
 

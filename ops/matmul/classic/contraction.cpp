@@ -54,27 +54,28 @@ constexpr size_t divide_rounding_up(size_t size, size_t divisor) { return size /
 tiling choose_tiles(size_t m, size_t n, size_t batch_count, size_t threads) {
   tiling tiles{m, n, 1};
   const size_t max_tile_area = m < 256 || n < 256 ? 8192 : 18432;
-  for (size_t m_splits = 1, n_splits = 1; tiles.tile_m * tiles.tile_n >= max_tile_area;)
-    if (tiles.tile_m > tiles.tile_n) tiles.tile_m = divide_rounding_up(m, m_splits *= 2);
-    else tiles.tile_n = divide_rounding_up(n, n_splits *= 2);
+  for (size_t m_tile_count = 1, n_tile_count = 1; tiles.tile_m * tiles.tile_n >= max_tile_area;)
+    if (tiles.tile_m > tiles.tile_n) tiles.tile_m = divide_rounding_up(m, m_tile_count *= 2);
+    else tiles.tile_n = divide_rounding_up(n, n_tile_count *= 2);
   tiles.tile_count = divide_rounding_up(m, tiles.tile_m) * divide_rounding_up(n, tiles.tile_n);
   if (batch_count * tiles.tile_count >= threads) return tiles;
 
-  size_t m_splits = 1, n_splits = 1;
+  size_t m_tile_count = 1, n_tile_count = 1;
   tiles = {m, n, 1};
-  const auto try_split = [&](size_t size, size_t& splits, size_t other_splits, size_t& tile_size) {
-    if (size / (splits + 1) < 32 || (splits + 1) * other_splits > threads) return false;
-    const size_t next_tile_size = divide_rounding_up(size, splits + 1);
-    if (next_tile_size * (splits + 1) >= next_tile_size + size) return false;  // the last tile would be empty
+  const auto try_split = [&](size_t size, size_t& split_tile_count, size_t other_tile_count, size_t& tile_size) {
+    if (size / (split_tile_count + 1) < 32 || (split_tile_count + 1) * other_tile_count > threads) return false;
+    const size_t next_tile_size = divide_rounding_up(size, split_tile_count + 1);
+    if (next_tile_size * (split_tile_count + 1) >= next_tile_size + size) return false;  // the last tile would be empty
     tile_size = next_tile_size;
-    ++splits;
+    ++split_tile_count;
     return true;
   };
   // The differences are unsigned: for a side below 32, they wrap around, and this side counts as the longer one.
-  while ((tiles.tile_n - 32 >= tiles.tile_m - 32 && try_split(n, n_splits, m_splits, tiles.tile_n)) ||
-         try_split(m, m_splits, n_splits, tiles.tile_m) || try_split(n, n_splits, m_splits, tiles.tile_n)) {}
-  if (tiles.tile_m * m_splits < m || tiles.tile_n * n_splits < n) return {m, n, 1};
-  tiles.tile_count = m_splits * n_splits;
+  while ((tiles.tile_n - 32 >= tiles.tile_m - 32 && try_split(n, n_tile_count, m_tile_count, tiles.tile_n)) ||
+         try_split(m, m_tile_count, n_tile_count, tiles.tile_m) ||
+         try_split(n, n_tile_count, m_tile_count, tiles.tile_n)) {}
+  if (tiles.tile_m * m_tile_count < m || tiles.tile_n * n_tile_count < n) return {m, n, 1};
+  tiles.tile_count = m_tile_count * n_tile_count;
   return tiles;
 }
 

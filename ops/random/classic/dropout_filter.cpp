@@ -107,7 +107,7 @@ class dropout_pass {
 
   // Applies dropout to all elements. If the dropout rate is 0, no random words are drawn from `stream`. So forward
   // passes for validation, which no backward pass follows, don't change the random words of later passes.
-  void run(pcg32_stream& stream) const {
+  void apply_dropout(pcg32_stream& stream) const {
     const size_t run_count = random_word_nest_.run_count();
     if (run_count == 0 || elements_per_word_ == 0) return;
     const work_split split = split_groups(run_count, random_word_nest_.run_length, elements_per_word_, threads_ == 1);
@@ -328,7 +328,7 @@ int dropout_filter_apply(dropout_filter& filter, const filter_call& call) {
   if (call.in == call.out && filter.rate == 0) return 0;
   const view out = make_batch_view(filter.output, call.out, call.batch_size, call.out_stride),
              in = make_batch_view(filter.input, const_cast<void*>(call.in), call.batch_size, call.in_stride);
-  dropout_pass(filter, out, in, false).run(filter.state.forward);
+  dropout_pass(filter, out, in, false).apply_dropout(filter.state.forward);
   return 0;
 }
 
@@ -347,10 +347,12 @@ int dropout_filter_apply_backward(dropout_filter& filter, size_t batch_size, con
         "VELT Dropout: output_delta layout, shape and stride must match layer_params->o_desc");
   if (!is_floating(gradients.in_delta->data_type) || gradients.in_delta->data_type != gradients.out_delta->data_type)
     return report_failure_with_errno("VELT Dropout: Input and Output data types must be the same");
-  view out = make_batch_view(filter.input, gradients.in_delta->data, batch_size, gradients.in_delta_stride),
-       in = make_batch_view(filter.output, gradients.out_delta->data, batch_size, gradients.out_delta_stride);
-  out.data_type = in.data_type = gradients.in_delta->data_type;
-  dropout_pass(filter, out, in, is_accumulated_gradient(gradients.in_delta)).run(filter.state.backward);
+  view in_delta_view = make_batch_view(filter.input, gradients.in_delta->data, batch_size, gradients.in_delta_stride),
+       out_delta_view =
+           make_batch_view(filter.output, gradients.out_delta->data, batch_size, gradients.out_delta_stride);
+  in_delta_view.data_type = out_delta_view.data_type = gradients.in_delta->data_type;
+  dropout_pass(filter, in_delta_view, out_delta_view, is_accumulated_gradient(gradients.in_delta))
+      .apply_dropout(filter.state.backward);
   return 0;
 }
 

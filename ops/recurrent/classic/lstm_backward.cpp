@@ -58,17 +58,18 @@ class backward_time_loop {
   backward_time_loop(const lstm_call& call, const time_loop_partition& partition, const lstm_cache& cache,
                      const transposed_weights& weights, backward_loop_buffers& buffers,
                      const result_gradients& output_gradients, float* gate_delta_rows, lstm_sublayer sublayer,
-                     range rows)
+                     range sequences)
       : call_(call), partition_(partition), cache_(cache), weights_(weights), buffers_(buffers),
-        output_gradients_(output_gradients), gate_delta_rows_(gate_delta_rows), sublayer_(sublayer), rows_(rows) {}
+        output_gradients_(output_gradients), gate_delta_rows_(gate_delta_rows), sublayer_(sublayer),
+        sequences_(sequences) {}
 
   // Computes the gradients of all gates at all steps, and stores those of the initial states.
-  void compute(const lstm_descriptor& initial_state_gradients) {
-    for (size_t position = 0; position < call_.steps; ++position) compute_step(position);
+  void run_time_steps(const lstm_descriptor& initial_state_gradients) {
+    for (size_t iteration = 0; iteration < call_.steps; ++iteration) compute_step(iteration);
     partition_.for_each_unit_chunk([&](range units) { backpropagate_states(call_.steps, units); });
     const auto& [data, hidden, cell] = initial_state_gradients;
-    for (size_t row = 0; row < rows_.end - rows_.begin; ++row) {
-      const size_t sequence = rows_.begin + row;
+    for (size_t row = 0; row < sequences_.end - sequences_.begin; ++row) {
+      const size_t sequence = sequences_.begin + row;
       store_gradient(hidden, state_offset(hidden, sublayer_, sequence), buffers_.hidden_delta + row * call_.row_stride,
                      call_.units, false);
       store_gradient(cell, state_offset(cell, sublayer_, sequence), buffers_.cell_delta + row * call_.row_stride,
@@ -77,28 +78,30 @@ class backward_time_loop {
   }
 
  private:
-  size_t step_at(size_t position) const { return sublayer_.direction == 0 ? call_.steps - 1 - position : position; }
-  size_t active_row_count(size_t step) const {
-    return std::clamp(call_.row_count(step), rows_.begin, rows_.end) - rows_.begin;
+  size_t step_of_iteration(size_t iteration) const {
+    return sublayer_.direction == 0 ? call_.steps - 1 - iteration : iteration;
+  }
+  size_t active_sequence_count(size_t step) const {
+    return std::clamp(call_.row_count(step), sequences_.begin, sequences_.end) - sequences_.begin;
   }
   // Returns the number of sequences at the previously processed step.
-  size_t previous_row_count(size_t position) const {
-    return position == 0 ? 0 : active_row_count(step_at(position - 1));
+  size_t previous_sequence_count(size_t iteration) const {
+    return iteration == 0 ? 0 : active_sequence_count(step_of_iteration(iteration - 1));
   }
 
-  void compute_step(size_t position) {
-    const size_t step = step_at(position), row_count = active_row_count(step);
+  void compute_step(size_t iteration) {
+    const size_t step = step_of_iteration(iteration), row_count = active_sequence_count(step);
     if (row_count > 0 && output_gradients_.dropout && output_gradients_.upper_layer_deltas) {
-      float* const rows =
-          output_gradients_.upper_layer_deltas + (call_.first_row(step) + rows_.begin) * output_gradients_.row_stride;
+      float* const rows = output_gradients_.upper_layer_deltas +
+                          (call_.first_row(step) + sequences_.begin) * output_gradients_.row_stride;
       apply_dropout_to_rows(call_, *output_gradients_.dropout, cache_.random_state(), sublayer_, step,
-                            {rows_.begin, rows_.begin + row_count}, rows, rows, output_gradients_.row_stride);
+                            {sequences_.begin, sequences_.begin + row_count}, rows, rows, output_gradients_.row_stride);
     }
     const bool output_gate_reads_cell = weights_.peephole_weights.has_gate(lstm_output_gate);
     partition_.for_each_unit_chunk([&](range units) {
       const size_t first_unit = units.begin, unit_count = units.end - first_unit;
-      backpropagate_states(position, units);
-      for (size_t row = previous_row_count(position); row < row_count; ++row)
+      backpropagate_states(iteration, units);
+      for (size_t row = previous_sequence_count(iteration); row < row_count; ++row)
         load_final_state_deltas(row, first_unit, unit_count);
       for (size_t row = 0; row < row_count; ++row) {
         backpropagate_output(step, row, first_unit, unit_count);
@@ -116,8 +119,8 @@ class backward_time_loop {
   }
 
   // Propagates the gate gradients of the previously processed step to the hidden and cell states that were its inputs.
-  void backpropagate_states(size_t position, range units) const {
-    const size_t row_count = previous_row_count(position), first_unit = units.begin;
+  void backpropagate_states(size_t iteration, range units) const {
+    const size_t row_count = previous_sequence_count(iteration), first_unit = units.begin;
     for (size_t row = 0; row < row_count; ++row)
       std::fill_n(buffers_.hidden_delta + row * call_.row_stride + first_unit, units.end - first_unit, 0.0f);
     for (size_t gate = 0; gate < lstm_gate_count; ++gate) {
@@ -132,20 +135,21 @@ class backward_time_loop {
   // Loads the gradients of the final states, with which the backpropagation of a sequence begins.
   void load_final_state_deltas(size_t row, size_t first_unit, size_t unit_count) const {
     const auto& [data, hidden, cell] = output_gradients_.descriptors;
-    read_row(hidden, first_unit + state_offset(hidden, sublayer_, rows_.begin + row), unit_count,
+    read_row(hidden, first_unit + state_offset(hidden, sublayer_, sequences_.begin + row), unit_count,
              buffers_.hidden_delta + row * call_.row_stride + first_unit);
-    read_row(cell, first_unit + state_offset(cell, sublayer_, rows_.begin + row), unit_count,
+    read_row(cell, first_unit + state_offset(cell, sublayer_, sequences_.begin + row), unit_count,
              buffers_.cell_delta + row * call_.row_stride + first_unit);
   }
 
   const float* cached_values(size_t slot, size_t step, size_t row, size_t first_unit) const {
-    return cache_.row_ptr(slot, sublayer_, step, rows_.begin + row) + first_unit;
+    return cache_.row_ptr(slot, sublayer_, step, sequences_.begin + row) + first_unit;
   }
 
   // Propagates the gradient of a gate's value through its activation.
   void backpropagate_gate(size_t gate, size_t step, size_t row, size_t first_unit, size_t unit_count,
                           const float* value_delta) const {
-    float* const gate_delta = gate_delta_rows_ + (call_.first_row(step) + rows_.begin + row) * call_.gates_stride() +
+    float* const gate_delta = gate_delta_rows_ +
+                              (call_.first_row(step) + sequences_.begin + row) * call_.gates_stride() +
                               gate * call_.row_stride + first_unit;
     apply_activation_backward(call_.gate(gate).activation,
                               {.in = cached_values(2 * gate, step, row, first_unit),
@@ -158,7 +162,7 @@ class backward_time_loop {
 
   // Propagates the gradient of the hidden state to the output gate and the cell state.
   void backpropagate_output(size_t step, size_t row, size_t first_unit, size_t unit_count) const {
-    const size_t sequence = rows_.begin + row;
+    const size_t sequence = sequences_.begin + row;
     float *const output_delta = buffers_.first_temp_row + first_unit,
                  *const state_delta = buffers_.second_temp_row + first_unit,
                  *const cell_delta = buffers_.cell_delta + row * call_.row_stride + first_unit;
@@ -197,7 +201,7 @@ class backward_time_loop {
     };
     if (step == (sublayer_.direction == 0 ? 0 : call_.steps - 1)) {
       const VELTNDArrayDescriptor& initial_cell = call_.layer.input_descriptor.cell_state_desc;
-      read_row(initial_cell, first_unit + state_offset(initial_cell, sublayer_, rows_.begin + row), unit_count,
+      read_row(initial_cell, first_unit + state_offset(initial_cell, sublayer_, sequences_.begin + row), unit_count,
                buffers_.first_temp_row + first_unit);
       backpropagate_product(lstm_forget_gate, buffers_.first_temp_row + first_unit);
     } else {
@@ -221,7 +225,7 @@ class backward_time_loop {
   const result_gradients& output_gradients_;
   float* const gate_delta_rows_;
   const lstm_sublayer sublayer_;
-  const range rows_;
+  const range sequences_;
 };
 
 // --- The backward pass -----------------------------------------------------------------------------------------
@@ -257,7 +261,7 @@ class lstm_gradient_computation {
       : call_(call), partition_(partition), gradients_(gradients), cache_(cache), dropout_(dropout), buffers_(buffers) {
   }
 
-  int compute() {
+  int compute_gradients() {
     for (size_t layer = call_.layers; layer-- > 0;) {
       for (size_t d = 0; d < call_.directions; ++d) buffers_.weights[d].pack(call_, {layer, d}, buffers_.matrix_buffer);
       partition_.for_each_time_loop([&](size_t direction, range rows, size_t loop_index) {
@@ -266,7 +270,7 @@ class lstm_gradient_computation {
             buffers_.row_size, dropout_};
         backward_time_loop(call_, partition_, cache_, buffers_.weights[direction], buffers_.loop_buffers[loop_index],
                            output_gradients, buffers_.gate_deltas[direction], {layer, direction}, rows)
-            .compute(gradients_.input_descriptor);
+            .run_time_steps(gradients_.input_descriptor);
       });
       for (size_t d = 0; d < call_.directions; ++d)
         if (store_parameter_gradients({layer, d}) || backpropagate_inputs({layer, d})) return -1;
@@ -473,7 +477,7 @@ int execute_backward(lstm_call& call, const lstm_layer_parameters& gradients, vo
   const lstm_cache cache(call, training_cache, false);
   dropout_filter* const dropout = call.layer.dropout > 0 ? create_lstm_dropout(call, 0) : nullptr;
   if (call.layer.dropout > 0 && !dropout) return -1;
-  const int status = lstm_gradient_computation(call, partition, gradients, cache, dropout, buffers).compute();
+  const int status = lstm_gradient_computation(call, partition, gradients, cache, dropout, buffers).compute_gradients();
   free_filter<dropout_filter>(dropout);
   return status;
 }

@@ -122,7 +122,7 @@ void compute_layers(const lstm_call& call, const time_loop_partition& partition,
           call, cache, layer + 1 < call.layers ? dropout : nullptr, {layer, direction}};
       time_loop(layer_direction, partition, *buffers.layer.weights[direction], buffers.layer.loop_buffers[loop_index],
                 direction == 1, rows)
-          .compute();
+          .run_time_steps();
     });
   }
 }

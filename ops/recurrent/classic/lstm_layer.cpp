@@ -205,7 +205,7 @@ namespace {
 
 // If a tensor is an array of pointers, one for each direction of each layer, replaces it by the tensor that element
 // `offset` points to.
-void select_pointer_array_entry(VELTNDArrayDescriptor& tensor, size_t& offset) {
+void dereference_pointer_array(VELTNDArrayDescriptor& tensor, size_t& offset) {
   if (!is_pointer_array(tensor)) return;
   tensor.data = static_cast<void* const*>(tensor.data)[offset];
   tensor.layout = 0;
@@ -216,9 +216,9 @@ void select_pointer_array_entry(VELTNDArrayDescriptor& tensor, size_t& offset) {
 
 lstm_bias find_bias(const VELTNDArrayDescriptor& bias, lstm_sublayer sublayer) {
   if (!bias.data) return {bias};
-  const size_t* const stride = bias.stride + (is_pointer_array(bias) ? 2 : 1);
-  lstm_bias result{bias, sublayer.direction * stride[0] + sublayer.layer * stride[1]};
-  select_pointer_array_entry(result.tensor, result.offset);
+  const size_t* const sublayer_strides = bias.stride + (is_pointer_array(bias) ? 2 : 1);
+  lstm_bias result{bias, sublayer.direction * sublayer_strides[0] + sublayer.layer * sublayer_strides[1]};
+  dereference_pointer_array(result.tensor, result.offset);
   return result;
 }
 
@@ -243,7 +243,7 @@ lstm_matrix find_weight_matrix(const lstm_gate_parameters& gate, lstm_weight_kin
       sublayer.direction * upper_weights.stride[2] + (sublayer.layer - uses_upper_weights) * upper_weights.stride[3];
   if (!upper_weights.data) result.offset += first_weights.stride[3];
   result.input_count = upper_weights.size[0], result.units = upper_weights.size[1];
-  select_pointer_array_entry(result.tensor, result.offset);
+  dereference_pointer_array(result.tensor, result.offset);
   return result;
 }
 

@@ -142,7 +142,7 @@ int apply_block_sparse_layer(const filter_record& record, const filter_call& cal
   const size_t row_count = filter.block_row_count();
   // Use a single thread if there are fewer multiplications than the square of `min_parallel_size`, since waking other
   // threads would take longer.
-  const size_t min_parallel_size = get_global_config().fp32_fully_connected.min_sqrt_weights;
+  const size_t min_parallel_size = get_global_config().fp32_fully_connected.min_parallel_sqrt_weights;
   const size_t mac_count = filter.layer.weights.row_offsets[row_count] * values_per_block * call.batch_size;
   const size_t task_count = mac_count < min_parallel_size * min_parallel_size
                                 ? 1

@@ -26,12 +26,12 @@ uint32_t axes_or_all(uint32_t axes) { return axes ? axes : ~0u; }
 // a matrix.
 constexpr size_t max_adjacent_groups = 1024;
 bool has_adjacent_groups(const axis_plan<2>& plan) {
-  return plan.reduced_nest.run_length == 1 && plan.kept_nest.rank > 0 && plan.kept_nest.stride[0][0] == 1;
+  return plan.reduced_nest.run_length == 1 && plan.group_nest.rank > 0 && plan.group_nest.stride[0][0] == 1;
 }
 
 // Returns the distance in elements between two adjacent groups. Each group gets its own norm.
 ptrdiff_t group_stride(const axis_plan<2>& plan, size_t operand) {
-  return plan.kept_nest.rank > 0 ? plan.kept_nest.stride[operand][0] : 0;
+  return plan.group_nest.rank > 0 ? plan.group_nest.stride[operand][0] : 0;
 }
 
 template <class F> void for_each_group_chunk(const axis_plan<2>& plan, F&& process_groups) {
@@ -42,7 +42,7 @@ template <class F> void for_each_group_chunk(const axis_plan<2>& plan, F&& proce
                    has_adjacent_groups(plan) ? 0 : plan.reduced_nest.run_count() * plan.reduced_nest.run_length,
                max_groups = std::clamp<size_t>(cached_elements / std::max<size_t>(elements_per_group, 1), 1,
                                                max_adjacent_groups);
-  for_each_inner_loop(plan.kept_nest, all_runs(plan.kept_nest),
+  for_each_inner_loop(plan.group_nest, all_runs(plan.group_nest),
                       [&](std::array<ptrdiff_t, 2> offsets, size_t group_count) {
                         for (size_t chunk_group_count; group_count > 0; group_count -= chunk_group_count) {
                           chunk_group_count = std::min(max_groups, group_count);

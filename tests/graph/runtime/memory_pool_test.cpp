@@ -13,7 +13,7 @@ namespace {
 
 class MemoryPools : public testing::Test {
  protected:
-  ~MemoryPools() override { release_pool(pool); }
+  ~MemoryPools() override { destroy_pool(pool); }
   bool grow(uint64_t pages) { return reallocate_block(pool_allocator(pool), block, pages * page_size, 64) == 0; }
 
   MemoryPool pool{};

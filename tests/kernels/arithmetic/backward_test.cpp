@@ -176,7 +176,7 @@ TEST(UnaryGradients, AreTheSlopesOfTheirFunctions) {
     for (const gradient_build& b : gradient_builds)
       for (const auto& c : cases)
         for (bool from_output : {false, true}) {
-          if (from_output && !find_arithmetic_function(c.code)->can_use_output) continue;
+          if (from_output && !find_arithmetic_function(c.code)->gradient_can_use_output) continue;
           std::vector<float> x(n);
           for (size_t i = 0; i < n; ++i) x[i] = static_cast<float>(c.min_x + (c.max_x - c.min_x) * i / (n - 1));
           elements in(type, x), d(type, std::vector(n, 0.5f)), out(type, std::vector(n, 0.0f));
