@@ -17,7 +17,7 @@ constexpr target_hardware make_host_hardware(uint64_t features) {
 struct core_counts { uint64_t performance_cores, efficiency_cores, performance_clusters, efficiency_clusters; };
 constexpr target_hardware make_device_hardware(int32_t generation, uint64_t first_cache_size,
                                                uint64_t second_cache_size, core_counts counts,
-                                               uint64_t features = target_hardware::full_record) {
+                                               uint64_t features = target_hardware::half_arithmetic) {
   return {true, false, generation, 0, 0, first_cache_size, second_cache_size,
           counts.performance_cores, counts.efficiency_cores, counts.performance_clusters, counts.efficiency_clusters,
           features};

@@ -8,7 +8,7 @@
 namespace velt {
 
 struct target_hardware {
-  enum feature : uint64_t { half_conversion = 0x1, full_record = 0x10 };
+  enum feature : uint64_t { half_conversion = 0x1, half_arithmetic = 0x10 };
 
   bool is_device = true, is_host = false;
   int32_t vxa_generation = 0;                    // generation of the VXA, a matrix accelerator; 0 if the target has

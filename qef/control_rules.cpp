@@ -18,7 +18,7 @@ shape prepend_size(int64_t count, const IRTensorValueType& element) {
   return sizes;
 }
 
-int64_t get_index_count(const ints& indices) {
+int64_t get_index_count(const int_span& indices) {
   return indices.size() == 0 ? shape::unknown : static_cast<int64_t>(indices.size());
 }
 

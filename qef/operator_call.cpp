@@ -43,18 +43,18 @@ shape_rules::shapes OperatorCall::tensor_shapes(size_t parameter) {
   return tensor_shapes_;
 }
 
-ints OperatorCall::int_list(size_t parameter) {
+int_span OperatorCall::int_list(size_t parameter) {
   if (!has_argument(parameter)) return {};
   if (const IRValue* value = constant_value(parameter)) {
-    ints list;
-    with_int_elements(value->AsTensor(), [&](auto view) { list = ints(view); });
+    int_span list;
+    with_int_elements(value->AsTensor(), [&](auto view) { list = int_span(view); });
     return list;
   }
   const IRTensorValueType& tensor = argument_type(parameter).AsTensorType();
   if (tensor.GetShape().known())
-    return ints::unknown_values(tensor.Rank() == 0 ? 1 : static_cast<size_t>(tensor.GetDimensions()[0]));
+    return int_span::unknown_values(tensor.Rank() == 0 ? 1 : static_cast<size_t>(tensor.GetDimensions()[0]));
   has_unknown_rank_ = true;
-  return ints::unknown_values(0);
+  return int_span::unknown_values(0);
 }
 
 int64_t OperatorCall::int_value(size_t parameter) {

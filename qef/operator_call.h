@@ -42,7 +42,7 @@ class OperatorCall {
     return has_argument(parameter) ? &tensor_shape(parameter) : nullptr;
   }
   shape_rules::shapes tensor_shapes(size_t parameter);
-  ints int_list(size_t parameter);
+  int_span int_list(size_t parameter);
   int64_t int_value(size_t parameter);                        // returns `unknown_value` if the argument isn't constant
   std::optional<int64_t> optional_int_value(size_t parameter) {
     return has_argument(parameter) ? std::optional(int_value(parameter)) : std::nullopt;
@@ -87,7 +87,7 @@ template <class T> T read_argument(OperatorCall& call, size_t i) {
   if constexpr (std::is_same_v<T, const shape&>) return call.tensor_shape(i);
   else if constexpr (std::is_same_v<T, const shape*>) return call.optional_tensor_shape(i);
   else if constexpr (std::is_same_v<T, shape_rules::shapes>) return call.tensor_shapes(i);
-  else if constexpr (std::is_same_v<T, ints>) return call.int_list(i);
+  else if constexpr (std::is_same_v<T, int_span>) return call.int_list(i);
   else if constexpr (std::is_same_v<T, int64_t>) return call.int_value(i);
   else if constexpr (std::is_same_v<T, std::optional<int64_t>>) return call.optional_int_value(i);
   else if constexpr (std::is_same_v<T, bool>) return call.int_value(i) != 0;

@@ -25,17 +25,17 @@ namespace QEF {
 inline constexpr int64_t unknown_value = std::numeric_limits<int64_t>::min();
 
 // A view of a list of integers of any type. A list can also be omitted, or have values that are only known at run time.
-class ints {
+class int_span {
  public:
-  constexpr ints() = default;
-  template <std::integral T> constexpr ints(const T* values, size_t count)
+  constexpr int_span() = default;
+  template <std::integral T> constexpr int_span(const T* values, size_t count)
       : data_(values), size_(count), read_([](const void* data, size_t i) -> int64_t {
           return static_cast<int64_t>(static_cast<const T*>(data)[i]);
         }) {}
   template <class List> requires std::integral<typename List::value_type>
-  constexpr ints(const List& values) : ints(values.data(), values.size()) {}
-  static constexpr ints unknown_values(size_t count) {
-    ints list;
+  constexpr int_span(const List& values) : int_span(values.data(), values.size()) {}
+  static constexpr int_span unknown_values(size_t count) {
+    int_span list;
     list.size_ = count;
     list.read_ = [](const void*, size_t) { return unknown_value; };
     return list;
@@ -97,7 +97,7 @@ inline std::string wrong_shape_error(text name, const shape& actual, text expect
 
 // Sets the bits in `marked_axes` of all axes in a list, or of all dimensions if the list is omitted. Returns an error
 // if an axis is out of range or occurs twice. `name` is the name of the list in error messages.
-shape_error check_and_mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked_axes);
+shape_error check_and_mark_axes(text name, int_span axes, size_t rank, std::bitset<shape::capacity>& marked_axes);
 
 }  // namespace shape_rules
 }  // namespace QEF

@@ -27,7 +27,7 @@ int64_t count_elements(std::span<const int64_t> sizes) {
   return is_too_large && product != 0 ? saturated_size : product;
 }
 
-shape_error check_and_mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked_axes) {
+shape_error check_and_mark_axes(text name, int_span axes, size_t rank, std::bitset<shape::capacity>& marked_axes) {
   if (!axes.is_given()) {
     for (size_t i = 0; i < rank; ++i) marked_axes.set(i);
     return {};
@@ -95,7 +95,7 @@ shape_error band_part(const shape& x, shape& result) {
 
 // Checks that two shapes are equal except for dimensions of size 1. Sizes that are unknown in `declared` are copied
 // from x.
-static shape_error match_ignoring_unit_dimensions(const shape& x, shape& declared) {
+static shape_error complete_ignoring_unit_dimensions(const shape& x, shape& declared) {
   const auto remove_unit_dimensions = [](const shape& source) {
     shape remaining;
     for (int64_t n : source.sizes())
@@ -112,8 +112,8 @@ static shape_error match_ignoring_unit_dimensions(const shape& x, shape& declare
   return {};
 }
 
-shape_error squeeze(const shape& x, ints axes, shape& result) {
-  if (!axes.is_given()) return match_ignoring_unit_dimensions(x, result);
+shape_error squeeze(const shape& x, int_span axes, shape& result) {
+  if (!axes.is_given()) return complete_ignoring_unit_dimensions(x, result);
   std::bitset<shape::capacity> removed_axes;
   if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, removed_axes)) return error;
   shape remaining;
@@ -126,8 +126,8 @@ shape_error squeeze(const shape& x, ints axes, shape& result) {
   return {};
 }
 
-shape_error expand_dims(const shape& x, ints axes, shape& result) {
-  if (!axes.is_given()) return match_ignoring_unit_dimensions(x, result);
+shape_error expand_dims(const shape& x, int_span axes, shape& result) {
+  if (!axes.is_given()) return complete_ignoring_unit_dimensions(x, result);
   const size_t rank = x.rank + axes.size();
   if (rank > shape::capacity) return std::string(too_many_dimensions);
   std::bitset<shape::capacity> added_axes;
@@ -147,7 +147,7 @@ shape_error flatten2d(const shape& x, int64_t axis, shape& result) {
   return {};
 }
 
-shape_error reshape(const shape& x, ints target, shape& result) {
+shape_error reshape(const shape& x, int_span target, shape& result) {
   if (target.size() > shape::capacity) return std::string(too_many_dimensions);
   // A 0 in `target` stands for the size of x in the same dimension, counted from the last one. `uncopied_sizes` has the
   // sizes of x that aren't used in this way, and 1 for the others.
@@ -197,7 +197,7 @@ shape_error reshape_like(const shape& x, shape& result) {
   return {};
 }
 
-shape_error transpose(const shape& x, ints perm, shape& result) {
+shape_error transpose(const shape& x, int_span perm, shape& result) {
   std::bitset<shape::capacity> used_axes;
   if (perm.size() != x.rank)
     return "perm has " + std::to_string(perm.size()) + " entries, x " + std::to_string(x.rank) + " dimensions";
@@ -208,7 +208,7 @@ shape_error transpose(const shape& x, ints perm, shape& result) {
   return {};
 }
 
-shape_error reverse(const shape& x, ints axes, shape& result) {
+shape_error reverse(const shape& x, int_span axes, shape& result) {
   std::bitset<shape::capacity> reversed_axes;
   if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, reversed_axes)) return error;
   return copy_shape(x, result);
@@ -272,7 +272,7 @@ shape_error stack(shapes values, int64_t axis, shape& result) {
   return {};
 }
 
-shape_error tile(const shape& x, ints reps, shape& result) {
+shape_error tile(const shape& x, int_span reps, shape& result) {
   if (reps.size() != x.rank)
     return "reps has " + std::to_string(reps.size()) + " entries, x " + std::to_string(x.rank) + " dimensions";
   shape tiled;
@@ -285,7 +285,7 @@ shape_error tile(const shape& x, ints reps, shape& result) {
   return {};
 }
 
-shape_error pad(const shape& x, ints amounts, shape& result) {
+shape_error pad(const shape& x, int_span amounts, shape& result) {
   const size_t padded_dimensions = amounts.size() / 2;
   if (amounts.size() % 2 != 0 || padded_dimensions > x.rank)
     return "pad has " + std::to_string(amounts.size()) +
@@ -334,7 +334,7 @@ shape_error space_to_depth(const shape& x, int64_t factor, shape& result) {
 
 // Checks that `block_shape` has one positive value for each spatial dimension of x, and `amounts` has two non-negative
 // ones.
-static shape_error check_block_parameters(const shape& x, ints block_shape, text name, ints amounts) {
+static shape_error check_block_parameters(const shape& x, int_span block_shape, text name, int_span amounts) {
   if (x.rank < 2) return wrong_shape_error("x", x, "[N, C, ...]");
   const size_t spatial_rank = x.rank - size_t{2};
   if (block_shape.size() != spatial_rank) return "block_shape needs " + std::to_string(spatial_rank) + " factors";
@@ -347,7 +347,7 @@ static shape_error check_block_parameters(const shape& x, ints block_shape, text
   return {};
 }
 
-shape_error batch_to_space(const shape& x, ints block_shape, ints crops, shape& result) {
+shape_error batch_to_space(const shape& x, int_span block_shape, int_span crops, shape& result) {
   if (const shape_error error = check_block_parameters(x, block_shape, "crops", crops)) return error;
   shape output = x;
   int128 block_count = 1;
@@ -365,7 +365,7 @@ shape_error batch_to_space(const shape& x, ints block_shape, ints crops, shape& 
   return {};
 }
 
-shape_error space_to_batch(const shape& x, ints block_shape, ints paddings, shape& result) {
+shape_error space_to_batch(const shape& x, int_span block_shape, int_span paddings, shape& result) {
   if (const shape_error error = check_block_parameters(x, block_shape, "paddings", paddings)) return error;
   shape output = x;
   int128 batch = x[0];
@@ -384,7 +384,7 @@ shape_error space_to_batch(const shape& x, ints block_shape, ints paddings, shap
 
 // --- Creating tensors
 
-shape_error fill(ints sizes, shape& result) {
+shape_error fill(int_span sizes, shape& result) {
   if (sizes.size() > shape::capacity) return std::string(too_many_dimensions);
   shape filled;
   for (size_t i = 0; i < sizes.size(); ++i) {

@@ -15,27 +15,27 @@ shape_error band_part(const shape& x, shape& result);
 
 // Shape rules of operators that reshape or permute. Without `axes`, `squeeze` and `expand_dims` check the declared
 // shape in `result`.
-shape_error squeeze(const shape& x, ints axes, shape& result);
-shape_error expand_dims(const shape& x, ints axes, shape& result);
+shape_error squeeze(const shape& x, int_span axes, shape& result);
+shape_error expand_dims(const shape& x, int_span axes, shape& result);
 shape_error flatten2d(const shape& x, int64_t axis, shape& result);
-shape_error reshape(const shape& x, ints target, shape& result);
+shape_error reshape(const shape& x, int_span target, shape& result);
 shape_error reshape_like(const shape& x, shape& result);                   // checks the declared shape in `result`
-shape_error transpose(const shape& x, ints perm, shape& result);
-shape_error reverse(const shape& x, ints axes, shape& result);             // reverses all axes if the list is omitted
+shape_error transpose(const shape& x, int_span perm, shape& result);
+shape_error reverse(const shape& x, int_span axes, shape& result);         // reverses all axes if the list is omitted
 shape_error reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis, int64_t batch_axis, shape& result);
 
 // Shape rules of operators that concatenate, repeat or pad.
 shape_error concat(shapes values, int64_t axis, bool interleave, shape& result);
 shape_error stack(shapes values, int64_t axis, shape& result);
-shape_error tile(const shape& x, ints reps, shape& result);
-shape_error pad(const shape& x, ints amounts, shape& result);
+shape_error tile(const shape& x, int_span reps, shape& result);
+shape_error pad(const shape& x, int_span amounts, shape& result);
 shape_error depth_to_space(const shape& x, int64_t factor, shape& result);  // also for pixel_shuffle
 shape_error space_to_depth(const shape& x, int64_t factor, shape& result);  // also for pixel_unshuffle
-shape_error batch_to_space(const shape& x, ints block_shape, ints crops, shape& result);
-shape_error space_to_batch(const shape& x, ints block_shape, ints paddings, shape& result);
+shape_error batch_to_space(const shape& x, int_span block_shape, int_span crops, shape& result);
+shape_error space_to_batch(const shape& x, int_span block_shape, int_span paddings, shape& result);
 
 // Shape rules of operators that create tensors.
-shape_error fill(ints sizes, shape& result);
+shape_error fill(int_span sizes, shape& result);
 shape_error one_hot(const shape& indices, int64_t one_hot_vector_size, int64_t axis, shape& result);
 // These functions return the number of elements in a range from `start` to `end`, or nullopt if `step` is 0 or has the
 // wrong sign.

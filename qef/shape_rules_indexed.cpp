@@ -88,9 +88,9 @@ shape_error scatter_nd(const shape& data, const shape& indices, const shape& upd
 
 // --- Slices
 
-shape_error slice_by_index(const shape& x, ints begin, ints end, ints stride, ints begin_mask, ints end_mask,
-                           ints squeeze_mask, shape& result) {
-  const struct { text name; ints list; } lists[] = {{"begin", begin}, {"end", end}, {"stride", stride},
+shape_error slice_by_index(const shape& x, int_span begin, int_span end, int_span stride, int_span begin_mask,
+                           int_span end_mask, int_span squeeze_mask, shape& result) {
+  const struct { text name; int_span list; } lists[] = {{"begin", begin}, {"end", end}, {"stride", stride},
       {"begin_mask", begin_mask}, {"end_mask", end_mask}, {"squeeze_mask", squeeze_mask}};
   for (const auto& [name, list] : lists)
     if (list.is_given() && list.size() != x.rank)
@@ -127,18 +127,18 @@ shape_error slice_by_index(const shape& x, ints begin, ints end, ints stride, in
   return {};
 }
 
-shape_error slice_update(const shape& x, const shape& update, ints begin, ints end, ints stride, ints begin_mask,
-                         ints end_mask, ints squeeze_mask, shape& result) {
+shape_error slice_update(const shape& x, const shape& update, int_span begin, int_span end, int_span stride,
+                         int_span begin_mask, int_span end_mask, int_span squeeze_mask, shape& result) {
   return check_slice_shape(slice_by_index, x, "update", update, result, begin, end, stride, begin_mask, end_mask,
                            squeeze_mask);
 }
 
-shape_error slice_by_index_grad(const shape& dy, const shape& x, ints begin, ints end, ints stride, ints begin_mask,
-                                ints end_mask, ints squeeze_mask, shape& result) {
+shape_error slice_by_index_grad(const shape& dy, const shape& x, int_span begin, int_span end, int_span stride,
+                                int_span begin_mask, int_span end_mask, int_span squeeze_mask, shape& result) {
   return check_slice_shape(slice_by_index, x, "dy", dy, result, begin, end, stride, begin_mask, end_mask, squeeze_mask);
 }
 
-shape_error slice_by_size(const shape& x, ints begin, ints size, shape& result) {
+shape_error slice_by_size(const shape& x, int_span begin, int_span size, shape& result) {
   if (begin.size() != x.rank || size.size() != x.rank)
     return "begin and size need " + std::to_string(x.rank) + " entries, they have " + std::to_string(begin.size()) +
            " and " + std::to_string(size.size());
@@ -160,11 +160,11 @@ shape_error slice_by_size(const shape& x, ints begin, ints size, shape& result) 
   return {};
 }
 
-shape_error slice_by_size_grad(const shape& dy, const shape& x, ints begin, ints size, shape& result) {
+shape_error slice_by_size_grad(const shape& dy, const shape& x, int_span begin, int_span size, shape& result) {
   return check_slice_shape(slice_by_size, x, "dy", dy, result, begin, size);
 }
 
-shape_error split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, ints split_sizes,
+shape_error split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, int_span split_sizes,
                   std::span<shape> results) {
   const auto dim = normalize_axis(axis, x.rank);
   const int64_t result_count = static_cast<int64_t>(results.size()), axis_size = dim ? x[*dim] : 0;

@@ -171,7 +171,7 @@ shape_error instance_norm(const shape& x, const shape* gamma, const shape* beta,
   return check_per_channel_operands(x, {{"gamma", gamma, true}, {"beta", beta, true}}, result);
 }
 
-shape_error layer_norm(const shape& x, const shape* gamma, const shape* beta, ints axes, shape& result) {
+shape_error layer_norm(const shape& x, const shape* gamma, const shape* beta, int_span axes, shape& result) {
   std::bitset<shape::capacity> normalized_axes;
   if (axes.is_given())
     if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, normalized_axes)) return error;
@@ -192,7 +192,7 @@ shape_error local_response_norm(const shape& x, int64_t size, shape& result) {
   return copy_shape(x, result);
 }
 
-shape_error reduce(const shape& x, ints axes, bool keep_dims, shape& result) {
+shape_error reduce(const shape& x, int_span axes, bool keep_dims, shape& result) {
   std::bitset<shape::capacity> reduced_axes;
   if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, reduced_axes)) return error;
   shape remaining;
@@ -204,7 +204,7 @@ shape_error reduce(const shape& x, ints axes, bool keep_dims, shape& result) {
 
 shape_error reduce_arg(const shape& x, int64_t axis, bool keep_dims, shape& result) {
   if (!normalize_axis(axis, x.rank)) return axis_out_of_range_error("axis", axis, x.rank);
-  return reduce(x, ints(&axis, 1), keep_dims, result);
+  return reduce(x, int_span(&axis, 1), keep_dims, result);
 }
 
 shape_error topk(const shape& x, int64_t k, int64_t axis, std::span<shape> results) {
@@ -345,7 +345,7 @@ shape_error kbit_quantize(const shape& x, int64_t bits, int64_t group_size, int6
 }
 
 shape_error kbit_dequantize(const shape& x, const shape& scale, const shape* zero_point, int64_t bits,
-                            int64_t group_size, int64_t axis, ints output_shape, shape& result) {
+                            int64_t group_size, int64_t axis, int_span output_shape, shape& result) {
   shape dense_shape, packed_shape, scales_shape;
   int64_t sizes[shape::capacity];                        // In `output_shape`, -1 stands for an unknown size.
   for (size_t i = 0; i < output_shape.size() && i < shape::capacity; ++i)

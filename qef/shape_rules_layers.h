@@ -20,9 +20,9 @@ shape_error scaled_dot_product_attention(const shape& query, const shape& key, c
 shape_error batch_norm(const shape& x, const shape& mean, const shape& variance, const shape* gamma, const shape* beta,
                        shape& result);
 shape_error instance_norm(const shape& x, const shape* gamma, const shape* beta, shape& result);
-shape_error layer_norm(const shape& x, const shape* gamma, const shape* beta, ints axes, shape& result);
+shape_error layer_norm(const shape& x, const shape* gamma, const shape* beta, int_span axes, shape& result);
 shape_error local_response_norm(const shape& x, int64_t size, shape& result);
-shape_error reduce(const shape& x, ints axes, bool keep_dims, shape& result);
+shape_error reduce(const shape& x, int_span axes, bool keep_dims, shape& result);
 shape_error reduce_arg(const shape& x, int64_t axis, bool keep_dims, shape& result);
 shape_error topk(const shape& x, int64_t k, int64_t axis, std::span<shape> results);
 
@@ -52,6 +52,6 @@ shape_error constexpr_sparse_to_dense(const shape& mask, int64_t mask_width, sha
 // size is 0, the whole axis is one group.
 shape_error kbit_quantize(const shape& x, int64_t bits, int64_t group_size, int64_t axis, std::span<shape> results);
 shape_error kbit_dequantize(const shape& x, const shape& scale, const shape* zero_point, int64_t bits,
-                            int64_t group_size, int64_t axis, ints output_shape, shape& result);
+                            int64_t group_size, int64_t axis, int_span output_shape, shape& result);
 
 }  // namespace QEF::shape_rules

@@ -8,7 +8,7 @@ namespace {
 // The window parameters of a convolution or pool. Strides and dilations have one value for each spatial dimension, and
 // pads have two.
 struct window_settings {
-  ints strides, dilations, pad;
+  int_span strides, dilations, pad;
   text pad_type;
 
   int64_t stride(size_t i) const { return strides.is_given() ? strides[i] : 1; }
@@ -21,7 +21,7 @@ struct window_settings {
   bool has_known_type() const { return is_same() || is_custom() || pad_type == "valid"; }
 
   shape_error check_list_arguments(size_t spatial_rank) const {
-    const struct { text name; ints list; size_t count; int64_t min;
+    const struct { text name; int_span list; size_t count; int64_t min;
     } lists[] = {{"strides", strides, spatial_rank, 1},
                  {"dilations", dilations, spatial_rank, 1},
                  {"pad", pad, 2 * spatial_rank, 0}};
@@ -62,8 +62,8 @@ std::string window_too_large_error(int64_t kernel_size, int64_t input_size) {
 
 }  // namespace
 
-shape_error conv(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations, text pad_type,
-                 ints pad, int64_t groups, shape& result) {
+shape_error conv(const shape& x, const shape& weight, const shape* bias, int_span strides, int_span dilations,
+                 text pad_type, int_span pad, int64_t groups, shape& result) {
   const window_settings window{strides, dilations, pad, pad_type};
   shape_error error = check_weight(x, weight, "[O, C / groups, ...] for x " + describe(x));
   if (!error) error = window.check_list_arguments(x.rank - size_t{2});
@@ -96,8 +96,8 @@ shape_error conv(const shape& x, const shape& weight, const shape* bias, ints st
   return {};
 }
 
-shape_error conv_transpose(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations,
-                           text pad_type, ints pad, int64_t groups, ints output_shape, shape& result) {
+shape_error conv_transpose(const shape& x, const shape& weight, const shape* bias, int_span strides, int_span dilations,
+                           text pad_type, int_span pad, int64_t groups, int_span output_shape, shape& result) {
   const window_settings window{strides, dilations, pad, pad_type};
   shape_error error = check_weight(x, weight, "[C, O / groups, ...] for x " + describe(x));
   if (!error) error = window.check_list_arguments(x.rank - size_t{2});
@@ -143,8 +143,8 @@ shape_error conv_transpose(const shape& x, const shape& weight, const shape* bia
 }
 
 shape_error conv_grad(const shape& dy, const shape& x, const shape& weight, bool has_input_grad, bool has_weight_grad,
-                      bool has_bias_grad, ints strides, ints dilations, text pad_type, ints pad, int64_t groups,
-                      std::span<shape> results) {
+                      bool has_bias_grad, int_span strides, int_span dilations, text pad_type, int_span pad,
+                      int64_t groups, std::span<shape> results) {
   shape forward_result = dy;
   if (const shape_error error = conv(x, weight, nullptr, strides, dilations, pad_type, pad, groups, forward_result))
     return error;
@@ -161,7 +161,7 @@ shape_error conv_grad(const shape& dy, const shape& x, const shape& weight, bool
   return {};
 }
 
-shape_error pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, ints pad, bool ceil_mode,
+shape_error pool(const shape& x, int_span kernel_sizes, int_span strides, text pad_type, int_span pad, bool ceil_mode,
                  shape& result) {
   const window_settings window{strides, {}, pad, pad_type};
   if (x.rank < 3) return wrong_shape_error("x", x, "[N, C, ...] with something to pool");
@@ -199,12 +199,12 @@ shape_error pool(const shape& x, ints kernel_sizes, ints strides, text pad_type,
 
 // --- Images
 
-shape_error crop(const shape& x, ints crop_height, ints crop_width, shape& result) {
+shape_error crop(const shape& x, int_span crop_height, int_span crop_width, shape& result) {
   if (x.rank < 2) return wrong_shape_error("x", x, "an image");
   shape cropped = x;
   const struct {
     text name;
-    ints amounts;
+    int_span amounts;
     size_t dim;
   } sides[] = {{"crop_height", crop_height, x.rank - size_t{2}}, {"crop_width", crop_width, x.rank - size_t{1}}};
   for (const auto& [name, amounts, dim] : sides) {
@@ -248,7 +248,7 @@ shape_error resize_to(const shape& x, int64_t target_size_height, int64_t target
   return set_image_size(x, target_size_height, target_size_width, result);
 }
 
-shape_error resize(const shape& x, ints target, int64_t resized_dims, shape& result) {
+shape_error resize(const shape& x, int_span target, int64_t resized_dims, shape& result) {
   if (x.rank < 2) return wrong_shape_error("x", x, "an image");
   if (target.size() < 2) return "shape needs 2 values or more";
   if (resized_dims < 0 || resized_dims > x.rank || resized_dims > static_cast<int64_t>(target.size()))

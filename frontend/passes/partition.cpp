@@ -34,7 +34,7 @@ template <class F> bool do_nonconstant_dependencies_match(const Operation& op, F
          std::ranges::all_of(op.control_dependencies(), matches);
 }
 
-std::unique_ptr<Operation> set_internal_kind(std::unique_ptr<Operation> op, const char* kind) {
+std::unique_ptr<Operation> mark_as_internal(std::unique_ptr<Operation> op, const char* kind) {
   op->kind = kind;
   op->type = std::string("internal.") + kind;
   op->location = "at undefined location";
@@ -45,7 +45,7 @@ std::unique_ptr<Operation> set_internal_kind(std::unique_ptr<Operation> op, cons
 // partition reads, since sizes may depend on a branch. Before the branch has been executed, shape deduction can only
 // estimate them.
 void add_plan_operation(Subgraph& partition, Tensor* plan_tensor) {
-  auto op = set_internal_kind(std::make_unique<op::subgraph_dynamic_plan>(&partition), "subgraph_dynamic_plan");
+  auto op = mark_as_internal(std::make_unique<op::subgraph_dynamic_plan>(&partition), "subgraph_dynamic_plan");
   op->set_output("output", plan_tensor);
   TensorSet shape_inputs;                  // tensors whose values determine shapes in the partition
   partition.visit_operations(
@@ -252,7 +252,7 @@ class partitioner {
 
     Subgraph* next_partition = partition_->children.emplace_back(std::make_unique<Subgraph>(partition_)).get();
     next_partition->move_operations(deferred_operations_);
-    auto invocation = set_internal_kind(std::make_unique<op::subgraph_invocation>(next_partition), "subgraph");
+    auto invocation = mark_as_internal(std::make_unique<op::subgraph_invocation>(next_partition), "subgraph");
     int binding_index = 0;
     for (Tensor* output : next_partition->outputs) {
       invocation->set_output("output" + std::to_string(binding_index++), output);

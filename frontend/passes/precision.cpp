@@ -394,7 +394,7 @@ int transform_precision(Function& function) {
     upconvert = VELTDataTypeFloat32;
   if (downconvert == 0 && upconvert == 0) return 0;
   if ((downconvert & ~compute_in_fp32) == VELTDataTypeBFloat16 && hardware.vxa_generation < 3) return 0;
-  if (downconvert == 0 && (hardware.features & target_hardware::full_record)) {
+  if (downconvert == 0 && (hardware.features & target_hardware::half_arithmetic)) {
     function.report_message(error, "func " + function.name,
                             "Upconversion to fp32 is only allowed when targeting devices without fp16 support",
                             ~uint64_t{0});

@@ -55,22 +55,23 @@ std::optional<DimensionMap> map_elementwise_dimensions(const Operation& op, cons
 // Returns nullopt if the slice changes these dimensions. At run time, added dimensions are identified by their size, so
 // the output must have a static size of 1 there.
 std::optional<DimensionMap> map_copied_dimensions(const op::copy& copy, const slice_expression& slice) {
-  const Tensor &input = *copy.input("input"), &output = *copy.output("output");
+  const Tensor &input = *copy.input("input"), &copy_output = *copy.output("output");
   DimensionMap dimension_map(input.rank(), broadcast_dimension);
   size_t output_axis = 0;
-  const auto skip_unit_dimensions = [&] {
-    for (; output_axis < output.rank() && output.shape[output_axis] == 1; ++output_axis)
+  const auto try_skip_unit_dimensions = [&] {
+    for (; output_axis < copy_output.rank() && copy_output.shape[output_axis] == 1; ++output_axis)
       if (!covers_dimension(slice.axes[output_axis], 1) || slice.output("output")->shape[output_axis] != 1)
         return false;
     return true;
   };
   for (size_t input_axis = 0; input_axis < input.rank(); ++input_axis) {
     if (input.shape[input_axis] == 1 || (copy.dropped_axes >> input_axis & 1)) continue;
-    if (!skip_unit_dimensions() || output_axis == output.rank() || output.shape[output_axis] != input.shape[input_axis])
+    if (!try_skip_unit_dimensions() || output_axis == copy_output.rank() ||
+        copy_output.shape[output_axis] != input.shape[input_axis])
       return std::nullopt;
     dimension_map[input_axis] = output_axis++;
   }
-  return skip_unit_dimensions() && output_axis == output.rank() ? std::optional(dimension_map) : std::nullopt;
+  return try_skip_unit_dimensions() && output_axis == copy_output.rank() ? std::optional(dimension_map) : std::nullopt;
 }
 
 class slice_mover {

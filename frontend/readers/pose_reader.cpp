@@ -30,8 +30,8 @@ class pose_reader {
     // hidden layers must not be larger.
     if (sizes_.hidden == 0 || sizes_.hidden % 64 != 0 || sizes_.hidden > 4 * sizes_.state)
       return log_unsupported_function(text<256>("VELT VIO Pose: Unexpected Tensor Sizes\n"));
-    const bool has_vxa_data = get_target_hardware(context_.subgraph().target()).vxa_generation >= 3;
-    op_->set_input("weights", context_.add_tensor(make_pose_weights(sizes_, std::move(constants_), has_vxa_data)));
+    const bool has_vxa_marker = get_target_hardware(context_.subgraph().target()).vxa_generation >= 3;
+    op_->set_input("weights", context_.add_tensor(make_pose_weights(sizes_, std::move(constants_), has_vxa_marker)));
     auto scratch = std::make_unique<Tensor>("vio_pose_scratch");
     scratch->data_type = VELTDataTypeFloat32;
     scratch->set_shape({static_cast<int64_t>(8 * sizes_.state)});

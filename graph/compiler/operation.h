@@ -241,8 +241,8 @@ template <class List> class PrefetchedList {
   static constexpr ptrdiff_t prefetch_distance = 3;
   // For an operation, also prefetches the memory after the object, where its bindings and outputs usually are.
   template <class Object> static void prefetch(const Object* object) {
-    constexpr size_t size = std::is_same_v<Object, Tensor> ? sizeof(Tensor) : 640;
-    for (size_t offset = 0; offset < size; offset += 64)
+    constexpr size_t prefetched_bytes = std::is_same_v<Object, Tensor> ? sizeof(Tensor) : 640;
+    for (size_t offset = 0; offset < prefetched_bytes; offset += 64)
       __builtin_prefetch(reinterpret_cast<const std::byte*>(object) + offset);
   }
   const List& list_;

@@ -94,7 +94,7 @@ struct TensorArgument {
   }
 };
 
-template <class Visit> auto with_argument_type(const GraphInternal& context, Visit&& use_argument_type) {
+template <class Visit> auto visit_argument_type(const GraphInternal& context, Visit&& use_argument_type) {
   switch (context.settings.argument_type) {
     case VELTGraphArgumentTypeNDArray: return use_argument_type.template operator()<DescriptorArgument>();
     case VELTGraphArgumentTypeTensor: return use_argument_type.template operator()<TensorArgument>();
@@ -128,7 +128,7 @@ bool is_in_allocated_output(const GraphInternal& context, const void* data) {
 MemoryBlock& get_unused_output_block(GraphInternal& context, const IR::SerializedFunction& function,
                                      OutputBlock::Purpose purpose) {
   const auto contains_input = [&](const MemoryBlock& block) {
-    return with_argument_type(context, [&]<class Argument> {
+    return visit_argument_type(context, [&]<class Argument> {
       return std::ranges::any_of(
           context.bound_arguments.subspan(function.output_count, function.input_count),
           [&](velt_graph_argument_t& input) { return contains_address(block, Argument(input).data()); });
@@ -407,7 +407,7 @@ small_vector<uint8_t, 16> find_written_outputs(const GraphView& graph, uint32_t 
 
 void set_output_memory(GraphInternal& context, const IR::SerializedFunction& function,
                        const IR::SerializedTensor& tensor, const char* name, std::byte* data, uint64_t bytes) {
-  with_argument_type(context, [&]<class Argument> {
+  visit_argument_type(context, [&]<class Argument> {
     const Argument argument(context.bound_arguments[tensor.id.index() - function.first_tensor]);
     argument.set_memory(data, bytes);
     argument.write_shape(make_tensor_shape_view(context, tensor), name);
@@ -470,7 +470,7 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   if (called_by_user && shape_source == shapes_from_calling_graph) reset_shapes(context, function);
   ArgumentBinder binder(context, function, called_by_user);
   const int binding_result =
-      with_argument_type(context, [&]<class Argument> { return binder.bind_all_arguments<Argument>(); });
+      visit_argument_type(context, [&]<class Argument> { return binder.bind_all_arguments<Argument>(); });
   if (binding_result != 0) {
     if (binder.has_changed_shapes) reset_shapes(context, function);
     return binding_result;
@@ -547,7 +547,7 @@ int adopt_callee_result(GraphInternal& context, const IR::SerializedTensor& tens
 }
 
 int update_output_arguments(GraphInternal& context, const IR::SerializedFunction& function) {
-  return with_argument_type(context, [&]<class Argument> {
+  return visit_argument_type(context, [&]<class Argument> {
     if constexpr (!Argument::has_shape) return 0;
     auto name = argument_names(context, function).begin();
     for (uint64_t i = 0; i < function.output_count; ++i, ++name) {

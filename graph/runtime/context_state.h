@@ -18,7 +18,7 @@ namespace velt {
 // operands. `CachedPlan` gives access to it.
 struct PlanCacheEntry {
   // Value of `shape_version` for a plan that is valid for all sizes that can occur.
-  static constexpr uint64_t for_any_sizes = ~uint64_t{0};
+  static constexpr uint64_t any_shape_version = ~uint64_t{0};
   std::unique_ptr<std::byte[]> plan;
   uint64_t shape_version = 0;
 };
@@ -158,7 +158,7 @@ struct ContextState {
 
   bool is_current(const CachedCall& call) const {
     return call.address_version == address_version &&
-           (call.shape_version == shape_version || call.shape_version == PlanCacheEntry::for_any_sizes);
+           (call.shape_version == shape_version || call.shape_version == PlanCacheEntry::any_shape_version);
   }
 };
 

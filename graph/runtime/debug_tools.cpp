@@ -138,7 +138,7 @@ class TracingHooks {
   }
 
   // Prints the hash of each input. Returns false if an input has no data.
-  bool print_inputs(const IR::SerializedFunction& function) const {
+  bool print_input_hashes(const IR::SerializedFunction& function) const {
     std::printf("Input datahashes:\n");
     for (uint64_t i = 0; i < function.input_count; ++i) {
       const uint64_t index = function.first_tensor + function.output_count + i;
@@ -236,7 +236,7 @@ int GraphExecuteDebug(GraphInternal& context, uint32_t subgraph, std::string_vie
   if (context.debug_operations.empty())
     return report_error(context, "these checks need a graph that was compiled with debug information");
   TracingHooks tracing(context, name);
-  if (!tracing.print_inputs(get_subgraph_function(context, subgraph))) return -1;
+  if (!tracing.print_input_hashes(get_subgraph_function(context, subgraph))) return -1;
   return run_operations(context, subgraph, tracing);
 }
 

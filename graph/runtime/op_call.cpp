@@ -102,10 +102,10 @@ void* OpCall::look_up_data(size_t operand_index, CachedAddress* cache_entry) con
 
 void OpCall::store_cached_call(CachedCall call) const {
   CachedCall& entry = state->call_cache[get_op_index(context, op)];
-  const bool is_valid_for_any_sizes = entry.run ? entry.shape_version == PlanCacheEntry::for_any_sizes
+  const bool is_valid_for_any_sizes = entry.run ? entry.shape_version == PlanCacheEntry::any_shape_version
                                                 : context.tensor_capacities.empty() || has_static_shapes(*this, {});
   call.address_version = state->address_version,
-  call.shape_version = is_valid_for_any_sizes ? PlanCacheEntry::for_any_sizes : state->shape_version;
+  call.shape_version = is_valid_for_any_sizes ? PlanCacheEntry::any_shape_version : state->shape_version;
   entry = call;
 }
 

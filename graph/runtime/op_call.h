@@ -100,13 +100,13 @@ template <class Plan> class CachedPlan {
       return;
     }
     PlanCacheEntry* const entry = &state->plan_cache[get_op_index(call.context, call.op)];
-    if (entry->shape_version != state->shape_version && entry->shape_version != PlanCacheEntry::for_any_sizes) {
+    if (entry->shape_version != state->shape_version && entry->shape_version != PlanCacheEntry::any_shape_version) {
       // Whether sizes can change is the same for all plans of an operation, so only check this for the first plan.
       const bool is_first_plan = !entry->plan;
       if (is_first_plan) entry->plan = std::make_unique<std::byte[]>(sizeof(Plan));
       if (!make_plan(*new (entry->plan.get()) Plan{})) return;
       entry->shape_version = is_first_plan && has_static_shapes(call, resizable_operands)
-                                 ? PlanCacheEntry::for_any_sizes
+                                 ? PlanCacheEntry::any_shape_version
                                  : state->shape_version;
     }
     plan_ = reinterpret_cast<Plan*>(entry->plan.get());

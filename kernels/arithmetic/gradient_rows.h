@@ -148,13 +148,14 @@ template <class E, class Formula> class formula_loops {
     const run_operands in = operands;
     output_kind output_kinds[gradients_end] = {};
     void* data[gradients_end] = {};
-    bool adds_old[gradients_end] = {}, overwrites[gradients_end] = {};
+    bool accumulates[gradients_end] = {}, overwrites[gradients_end] = {};
     // Two partial sums for each gradient are updated alternately, which hides the latency of additions. `next_sum` gets
     // the next eight gradients.
     lanes next_sum[gradients_end] = {}, latest_sum[gradients_end] = {};
     for_each_gradient([&](auto j) {
       output_kinds[j] = output_kind_of(gradients[j]), data[j] = gradients[j].data;
-      adds_old[j] = gradients[j].mode == gradient_mode::add, overwrites[j] = gradients[j].mode == gradient_mode::store;
+      accumulates[j] = gradients[j].mode == gradient_mode::add,
+      overwrites[j] = gradients[j].mode == gradient_mode::store;
       next_sum[j] = sums[j][0], latest_sum[j] = sums[j][1];
     });
 #pragma GCC unroll 2
@@ -170,11 +171,11 @@ template <class E, class Formula> class formula_loops {
           const lanes sum = next_sum[j] + new_gradients.fp32_values;
           next_sum[j] = latest_sum[j], latest_sum[j] = sum;
         } else if (output_kinds[j] == output_kind::add) {
-          E::store(out, new_gradients.rounded_values() + (adds_old[j] ? E::load(out) : lanes(0.0f)));
+          E::store(out, new_gradients.rounded_values() + (accumulates[j] ? E::load(out) : lanes(0.0f)));
         } else {
           float* const fp32_out = static_cast<float*>(data[j]) + i;
           if (overwrites[j]) new_gradients.fp32_values.store(fp32_out);
-          else (new_gradients.fp32_values + (adds_old[j] ? lanes::load(fp32_out) : lanes(0.0f))).store(fp32_out);
+          else (new_gradients.fp32_values + (accumulates[j] ? lanes::load(fp32_out) : lanes(0.0f))).store(fp32_out);
         }
       });
     }

@@ -131,7 +131,7 @@ struct contraction_plan {
              d.size > register_rows;
     };
     const auto row_priority = [&](const dimension& d) { return std::pair(is_preferred_dimension(d), d.size); };
-    const auto find_largest = [&](auto&& is_candidate) {
+    const auto find_best_dimension = [&](auto&& is_candidate) {
       size_t best_dimension = no_dimension;
       for (size_t k = 0; k < no_dimension; ++k)
         if (const dimension d = output_dimension(k);
@@ -141,10 +141,10 @@ struct contraction_plan {
       return best_dimension;
     };
     const auto find_row = [&] {
-      return find_largest([](const dimension& d) { return d.a_stride != 0 && d.b_stride == 0; });
+      return find_best_dimension([](const dimension& d) { return d.a_stride != 0 && d.b_stride == 0; });
     };
     const auto find_column = [&] {
-      return find_largest([](const dimension& d) { return d.b_stride != 0 && d.a_stride == 0; });
+      return find_best_dimension([](const dimension& d) { return d.b_stride != 0 && d.a_stride == 0; });
     };
     size_t row = find_row(), column = find_column();
     const bool has_row = row != no_dimension, has_column = column != no_dimension;
@@ -156,9 +156,9 @@ struct contraction_plan {
       row = find_row(), column = find_column();
     }
     const bool has_contiguous_dimension =
-        find_largest([](const dimension& d) { return d.a_stride == 1 || d.b_stride == 1; }) != no_dimension;
+        find_best_dimension([](const dimension& d) { return d.a_stride == 1 || d.b_stride == 1; }) != no_dimension;
     if (!has_contiguous_dimension && !(has_row && has_column) && !params.fp16_sums) choose_contiguous_sum_dimension();
-    const bool has_common_contiguous_dimension = find_largest([&](const dimension& d) {
+    const bool has_common_contiguous_dimension = find_best_dimension([&](const dimension& d) {
                                                    return is_preferred_dimension(d) && d.a_stride == d.b_stride;
                                                  }) != no_dimension;
     is_matrix_product = !params.fp16_sums && contiguous_dimension == 0 &&
@@ -173,8 +173,8 @@ struct contraction_plan {
         std::swap(row, column);
       return {row, column};
     }
-    row = find_largest([&](const dimension& d) { return d.out_stride == 1 || is_preferred_dimension(d); });
-    return {row != no_dimension ? row : find_largest([](const dimension&) { return true; }), no_dimension};
+    row = find_best_dimension([&](const dimension& d) { return d.out_stride == 1 || is_preferred_dimension(d); });
+    return {row != no_dimension ? row : find_best_dimension([](const dimension&) { return true; }), no_dimension};
   }
 
   void choose_contiguous_sum_dimension() {

@@ -28,14 +28,14 @@ template <class T> lanes to_fp32_lanes(const long_lanes& x) {
 
 // Returns lanes that `integers<D>::store` truncates to the right result, for all integer types D with the size of
 // `Destination`.
-template <class Source, class Destination> auto to_integer_lanes(int_lanes x) {
+template <class Source, class Destination> auto convert_for_integer_store(int_lanes x) {
   if constexpr (is_boolean<Source>) x = x & int_lanes(1);
   if constexpr (sizeof(Destination) < 8) return x;
   else if constexpr (std::is_same_v<Source, uint32_t>) return zero_extend(x);
   else return sign_extend(x);
 }
-template <class, class> int_lanes to_integer_lanes(const long_lanes& x) { return lower_32_bits(x); }
-template <class, class Destination> auto to_integer_lanes(lanes x) {
+template <class, class> int_lanes convert_for_integer_store(const long_lanes& x) { return lower_32_bits(x); }
+template <class, class Destination> auto convert_for_integer_store(lanes x) {
   if constexpr (sizeof(Destination) <= 2 || std::is_same_v<Destination, int32_t>) {
     return truncate_to_int(x);
   } else {
@@ -76,8 +76,8 @@ void convert(void* destination, const void* source, size_t n, quantization sourc
   transform_blocks<element_policy<Destination>>(out, n, [=](const auto& x) {
     if constexpr (is_boolean<Destination>) return nonzero_mask(x);
     else if constexpr (std::is_integral_v<Destination> && is_floating<Source>)
-      return to_integer_lanes<Source, Destination>(x * scale + bias);
-    else if constexpr (std::is_integral_v<Destination>) return to_integer_lanes<Source, Destination>(x);
+      return convert_for_integer_store<Source, Destination>(x * scale + bias);
+    else if constexpr (std::is_integral_v<Destination>) return convert_for_integer_store<Source, Destination>(x);
     else if constexpr (dequantizes) return to_fp32_lanes<Source>(x) * scale + bias;
     else return to_fp32_lanes<Source>(x);
   }, contiguous_reader<element_policy<Source>>{in});

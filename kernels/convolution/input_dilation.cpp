@@ -36,7 +36,7 @@ std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t in
   return phases;
 }
 
-std::vector<output_subset> group_by_valid_taps(const window_axis& axis, bool splits_by_tap) {
+std::vector<output_subset> group_outputs_by_valid_taps(const window_axis& axis, bool splits_by_tap) {
   std::vector<output_subset> subsets;
   for (int64_t tap = 0; tap < (splits_by_tap ? axis.window_size : 1); ++tap)
     for (int64_t output = 0; output < axis.out_size; ++output) {

@@ -164,8 +164,8 @@ unpadded_subsets find_unpadded_subsets(const convolution& conv) {
   // If the kernel rows are the outermost loop of a sum, positions can be split separately for each kernel row, which
   // results in larger subsets.
   const bool adds_row_by_row = conv.accumulation != accumulation_order::channel_row_column;
-  unpadded_subsets unpadded{combine_subsets(conv, group_by_valid_taps(conv.y_axis, adds_row_by_row),
-                                            group_by_valid_taps(conv.x_axis, false)),
+  unpadded_subsets unpadded{combine_subsets(conv, group_outputs_by_valid_taps(conv.y_axis, adds_row_by_row),
+                                            group_outputs_by_valid_taps(conv.x_axis, false)),
                             {}};
   std::vector<bool> used_taps(conv.tap_count());
   size_t mac_time = 0, listed_mac_count = 0;

@@ -14,20 +14,21 @@ namespace {
 //   multiplications.
 // - tail_column_vector x max_tail_columns: the tile for the last n % 8 columns, which has four partial sums per
 //   element.
-// - max_dot_columns: columns that are multiplied by eight rows at a time with dot products.
+// - max_dot_vectors: columns that are multiplied by eight rows at a time with dot products, or rows that are multiplied
+//   by eight columns.
 // - outer_products_at_once, row_groups_at_once: outer products that are added together, for this many groups of 16
 //   rows.
 #ifdef __AVX512F__
 using tail_column_vector = tile_rows;
-constexpr size_t columns_while_packing = 8, max_tail_columns = 3, max_dot_columns = 7, outer_products_at_once = 8,
+constexpr size_t columns_while_packing = 8, max_tail_columns = 3, max_dot_vectors = 7, outer_products_at_once = 8,
                  row_groups_at_once = 2;
 #elif defined(__AVX__)
 using tail_column_vector = lanes;
-constexpr size_t columns_while_packing = 4, max_tail_columns = 3, max_dot_columns = 2, outer_products_at_once = 4,
+constexpr size_t columns_while_packing = 4, max_tail_columns = 3, max_dot_vectors = 2, outer_products_at_once = 4,
                  row_groups_at_once = 1;
 #else
 using tail_column_vector = lanes;
-constexpr size_t columns_while_packing = 4, max_tail_columns = 1, max_dot_columns = 1, outer_products_at_once = 4,
+constexpr size_t columns_while_packing = 4, max_tail_columns = 1, max_dot_vectors = 1, outer_products_at_once = 4,
                  row_groups_at_once = 1;
 #endif
 
@@ -342,7 +343,7 @@ void multiply_block(const gemm_panel_batch& block) {
           columns_rounded_to_8 + j);
     });
   });
-  for_each_tile<max_dot_columns>(block.m - rows_rounded_to_8, [&](auto row_count, size_t first_tail_row) {
+  for_each_tile<max_dot_vectors>(block.m - rows_rounded_to_8, [&](auto row_count, size_t first_tail_row) {
     for (size_t j = 0; j < columns_rounded_to_8; j += 8)
       multiply_tail_rows<row_count>(block, a_tail_rows + first_tail_row * k_block_size,
                                     rows_rounded_to_8 + first_tail_row, j);
@@ -556,7 +557,7 @@ template <class Element> void compute_dot_products(const gemm_unpacked& block) {
   };
   for (size_t i = 0; i < block.m; i += 8)
     for (size_t first_k = 0; first_k == 0 || first_k < block.k; first_k += k_block_size)
-      for_each_tile<max_dot_columns>(block.n, [&](auto column_count, size_t j) {
+      for_each_tile<max_dot_vectors>(block.n, [&](auto column_count, size_t j) {
         lanes totals[column_count];
         dot_eight_rows<Element>(static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(i) * block.a_stride,
                                 block.a_stride, prefetch_offset(first_k), block.b + j * block.ldb, block.ldb, first_k,

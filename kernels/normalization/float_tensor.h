@@ -18,24 +18,24 @@ class float_tensor {
   // The elements are at `data`, and have the type, the scale and the bias of `values`. A tensor without data must not
   // be read or written.
   float_tensor() = default;
-  float_tensor(const VELTNDArrayDescriptor& values, const void* data) : values_(values) {
-    values_.data = const_cast<void*>(data);
+  float_tensor(const VELTNDArrayDescriptor& values, const void* data) : descriptor_(values) {
+    descriptor_.data = const_cast<void*>(data);
   }
   explicit float_tensor(const VELTNDArrayDescriptor& tensor) : float_tensor(tensor, tensor.data) {}
 
-  explicit operator bool() const { return values_.data != nullptr; }
-  VELTDataType type() const { return values_.data_type; }
-  bool is_fp32() const { return values_.data_type == VELTDataTypeFloat32; }
+  explicit operator bool() const { return descriptor_.data != nullptr; }
+  VELTDataType type() const { return descriptor_.data_type; }
+  bool is_fp32() const { return descriptor_.data_type == VELTDataTypeFloat32; }
   std::byte* element_ptr(ptrdiff_t index) const {
-    return static_cast<std::byte*>(values_.data) + index * static_cast<ptrdiff_t>(element_size());
+    return static_cast<std::byte*>(descriptor_.data) + index * static_cast<ptrdiff_t>(element_size());
   }
-  float* fp32_ptr(ptrdiff_t index) const { return static_cast<float*>(values_.data) + index; }
+  float* fp32_ptr(ptrdiff_t index) const { return static_cast<float*>(descriptor_.data) + index; }
 
   const float* read_as_fp32(ptrdiff_t index, size_t n, fp32_buffer& buffer) const {
     if (is_fp32()) return fp32_ptr(index);
     if (element_size() != 0)
-      convert_descriptor_elements(buffer, type_descriptor(VELTDataTypeFloat32), element_ptr(index), values_, n);
-    else for (size_t i = 0; i < n; ++i) buffer[i] = ndarray_get_float(values_, static_cast<size_t>(index) + i);
+      convert_descriptor_elements(buffer, type_descriptor(VELTDataTypeFloat32), element_ptr(index), descriptor_, n);
+    else for (size_t i = 0; i < n; ++i) buffer[i] = ndarray_get_float(descriptor_, static_cast<size_t>(index) + i);
     return buffer;
   }
   float read_as_fp32(ptrdiff_t index) const {
@@ -49,16 +49,16 @@ class float_tensor {
     if (is_fp32()) {
       if (values != fp32_ptr(index)) std::copy_n(values, n, fp32_ptr(index));
     } else if (element_size() != 0) {
-      convert_descriptor_elements(element_ptr(index), values_, values, type_descriptor(VELTDataTypeFloat32), n);
+      convert_descriptor_elements(element_ptr(index), descriptor_, values, type_descriptor(VELTDataTypeFloat32), n);
     } else {
-      for (size_t i = 0; i < n; ++i) ndarray_set_float(values_, static_cast<size_t>(index) + i, values[i]);
+      for (size_t i = 0; i < n; ++i) ndarray_set_float(descriptor_, static_cast<size_t>(index) + i, values[i]);
     }
   }
 
  private:
   // Returns the size in bytes, or 0 if elements are smaller than a byte.
-  size_t element_size() const { return element_bytes(values_.data_type); }
-  VELTNDArrayDescriptor values_{};
+  size_t element_size() const { return element_bytes(descriptor_.data_type); }
+  VELTNDArrayDescriptor descriptor_{};
 };
 
 }  // namespace velt

@@ -34,14 +34,15 @@ using group_chunk = normalized_groups::group_chunk;
 // Writes the results of runs whose statistics are known: normalizes, applies the activation, and adds the addend.
 class result_writer {
  public:
-  // `has_uniform_type` tells whether the statistics have the type of the other operands. If so, kernels also apply
-  // activations that clamp, since this is faster for images with thousands of small planes. Otherwise, the statistics
-  // are fp32.
+  // `statistics_match_operand_type` tells whether the statistics have the type of the other operands. If so, kernels
+  // also apply activations that clamp, since this is faster for images with thousands of small planes. Otherwise, the
+  // statistics are fp32.
   result_writer(const normalization& settings, const normalization_data& data, size_t element_count,
-                normalize_runs_kernel kernel, bool has_uniform_type, const normalization_layer& layer = no_layer)
+                normalize_runs_kernel kernel, bool statistics_match_operand_type,
+                const normalization_layer& layer = no_layer)
       : activation_(settings.activation), type_(settings.type), element_size_(element_bytes(settings.type)),
-        statistic_size_(has_uniform_type ? element_size_ : sizeof(float)),
-        upper_bound_(has_uniform_type && !data[norm_addend] ? find_clamp_bound(settings.activation) : 0),
+        statistic_size_(statistics_match_operand_type ? element_size_ : sizeof(float)),
+        upper_bound_(statistics_match_operand_type && !data[norm_addend] ? find_clamp_bound(settings.activation) : 0),
         kernel_(kernel), data_(data),
         is_streaming_(settings.threads != 1 && data[norm_out] != data[norm_x] && data[norm_out] != data[norm_addend] &&
                       exceeds_caches(element_count * element_size_, 0)),

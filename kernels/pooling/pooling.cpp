@@ -157,20 +157,20 @@ bool pooling_plan::try_plan_global() {
 void pooling_plan::run_global(const row_chunk& chunk) const {
   const auto window_height = static_cast<size_t>(pool_.y_axis.window_size),
              window_width = static_cast<size_t>(pool_.x_axis.window_size);
-  for_each_image(chunk, [&](const row_chunk& image) {
+  for_each_image(chunk, [&](const row_chunk& image_rows) {
     float reduced_value = 0;
     if (!pool_.reduction.is_sum) {
-      reduced_value = in_type_kernels_.find_maximum(image.in, window_height * window_width);
+      reduced_value = in_type_kernels_.find_maximum(image_rows.in, window_height * window_width);
     } else if (in_strides_.row == static_cast<ptrdiff_t>(window_width)) {
-      reduced_value = in_type_kernels_.sum(image.in, window_height * window_width);
+      reduced_value = in_type_kernels_.sum(image_rows.in, window_height * window_width);
     } else {
       for (size_t row = 0; row < window_height; ++row)
         reduced_value += in_type_kernels_.sum(
-            image.in + static_cast<ptrdiff_t>(row * element_bytes(in_type_)) * in_strides_.row, window_width);
+            image_rows.in + static_cast<ptrdiff_t>(row * element_bytes(in_type_)) * in_strides_.row, window_width);
     }
     reduced_value *= sum_factor_;
-    if (stores_fp16()) *reinterpret_cast<half*>(image.out) = to_half(reduced_value);
-    else *reinterpret_cast<float*>(image.out) = reduced_value;
+    if (stores_fp16()) *reinterpret_cast<half*>(image_rows.out) = to_half(reduced_value);
+    else *reinterpret_cast<float*>(image_rows.out) = reduced_value;
   });
 }
 
@@ -264,17 +264,17 @@ bool pooling_plan::try_plan_separable() {
 }
 
 void pooling_plan::run_separable(const row_chunk& chunk) const {
-  for_each_image(chunk, [&](const row_chunk& image) {
+  for_each_image(chunk, [&](const row_chunk& image_rows) {
     for_each_output_tile(pool_.z_axis, tile_axes_.z_axis, [&](int64_t z, const window_axis& z_tile) {
-      for_each_output_tile(image.y_axis, tile_axes_.y_axis, [&](int64_t y, const window_axis& y_tile) {
-        reduce_separably(image.in,
-                         make_pool_output(image.out, {z_tile, y_tile, pool_.x_axis}, z, image.first_row + y, 0));
+      for_each_output_tile(image_rows.y_axis, tile_axes_.y_axis, [&](int64_t y, const window_axis& y_tile) {
+        reduce_axis_by_axis(image_rows.in, make_pool_output(image_rows.out, {z_tile, y_tile, pool_.x_axis}, z,
+                                                            image_rows.first_row + y, 0));
       });
     });
   });
 }
 
-void pooling_plan::reduce_separably(const std::byte* in, const pool_output& output) const {
+void pooling_plan::reduce_axis_by_axis(const std::byte* in, const pool_output& output) const {
   const auto& [z_axis, y_axis, x_axis] = output.axes;
   const int64_t maxima_per_row = count_maxima_per_row(x_axis), row_length = maxima_per_row * x_axis.step,
                 copied_length = std::min(x_axis.in_size, row_length - x_axis.padding_before),
@@ -410,7 +410,7 @@ void pooling_plan::run_packed(const row_chunk& chunk) const {
   const auto image_count = static_cast<int64_t>(chunk.image_count);
   // a batch of 2D images is processed like the planes of one volume
   if (is_2d_) return run_packed_tiles(chunk, {.in_size = image_count, .out_size = image_count});
-  for_each_image(chunk, [&](const row_chunk& image) { run_packed_tiles(image, pool_.z_axis); });
+  for_each_image(chunk, [&](const row_chunk& image_rows) { run_packed_tiles(image_rows, pool_.z_axis); });
 }
 
 void pooling_plan::run_packed_tiles(const row_chunk& image, const window_axis& z_axis) const {

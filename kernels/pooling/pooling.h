@@ -107,7 +107,7 @@ class pooling_plan {
   template <class F> void for_each_image(row_chunk chunk, F&& process_image) const;
   pool_output make_pool_output(std::byte* image, const pool_axes& axes, int64_t first_depth, int64_t first_row,
                                int64_t first_column) const;
-  void reduce_separably(const std::byte* in, const pool_output& output) const;
+  void reduce_axis_by_axis(const std::byte* in, const pool_output& output) const;
   void plan_packed_sums();
   void set_packed_axes(packed_windows& packed, const pool_axes& axes) const;
   void set_packed_strides(packed_windows& packed) const;

@@ -24,8 +24,9 @@ bool is_supported_type(VELTDataType type) { return is_floating(type) || is_byte(
 // Reads scales or zero points as fp32, and can repeat each of them for all elements of its scale block.
 class scale_reader {
  public:
-  scale_reader(const view& tensor, ptrdiff_t stride, bool inverts = false)
-      : tensor_(tensor), stride_(stride), inverts_(inverts), to_float_(tensor.data_type, VELTDataTypeFloat32) {}
+  scale_reader(const view& tensor, ptrdiff_t stride, bool returns_reciprocals = false)
+      : tensor_(tensor), stride_(stride), returns_reciprocals_(returns_reciprocals),
+        to_float_(tensor.data_type, VELTDataTypeFloat32) {}
 
   // Returns the values of `block_count` scale blocks, from entry `first_entry` on. The first value is repeated
   // `first_repeat_count` times, and all others `repeat_count` times. The sequence starts again after `period` elements,
@@ -33,7 +34,8 @@ class scale_reader {
   const float* read_scales(ptrdiff_t first_entry, size_t block_count, size_t first_repeat_count, size_t repeat_count,
                            size_t period, size_t length) {
     if (!tensor_.data) return zeros;
-    if (tensor_.data_type == VELTDataTypeFloat32 && repeat_count == 1 && stride_ == 1 && !inverts_ && period >= length)
+    if (tensor_.data_type == VELTDataTypeFloat32 && repeat_count == 1 && stride_ == 1 && !returns_reciprocals_ &&
+        period >= length)
       return reinterpret_cast<const float*>(element_ptr(tensor_, first_entry));
     cached_chunk& cached = cache_[static_cast<size_t>(first_entry) / chunk_size % std::size(cache_)];
     if (cached.first_entry == first_entry && cached.block_count == block_count &&
@@ -43,7 +45,7 @@ class scale_reader {
     float scratch[chunk_size], *const block_values = repeat_count == 1 ? cached.values : scratch;
     if (stride_ == 1 && to_float_) to_float_.convert(block_count, element_ptr(tensor_, first_entry), block_values);
     else for (size_t i = 0; i < block_count; ++i, first_entry += stride_) block_values[i] = load_float(first_entry);
-    for (size_t i = 0; inverts_ && i < block_count; ++i) block_values[i] = 1 / block_values[i];
+    for (size_t i = 0; returns_reciprocals_ && i < block_count; ++i) block_values[i] = 1 / block_values[i];
     float* out = cached.values;
     const float* const end = out + chunk_size;
     // Stores four copies of a value at a time. Excess copies are overwritten by those of the next value.
@@ -69,7 +71,7 @@ class scale_reader {
   alignas(64) static constexpr float zeros[chunk_size] = {};
   const view& tensor_;
   const ptrdiff_t stride_;
-  const bool inverts_;
+  const bool returns_reciprocals_;
   const element_conversion to_float_;
   struct cached_chunk {
     alignas(64) float values[chunk_size + 4];

@@ -427,11 +427,11 @@ void group_fold::fold_short_rows(group_accumulators& accumulators, const strided
                                  fold_args args) const {
   const size_t accumulator_size = get_accumulator_type(op) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
   const auto kernel = get_column_kernel(op);
-  for_each_short_row_chunk(groups, short_rows_per_call, [&](size_t first_row, const short_row_args& row_args) {
-    float columns[max_short_row_elements * short_rows_per_call];
-    select_kernels_for_cpu(short_row_table).transpose(columns, row_args);
-    kernel(accumulators.values + first_row * accumulator_size, columns, row_args.rows, group_size_, short_rows_per_call,
-           args.starting_at_group(first_row));
+  for_each_short_row_chunk(groups, short_rows_per_call, [&](size_t first_group, const short_row_args& row_args) {
+    float transposed_rows[max_short_row_elements * short_rows_per_call];
+    select_kernels_for_cpu(short_row_table).transpose(transposed_rows, row_args);
+    kernel(accumulators.values + first_group * accumulator_size, transposed_rows, row_args.rows, group_size_,
+           short_rows_per_call, args.starting_at_group(first_group));
   });
 }
 

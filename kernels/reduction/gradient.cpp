@@ -7,9 +7,9 @@ namespace {
 
 using args = reduction_gradient;
 
-class gradient_runner {
+class gradient_executor {
  public:
-  explicit gradient_runner(const args& params)
+  explicit gradient_executor(const args& params)
       : args_(params), function_(*find_reduction_function(params.function)),
         kernel_(
             select_kernels_for_cpu(reduction_gradient_table).by_derivative[static_cast<size_t>(function_.derivative)]) {
@@ -167,6 +167,6 @@ class gradient_runner {
 
 }  // namespace
 
-void compute_reduction_gradient(const reduction_gradient& args) { gradient_runner(args).compute_gradients(); }
+void compute_reduction_gradient(const reduction_gradient& args) { gradient_executor(args).compute_gradients(); }
 
 }  // namespace velt

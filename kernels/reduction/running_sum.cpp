@@ -14,9 +14,9 @@ namespace {
 constexpr size_t first_precise_table = 3;            // index of the first kernel table for double precision
 constexpr size_t packed_row_length = 64;             // number of strided elements of a row that are packed at a time
 
-class running_sum_runner {
+class running_sum_executor {
  public:
-  running_sum_runner(const running_sum_args& args, const view& output, const view& input, size_t type_index)
+  running_sum_executor(const running_sum_args& args, const view& output, const view& input, size_t type_index)
       : args_(args), axis_length_(input.size[args.axis]),
         is_precise_(axis_length_ > max_fp32_terms && input.data_type != VELTDataTypeInt32),
         kernels_(select_kernels_for_cpu(running_sum_tables)[type_index + (is_precise_ ? first_precise_table : 0)]),
@@ -115,7 +115,7 @@ class running_sum_runner {
 bool compute_running_sum(const running_sum_args& args, const view& output, const view& input) {
   const size_t type_index = type_list<float, half, int32_t>::index_of(input.data_type);
   if (type_index == 3 || output.data_type != input.data_type) return false;
-  running_sum_runner(args, output, input, type_index).compute_running_sums();
+  running_sum_executor(args, output, input, type_index).compute_running_sums();
   return true;
 }
 

@@ -33,7 +33,7 @@ int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out
 int sparsify_coo(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* indices,
                  const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out, const sparsify_settings& request);
 int sparsify_csr(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* columns,
-                 const VELTNDArrayDescriptor* row_ends, const VELTNDArrayDescriptor* values,
+                 const VELTNDArrayDescriptor* row_offsets, const VELTNDArrayDescriptor* values,
                  VELTNDArrayDescriptor* out, const sparsify_settings& request);
 
 // Returns the buffer that begins at `data`. Its size is read from the header. Returns an empty span if `data` is null,

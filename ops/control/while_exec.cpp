@@ -36,8 +36,8 @@ int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, 
                              &source_tensor =
                                  resolve_mutable_version(context, get_op_tensor(context, loop.op, source_index));
   if (have_same_address(context, source_tensor.id, destination_tensor.id)) {  // the body updates the variable in place
-    cached_call = {
-        [](void*, const void* const*, size_t) {}, {}, 0, context.state->address_version, PlanCacheEntry::for_any_sizes};
+    cached_call = {[](void*, const void* const*, size_t) {}, {}, 0, context.state->address_version,
+                   PlanCacheEntry::any_shape_version};
     return 0;
   }
   void* const destination_data = loop.data(destination_index);
@@ -57,7 +57,7 @@ int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, 
         copy_bytes, {destination_data, const_cast<void*>(source_data)}, static_cast<size_t>(byte_size), 0, 0};
     const bool has_static_size = destination_tensor.rank == 0 || context.tensor_capacities.empty();
     cached_call.address_version = context.state->address_version;
-    cached_call.shape_version = has_static_size ? PlanCacheEntry::for_any_sizes : context.state->shape_version;
+    cached_call.shape_version = has_static_size ? PlanCacheEntry::any_shape_version : context.state->shape_version;
     return copy_bytes(destination_data, &source_data, cached_call.n), 0;
   }
   const auto plan =

@@ -74,10 +74,10 @@ bool is_valid_layer(const compact_convolution_params& params, const Operands& op
   // exchanged.
   const auto has_sizes_of = [&](const IR::SerializedTensor& tensor, const compact_descriptor& descriptor,
                                 bool is_transposed) {
-    const int64_t* sizes = get_tensor_declared_sizes(operands.graph, tensor);
-    const auto height = static_cast<uint64_t>(tensor.rank == 4 ? sizes[2] : 1),
-               width = static_cast<uint64_t>(sizes[tensor.rank - 1]);
-    return static_cast<uint64_t>(sizes[1]) == descriptor.size[2] && descriptor.size[0] < size_limit &&
+    const int64_t* declared_sizes = get_tensor_declared_sizes(operands.graph, tensor);
+    const auto height = static_cast<uint64_t>(tensor.rank == 4 ? declared_sizes[2] : 1),
+               width = static_cast<uint64_t>(declared_sizes[tensor.rank - 1]);
+    return static_cast<uint64_t>(declared_sizes[1]) == descriptor.size[2] && descriptor.size[0] < size_limit &&
            descriptor.size[1] < size_limit && descriptor.size[is_transposed] == width &&
            descriptor.size[!is_transposed] == height;
   };

@@ -149,7 +149,7 @@ uint64_t matvec_workspace_size(const product_operands& operands, const velt_grap
 }
 
 // Sets the size of a matrix product's scratch tensor, which depends on the operand sizes.
-template <class Record> int write_scratch_size(const ShapeCall& call) {
+template <class Record> int set_scratch_tensor_size(const ShapeCall& call) {
   const auto operands = call.op.output_count < 2 ? std::nullopt : load_product_shapes(call.context, call.op);
   if (!operands) return 0;
   const auto& record = op_params<Record>(call);
@@ -181,7 +181,7 @@ int deduce_matmul_shape(const ShapeCall& call) {
 int deduce_matmul_dynamic_shape(const ShapeCall& call) {
   const auto& params = op_params<matmul_dynamic_params>(call);
   const int status = deduce_product_shape(call, params.transpose_x, params.transpose_y);
-  return status ? status : write_scratch_size<matmul_dynamic_params>(call);
+  return status ? status : set_scratch_tensor_size<matmul_dynamic_params>(call);
 }
 
 int deduce_matmul_large_n_repack_shape(const ShapeCall& call) {
@@ -209,7 +209,7 @@ int deduce_strided_matmul_shape(const ShapeCall& call) {
                                                                 : left_size);
   }
   const int status = write_output_shape(call, {}, result);
-  return status ? status : write_scratch_size<velt_graph_strided_matmul_params>(call);
+  return status ? status : set_scratch_tensor_size<velt_graph_strided_matmul_params>(call);
 }
 
 }  // namespace

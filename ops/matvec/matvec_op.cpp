@@ -110,7 +110,7 @@ int matvec::repack_data(TargetUnit unit) {
     transpose_constant_input(*this, "matrix", static_cast<int64_t>(row_bytes / get_data_size(weights.data_type)));
     transpose = !transpose;
   }
-  if (kernel_id == KERNEL_MATVEC_GENERIC || runs_on_host() || recurrent_kernel_id()) return 0;
+  if (kernel_id == KERNEL_MATVEC_GENERIC || runs_on_host() || wavernn_kernel_id()) return 0;
   int64_t bytes = IR::dynamic_size;
   if (!has_dynamic_size()) {
     const Tensor& x = *input("vector");
@@ -148,7 +148,7 @@ uint64_t matvec::padded_row_bytes(uint32_t kernel_id, uint64_t weight_count) con
 }
 
 int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
-  const uint32_t kernel_id = choose_kernel_id(unit), recurrent_kernel = recurrent_kernel_id();
+  const uint32_t kernel_id = choose_kernel_id(unit), recurrent_kernel = wavernn_kernel_id();
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, recurrent_kernel ? recurrent_kernel : kernel_id,
                                              {"output", "scratch?"},
                                              {"vector", "matrix", "bias?"});

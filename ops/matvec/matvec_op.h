@@ -69,7 +69,7 @@ class matvec : public Operation {
   };
   recurrent_fusion find_recurrent_fusion() const;
   void apply_recurrent_fusion(const recurrent_fusion& fusion);
-  uint32_t recurrent_kernel_id() const;               // 0: there is no kernel for this combination
+  uint32_t wavernn_kernel_id() const;               // 0: there is no kernel for this combination
 };
 
 // Adds a reshape between `tensor` and a vector with the same elements, and returns the vector. If `tensor` is the

@@ -79,7 +79,7 @@ void matvec::apply_recurrent_fusion(const recurrent_fusion& fusion) {
   if (fusion.last_op) owner->take_over_output(fusion.last_op->output("output"), this, "output");
 }
 
-uint32_t matvec::recurrent_kernel_id() const {
+uint32_t matvec::wavernn_kernel_id() const {
   if (compute_path == product_only) return 0;
   const uint32_t kernel = choose_wavernn_kernel(compute_path, sparse_encoding_id);
   return kernel || compute_path == dense_with_bias

@@ -226,15 +226,15 @@ int execute_depalettize(const OpCall& call) {
                      optional_input_view(call, 1));
 }
 
-int deduce_dense_shape(const ShapeCall& call) {
+int deduce_depalettized_shape(const ShapeCall& call) {
   const QEF::shape table_sizes = input_sizes(call, 1);
   if (table_sizes.rank < 2) return 0;            // with a single lookup table, the output shape is static
-  const bool has_vectors = table_sizes[table_sizes.rank - size_t{1}] > 1;
+  const bool has_vector_entries = table_sizes[table_sizes.rank - size_t{1}] > 1;
   const int64_t axis = op_params<block_depalettize_params>(call).vector_axis;
-  QEF::shape dense_shape;
+  QEF::shape depalettized_shape;
   const auto error_text = QEF::shape_rules::constexpr_lut_to_dense(
-      input_sizes(call), table_sizes, has_vectors ? std::optional(axis) : std::nullopt, dense_shape);
-  return write_output_shape(call, error_text, dense_shape);
+      input_sizes(call), table_sizes, has_vector_entries ? std::optional(axis) : std::nullopt, depalettized_shape);
+  return write_output_shape(call, error_text, depalettized_shape);
 }
 
 }  // namespace
@@ -259,7 +259,7 @@ namespace {
 
 constexpr KernelInfo depalettize_kernel(KernelName name) {
   return fused(run_fused_dequantization,
-                kernel<block_depalettize_params>(name, 1, 2, execute_depalettize, deduce_dense_shape));
+                kernel<block_depalettize_params>(name, 1, 2, execute_depalettize, deduce_depalettized_shape));
 }
 template <class Record> constexpr KernelInfo affine_dequantize_kernel(KernelName name, int (*execute)(const OpCall&)) {
   return kernel<Record>(name, 1, 3, execute);

@@ -73,7 +73,7 @@ VELTDataType quantize::quantized_type() const {
 
 uint32_t quantize::select_kernel() const {
   const Tensor *const zero_point = find_operand("zero_point"), *const table = find_input("custom_lut");
-  const auto axis = blocked_axis();
+  const auto blocks = blocked_axis();
   const VELTDataType float_type = float_operand().data_type;
   // If each block covers its whole dimension, there is a single scale.
   const bool has_single_scale = block_sizes.empty() || (!is_dequantize && !is_blocked());
@@ -84,10 +84,10 @@ uint32_t quantize::select_kernel() const {
                                      .output_type = is_dequantize ? float_type : quantized_type(),
                                      .zero_point_type = zero_point ? zero_point->data_type : VELTDataType{0},
                                      .has_table = table && table->num_elements() == 16 && is_floating(table->data_type),
-                                     .blocks = axis            ? quantization_kernel_query::along_one_axis
+                                     .blocks = blocks             ? quantization_kernel_query::along_one_axis
                                                : has_single_scale ? quantization_kernel_query::not_blocked
                                                                   : quantization_kernel_query::along_several_axes,
-                                     .has_long_blocks = axis && axis->block_size != 1 && is_blocked()});
+                                     .has_long_blocks = blocks && blocks->block_size != 1 && is_blocked()});
 }
 
 std::string quantize::describe_blocks() const {
@@ -173,10 +173,10 @@ int quantize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors
     std::ranges::copy(block_sizes, params.block_sizes);
     set_kernel_params(call, *this, params);
   } else {
-    const auto axis = blocked_axis();
+    const auto blocks = blocked_axis();
     set_kernel_params(call, *this,
-                      axis ? kbit_quantize_params{axis->block_size, static_cast<uint32_t>(axis->axis)}
-                           : kbit_quantize_params{no_blocks, static_cast<uint32_t>(input("input")->rank()) - 1});
+                      blocks ? kbit_quantize_params{blocks->block_size, static_cast<uint32_t>(blocks->axis)}
+                             : kbit_quantize_params{no_blocks, static_cast<uint32_t>(input("input")->rank()) - 1});
   }
   builder.add_operation(std::move(call));
   return 0;

@@ -56,13 +56,13 @@ void recurrent::merge_weights(const char* input_name, const char* state_name, co
   auto constant = std::make_unique<TensorConstant>(*input_weights);
   constant->set_name("merged(" + input_weights->name() + "," + recurrent_weights->name() + ")");
   constant->set_shape({input_weights->shape[0] + recurrent_weights->shape[0], input_weights->shape[1]});
-  const auto make_copy = [&](const Tensor* weights, int64_t row) {
+  const auto plan_copy = [&](const Tensor* weights, int64_t row) {
     view rows = view_of(*constant);
     rows.size[0] = static_cast<size_t>(weights->shape[0]);
     return constant_copy{static_cast<const TensorConstant*>(weights), plan_static_copy(rows, view_of(*weights)),
                          row * constant->strides[0]};
   };
-  set_copy_generator(*constant, {make_copy(input_weights, 0), make_copy(recurrent_weights, input_weights->shape[0])});
+  set_copy_generator(*constant, {plan_copy(input_weights, 0), plan_copy(recurrent_weights, input_weights->shape[0])});
   remove_input(input_name);
   remove_input(state_name);
   set_input(merged_name, owner->add_tensor(std::move(constant)));

@@ -59,7 +59,7 @@ int reduce_runtime_shape(const ShapeCall& call) {
   size_t axis_count = 0;
   for (size_t k = 0; k < input_shape.rank; ++k)
     if (params.axes >> k & 1) axes[axis_count++] = static_cast<int64_t>(k);
-  return infer_output_shape(call, QEF::shape_rules::reduce, input_shape, QEF::ints(axes.data(), axis_count),
+  return infer_output_shape(call, QEF::shape_rules::reduce, input_shape, QEF::int_span(axes.data(), axis_count),
                             params.keep_dims != 0);
 }
 

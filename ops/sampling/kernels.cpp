@@ -127,7 +127,7 @@ int deduce_shape_from_input(const ShapeCall& call, const velt_graph_resize_param
   if (count < 2 || count > target_sizes.size() || !call.read_input_ints(1, std::span(target_sizes).first(count)))
     return -1;
   const int64_t resized_dims = (params.target_size_width < 0) + (params.target_size_height < 0);
-  return infer_output_shape(call, rules::resize, input_sizes(call), QEF::ints(target_sizes.data(), count),
+  return infer_output_shape(call, rules::resize, input_sizes(call), QEF::int_span(target_sizes.data(), count),
                             resized_dims);
 }
 

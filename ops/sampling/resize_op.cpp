@@ -69,7 +69,8 @@ int resize::validate() {
   const QEF::shape in_shape = shape_of(*in);
   if (const Tensor* shape = find_input("shape")) {
     const size_t count = shape->rank() == 1 && shape->shape[0] >= 0 ? static_cast<size_t>(shape->shape[0]) : 8;
-    return infer_and_check_shape(*this, *out, rules::resize, in_shape, QEF::ints::unknown_values(count), resized_dims);
+    return infer_and_check_shape(*this, *out, rules::resize, in_shape, QEF::int_span::unknown_values(count),
+                                 resized_dims);
   }
   if (resize_mode <= upsample_bilinear)
     return infer_and_check_shape(*this, *out, rules::upsample, in_shape, scale_factor_height, scale_factor_width);

@@ -86,15 +86,15 @@ int sparsify_coo(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor
 }
 
 int sparsify_csr(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* columns,
-                 const VELTNDArrayDescriptor* row_ends, const VELTNDArrayDescriptor* values,
+                 const VELTNDArrayDescriptor* row_offsets, const VELTNDArrayDescriptor* values,
                  VELTNDArrayDescriptor* out, const sparsify_settings& request) {
   if (!out) return report_failure("VELT Fully Connected Sparsify: out descriptor can't be NULL");
-  if (!shape || !columns || !row_ends || !values) return -1;
+  if (!shape || !columns || !row_offsets || !values) return -1;
   return sparsify_coordinates(*shape, *values, *out, request, [&](auto&& store_weight) {
     uint64_t begin = 0;
-    if (!is_readable(*columns) || !is_readable(*row_ends)) return false;
+    if (!is_readable(*columns) || !is_readable(*row_offsets)) return false;
     for (size_t row = 0; row < shape->size[1]; ++row) {
-      const auto end = static_cast<uint64_t>(ndarray_get_int(*row_ends, (row + 1) * element_stride(*row_ends)));
+      const auto end = static_cast<uint64_t>(ndarray_get_int(*row_offsets, (row + 1) * element_stride(*row_offsets)));
       if (end < begin || end > values->size[0]) return false;
       for (; begin < end; ++begin)
         if (!store_weight(static_cast<uint64_t>(ndarray_get_int(*columns, begin * element_stride(*columns))), row,

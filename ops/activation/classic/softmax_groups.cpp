@@ -30,9 +30,9 @@ template <size_t N> class softmax_groups {
                                   std::clamp<size_t>(max_elements / plan_.group_length() / 16 * 16, 16, max_groups));
   }
 
-  // Calls compute_groups(groups, n, length) for all groups, n at a time. `groups` has the buffers of all operands, and
-  // the first one receives the results. The old elements of the output are only in the buffer if `reads_old_output` is
-  // set.
+  // Calls compute_groups(operand_groups, n, length) for all groups, n at a time. `operand_groups` has the buffers of
+  // all operands, and the first one receives the results. The old elements of the output are only in the buffer if
+  // `reads_old_output` is set.
   template <class F>
   int process_all_groups(const filter_parameters& parameters, size_t threads, bool reads_old_output,
                          F&& compute_groups) {
@@ -41,12 +41,12 @@ template <size_t N> class softmax_groups {
         split_filter_work({plan_.group_count(), 1, group_length, false}, true, threads).runs_per_chunk);
     if (groups_per_buffer_ == 0) {
       parallel_softmax(plan_, threads, [&](const auto& first_offset, size_t n, size_t) {
-        std::array<strided_rows<float>, N> groups;
+        std::array<strided_rows<float>, N> operand_groups;
         for (size_t i = 0; i < N; ++i)
-          groups[i] = {static_cast<float*>(operands_[i].data) + first_offset[i],
-                       static_cast<size_t>(plan_.group_stride[i]),
-                       plan_.element_nest.rank ? static_cast<size_t>(plan_.element_nest.stride[i][0]) : 1};
-        compute_groups(groups, n, group_length);
+          operand_groups[i] = {static_cast<float*>(operands_[i].data) + first_offset[i],
+                               static_cast<size_t>(plan_.group_stride[i]),
+                               plan_.element_nest.rank ? static_cast<size_t>(plan_.element_nest.stride[i][0]) : 1};
+        compute_groups(operand_groups, n, group_length);
       });
       return 0;
     }
@@ -57,15 +57,17 @@ template <size_t N> class softmax_groups {
     const call_scratch buffers(parameters, chunk_count, N * elements_per_operand * sizeof(float));
     if (!buffers.data) return report_failure("VELT Activation Apply: failed to allocate memory");
     parallel_softmax(plan_, threads, [&](std::array<ptrdiff_t, N> first_offset, size_t n, size_t chunk) {
-      std::array<strided_rows<float>, N> groups;
+      std::array<strided_rows<float>, N> operand_groups;
       for (size_t i = 0; i < N; ++i)
-        groups[i] = {static_cast<float*>(buffers.data) + (chunk * N + i) * elements_per_operand,
-                     uses_interleaved_groups_ ? 1 : group_length, uses_interleaved_groups_ ? groups_per_buffer_ : 1};
+        operand_groups[i] = {static_cast<float*>(buffers.data) + (chunk * N + i) * elements_per_operand,
+                             uses_interleaved_groups_ ? 1 : group_length,
+                             uses_interleaved_groups_ ? groups_per_buffer_ : 1};
       for (size_t done_count = 0; done_count < n; done_count += groups_per_buffer_) {
         const size_t count = std::min(groups_per_buffer_, n - done_count);
-        for (size_t i = reads_old_output ? 0 : 1; i < N; ++i) copy_groups<false>(i, first_offset[i], groups[i], count);
-        compute_groups(groups, count, group_length);
-        copy_groups<true>(0, first_offset[0], groups[0], count);
+        for (size_t i = reads_old_output ? 0 : 1; i < N; ++i)
+          copy_groups<false>(i, first_offset[i], operand_groups[i], count);
+        compute_groups(operand_groups, count, group_length);
+        copy_groups<true>(0, first_offset[0], operand_groups[0], count);
         for (size_t i = 0; i < N; ++i)
           first_offset[i] += static_cast<ptrdiff_t>(groups_per_buffer_) * plan_.group_stride[i];
       }

@@ -83,13 +83,14 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
   const window_axis original_y_axis = conv.y_axis;
   const image_planes in = make_image_planes(layer.i_desc, call.in, call.in_stride),
                      out_planes = make_image_planes(out, call.out, call.out_stride);
-  const auto requantize_rows = [&](const float* sums_fp32, const int32_t* sums_int32, void* out_data,
+  const auto requantize_rows = [&](const float* last_partial_sums, const int32_t* earlier_totals, void* out_data,
                                    size_t row_count) {
     std::vector<uint8_t> packed_row(out_planes.column_stride == 1 ? 0 : width);
     auto* out_row = static_cast<uint8_t*>(out_data);
-    for (size_t y = 0; y < row_count;
-         ++y, sums_fp32 += width, sums_int32 += sums_int32 ? width : 0, out_row += out_planes.row_stride) {
-      requantize(packed_row.empty() ? out_row : packed_row.data(), sums_fp32, sums_int32, width, requantization);
+    for (size_t y = 0; y < row_count; ++y, last_partial_sums += width, earlier_totals += earlier_totals ? width : 0,
+                                      out_row += out_planes.row_stride) {
+      requantize(packed_row.empty() ? out_row : packed_row.data(), last_partial_sums, earlier_totals, width,
+                 requantization);
       for (size_t x = 0; x < packed_row.size(); ++x)
         out_row[static_cast<ptrdiff_t>(x) * out_planes.column_stride] = packed_row[x];
     }
@@ -108,17 +109,17 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
       for_each_exact_subconvolution(conv, [&](const convolution& subconvolution, bool is_first, bool is_last) {
         if (convolve(subconvolution)) throw std::bad_alloc();
         parallel_apply(conv.images * output_channels, conv.threads, [&](size_t i, size_t) {
-          const float* const sums_fp32 = fp32_sums.get() + i * plane_size;
-          int32_t* const sums_int32 = int32_sums.get() + i * plane_size;
+          const float* const partial_sums = fp32_sums.get() + i * plane_size;
+          int32_t* const totals = int32_sums.get() + i * plane_size;
           const auto to_int = [](float x) { return static_cast<int32_t>(x); };
           const auto add_to_int = [=](float x, int32_t total) {
             return static_cast<int32_t>(static_cast<uint32_t>(total) + static_cast<uint32_t>(to_int(x)));
           };
-          if (!is_last && is_first) std::transform(sums_fp32, sums_fp32 + plane_size, sums_int32, to_int);
-          else if (!is_last) std::transform(sums_fp32, sums_fp32 + plane_size, sums_int32, sums_int32, add_to_int);
+          if (!is_last && is_first) std::transform(partial_sums, partial_sums + plane_size, totals, to_int);
+          else if (!is_last) std::transform(partial_sums, partial_sums + plane_size, totals, totals, add_to_int);
           else
             requantize_rows(
-                sums_fp32, is_first ? nullptr : sums_int32,
+                partial_sums, is_first ? nullptr : totals,
                 out_planes.element_ptr(first_image + i / output_channels, i % output_channels, first_row, 0),
                 chunk_height);
         });

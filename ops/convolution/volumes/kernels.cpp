@@ -29,7 +29,7 @@ bool is_valid_operation(const velt_graph_conv3d_params& params, const Operands& 
 namespace {
 
 // Stores the size of the scratch tensor, if the shapes of input and output were dynamic and are known now.
-int write_scratch_size(const ShapeCall& call, bool is_transposed) {
+int set_scratch_tensor_size(const ShapeCall& call, bool is_transposed) {
   const auto make_shape_view = [&](const IR::SerializedTensor& tensor) {
     return make_tensor_shape_view(call.context, tensor);
   };
@@ -78,7 +78,7 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
     output_shape[k + 2] = *size;
   }
   const int status = write_output_shape(call, {}, output_shape);
-  return status ? status : write_scratch_size(call, IsTransposed);
+  return status ? status : set_scratch_tensor_size(call, IsTransposed);
 }
 
 // --- Executors -------------------------------------------------------------------------------------------------------

@@ -47,7 +47,7 @@ int fill::validate() {
       return reject(*this, error, "shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
   const int status = infer_and_check_shape(
       *this, *out, QEF::shape_rules::fill,
-      shape_input ? QEF::ints::unknown_values(size_t(shape_input->num_elements())) : QEF::ints(shape));
+      shape_input ? QEF::int_span::unknown_values(size_t(shape_input->num_elements())) : QEF::int_span(shape));
   return status ? status : check_value_type();
 }
 

@@ -31,7 +31,7 @@ int range_1d::validate() {
 
 // Returns the tensor whose number of elements `count_tensor` contains, if the model computes it as the product of all
 // sizes of that tensor. Otherwise returns null.
-static Tensor* find_tensor_with_element_count(const Subgraph& block, const Tensor* count_tensor) {
+static Tensor* find_counted_tensor(const Subgraph& block, const Tensor* count_tensor) {
   const auto* product_reduction = dynamic_cast<const reduce*>(block.find_sole_producer(count_tensor));
   if (!product_reduction || product_reduction->function != VELTReductionProd || count_tensor->num_elements() != 1)
     return nullptr;
@@ -44,7 +44,7 @@ std::optional<shape_element> range_1d::find_end_in_shape() const {
   const Tensor* end_tensor = input("end");
   if (const auto size_source = find_shape_element(*owner, end_tensor)) return size_source;
   Tensor* tensor_with_count =
-      storage_root(end_tensor)->is_function_input ? nullptr : find_tensor_with_element_count(*owner, end_tensor);
+      storage_root(end_tensor)->is_function_input ? nullptr : find_counted_tensor(*owner, end_tensor);
   return tensor_with_count ? std::optional(shape_element{tensor_with_count, nullptr}) : std::nullopt;
 }
 

@@ -136,7 +136,7 @@ int deduce_tile_shape(const ShapeCall& call) {
   for (size_t k = 0; k < in_shape.rank; ++k)
     if (reps[k] < 0)
       return call.fail(error, "Tile: Shape deduction failed as reps[%zu]=%lld < 0", k, static_cast<long long>(reps[k]));
-  return infer_output_shape(call, shape_rules::tile, in_shape, QEF::ints(reps.data(), in_shape.rank));
+  return infer_output_shape(call, shape_rules::tile, in_shape, QEF::int_span(reps.data(), in_shape.rank));
 }
 
 // --- Shuffles and bands ---------------------------------------------------------------------------------------------

@@ -38,7 +38,7 @@ int pad::validate() {
     return reject(*this, unsupported, "pad op only supports FP16 and FP32 operands");
   const QEF::shape sizes = shape_of(*in);
   if (find_input("pad"))
-    return infer_and_check_shape(*this, *out, QEF::shape_rules::pad, sizes, QEF::ints::unknown_values(pads.size()));
+    return infer_and_check_shape(*this, *out, QEF::shape_rules::pad, sizes, QEF::int_span::unknown_values(pads.size()));
   const std::string name = mode == pad_reflect ? "reflect" : "replicate";
   if (mode != pad_constant) {
     for (size_t k = 0; k < in->rank() && 2 * k + 1 < pads.size(); ++k)

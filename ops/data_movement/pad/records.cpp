@@ -69,7 +69,7 @@ std::string infer_shuffled_shape(uint32_t mode, const QEF::shape& in_shape, std:
   if (mode == pixel_shuffle || mode == depth_to_space) return shape_rules::depth_to_space(in_shape, factor, result);
   if (mode == pixel_unshuffle || mode == space_to_depth) return shape_rules::space_to_depth(in_shape, factor, result);
   if (in_shape.rank < 3 || in_shape.rank > 5) return "batches need images of 1 to 3 dimensions";
-  const QEF::ints block_sizes(factors.data(), in_shape.rank - size_t{2}), border(amounts.subspan(4));
+  const QEF::int_span block_sizes(factors.data(), in_shape.rank - size_t{2}), border(amounts.subspan(4));
   return (mode == batch_to_space ? shape_rules::batch_to_space : shape_rules::space_to_batch)(in_shape, block_sizes,
                                                                                               border, result);
 }

@@ -96,7 +96,7 @@ stripe_widths tile_stripe_widths(product_back_end generation, const gemm_problem
 // stripes as wide as a block. All other operands keep stripes as wide as a tile.
 stripe_widths block_stripe_widths(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type,
                                   stripe_widths tile) {
-  const gemm_blocking blocks = vxa_gemm_layout(generation, problem, packed_type);
+  const gemm_blocking blocks = choose_vxa_gemm_blocking(generation, problem, packed_type);
   const auto is_read_unpacked = [&](bool is_large, VELTDataType type) {
     return is_large && (generation != product_back_end::vxa1 || type == packed_type);
   };
@@ -157,7 +157,7 @@ int write_arm_workspace_size(const gemm_arguments& args) {
   const VELTDataType a = args.a.data_type, b = args.b.data_type, c = args.c_type,
                      bias_type = args.bias_data.data ? args.bias_type : 0;
   const uint64_t depth = args.k > 512 ? 384 : 64;
-  const bool has_fp16_arithmetic = get_target_hardware(args.target).features & target_hardware::full_record;
+  const bool has_fp16_arithmetic = get_target_hardware(args.target).features & target_hardware::half_arithmetic;
   if (a == float16 && b == float16 && c == float16 && args.accumulation == accumulate_in_c_type &&
       has_fp16_arithmetic && (!bias_type || bias_type == float16))
     return write_workspace_size(float16_kernel, args, depth);
@@ -197,7 +197,8 @@ int arm64_gemm_launcher(const gemm_arguments& args) {
   return write_arm_workspace_size(args);
 }
 
-gemm_blocking vxa_gemm_layout(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type) {
+gemm_blocking choose_vxa_gemm_blocking(product_back_end generation, const gemm_problem& problem,
+                                       VELTDataType packed_type) {
   gemm_problem packed_problem = problem;
   const bool is_vxa3 = generation == product_back_end::vxa3;
   if (is_vxa3 && packed_problem.keep_a) packed_problem.transpose_a = false;
@@ -238,7 +239,7 @@ int vxa_gemm(product_back_end generation, const gemm_arguments& args) {
   gemm_problem packing_problem = problem;
   if (generation == product_back_end::vxa2) packing_problem.accumulation = accumulates_in_c_type ? problem.c : float32;
   const gemm_packing_layout packed_layout = vxa_gemm_packing(generation, packing_problem);
-  const gemm_blocking blocks = vxa_gemm_layout(generation, problem, packed_layout.a.data_type);
+  const gemm_blocking blocks = choose_vxa_gemm_blocking(generation, problem, packed_layout.a.data_type);
   if (!args.workspace_size) {
     return reject_call(is_vxa1 ? "ZEK1" : generation == product_back_end::vxa2 ? "ZEK2" : "ZEK3");
   }

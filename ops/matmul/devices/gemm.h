@@ -35,7 +35,8 @@ enum class product_back_end : uint8_t { intel64, neon, vxa1, vxa2, vxa3, sme2 };
 // Returns the layout of the packed operands for a generation of the VXA, a matrix accelerator.
 gemm_packing_layout vxa_gemm_packing(product_back_end generation, const gemm_problem& problem);
 // Returns the size of the blocks into which the VXA splits a matrix product.
-gemm_blocking vxa_gemm_layout(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type);
+gemm_blocking choose_vxa_gemm_blocking(product_back_end generation, const gemm_problem& problem,
+                                       VELTDataType packed_type);
 // Returns the layout of the packed operands for SME2, a matrix extension of processors.
 gemm_packing_layout sme2_gemm_packing(VELTDataType a, VELTDataType b, uint64_t m, uint64_t n);
 

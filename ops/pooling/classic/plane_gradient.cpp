@@ -169,7 +169,7 @@ std::optional<float> find_uniform_factor(const pooling_filter& filter) {
 }
 
 // Computes the gradient of averages: each element of a window gets the same fraction of the window's gradient.
-void add_average_gradients(const plane_delta_loop& loop) {
+void add_average_pooling_gradients(const plane_delta_loop& loop) {
   const pool_gradient& args = loop.args;
   // A single column may be processed as a row, but must get the same bits as if it were processed as a column. Adding
   // -0 where no window begins never changes a value, whereas adding 0 would change -0.
@@ -235,7 +235,7 @@ void compute_pool_gradient(const pool_gradient& gradient, range planes, float* s
   switch (gradient.filter.function->gradient_rule) {
     case pool_gradient_rule::none: return;               // check_gradient_operands has rejected functions without a
                                                          // gradient
-    case pool_gradient_rule::split_equally: return add_average_gradients(loop);
+    case pool_gradient_rule::split_equally: return add_average_pooling_gradients(loop);
     case pool_gradient_rule::assign_to_maximum:
       return gradient.indices.data ? add_deltas_by_index(loop, true) : add_deltas_to_maxima(loop);
     case pool_gradient_rule::scatter_by_index: return add_deltas_by_index(loop, false);

@@ -61,7 +61,7 @@ class yolo_loss {
 
   // Adds the losses of `count` cells to `sums_`. `add_cell_losses` is called with ranges of cells, and adds their
   // losses.
-  template <class F> void accumulate_cells(size_t count, F&& add_cell_losses) {
+  template <class F> void accumulate_cell_losses(size_t count, F&& add_cell_losses) {
     accumulate_sums(sums_, sum_count, count, add_cell_losses);
   }
 
@@ -200,7 +200,7 @@ int compute_yolo_batch(const loss_filter& filter, const loss_call& call, float* 
       std::fill_n(gradient + batch_item * call.in_delta_stride, item_elements, 0.0f);
   yolo_loss loss(layer, scratch);
   const range all_cells{0, call.batch_size * cells_per_item};
-  loss.accumulate_cells(all_cells.end, [&](range cell_range) {
+  loss.accumulate_cell_losses(all_cells.end, [&](range cell_range) {
     for_each_cell(cell_range, [&](const float* in, const float* labels, float* cell_gradient) {
       loss.add_cell_loss(in, labels, cell_gradient);
     });

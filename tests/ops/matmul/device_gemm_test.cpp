@@ -49,13 +49,13 @@ TEST(DeviceGemm, ArmWorkspaces) {
 
 TEST(DeviceGemm, Blocks) {
   const gemm_problem square{.m = 2048, .n = 2048, .k = 2048, .a = fp32, .b = fp32, .c = fp32, .accumulation = fp32};
-  const gemm_blocking blocking = vxa_gemm_layout(product_back_end::vxa1, square, fp32);
+  const gemm_blocking blocking = choose_vxa_gemm_blocking(product_back_end::vxa1, square, fp32);
   EXPECT_EQ((std::array{blocking.m, blocking.n, blocking.k}), (std::array<uint64_t, 3>{512, 2048, 1024}));
   EXPECT_TRUE(blocking.a_exceeds && blocking.b_exceeds);
   // The VXA needs A as it is and B transposed. If both are, a small product isn't split into blocks.
   gemm_problem small{
       .m = 100, .n = 200, .k = 300, .transpose_b = true, .a = fp32, .b = fp32, .c = fp32, .accumulation = fp32};
-  const gemm_blocking single_block = vxa_gemm_layout(product_back_end::vxa2, small, fp32);
+  const gemm_blocking single_block = choose_vxa_gemm_blocking(product_back_end::vxa2, small, fp32);
   EXPECT_EQ((std::array{single_block.m, single_block.n, single_block.k}), (std::array<uint64_t, 3>{100, 200, 300}));
 }
 
