@@ -28,7 +28,7 @@ template <size_t N> struct axis_plan {
   loop_nest<N> reduced_nest;
 
   // `split_off_reduced_run` turns the innermost dimension of `reduced_nest` into runs that vector kernels can process,
-  // and `split_off_kept_run` that of `kept_nest`. They do this if operand 0 has stride 1 there and each other operand
+  // and `split_off_group_run` that of `group_nest`. They do this if operand 0 has stride 1 there and each other operand
   // has stride 1 or 0. Both return which operands are broadcast, as `split_off_run` does.
   constexpr std::array<bool, N> split_off_reduced_run() { return split_off_run(reduced_nest); }
   constexpr std::array<bool, N> split_off_group_run() { return split_off_run(group_nest); }
@@ -61,7 +61,7 @@ constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t r
 //   least 2^16 elements and 64 groups, since short contiguous accesses are slow.
 //
 //   for_each_group_range(plan, group_size, max_threads, [&](range groups) {
-//     for_each_inner_loop(plan.kept_nest, groups, ...);
+//     for_each_inner_loop(plan.group_nest, groups, ...);
 //   });
 template <size_t N, class F>
 void for_each_group_range(const axis_plan<N>& plan, size_t group_size, size_t max_threads, F&& process_groups,

@@ -195,8 +195,8 @@ struct arithmetic_backward_kernel {
 };
 
 // The following functions return the kernel that computes the gradients of a function for fp32, fp16 or bf16, or null
-// if there is none. If `prefers_output` is true and the function allows it (see `can_use_output`), the kernel reads the
-// forward output instead of the input.
+// if there is none. If `prefers_forward_output` is true and the function allows it (see `gradient_can_use_output`), the
+// kernel reads the forward output instead of the input.
 const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode,
                                                                        bool prefers_forward_output);
 const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode);

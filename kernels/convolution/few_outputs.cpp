@@ -400,8 +400,8 @@ class few_outputs_convolution {
         for (size_t y = non_padding_rows.begin; y < non_padding_rows.end; ++y) out[y * row_length + x] = 0;
   }
 
-  // A phase of the copied input has the elements phase, phase + step, phase + 2 * step, ... Returns which of them are
-  // in `non_padding`, as a range of indices in the phase.
+  // A phase of the copied input has the elements phase, phase + phase_stride, phase + 2 * phase_stride, ... Returns
+  // which of them are in `non_padding_elements`, as a range of indices in the phase.
   static range non_padding_indices_in_phase(range non_padding_elements, size_t phase, size_t phase_stride,
                                             size_t phase_length) {
     const auto count_elements_before = [&](size_t end) {

@@ -137,7 +137,7 @@ class bit_reader {
     return value;
   }
 
-  // Reads an integer of `width` bits for each element of `sums`, and stores the prefix sums of these integers.
+  // Reads an integer of `width` bits for each element of `values`, and stores the prefix sums of these integers.
   void read_delta_coded_values(std::span<uint32_t> values, unsigned width) {
     const size_t deltas_per_load = width == 0 ? values.size() : 57 / width;
     const uint64_t mask = (uint64_t{1} << width) - 1;

@@ -114,11 +114,11 @@ std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weig
   return quantized_rows{codes, {scales, zero_points, block_length, type}};
 }
 
-// Computes all columns of a matrix product on several threads, by calling multiply(columns, buffer, quantized_rows) for
-// ranges of columns. Each column of the result belongs to a row of the weights.
+// Computes all columns of a matrix product on several threads, by calling compute_columns(columns, buffer,
+// quantized_rows) for ranges of columns. Each column of the result belongs to a row of the weights.
 //
 // First tries to multiply quantized weights without decompressing them. This is only possible for multiples of
-// `quantized_column_multiple` columns, and never if it is 0. If `multiply` returns a nonzero value, and for the
+// `quantized_column_multiple` columns, and never if it is 0. If `compute_columns` returns a nonzero value, and for the
 // remaining columns, decompresses the weights to `buffer` and passes null for `quantized_rows`. Returns false if this
 // fails, too. In this case, some columns may already be written.
 template <class F>

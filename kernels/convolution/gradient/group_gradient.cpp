@@ -106,8 +106,7 @@ class group_summation {
  private:
   static constexpr size_t max_cached_pixels = 4096;    // maximum pixels of 32 groups that stay in L2
 
-  // output_sums and output_totals return the address of an output channel's sums: output_sums that of the partial sums,
-  // and output_totals that of the merged sums.
+  // Return the address of the partial sums, and of the merged sums, of an output channel.
   float* partial_sums(size_t output_channel) const { return buffer_.get() + output_channel * sum_floats_; }
   float* merged_sums(size_t output_channel) const {
     return partial_sums(length(output_channel_range_)) + output_channel * channel_column_count_ * tile_floats_;
