@@ -37,8 +37,8 @@ int persistent_memory_layout_pass(Program& program) {
 
 namespace {
 
-// Assigns offsets to the small tensors that are computed by shape deduction. All functions share the memory of these
-// tensors. Returns its size in bytes.
+// Assigns offsets to the small tensors that are computed by shape deduction. All functions of the graph use the same
+// memory for these tensors. Returns the size of this memory in bytes.
 uint64_t plan_shape_workspace(const WorkspacePlan& plan) {
   uint64_t size = 0;
   for (IR::SerializedTensor& tensor : plan.tensors) {

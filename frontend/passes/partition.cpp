@@ -183,8 +183,9 @@ class partitioner {
     });
   }
 
-  // Whether the tensor belongs to this block or to a block nested in it. Otherwise it is the result of an enclosing
-  // operation, and it is only known at run time which block writes it.
+  // Whether the tensor belongs to this block or to a block nested in it. Otherwise, it may be the result of an
+  // enclosing operation. For example, both branches of a conditional write its result, and only at run time is it known
+  // which branch is executed.
   bool is_inside_block(const Tensor& tensor) const {
     const Subgraph* owner = tensor.owner;
     while (owner && owner != &block_) owner = owner->parent;

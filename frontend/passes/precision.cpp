@@ -105,8 +105,8 @@ class precision_converter {
     return true;
   }
 
-  // Whether an operation computes the tensor. Output buffers may also be copies of constants or inputs, which can't be
-  // cast like the result of an operation.
+  // Whether the tensor is the result of an operation. If a result is copied to an output buffer, it can be cast before
+  // the copy. Constants and function inputs may also be copied there, but can't be cast in this way.
   static bool is_computed(const Tensor& tensor) { return !tensor.is_constant() && !tensor.is_function_input; }
 
   // Converts called functions before this one, because their conversion determines which of their results keep the old

@@ -22,9 +22,10 @@ struct WorkspacePlan {
   std::span<std::byte> shape_area;
   std::span<uint64_t> capacities;                // planned bytes of memory for each tensor
   MessageReceiver messages;
-  // The context that will execute the graph, or null. The context may fuse operations, which then don't write their
-  // intermediate results to memory. Such results get little or no memory, and their `outgrown_flag` is set. Without a
-  // context, all results get memory.
+  // The context that will execute the graph, or null. A context may fuse operations, which then don't write their
+  // intermediate results to memory. Only the first of these results gets a buffer, which the fused operations share.
+  // `outgrown_flag` is set for all of them, because their elements don't fit. Without a context, all results get
+  // memory.
   const GraphInternal* context = nullptr;
   bool* elides_results = nullptr;                // set to true if fusion saves memory
 };

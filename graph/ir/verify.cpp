@@ -442,7 +442,7 @@ class Verifier {
   uint64_t previous_operands_end_ = 0, previous_params_end_ = 0;  // end of the operand list and of the parameters of
                                                                   // the previous operation
   uint64_t expected_first_operation_ = 0, expected_first_tensor_ = 0, top_subgraph_count_ = 0;
-  // Innermost subgraph whose nested subgraphs haven't all been checked yet.
+  // Index of the subgraph whose nested subgraphs are being checked, or -1 if there is none.
   int32_t enclosing_subgraph_ = -1;
   uint32_t nesting_depth_ = 0;                         // nesting depth of the current subgraph; 1 for a top subgraph
   std::vector<uint32_t> max_nesting_depths_;           // maximum nesting depth in each function

@@ -482,7 +482,7 @@ std::optional<uint64_t> compute_data_size(const Tensor& tensor) {
     for (const int64_t size : tensor.sizes) element_count = checked_mul(element_count, static_cast<uint64_t>(size));
   } else {
     // The data of a constant includes the padding after its last row. So its size is the largest stride times the size
-    // of that dimension, but at least the distance from the first to the last element.
+    // of the dimension with this stride, but at least the distance from the first to the last element.
     const auto max_stride = std::ranges::max_element(strides);
     element_count = checked_mul(static_cast<uint64_t>(*max_stride),
                                 static_cast<uint64_t>(tensor.sizes[max_stride - strides.begin()]));

@@ -112,8 +112,8 @@ int init_persistent_memory(GraphInternal& context) {
   return 0;
 }
 
-// Stores the planned size of each workspace tensor in functions with static shapes, whose memory the compiler has
-// planned. Functions with dynamic shapes are planned when their sizes are known.
+// For functions with static shapes, stores the size of each workspace tensor, because the compiler has planned exactly
+// this much memory for the tensor. For functions with dynamic shapes, memory is planned when their sizes are known.
 void init_tensor_capacities(GraphInternal& context) {
   std::vector<uint64_t>& capacities = context.state->tensor_capacities;
   capacities.assign(context.tensors.size(), IR::none);

@@ -202,7 +202,7 @@ struct ShapeCall {
   // - if a part of the function that was executed before has computed the input,
   // - always if `is_executing`.
   bool are_input_values_known(size_t input) const;
-  // Calls `read_ints` for an input whose elements are known.
+  // Calls `read_ints` for an input. The elements of this input must be known (see `are_input_values_known`).
   bool read_input_ints(size_t i, std::span<int64_t> values) const { return read_ints(context, input(i), values); }
   // Returns which size to assume if a dimension can have several sizes.
   AssumedSize choose_assumed_size() const;

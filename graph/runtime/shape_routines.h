@@ -18,9 +18,9 @@ int deduce_leading_dimension(const ShapeCall& call);
 // Sets the shape of the output to the broadcast shape of all inputs.
 int deduce_broadcast_shape(const ShapeCall& call);
 
-// --- For operations with a function in `QEF::shape_rules` ---
+// --- Helpers for operations whose shapes are deduced by a function in `QEF::shape_rules` ---
 
-// Returns the current sizes of an input.
+// Returns the sizes of an input. For dynamic dimensions, these are the sizes that were deduced or set last.
 QEF::shape input_sizes(const ShapeCall& call, size_t input = 0);
 
 // Writes an inferred shape to the dynamic sizes of an output, and compares it with the static ones. Returns 0 on

@@ -34,7 +34,8 @@ void reset_shapes(GraphInternal& context, const IR::SerializedFunction& function
 // Deduces all shapes of a function, and plans its workspace.
 int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function);
 // Deduces the output shapes of an operation. With `is_speculative`, the operation may be executed with other sizes, or
-// not at all. Then deduction doesn't fail, but marks the output sizes as unknown.
+// not at all. In this case, the function doesn't fail if the deduction isn't possible. Instead, it marks the output
+// sizes as unknown and returns 2.
 int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool is_executing,
                      bool is_speculative = false);
 

@@ -108,8 +108,9 @@ template <class E, class V, class T> struct column_block {
   }
 };
 
-// Calls process_block(V, first_column, columns) for blocks of adjacent columns. V is the widest vector type whose lanes
-// are all used; only the last block may have fewer than eight columns.
+// Splits the columns into blocks, and calls process_block(V, first_column, columns) for each. V is the vector type for
+// the block. Blocks have `max_block_columns`, 16 or 8 columns, as many as possible. If the last block has fewer than 8
+// columns, V has 8 lanes, and some of them are unused.
 template <class F> void for_each_column_block(size_t columns, const F& process_block) {
   size_t column = 0;
   for (; columns - column >= max_block_columns; column += max_block_columns)

@@ -136,8 +136,8 @@ const arithmetic_kernel* get_unary_arithmetic_kernel(VELTDataType, VELTArithmeti
 const arithmetic_kernel* get_binary_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 
 // Returns the kernel of a multiply-add for floating-point types, or of `select` for all types with 8, 16 or 32 bits.
-// Input 0 of `select` is the condition: a byte for each element, where any value except 0 is true. `select` copies
-// elements bit by bit.
+// Input 0 of `select` is the condition: a byte for each element, where any value except 0 is true. `select` copies the
+// bits of elements unchanged.
 const arithmetic_kernel* get_ternary_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 
 // Returns the kernel of a function with constants: VELTArithmeticInverseWithEps up to VELTArithmeticThreshold. Input 0

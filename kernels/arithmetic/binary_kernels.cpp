@@ -30,8 +30,8 @@ struct div_no_nan_op {
   static lanes apply(lanes a, lanes b) { return and_not(b == lanes(0.0f), a / b); }
 };
 
-// Returns the smaller one of two inputs a and b. If an input is NaN or both are equal, the result differs between runs
-// and single elements:
+// Returns the smaller one of two inputs a and b. If an input is NaN or both are equal, the result differs between
+// single elements and runs (several adjacent elements that are computed at once):
 // - In a run, the result is b if one input is NaN or both are equal.
 // - For a single element, the result is the other input if one is NaN, and a if both are equal.
 //

@@ -1,6 +1,6 @@
-// Loops that compute the gradients of functions with two and three inputs. One pass over a run computes the gradients
-// of all inputs. Each gradient is stored, added to the old one, or summed over the run. The order of a sum depends only
-// on the length of the run.
+// Loops that compute the gradients of functions with two and three inputs. A run is a range of contiguous elements. One
+// pass over a run computes the gradients of all inputs. Each gradient is stored, added to the old one, or summed over
+// the run. The order of a sum depends only on the length of the run.
 //
 //   struct mul_gradient : gradient_formula<2> {
 //     // Returns the gradient of input j.

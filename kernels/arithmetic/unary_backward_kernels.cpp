@@ -219,7 +219,8 @@ template <class E, class Rule> struct backward_kernel {
       transform_unrolled_blocks<f32>(out, n, apply, contiguous_reader<E>{x}, contiguous_reader<E>{dy});
     else transform_blocks<f32>(out, n, apply, contiguous_reader<E>{x}, contiguous_reader<E>{dy});
   }
-  // If a rule reads no forward operand, passes the gradient of the output instead, so that the pointer is valid.
+  // `write_unary_gradients` needs a valid pointer to a forward operand, even if the rule reads none. In this case, it
+  // gets the pointer to the output's gradient.
   static void write_gradients(const gradient* dst, const void* const* in, const void* dy, size_t n) {
     write_unary_gradients<E>(compute, Rule::template rounds_once<E>, *dst,
                              Rule::needed_operand == forward_operand::none ? dy : in[0], dy, n);

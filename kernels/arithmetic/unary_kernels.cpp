@@ -10,8 +10,8 @@ struct sqrt_op : few_steps {
   template <class V> static V apply(V x) { return sqrt(x); }
 };
 
-// Computes 1 / sqrt(x). In a run, the result for -0 and +infinity is NaN. For a single fp16 element, the square root is
-// rounded before the division.
+// Computes 1 / sqrt(x). If several adjacent elements (a run) are computed at once, the result for -0 and +infinity is
+// NaN. For a single fp16 element, the square root is rounded before the division.
 template <class E> struct rsqrt_op {
   static constexpr uint32_t code = VELTArithmeticRsqrt;
   static float apply_single(float x) {
@@ -50,7 +50,8 @@ template <class E> struct negate_op : raw_bits {
   static auto apply(typename E::raw x) { return x ^ E::broadcast_raw(-0.0f); }
 };
 
-// Returns 1 with the sign of x, also if x is NaN. If x is 0, the result is +0 in a run, and x for a single element.
+// Returns 1 with the sign of x, also if x is NaN. If x is 0, the result is x for a single element, and +0 if several
+// adjacent elements (a run) are computed at once.
 template <class E> struct sign_op : raw_bits {
   static constexpr uint32_t code = VELTArithmeticSign;
   static float apply_single(float x) { return x == 0 ? x : std::copysign(1.0f, x); }
@@ -60,7 +61,8 @@ template <class E> struct sign_op : raw_bits {
   }
 };
 
-// Computes 1 / x. In a run, the result for +0 and -0 is +infinity, and the result for infinities is NaN.
+// Computes 1 / x. If several adjacent elements (a run) are computed at once, the result for +0 and -0 is +infinity, and
+// the result for infinities is NaN.
 struct recip_op {
   static constexpr uint32_t code = VELTArithmeticRecip;
   static float apply_single(float x) { return 1.0f / x; }
@@ -74,7 +76,7 @@ struct square_op {
   static lanes apply(lanes x) { return x * x; }
 };
 
-// Computes single elements with the standard library, and runs with a vector function.
+// Computes single elements with the standard library, and several adjacent elements (a run) with a vector function.
 template <uint32_t function, auto scalar_function, auto vector_function, size_t min_length = 2> struct math_op {
   static constexpr uint32_t code = function;
   static constexpr size_t min_run_length = min_length;

@@ -534,9 +534,9 @@ void merge_accumulation_into_sums(contraction_params& params) {
   }
 }
 
-// Removes all terms of the sums. Results are then 0, or keep their values if `accumulate` is set. Also removes the
-// output dimensions with stride 0: if an operand is empty, its other dimensions may have any size, and shouldn't be
-// iterated over.
+// Removes all terms of the sums. If `accumulate` is set, the results keep their values. Otherwise, they become 0. Also
+// removes the dimensions in which the output has stride 0. There is nothing to sum along them, but they may be so large
+// that a loop over them would take long.
 void remove_all_terms(contraction_params& params) {
   for (size_t k = params.output_nest.rank; k-- > 0;)
     if (params.output_nest.stride[0][k] == 0) params.output_nest.remove_dimension(k);

@@ -310,9 +310,9 @@ void transpose_channels(size_t channel_count, size_t pixel_count, const std::byt
 }
 
 // Transposes without a buffer, in tiles of columns whose destination cache lines fit into L1. The cache lines must not
-// evict each other (see `has_cache_conflicts`). The destination stride is 0 if an output repeats one element. The
-// function is aligned to a cache line, because its short loops for 2-byte elements took up to 1.4 times as long
-// otherwise.
+// evict each other (see `has_cache_conflicts`). `destination_stride` is 0 if the output tensor has stride 0 in this
+// dimension, so that all destination rows have the same address. The function is aligned to a cache line, because its
+// short loops for 2-byte elements took up to 1.4 times as long otherwise.
 template <size_t ElementSize> [[gnu::aligned(64)]]
 void transpose_in_column_tiles(size_t width, size_t height, const std::byte* source, size_t source_stride,
                                std::byte* destination, size_t destination_stride) {

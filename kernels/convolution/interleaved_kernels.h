@@ -12,7 +12,8 @@ namespace velt {
 
 inline constexpr size_t interleaved_channels = 16;
 
-// The window of a result: its offset in the copied input, and the range of kernel rows that are inside the input.
+// The window of a result: its offset in the buffer `staged`, which has a copy of the input with padding, and the range
+// of kernel rows that are inside the input.
 struct staged_window {
   int32_t offset, first_row, end_row;
 };

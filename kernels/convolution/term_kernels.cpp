@@ -292,7 +292,7 @@ template <size_t MacCount> struct phase_sum {
   }
 };
 
-// Stores the first n elements of `low_half`, followed by `high_half`.
+// Stores the first n elements of the concatenation of `low_half` and `high_half`.
 #ifdef __AVX512F__
 inline void store_first_n(phase_vector low_half, phase_vector high_half, size_t n, float* out) {
   const uint32_t mask = (uint32_t{1} << n) - 1;

@@ -11,8 +11,9 @@ namespace velt {
 // taps. Results are rounded once. Returns 0 on success, and -1 if memory is exhausted.
 int convolve_transposed_by_taps(const convolution& conv);
 
-// Computes a transposed convolution in another order than convolve_transposed_by_taps: sums start with the bias, and
-// add one input channel after another, element by element. This is faster for wide kernels. Supports fp32 images, and
+// Computes a transposed convolution, but adds the products in another order than convolve_transposed_by_taps. Each sum
+// starts with the bias. Then the products of the first input channel are added one by one, then those of the second
+// channel, and so on. For wide kernels, this is faster than convolve_transposed_by_taps. Supports fp32 images, and
 // kernels with a single row and without dilation. Throws std::bad_alloc if memory is exhausted.
 void convolve_transposed_by_channels(const convolution& conv);
 

@@ -16,9 +16,10 @@
 namespace velt {
 namespace {
 
-// Each sum consists of eight partial sums, to which the products are added in turn. `packed_panels` therefore computes
-// eight matrix products, one for each partial sum. In its panels, the values that belong to the same partial sum (those
-// of every eighth input) are contiguous.
+// Eight partial sums are computed for each output, and added up at the end. The products of inputs and weights are
+// added to them in turn: product k to partial sum k % 8. `packed_panels` therefore computes eight matrix products, one
+// for each partial sum. In its panels, the values that belong to the same partial sum (those of every eighth input) are
+// contiguous.
 constexpr size_t inputs_per_panel = 8 * k_block_size;
 // Number of neurons whose packed weights stay in the L2 cache while all rows are computed.
 constexpr size_t l2_panel_neurons = 256;
@@ -315,9 +316,9 @@ class tile_computation {
     });
   }
 
-  // Adds the products of the inputs in this range. Full groups of eight products are added to the eight partial sums.
-  // An incomplete group is added to partial sum 0, and so are the products of the `leading_input_count` inputs before
-  // the range.
+  // Adds the products of the inputs in this range and their weights. Full groups of eight products are added to the
+  // eight partial sums. An incomplete group is added to partial sum 0, and so are the products of the
+  // `leading_input_count` inputs before the range.
   void accumulate_block(range inputs, size_t leading_input_count, bool accumulate) {
     const bool has_groups_of_eight = (inputs.end - inputs.begin) % 8 == 0;
     const size_t group_count = has_groups_of_eight ? (inputs.end - inputs.begin) / 8 : inputs.end - inputs.begin;

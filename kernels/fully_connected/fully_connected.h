@@ -36,7 +36,8 @@ int fully_connected(const view& x, const view& w, const view& bias, const view& 
 
 // Computes a fully connected layer for a single row of floating-point inputs, with int8 or uint8 weights that are
 // dequantized in registers. The weights of a neuron must be contiguous. All neurons have the same order of additions.
-// Returns the same values as the function above. Also returns -1, without writing y, if `can_multiply_codes` is false.
+// Returns the same values as the function above. Also returns -1, without writing y, if the scales aren't supported,
+// for example because a dequantized weight could overflow (see `can_multiply_codes`).
 int fully_connected(const view& x, const view& quantized_weights, const weight_scales& scales, const view& bias,
                     const view& y, const VELTActivation& activation, size_t threads = 0);
 

@@ -13,8 +13,8 @@ namespace velt {
 // - x, bias: vectors along the first dimension, with any stride. A bias without data is omitted.
 // - y: a contiguous vector.
 //
-// Returns 0 on success. Returns -1 without writing y if an operand isn't supported, or if `can_multiply_codes` returns
-// false for the scales.
+// Returns 0 on success. Returns -1 without writing y if an operand or the scales aren't supported. For example, scales
+// are rejected if a dequantized weight could overflow (see `can_multiply_codes`).
 int dequantizing_gemv(const view& weights, const weight_scales& scales, const view& x, const view& y, const view& bias);
 
 struct dequantizing_gemv_args {

@@ -71,9 +71,9 @@ struct gemm_strided_batch {
   size_t batch_count = 1;
   std::array<ptrdiff_t, 3> batch_stride{};
 };
-struct gemm_panel_batch : gemm_panel, gemm_strided_batch {       // `a` has the full groups of 8 rows
-  // The last m % 8 rows: element (r, p) is at a_tail_rows[r * k_block_size + p]. Null if `a` also has these rows,
-  // because A is read in place.
+struct gemm_panel_batch : gemm_panel, gemm_strided_batch {       // `a` has the first m / 8 * 8 rows of A
+  // The last m % 8 rows of A: element (r, p) is at a_tail_rows[r * k_block_size + p]. If this is null, `a` has all m
+  // rows, because A isn't packed but read in place.
   const float* a_tail_rows = nullptr;
   // If the panel isn't packed yet, `packed_a` is the same buffer as `a`. The kernel packs A into this buffer while it
   // multiplies the first columns. n has to be at least 8.

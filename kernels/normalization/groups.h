@@ -156,7 +156,9 @@ template <size_t N> class norm_groups {
   // order of memory.
   bool has_multiple_runs_per_group() const { return !groups_are_columns_ && plan_.reduced_nest.rank != 0; }
 
-  // Returns how many groups a chunk may have, so that their elements stay in the cache or make up whole images.
+  // Returns the maximum number of groups in a chunk, so that the elements of the chunk stay in the cache. If groups
+  // have several runs, only one run of each group has to stay there, because adjacent runs of many groups are read
+  // together.
   size_t choose_groups_per_chunk() const {
     if (has_multiple_runs_per_group())
       return std::clamp<size_t>(0x10000 / plan_.reduced_nest.run_length, 1, max_groups);

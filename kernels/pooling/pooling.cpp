@@ -13,8 +13,9 @@ constexpr bool has_narrow_padding(const window_axis& axis) {
   return axis.padding_before < axis.window_size && padding_after(axis) < axis.window_size;
 }
 
-// Returns the divisor of each output along one axis, or its reciprocal. Sums are divided by the divisors of all axes.
-// The result has floats_per_vector more elements than the axis, because kernels read whole vectors.
+// For each output of an axis, returns the number of window elements by which a sum is divided to get the average, or
+// the reciprocal of this number. Sums are divided by the numbers of all axes. `divisor` tells whether elements in the
+// padding count. The result has floats_per_vector more elements than the axis, because kernels read whole vectors.
 std::vector<float> make_axis_divisors(const window_axis& axis, pool_divisor divisor, bool returns_reciprocals) {
   std::vector<float> divisors(static_cast<size_t>(axis.out_size + floats_per_vector), 1.0f);
   if (divisor == pool_divisor::none) return divisors;

@@ -154,12 +154,13 @@ template <size_t bytes> void prefetch_ahead(const void* p) {
   for (size_t i = 0; i < bytes; i += 64) __builtin_prefetch(static_cast<const char*>(p) + prefetch_distance + i);
 }
 
-// The outputs that a kernel computes in one call: vectors (blocks) of adjacent outputs in some rows of some planes. No
-// block begins more than `max_column_offset` outputs after the first one, so the last block may overlap the previous
-// one.
+// The outputs that a kernel computes in one call: in each row of `rows` and each plane of `planes`, `block_count`
+// blocks of adjacent outputs, from `first_column` on. A block has `floats_per_vector` outputs. No block begins more
+// than `max_column_offset` outputs after `first_column`, so the last block may overlap the previous one.
 struct output_block_range { int64_t first_column, block_count, max_column_offset; range planes, rows; };
 
-// Reduces the elements of one row for a vector of adjacent windows. Sequential sums continue from `previous_sum`.
+// Reduces the elements that a vector of adjacent windows has in one input row. Sequential sums continue from
+// `previous_sum`.
 template <class Pool, int window_size, int window_step, class Row>
 float_vector reduce_window_row(const Row& row, const float_vector& previous_sum, const float_vector* is_inside) {
   prefetch_ahead<window_step * floats_per_vector * sizeof(*row.data)>(row.data);
@@ -271,7 +272,8 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
 
 // The kernels for one window size and step: away from the edges of the image, and at the edges.
 struct small_window_kernels {
-  int64_t input_span = 0;                                // elements of a row that a vector of windows reads
+  int64_t input_span = 0;                                // number of elements that are read from an input row for one
+                                                         // vector of outputs
   void (*pool_inside)(const pool_arguments&, const output_block_range&, shared_row_results*) = nullptr;
   void (*pool_at_edges)(const pool_arguments&, const output_block_range&, shared_row_results*) = nullptr;
 };

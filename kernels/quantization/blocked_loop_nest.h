@@ -55,8 +55,9 @@ template <size_t N> struct blocked_loop_nest {
   // Calls process_run(element_offsets, entry_offsets, innermost_dimension) for each iteration of the outer loops.
   template <class F> void for_each_innermost_run(F&& process_run) const {
     if (rank == 1) return process_run(start_offsets.element_strides, start_offsets.entry_strides, dimensions[0]);
-    // The loop indices of an iteration determine its scale block. Each loop has an additional operand, whose stride is
-    // 1 in this loop and 0 in all others, so that its offset is the loop index.
+    // The entries of an iteration depend on its position in each loop. To get these positions, `outer_nest` has an
+    // additional operand for each loop: its stride is 1 in this loop and 0 in all others, so its offset is the loop
+    // index.
     loop_nest<2 + max_rank> outer_nest;
     for (size_t k = rank - 1; k-- > 0;) {
       std::array<ptrdiff_t, 2 + max_rank> strides{dimensions[k].element_strides[0], dimensions[k].element_strides[1]};

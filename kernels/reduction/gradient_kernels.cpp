@@ -95,8 +95,9 @@ template <class Derivative> void compute_gradients(const reduction_gradient_args
       const reduction_gradient_args local_args = args;
       const float* dy = local_args.dy.data;
       float* dx = local_args.dx.data;
-      // Elements written after the end of a short row are overwritten by the next rows. This isn't allowed for rows of
-      // a single element, because dx may alias dy there.
+      // `fill_row` may write past the end of a short row if other rows follow, because these are computed later. But it
+      // must not write past the end of rows with a single element: dx may alias dy there, and the next elements of dy
+      // are still needed.
       const bool are_rows_adjacent =
           local_args.row_length > 1 && local_args.dx.row_stride == static_cast<ptrdiff_t>(local_args.row_length);
       for (size_t rows_left = local_args.rows; rows_left > 0;

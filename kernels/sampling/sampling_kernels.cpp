@@ -40,8 +40,8 @@ template <size_t n> lane_pair permute_lanes(const lane_pair (&registers)[n], __m
   }
 }
 
-// Loads up to 16 * n adjacent elements of a row into registers, and permutes them to get the left and right elements of
-// sixteen pixels.
+// Loads up to 16 * n adjacent elements of a row into registers. Permutes them to get the left and the right neighbors
+// from which sixteen output pixels are interpolated.
 template <class E, size_t n> struct permuted_pairs {
   int64_t first_position, available_elements;
   __m512i left_indices, right_indices;   // indices relative to `first_position`

@@ -101,9 +101,9 @@ struct weight_list_writer {
   size_t finished_count_ = 0;
 };
 
-// Reads the weight lists of all output channels. Calls decode_position(code, is_first_of_list, weight) for each weight,
-// which sets the input channel, the row and the column. Returns false if `decode_position` returns false, or if the
-// buffer is invalid.
+// Reads the weight lists of all output channels. Calls decode_position(code, is_first_of_list, weight) for each weight.
+// This function must set the input channel, the row and the column of `weight`. Returns false if `decode_position`
+// returns false, or if the buffer is invalid.
 template <class Decode>
 bool read_lists(const buffer_reader& buffer, const sparse_convolution_traits& layer, VELTDataType type,
                 uint64_t codes_offset, weight_lists& decoded_weights, Decode decode_position) {

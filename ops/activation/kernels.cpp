@@ -1,5 +1,5 @@
-// Table entries through which graphs call activations and softmax, and functions that check the parameters of these
-// operations in serialized graphs.
+// Entries of the graph runtime's kernel table for activations and softmax. The runtime finds in this table how to
+// execute an operation, and how to check its parameters in a serialized graph.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "ops/activation/activation_exec.h"

@@ -17,7 +17,8 @@ class elementwise_op : public Operation {
  protected:
   // Returns the name of an operator from its code, or "undefined".
   static std::string_view find_operator_name(std::span<const NamedCode> table, uint32_t code);
-  // Returns "out = operator_name(a, b)", with the inputs in the order of their names.
+  // Returns "out = operator_name(a, b)". The input tensors a and b are sorted by the names of the inputs to which they
+  // are bound.
   std::string format_call(std::string_view operator_name) const;
   // Returns 0 if both tensors have the same type. Otherwise logs `message` with both types, and returns 1.
   int check_same_type(const Tensor& a, const Tensor& b, const char* message) const;

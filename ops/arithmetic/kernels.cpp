@@ -1,5 +1,5 @@
-// Table entries through which graphs call elementwise operations, and functions that check the parameters of these
-// operations in serialized graphs.
+// Entries of the graph runtime's kernel table for elementwise operations. The runtime finds in this table how to
+// execute an operation, and how to check its parameters in a serialized graph.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/arithmetic/arithmetic_exec.h"

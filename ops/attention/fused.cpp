@@ -184,7 +184,7 @@ class fused_attention {
 
  private:
   // Returns the number of floats for the bias and for the given numbers of packed key and value matrices. Packing
-  // always writes full groups, so there are some more floats after the last matrix.
+  // always writes groups of 8 elements, so there are some more floats after the last matrix.
   size_t shared_buffer_floats(size_t key_matrix_count, size_t value_matrix_count) const {
     return round_up(attention_.score_matmul.columns + 8, 16) + key_matrix_count * key_layout_.total_floats() +
            value_matrix_count * value_layout_.total_floats() + 16;
@@ -251,8 +251,11 @@ class fused_attention {
 
   struct query_tile {
     size_t head_index, first_query, query_count;
-    // Buffers of the thread: scores in blocks of keys, packed queries, sums of values, and the reciprocal sums of the
-    // softmax.
+    // Buffers of the thread. Queries and sums may also be in the caller's tensors.
+    // - scores: one for each query and key, in blocks of `keys_per_score_block` keys
+    // - packed_queries: the queries in fp32, in blocks along the depth
+    // - sums: for each query, the sum of the values, weighted by the softmax
+    // - softmax_factors: for each query, 1 / (sum of the exponentials of its scores)
     float *scores, *packed_queries, *sums, *softmax_factors;
     const float *packed_keys, *packed_values;
     size_t query_stride, query_block_stride;             // floats between queries, and between blocks along the depth

@@ -1,5 +1,5 @@
-// Packs the constants of fused blocks in the order in which kernels read them. The functions only describe the copies,
-// which are made when the graph is written.
+// Plans how the constants of fused transformer blocks are packed, in the order in which kernels read them. The data is
+// only copied when the graph is written.
 #pragma once
 
 #include "graph/compiler/subgraph.h"

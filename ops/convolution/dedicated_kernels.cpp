@@ -39,13 +39,13 @@ constexpr pointwise_row_kernel pointwise_row_kernels[] = {{1, 6, 68},   {1, 8, 6
                                                           {1, 32, 72},  {1, 128, 73}, {2, 16, 86}, {2, 32, 87},
                                                           {2, 128, 88}, {2, 12, 89},  {3, 16, 94}, {3, 12, 95}};
 
-// Kernels for windows with one column and at least 64 rows, and for one input and one output channel.
+// Convolution kernels for windows with one column and at least 64 rows, and for one input and one output channel.
 struct column_kernel { int32_t vxa_generation; uint64_t width, height_multiple; uint32_t kernel_number; };
 constexpr column_kernel column_kernels[] = {{0, 6, 4, 60},   {0, 8, 4, 52},   {0, 12, 4, 12},  {0, 16, 4, 1},
                                             {0, 128, 2, 32}, {0, 32, 2, 43},  {1, 6, 64, 74},  {1, 8, 64, 75},
                                             {1, 12, 64, 76}, {1, 16, 64, 77}, {1, 32, 64, 78}, {1, 128, 64, 79}};
 
-// A kernel for overlapping windows on images with a single row, without dilation or padding.
+// A convolution kernel for images with a single row, and for overlapping windows without dilation or padding.
 struct row_kernel {
   int32_t vxa_generation;
   uint64_t in_width, out_width, window, stride;

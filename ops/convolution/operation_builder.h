@@ -1,4 +1,4 @@
-// Adds operations to the graph that replace an existing operation, or parts of it.
+// Builds the operations that replace an existing operation of the graph, or a part of such an operation.
 #pragma once
 
 #include "graph/compiler/rewrite.h"

@@ -58,8 +58,9 @@ int execute_input_copy(const OpCall& call, bool single_thread, Plan&& make_copy_
 }
 
 int execute_copy_op(const OpCall& call);
-// Executes a copy from or to an interleaved layout, in which groups of elements are contiguous along a dimension. `out`
-// and `in` are views of the operation's first output and first input.
+// Executes a copy from or to an interleaved layout, in which groups of elements are contiguous along a dimension. An
+// example is [N, C / 8, H, W, 8], with groups of eight channels. `out` and `in` are views of the operation's first
+// output and first input.
 int execute_copy_interleave_dynamic_op(const OpCall& call, const view& out, const view& in);
 
 }  // namespace velt

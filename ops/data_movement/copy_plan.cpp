@@ -72,8 +72,8 @@ std::optional<transpose_nest> match_transpose(const loop_nest<2>& nest, const el
   return transpose;
 }
 
-// Splits the transposition of a matrix that exceeds the caches into about 32 tiles for several threads. Tiles have many
-// columns, because rows of the output are written contiguously.
+// Splits the transposition of a matrix that exceeds the caches into about 32 tiles for several threads. Rows and
+// columns are those of the output. Tiles have many columns, because each row of the output is written contiguously.
 tile_split split_into_large_tiles(size_t batch_count, size_t rows, size_t columns) {
   constexpr size_t tile_rows = 512, min_tile_columns = 1024, task_count = 32;
   const size_t row_tiles = (rows - 1) / tile_rows + 1, column_tiles = task_count / (row_tiles * batch_count) + 1;

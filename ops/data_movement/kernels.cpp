@@ -1,5 +1,6 @@
-// Executes the operations that copy all elements of their inputs, such as casts, permutations and concatenations. Also
-// has functions that check their parameters in serialized graphs, and the table entries through which graphs call them.
+// Executes the operations that copy all elements of their inputs, such as casts, permutations and concatenations, and
+// checks their parameters in serialized graphs. Also has the entries of the graph runtime's kernel table for these
+// operations.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/data_movement/segment_copy.h"

@@ -22,9 +22,10 @@ inline auto fusion_candidates(const Operation& op, const Tensor* operand) {
   return op.owner->users_of(operand) | std::views::take(4 * max_fused_products);
 }
 
-// Whether fusing two products makes them faster on x86. A wider product keeps more threads busy. But if another
-// function of the model reads the original weights, such as a function for a single row, the graph stores these weights
-// twice. So products with more than 16 MB of weights aren't fused.
+// Whether fusing two products makes them faster on x86. A wider product keeps more threads busy. But the graph stores
+// the weights twice if another function of the model reads the original weights. For example, a language model may have
+// one function for a whole prompt, and one for a single token. So products with more than 16 MB of weights aren't
+// fused.
 bool is_sibling_fusion_faster(const Tensor& weights, const Tensor& other_weights);
 
 // Whether `op` depends on the result of `other` through any input except for `shared_input`.
@@ -48,9 +49,9 @@ template <class Op, class F> Op* find_sibling(const Op& op, std::string_view sha
   return nullptr;
 }
 
-// Makes `op` compute the columns of `other`, too, and removes `other`. Concatenates the weights along `axis`, and the
-// biases along their last dimension. Slices copy the original outputs out of the fused one. Constants are concatenated
-// when the graph is written.
+// Makes `op` compute the output columns of `other`, too, and removes `other`. Concatenates the weights along `axis`,
+// and the biases along their last dimension. Adds slice operations that copy the original outputs out of the fused one.
+// If weights or biases are constants, their data is only concatenated when the graph is written.
 void fuse_siblings(Operation& op, Operation& other, size_t axis, const product_names& names);
 
 }  // namespace velt::graph_compiler::op

@@ -8,7 +8,8 @@ namespace velt::graph_compiler::op {
 
 class affine_dequantize;
 
-// Computes "output" = "matrix" x "vector" + "bias". If "vector" has several rows, each is multiplied separately.
+// Computes "output" = "matrix" x "vector" + "bias". If "vector" has several dimensions, it is a batch of vectors, each
+// of which extends along the last dimension. The matrix is multiplied by each of them.
 class matvec : public Operation {
  public:
   bool transpose = false;                             // the matrix is [K, N], otherwise [N, K]

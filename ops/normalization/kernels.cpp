@@ -1,5 +1,5 @@
-// Table entries through which graphs call normalizations, and functions that check the parameters of these operations
-// in serialized graphs.
+// Entries of the graph runtime's kernel table for normalizations. The runtime finds in this table how to execute an
+// operation, and how to check its parameters in a serialized graph.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "ops/normalization/normalization_exec.h"

@@ -27,7 +27,7 @@ class affine_dequantize : public Operation {
   // read such weights without a separate dequantization.
   bool has_scaled_int8_rows() const;
 
-  // Transposes the matrix "quantized_data", and adapts `axis` and the shape of "output".
+  // Transposes the matrix "quantized_data", and adapts the quantization axis (`axis`) and the shape of "output".
   void transpose_quantized_data();
 };
 

@@ -7,7 +7,7 @@
 namespace velt::graph_compiler::op {
 
 // Computes the elementwise part of a GRU cell, or of its gradients. All tensors have the shape [batch, units] and the
-// same type, which the pass must support. The patterns that create the operation check this.
+// same type. `supports_gru_gates` tells which types are supported. The patterns that create the operation check this.
 class gru_fused : public Operation {
  public:
   const gru_pass pass;

@@ -26,8 +26,9 @@ class block_iterator {
   bool has_next_block() const { return has_outputs_ && next_block_start_ < input_count_; }
   bool is_at_block() const { return position_ == next_block_start_; }
 
-  // Moves towards the next nonzero block by at most `max_delta` inputs, and returns the number of inputs. After the
-  // last block, skips the positions at which a block would extend past the last input.
+  // Moves towards the next nonzero block by at most `max_delta` inputs, and returns by how many inputs it moved. If
+  // there is no next block, moves towards the end of the inputs. On the way, it doesn't stop where fewer than
+  // `block_size` inputs are left, but at the last position that has room for a block.
   uint32_t move_towards_next_block() {
     size_t delta = std::min(next_block_start_ - position_, max_delta);
     if (const size_t next_position = position_ + delta;

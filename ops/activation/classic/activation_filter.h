@@ -36,8 +36,10 @@ activation_filter* create_vector_activation_filter(const vector_descriptor& in, 
                                                    const filter_parameters* parameters);
 void destroy_activation_filter(activation_filter* filter);  // ignores null
 
-// These functions compute the output of an activation layer, and its gradients. Both return 0 on success. If the
-// arguments are invalid or memory is exhausted, they log an error, return -1 and write nothing.
+// `activation_filter_apply_batch` computes the output of an activation layer, and
+// `activation_filter_apply_backward_batch` computes its gradients. `direct_apply_activation_batch` computes the output
+// without a layer object. All three return 0 on success. If the arguments are invalid or memory is exhausted, they log
+// an error, return -1 and write nothing.
 int activation_filter_apply_batch(const activation_filter& filter, const filter_call& call);
 int activation_filter_apply_backward_batch(const activation_filter& filter, const filter_call& call,
                                            const filter_gradients& gradients);

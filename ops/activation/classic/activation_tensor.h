@@ -28,8 +28,9 @@ int apply_fused_activation(const VELTActivation& activation, VELTDataLayout layo
 // the bounds of the function, such as the 6 of ReLU6, are rounded in the same way.
 VELTActivation with_rounded_bounds(VELTActivation activation, const VELTNDArrayDescriptor& output);
 
-// Computes in_delta = f'(output) * out_delta. All three tensors have the strides of `output`. Only supports functions
-// whose gradient doesn't need the input (see `activation_backward_needs_input`).
+// Computes in_delta = f'(x) * out_delta for an activation f with the input x. f'(x) is computed from `output`, which is
+// f(x). Only supports functions for which this is possible (see `activation_backward_needs_input`). All three tensors
+// have the strides of `output`.
 int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLayout layout, const view& output,
                                     const void* out_delta, void* in_delta, const filter_parameters& parameters);
 

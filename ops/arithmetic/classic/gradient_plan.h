@@ -1,4 +1,4 @@
-// Plans and executes the loops that compute the gradients of arithmetic layers.
+// Plans and executes the loops that compute the gradients of arithmetic layers of the C interface.
 #pragma once
 
 #include "foundation/view.h"

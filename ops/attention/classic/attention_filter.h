@@ -74,7 +74,7 @@ void log_multihead_attention_parameters(const multihead_attention_filter& filter
 
 // --- Calls -------------------------------------------------------------------------------------------------------
 
-// A tensor of a batch. `item_stride` is the distance between batch items in elements.
+// A tensor with a batch dimension. `item_stride` is the distance between batch items in elements.
 struct batched_data {
   const void* data;
   size_t item_stride;

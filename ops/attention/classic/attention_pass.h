@@ -26,13 +26,14 @@ struct attention_cache {
 
 // Returns matrix `i` of a tensor with three dimensions.
 view matrix_slice(const view& tensor, size_t i);
-// Returns all matrices of a tensor with three dimensions as a single matrix, side by side. They must be adjacent.
+// Returns all matrices of a tensor with three dimensions as a single matrix, side by side. The matrices must be
+// adjacent in memory.
 view merged_matrices(const view& tensor);
 // Returns the matrix of a head in a tensor, or in the gradient of this tensor. The matrices of all heads are contiguous
 // from `data` on.
 view head_matrix(const multihead_attention_filter& filter, attention_tensor tensor, const void* data, VELTDataType type,
                  size_t head);
-// Returns a range of rows of a matrix whose columns are contiguous.
+// Returns a range of rows of a column-major matrix.
 view select_rows(view matrix, range rows);
 
 // Computes c = alpha * a * b for every position of `batch`, whose strides are those of c, a and b. If `accumulate` is

@@ -69,9 +69,10 @@ void replace_with_combo(const PatternMatchResult& match, std::unique_ptr<combo> 
   replace_root_producer(match, std::move(block));
 }
 
-// --- (x * mask) * weights + bias -------------------------------------------------------------------------
+// --- matmul(x * mask, weights) + bias --------------------------------------------------------------------
 
-// Matches (x * mask) * weights + bias. The addition has already been fused into the matrix product as its bias.
+// Matches matmul(x * mask, weights) + bias. The addition isn't a separate operation: the bias is an input of the matrix
+// product.
 PatternPointer make_mask_matmul_add_pattern() {
   const auto can_fuse = [](const Tensor& result, PatternMatchResult& match) {
     const auto& product = *producer_of<op::matmul>(&result);

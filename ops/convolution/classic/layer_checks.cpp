@@ -185,8 +185,8 @@ int64_t max_output_size(const window_axis& axis, uint64_t padding_before, uint64
   return last_window_start < 0 ? 0 : last_window_start / axis.step + 1;
 }
 
-// Whether at least as many windows fit on the input as the output has elements. A transposed layer is checked as the
-// convolution from its output to its input.
+// Whether the output isn't larger than the number of windows that fit on the input. Otherwise logs an error. A
+// transposed convolution is checked with its input and output exchanged.
 bool has_valid_output_size(layer_parameters layer, convolution_kind kind) {
   if (kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
   if (!has_representable_sizes(layer) || !layer.o_desc.size[0] || !layer.o_desc.size[1])

@@ -1,5 +1,5 @@
 // Executes the operations that fill tensors, and checks the parameters of `fill`, `one_hot`, `non_zero` and `range_1d`
-// in serialized graphs. Also has the table entries through which graphs call these operations.
+// in serialized graphs. Also has the entries of the graph runtime's kernel table for these operations.
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/arrange.h"
 #include "ops/data_movement/fill/fill_exec.h"

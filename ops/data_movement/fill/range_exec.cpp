@@ -59,8 +59,8 @@ template <class T> int deduce_range_length(const ShapeCall& call) {
   return read_bounds(call, bounds) ? write_range_length(call, range_length(bounds)) : -1;
 }
 
-// Reads the constant start and step of a range from the serialized operation. The end of this range is the size of a
-// tensor, which the caller adds. Here, `end` is 0.
+// Reads the constant start and step of a range from the serialized operation. The range ends at the size of a tensor.
+// This size isn't known here, so `end` is set to 0.
 range_bounds<int32_t> read_start_and_step(const velt_graph_range_1d_params& params) {
   return {bound_from_raw_bits<int32_t>(params.start), 0, bound_from_raw_bits<int32_t>(params.step)};
 }

@@ -1,5 +1,5 @@
-// Table entries through which graphs call gathers, scatters and operations on lists, and functions that check the
-// parameters of these operations in serialized graphs.
+// Entries of the graph runtime's kernel table for gathers, scatters and operations on lists. The runtime finds in this
+// table how to execute an operation, and how to check its parameters in a serialized graph.
 #include "ops/data_movement/indexed/indexed_exec.h"
 #include "ops/data_movement/indexed/records.h"
 

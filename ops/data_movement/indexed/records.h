@@ -20,8 +20,9 @@ enum class index_form : uint8_t { slices, elements, tuples };
 // - `unspecified`: the model states neither.
 enum class index_check : uint8_t { unspecified, on, off };
 
-// Parameters of a gather. `list_form` is 1 if the input is a list. Constant indices may then follow the parameters.
-// `scalar_indices` is 1 if there is a single index that isn't in a vector.
+// Parameters of a gather. `list_form` is 1 if the input is a list. Only in this case, the indices can be constants that
+// follow the parameters (see `has_inline_indices`). `scalar_indices` is 1 if there is a single index that isn't in a
+// vector.
 struct velt_graph_gather_params {
   uint32_t kind;                                 // 1 + form + 3 * check
   int32_t axis;

@@ -1,5 +1,5 @@
 // Executes the operations `pad`, `tile`, `shuffle` and `band_part`, infers the shapes of their results, and checks
-// their parameters in serialized graphs. Also has the table entries through which graphs call these functions.
+// their parameters in serialized graphs. Also has the entries of the graph runtime's kernel table for these operations.
 #include "foundation/config.h"
 #include "graph/runtime/arguments.h"
 #include "graph/runtime/execute.h"

@@ -1,5 +1,5 @@
 // Executes slices, slice updates and gradients of slices, infers the shapes of their results, and checks their
-// parameters in serialized graphs. Also has the table entries through which graphs call these functions.
+// parameters in serialized graphs. Also has the entries of the graph runtime's kernel table for these operations.
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/copy_exec.h"

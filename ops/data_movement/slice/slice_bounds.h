@@ -30,8 +30,8 @@ int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t s
 
 // Evaluates the bounds of a slice of a tensor with the given sizes. The bounds are constants in the operation's
 // parameters, or values of inputs, beginning with input number `first_bounds_input`. `Call` is `OpCall` or `ShapeCall`.
-// `Params` is the type of the parameters: for slices by index, by size, or by expressions. Returns 0 on success.
-// Otherwise logs an error and returns its code.
+// `Params` is the type of the parameters: `velt_graph_slice_by_index_params`, `velt_graph_slice_by_size_params` or
+// `velt_graph_slice_expr_params`. Returns 0 on success. Otherwise logs an error and returns an error code.
 template <class Call, class Params>
 int resolve_bounds(const Call& call, const Params& params, std::span<const int64_t> sizes, size_t first_bounds_input,
                    slice_bounds& bounds);

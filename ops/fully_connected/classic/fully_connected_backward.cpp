@@ -60,8 +60,8 @@ bool are_transposed_strides_valid(const view& dw) {
 
 matrix make_matrix(const view& rows) { return matrix(rows, rows.stride[0], rows.stride[1]); }
 
-// Computes result = dy * f'(y) for an activation f with the output y. Returns false if the derivative also depends on
-// the input of the activation.
+// Computes activation_input_delta = dy * f'(x) for an activation y = f(x). f'(x) is computed from y. Returns false if
+// this is impossible for f, because its derivative also depends on x.
 bool multiply_by_activation_derivative(const VELTActivation& activation, const view& y, const view& dy,
                                        const view& activation_input_delta) {
   if (activation_backward_needs_input(activation, false)) return false;

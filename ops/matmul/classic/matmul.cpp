@@ -14,8 +14,8 @@ filter_record* broadcast_matmul_create(const broadcast_matmul_layer_parameters& 
 
 namespace {
 
-// A layer of the C interface (a "filter") that exists only for one call. It is constructed in this object, without an
-// allocation.
+// Creates a layer of the C interface (a "filter") for a single call. The layer is stored in this object, so that it
+// needs no heap allocation.
 class single_call_filter {
  public:
   single_call_filter(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters)

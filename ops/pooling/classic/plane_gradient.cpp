@@ -139,9 +139,11 @@ void add_deltas_to_maxima(const plane_delta_loop& loop) {
   });
 }
 
-// Adds gradients to the elements that the stored indices refer to.
-// - For maxima (scatters_to_input), indices are positions in the input: the output's gradient is added there.
-// - For unpooling, indices are positions in the output: the gradient there is added to that of the input.
+// Adds the gradient of the output to that of the input, at the positions that the layer's indices refer to.
+// - Max pooling (scatters_to_input): each output element has an index, the position of its maximum in the input. The
+//   gradient of the output element is added there.
+// - Unpooling: each input element has an index, the position in the output to which it was copied. The gradient at this
+//   position is added to that of the input element.
 void add_deltas_by_index(const plane_delta_loop& loop, bool scatters_to_input) {
   const VELTNDArrayDescriptor &in = loop.args.filter.layer.i_desc, &out = loop.args.filter.layer.o_desc;
   const size_t width = out.size[0];

@@ -55,7 +55,7 @@ class forward_pass {
                : report_failure("VELT Pooling: %s", index_type_too_small);
   }
 
-  // Logs that a slow algorithm is used, if logging of parameters is enabled.
+  // Logs that a slow algorithm is used, if verbose logging is enabled.
   void report_slow_path() const {
     const pooling_layer_parameters& layer = filter_.layer;
     if (get_global_config().verbose && (!plan_ || plan_->is_slow()))

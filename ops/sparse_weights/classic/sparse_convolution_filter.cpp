@@ -48,8 +48,8 @@ bool reads_bias_in_place(const filter_parameters* parameters) {
   return parameters && parameters->flags & VELTFlagsUseClientPtr && !std::getenv("SOLVANE_DB267B4233C11");
 }
 
-// Allocates a single buffer for the layer, its decoded weights, and a copy of its bias. The bias isn't copied if the
-// caller has set `VELTFlagsUseClientPtr`, and so keeps it in memory.
+// Allocates a single buffer for the layer, its decoded weights, and a copy of its bias. With `VELTFlagsUseClientPtr`,
+// the caller guarantees that the original bias stays valid, so it isn't copied.
 sparse_convolution_filter* allocate_filter(const conv_layer_parameters& layer, const filter_parameters* parameters,
                                            const decoded_convolution& decoded) {
   const std::span weights(decoded.weights.entries);

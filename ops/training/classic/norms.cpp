@@ -21,10 +21,10 @@ innermost_axis find_contiguous_dimension(const view& v) {
 }
 uint32_t axes_or_all(uint32_t axes) { return axes ? axes : ~0u; }
 
-// A norm is computed for each group of elements. Up to `max_adjacent_groups` groups that are next to each other are
-// processed together. Either the elements of a group are contiguous, or the groups are interleaved like the columns of
-// a matrix.
+// A norm is computed for each group of elements, and for up to this number of groups at a time.
 constexpr size_t max_adjacent_groups = 1024;
+// Whether the groups are interleaved, like the columns of a row-major matrix. Otherwise, each group consists of runs of
+// contiguous elements.
 bool has_adjacent_groups(const axis_plan<2>& plan) {
   return plan.reduced_nest.run_length == 1 && plan.group_nest.rank > 0 && plan.group_nest.stride[0][0] == 1;
 }

@@ -280,8 +280,9 @@ int apply_global_clipping(optimizer_rule& rule, const clipping& clipping_options
 int run_optimizer(optimizer_rule rule, const clipping& clipping_options, const optimizer_tensors& tensors) {
   const auto has_valid_accumulators = [&] { return check_accumulators(rule, tensors) == 0; };
   const auto apply_clipping = [&] { return apply_global_clipping(rule, clipping_options, tensors) == 0; };
-  // SGD computes the global norm before the accumulators are checked, so that errors in the gradients are reported
-  // first.
+  // Clipping by the global norm computes the norm of all gradients, which fails if a gradient is invalid. SGD does this
+  // before the accumulators are checked, and other optimizers do it afterwards. This only determines which error is
+  // reported if both are invalid.
   const bool is_sgd = rule.function().family == optimizer_family::sgd;
   if (is_sgd ? !apply_clipping() || !has_valid_accumulators() : !has_valid_accumulators() || !apply_clipping())
     return -1;
