@@ -54,7 +54,8 @@ struct tile_buffers {
 struct contraction_plan {
   contraction_params& params;                // modified by the constructor
   bool is_matrix_product = params.matrix_dims.has_value(), has_swapped_operands = false;
-  // The summed dimension of a matrix product is `inner_dim`, which has been removed from `sum_nest`.
+  // With `matrix_dims`, `inner_dim` is the summed dimension of the matrix product, and has been removed from
+  // `sum_nest`. Otherwise, its size is 1.
   dimension row_dim, column_dim, inner_dim;
   loop_nest<3>& batch = params.output_nest;  // output dimensions other than `row_dim` and `column_dim`
   // Loops over output dimensions with stride 0: the results at all their positions are added to the same elements. The
@@ -429,7 +430,7 @@ class tile_computation {
     matrix out_tile = out.submatrix(tile_.rows.begin, tile_.columns.begin);
     size_t row_count = tile_.height(), column_count = tile_.width(), column_stride = tile_buffers::ldc;
     float *sums = buffers_.sums, *old_values = buffers_.totals;
-    // If the output is contiguous along its columns, transposes the sums, and writes them row by row, or all at once.
+    // If the output is row-major, transposes the sums, and writes them row by row, or all at once.
     if (out_tile.stride[1] == 1) {
       out_tile = out_tile.transposed(), std::swap(row_count, column_count), column_stride = row_count;
       pack_matrix(matrix(sums, VELTDataTypeFloat32, tile_buffers::ldc, 1),

@@ -9,12 +9,13 @@
 
 namespace velt {
 
-// Describes a contraction that is a matrix product. `row` and `column` are dimensions of `output_nest`: one operand
-// only varies along `row`, and the other only along `column`. `inner` is a dimension of `sum_nest`. The output is
-// contiguous along `row`.
+// Describes a contraction that is a matrix product. `row` and `column` are dimensions of `output_nest`: only one
+// operand varies along `row`, and only the other one varies along `column`. `inner` is a dimension of `sum_nest`. The
+// output is contiguous along `row`.
 struct matrix_dimensions {
   size_t row = 0, column = 0, inner = 0;
-  // Whether the matrix product has a single column. `fully_connected` then computes it if possible.
+  // Whether `fully_connected` may compute the matrix product. This requires a single column, an alpha of 1, and
+  // `accumulate` to be false, since `fully_connected` ignores alpha and `accumulate`.
   bool is_fully_connected = false;
 };
 

@@ -182,7 +182,7 @@ constexpr undilated_phase extract_undilated_phase(const window_axis& axis, int64
 }
 
 // Computes a convolution by calls of `convolve_phase`. If the kernel's rows are dilated by n and it is faster, splits
-// the convolution into n convolutions without row dilation, one for every n-th output row, and computes them in
+// the convolution into n convolutions without row dilation, each for every n-th output row, and computes them in
 // parallel. Otherwise, calls `convolve_phase` once for the whole convolution.
 void convolve_dilation_phases(const convolution& conv, void (*convolve_phase)(const convolution&));
 
@@ -262,7 +262,7 @@ inline void apply_normalization(const convolution& conv, size_t channel, void* r
 }
 
 // Returns the index of the first input element at or after the start of an output's window. The zeros between the
-// elements of a dilated input aren't counted. The index is negative if the window starts in the padding.
+// elements of a dilated input aren't counted. The index can be negative if the window starts in the padding.
 constexpr int64_t first_input_index(const window_axis& axis, size_t first_output, int64_t input_dilation = 1) {
   const int64_t begin = static_cast<int64_t>(first_output) * axis.step - axis.padding_before;
   return begin < 0 ? begin / input_dilation : (begin + input_dilation - 1) / input_dilation;

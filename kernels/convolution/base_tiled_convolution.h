@@ -19,7 +19,7 @@ inline constexpr size_t min_task_macs = size_t{1} << 19;      // minimum multipl
                                                               // task
 
 // The size of the output tiles, and of the buffer [image][row][column][channel] that the input of a tile is copied to
-// (staged). A tile consists of whole images, of some rows of an image, or of some columns of a row if rows are long.
+// (staged). A tile consists of whole images, or of some rows of an image. Long rows are split into several tiles.
 struct output_tiling {
   size_t tile_images = 1, tile_rows = 1, tile_columns = 1;  // the part of the output that a tile covers
   // staged_rows, staged_columns: size of the input that is copied for an image of a tile. position_stride: floats from

@@ -24,7 +24,7 @@ lane_mask lane_range_mask(int64_t first, int64_t end) {
 }
 lane_vector masked_load(const float* in, lane_mask mask) { return _mm512_maskz_loadu_ps(mask, in); }
 
-struct result_writer {                                   // Stores the first `element_count` lanes of a vector.
+struct result_writer {                                   // Stores the first `count` lanes of a vector.
   lane_mask mask;
   explicit result_writer(int64_t count) : mask(lane_range_mask(0, count)) {}
   void store(float* out, lane_vector x) const { _mm512_mask_storeu_ps(out, mask, x.v); }

@@ -479,8 +479,8 @@ bool try_convolve_unpadded(const convolution& conv) {
 void convolve_padded(const convolution& conv) { panel_convolution(conv, {}).try_run(); }
 
 void convolve_many_outputs(const convolution& conv) {
-  // If the input of a whole image fits into a tile, splitting dilated rows into several convolutions would only load
-  // the weights more often.
+  // If the input of a whole image fits into a tile, skips padding in the whole convolution. Splitting dilated rows into
+  // several convolutions first would only load the weights more often.
   const output_tiling image_tiling =
       make_tiling(conv, 1, static_cast<size_t>(conv.y_axis.out_size), static_cast<size_t>(conv.x_axis.out_size), true);
   if (staged_input_floats(conv, image_tiling) <= max_staged_tile_floats) {

@@ -50,7 +50,9 @@ struct window_gradient_args {
   const window_tap* taps;                // [output][window column]
   size_t output_count, window_rows, window_columns;
   size_t image_count;
-  size_t row_stride, dy_stride, image_stride;     // in floats; row_stride: from one row of `input` to the next
+  // In floats. row_stride: from one row of `input` to the next. dy_stride, image_stride: from one image to the next, in
+  // `dy` and in `input`.
+  size_t row_stride, dy_stride, image_stride;
 };
 
 // The arguments for adding the products of `dy` (the gradient of the results) and the input to the gradients of some

@@ -33,7 +33,7 @@ template <vector_source Source, class Vector, size_t Columns> struct strided_ope
     prefetch_vector<Vector>(vectors + (Source == vector_source::few_input_planes ? static_cast<ptrdiff_t>(panel_width)
                                                                                : 8 * vector_stride));
     if (Source == vector_source::weight_panel) __builtin_prefetch(prefetched_panel, 0, 2);
-    else __builtin_prefetch(scalars + 3 * Columns);        // scalars of the tile after the next one
+    else __builtin_prefetch(scalars + 3 * Columns);        // scalars of the third tile after this one
     return Vector::load(vectors);
   }
   float load_column_value(size_t n) const { return scalars[n]; }

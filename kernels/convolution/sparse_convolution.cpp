@@ -21,7 +21,8 @@ namespace velt {
 namespace {
 
 constexpr size_t max_sums = size_t{1} << 15;            // maximum sums that are computed at a time
-// Maximum input floats that are copied at a time, so that they stay in the caches while all output channels read them.
+// Maximum input floats for the positions that are summed at a time, so that they stay in the caches while all output
+// channels read them.
 constexpr size_t max_cached_inputs = size_t{1} << 14;
 
 class sparse_convolution {

@@ -292,7 +292,7 @@ template <size_t MacCount> struct phase_sum {
   }
 };
 
-// Stores the first n elements of the concatenation of `low_half` and `high_half`.
+// Concatenates both halves, and stores the first n elements.
 #ifdef __AVX512F__
 inline void store_first_n(phase_vector low_half, phase_vector high_half, size_t n, float* out) {
   const uint32_t mask = (uint32_t{1} << n) - 1;
@@ -406,7 +406,8 @@ void copy_rows(const row_copy_args& args) {
 }
 
 // Packs transposed weights into a panel. Transposes blocks of eight taps and eight channels. One or two remaining taps
-// are copied element by element.
+// are copied element by element, and so are all taps if there are fewer than eight, or if the number of channels isn't
+// a multiple of 8.
 void pack_transposed_weights(const transposed_weight_args& args) {
   if (args.channel_count < panel_width) std::fill_n(args.out, args.input_count * args.tap_count * panel_width, 0.0f);
   const float* in = args.in;

@@ -72,7 +72,8 @@ void scatter_input_rows(const convolution& conv) {
 //   that.
 // - Scattering fills the lanes with the taps of a wide kernel.
 //
-// Both take the same time at the limits below, also for very small layers.
+// According to measurements, both take the same time at the limits below, and scattering is faster for very small
+// layers.
 void convolve_transposed_by_channels(const convolution& conv) {
   const convolution dilated_conv = as_dilated_convolution(conv);
   const auto input_width = static_cast<size_t>(conv.x_axis.in_size),

@@ -1,6 +1,7 @@
 // Transposed convolutions: multiplies each input element by the kernel, and adds the products to the outputs in the
-// element's window. Along an axis, the window of element i starts at output i * step - padding_before. It has `window`
-// outputs, which are `dilation` apart. Weights are [group][input channel][output channel][slice][row][column].
+// element's window. Along an axis, the window of element i starts at output i * step - padding_before. It has
+// `window_size` outputs, which are `dilation` apart. Weights are [group][input channel][output
+// channel][slice][row][column].
 #pragma once
 
 #include "kernels/convolution/convolution.h"

@@ -170,7 +170,7 @@ class blocked_product {
                  rows_at_once = uses_dot_products ? gemm_.m : is_a_unpacked ? outer_product_rows : packed_rows,
                  max_k = uses_dot_products ? 1 << 14 : k_block_size;
     range k_range;
-    do {                                             // at least once, so that k = 0 also applies beta and the bias
+    do {                                             // once for k = 0, too: clears C if beta is 0, and adds the bias
       k_range = {k_range.end, std::min(k_range.end + max_k, gemm_.k)};
       gemm_block block = read_or_pack_b(k_range);
       for (size_t i = rows.begin; i < rows.end; i += rows_at_once) {

@@ -45,7 +45,7 @@ struct pixel_strip {
 std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range images, gradient_order order,
                                            size_t max_pixels);
 
-constexpr size_t cached_pixels = 1 << 12;              // maximum pixels of a strip if an image exceeds L2
+constexpr size_t cached_pixels = 1 << 12;              // approximate pixels of a strip if an image exceeds L2
 inline bool splits_images(const convolution_shape& shape, gradient_order order) {
   return order == gradient_order::interleaved_8x8 && shape.output_plane_size() > 2 * cached_pixels;
 }
@@ -59,7 +59,7 @@ size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel
 // The shape and the operands of a layer, in the form in which its gradient is summed. If the kernel is 1 x 1, images
 // are flattened to rows: see with_flattened_rows.
 struct layer_planes {
-  convolution_shape shape;                             // omits input elements that are in no window
+  convolution_shape shape;                             // omits inputs between windows of a single row or column
   channel_planes input, dy;
 
   layer_planes(const convolution_shape& original, gradient_order order, const float* input, const float* dy);

@@ -359,8 +359,8 @@ bool is_plane_gradient_fast(const convolution_shape& shape) {
   if (shape.y_axis.out_size > 1 && shape.y_axis.step % shape.x_axis.step != 0) return false;
   // These conditions were found by measurements. Each weight has a constant cost here, whereas in the other algorithms,
   // each thread packs all pixels.
-  // - This algorithm is fast for a single narrow image.
-  // - With a single thread, it is also fast for small planes with one kernel, and for short rows with 16 channels.
+  // - Packing takes little time for a single narrow image. With a single thread, this is also so for small planes with
+  //   one kernel per group, and for short rows with 16 channels. So fewer channel pairs are allowed for these layers.
   // - Without padding, all weights use the same number of pixels, and loading these from planes is faster.
   const size_t channel_pairs = shape.groups * shape.input_channels * shape.output_channels,
                pixels = shape.images * shape.output_plane_size(), threads = resolve_thread_count(shape.threads);

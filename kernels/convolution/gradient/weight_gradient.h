@@ -15,7 +15,8 @@ struct convolution_shape {
   size_t images, groups, input_channels, output_channels;  // input_channels, output_channels: channels of a group
   window_axis y_axis, x_axis;
   size_t threads;
-  // The original types of the tensors, which were converted to fp32. They determine the order of additions.
+  // The original types of the tensors, which were converted to fp32. They determine the order of additions in the
+  // gradient of the input, but not in that of the weights.
   VELTDataType input_type = VELTDataTypeFloat32, output_type = VELTDataTypeFloat32, weight_type = VELTDataTypeFloat32;
   bool are_weights_packed = true;
 
