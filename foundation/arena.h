@@ -14,7 +14,7 @@ namespace velt {
 void* arena_allocate(size_t size);             // Allocates memory that is aligned to 16 bytes. Throws std::bad_alloc.
 void arena_release(void* memory, size_t size) noexcept;
 // Resizes the object that the calling thread allocated last, without moving it. Returns false and changes nothing if
-// another object follows it, or its block is full.
+// another object follows it, its block is full, or the new size exceeds 16 KiB.
 bool arena_resize_in_place(void* memory, size_t size, size_t new_size) noexcept;
 
 // An allocator for standard containers that allocates in the arena.

@@ -56,7 +56,8 @@ constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t r
 
 // Splits the groups of a plan into ranges, and calls process_groups(range) for each range, on several threads. A group
 // consists of `group_size` elements that are reduced together. The size of a range depends on the strides of operand 0:
-// - If groups aren't contiguous, a range has about 2^16 elements, and a multiple of `group_count_multiple` groups.
+// - If groups aren't contiguous, a range has about 2^12 to 2^16 elements, and a multiple of `group_count_multiple`
+//   groups.
 // - If groups are contiguous, there are at most 8 ranges, or one for every 512 groups if that is more. A range has at
 //   least 2^16 elements and 64 groups, since short contiguous accesses are slow.
 //

@@ -12,8 +12,8 @@ using details_text = text<400>;
 // Describes a tensor with a text such as "-I 3 4 -IS 1 8 -ID fp16 ", for the prefix "-I". The text contains the sizes,
 // the strides if the tensor isn't packed, and the type if that isn't fp32.
 details_text describe_tensor(const char* prefix, const VELTNDArrayDescriptor& descriptor);
-// Returns the text that `describe_tensor` returns for a descriptor, with two differences: strides are always included,
-// and no blank precedes the type, as in "-IDfp16 ".
+// Returns the text that `describe_tensor` returns for a descriptor, with two differences: strides are included unless
+// all of them are 0, and no blank precedes the type, as in "-IDfp16 ".
 details_text describe_tensor(const char* prefix, const view& tensor);
 // Describes an image with a text such as "-I 8 6 3 -IRS 9 -IIS 60 ". The text contains the first sizes, and the strides
 // of rows and planes if these are padded. All strides must be set, because a stride of 0 isn't replaced by its default.

@@ -60,7 +60,8 @@ class input_packer {
   bool is_broadcast_ = false, is_input_contiguous_ = false;
   const std::byte* data_ = nullptr;
   size_t element_size_ = 0;
-  // Length of the repeating pattern in `buffer_`, in elements, or 0 if elements are packed in each call.
+  // Length of the repeating pattern in `buffer_`, in elements. 0 if the input is contiguous, or if elements are packed
+  // in each call.
   size_t repeat_length_ = 0;
   alignas(64) std::byte buffer_[2 * max_elements * sizeof(uint32_t) + 16];
 };

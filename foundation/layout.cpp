@@ -96,7 +96,7 @@ constexpr uint32_t sparse_encodings[] = {0x1ACC1790, 0xEDA2A0FD, 0x348EA970, 0x2
                                          0x0B30D0C8, 0x788872FE, 0x83A3227E, 0xBEB79BBA, 0x25CDCF10};
 
 // Returns the size in bytes that is stored in the header of sparse weights. Logs an error and returns 0 if it differs
-// from the size in the descriptor.
+// from the size in the descriptor, or if the header is missing or invalid.
 uint64_t read_sparse_data_size(const VELTNDArrayDescriptor& descriptor) {
   uint32_t header[3] = {};
   const bool is_convolution = descriptor.layout == VELTDataLayoutConvolutionWeightsSparse;

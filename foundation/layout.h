@@ -26,8 +26,8 @@ VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor descriptor);
 // of 0 isn't replaced by its default. In first-major tensors, the last dimension is the innermost one. With default
 // strides, their result is 0, unless their sizes are the same in reverse order.
 size_t element_count_if_packed(const VELTNDArrayDescriptor& descriptor);
-// Whether two tensors have the same layout, sizes and strides. Tensors with different layouts are compatible if both
-// are packed and have the same number of elements.
+// Whether two tensors have the same layout, sizes and strides. `ndarray_sizes_match` doesn't compare the strides.
+// Tensors with different layouts are compatible if both are packed and have the same number of elements.
 bool ndarray_shapes_compatible(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b);
 bool ndarray_sizes_match(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b);
 
@@ -42,8 +42,9 @@ int64_t tensor_allocation_size(const VELTTensor& tensor);
 // elements than memory can hold.
 int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result);
 
-// Converts a descriptor to a view whose first dimension is the innermost one. Returns 0 on success. Returns 1 for
-// convolution weights, and if `ndarray_to_canonical` returns 1.
+// Converts a descriptor to a view whose first dimension is the innermost one. (For VELTDataLayoutHeadsInterleaved3D,
+// the view is that of `ndarray_to_canonical`.) Returns 0 on success. Returns 1 if `ndarray_to_canonical` does, and for
+// convolution weights in other layouts than VELTDataLayoutConvolutionWeightsOIHW.
 int ndarray_to_last_major(const VELTNDArrayDescriptor& descriptor, view& result);
 
 // Returns a loop nest over the runs of contiguous elements in a view. The remaining dimensions keep their order.

@@ -36,7 +36,7 @@ struct growing_filter_parameters : filter_parameters {
 void* filter_realloc(const growing_filter_parameters* parameters, void* memory, size_t size);
 
 // A layer's copy of its parameters. If VELTFlagsPreallocatedMemory is set, the caller's parameters are
-// `preallocated_filter_parameters`, which include arenas. Structs in an arena may only be aligned to 8 bytes.
+// `preallocated_filter_parameters`, which include arenas. Structs in an arena are aligned to 8 bytes at most.
 struct stored_filter_parameters : filter_parameters {
   uint64_t memory_count = 0;
   prealloc_arena* memory = nullptr;

@@ -48,13 +48,14 @@ class precise_sums {
   double* totals_;
 };
 
+inline constexpr size_t max_sums = 1024;      // the maximum of `sum_count` in `accumulate_sums`
+
 // Computes `sum_count` sums of `term_count` terms each. add_terms(range) adds the terms with these indices to `sums`,
 // which are 0 at first.
 //
 // If `max_partial_sums` is more than 1, add_terms(range, partial_sum_count) gets a range that consists of
 // `partial_sum_count` parts, and writes a partial sum for each part to `sums`, with the layout
 // [partial_sum_count][sum_count]. So `sums` needs max_partial_sums * sum_count elements.
-inline constexpr size_t max_sums = 1024;      // the maximum of `sum_count` in `accumulate_sums`
 template <class F>
 void accumulate_sums(float* sums, size_t sum_count, size_t term_count, F&& add_terms, size_t max_partial_sums = 1) {
   constexpr size_t terms_per_partial_sum = 1024;

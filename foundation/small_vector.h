@@ -1,5 +1,5 @@
-// A vector that stores up to N elements without an allocation. It is meant for lists that are nearly always short, such
-// as the sizes of a tensor.
+// A vector that stores up to N elements in the object itself, without an allocation. It is meant for lists that are
+// nearly always short, such as the sizes of a tensor.
 #pragma once
 
 #include <algorithm>

@@ -11,8 +11,8 @@ struct target_hardware {
   enum feature : uint64_t { half_conversion = 0x1, half_arithmetic = 0x10 };
 
   bool is_device = true, is_host = false;
-  int32_t vxa_generation = 0;                    // generation of the VXA, a matrix accelerator; 0 if the target has
-                                                 // none
+  int32_t vxa_generation = 0;                    // generation of the VXA, a matrix accelerator: 1 to 4, or 0 if the
+                                                 // target has none
   int32_t has_matrix_extension = 0;
   // Kind of the processor's matrix extension. Code can only be compiled for kind 0x20000000.
   uint32_t matrix_extension = 0;

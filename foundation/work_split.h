@@ -1,5 +1,6 @@
-// Splits loops over tensors into chunks for threads. Each function split_...() is for one kind of operation, and
-// returns a `work_split`, which `parallel_runs` executes. Compiled graphs contain such splits.
+// Splits loops over tensors into chunks for threads. Each function split_...() is for one kind of operation. They
+// return a `work_split`, which `parallel_runs` executes, or a `tile_split` for transposes. Compiled graphs contain such
+// splits.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -82,8 +83,8 @@ constexpr work_split split_filter_work(const grouped_runs& work, bool is_transce
   if (thread_count < 2 || split.run_count * work.run_length < min_parallel_size) return split;
   const size_t groups_per_chunk = (work.group_count - 1) / thread_count + 1;
   split.runs_per_chunk = groups_per_chunk * work.runs_per_group;
-  // Reading few contiguous elements at a time is slow. So chunks of cheap functions have at least 2048 elements of each
-  // run.
+  // Reading few contiguous elements of many runs is slow. So if groups have several runs, chunks of cheap functions
+  // have at least 2048 elements of each run.
   const size_t max_chunks_per_run =
       work.runs_per_group == 1 || is_transcendental ? thread_count : std::max<size_t>(1, work.run_length / 2048);
   if (work.can_split_runs && work.group_count < thread_count)

@@ -53,7 +53,8 @@ class output_file {
   // `target_path_` is the path that `publish` replaces, or empty if the file is written in place. `temporary_path_` is
   // the path of the new file until then, or empty if the file has no name yet.
   std::string target_path_, temporary_path_;
-  std::optional<off_t> original_size_;               // original size of a file that is written in place
+  std::optional<off_t> original_size_;               // original size of a file that is written in place, until its old
+                                                     // content is discarded
   std::byte* data_ = nullptr;
   uint64_t size_ = 0;
 };
@@ -62,8 +63,8 @@ class output_file {
 // not exist yet.
 struct output_target { const std::string& path; int descriptor; };
 bool is_same_file(output_target a, output_target b);
-// Whether this process has mapped the output file for reading (`is_file_mapped`), so that it must not be replaced in
-// place.
+// Whether this process has mapped the output file for reading (`is_file_mapped`). Such a file must not be replaced by
+// the output.
 bool is_target_mapped(output_target target);
 
 }  // namespace velt::platform

@@ -36,8 +36,8 @@ namespace {
 using clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-// How long threads wait actively before they sleep. Loops often follow one another within microseconds, while waking a
-// thread takes longer, and the last items of a loop may take a hundred microseconds.
+// How long threads wait actively before they sleep. Loops often follow one another within microseconds, and waking a
+// thread takes as long. The last items of a loop may take a hundred microseconds.
 constexpr auto spin_time = 200us;
 
 // Checks the condition repeatedly until it is true, and calls `pause` after every 32 checks. Returns false after
@@ -114,7 +114,8 @@ class core_contention {
 };
 
 // A loop that is being executed. Members that aren't atomic are only written while no helper can enter, and only read
-// by threads that have entered.
+// by threads that have entered. Exception: `exception_` is written by the first thread that fails, and read after all
+// helpers have left.
 class alignas(64) loop_job {
  public:
   void start_loop(size_t item_count, unsigned max_helpers, parallel_body process_item, void* context) {

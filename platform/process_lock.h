@@ -9,7 +9,7 @@ namespace velt::platform {
 
 // A recursive lock for short critical sections. A forked child can always take it, even if another thread held it
 // during the fork. So protected data must be valid at any time: change it with a single store. (The fork can't wait for
-// the lock, because the program's fork handlers may wait for the thread that holds it.)
+// the lock, because the program's fork handlers may then wait for a thread that needs the lock.)
 class process_lock {
  public:
   process_lock();

@@ -10,8 +10,8 @@
 namespace velt {
 namespace {
 
-// Returns how many bits an element takes in memory. Elements of data types without a fixed size, such as strings, count
-// as bytes.
+// Returns how many bits an element takes in memory. If the code of the data type contains no size, elements count as
+// bytes.
 constexpr uint64_t stored_element_bits(VELTDataType type) {
   const uint64_t bits = element_bits(type);
   return bits ? bits : 8;

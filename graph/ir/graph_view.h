@@ -13,9 +13,10 @@ namespace velt {
 
 enum class ViewStatus : int32_t { valid = 1, invalid = 2, unsupported_version = 3 };
 
-// The spans point into the serialized graph, which the caller owns. There is one exception: in a context for a graph
-// with dynamic sizes, `tensors` and `shape_area` point to copies with the current shapes. `declared_tensors` and
-// `declared_shape_area` always point into the graph.
+// The spans point into the serialized graph, which the caller owns, except in contexts:
+// - If the context plans memory itself (see `GraphInternal::writable_tensors`), `tensors` and `shape_area` point to
+//   copies with the current shapes. `declared_tensors` and `declared_shape_area` always point into the graph.
+// - If the caller has set separate weights, `data_section` points to them.
 struct GraphView {
   uint32_t ir_version;
   ViewStatus status;

@@ -46,7 +46,7 @@ WorkspacePlan make_workspace_plan(const GraphView& graph, std::vector<uint64_t>&
 // Plans the workspace of a subgraph for its current shapes, including nested subgraphs of conditionals and loops. Sets
 // the offset and the capacity of each tensor. Returns the size of the workspace in bytes, or `IR::none` on an error. If
 // `planning_mode` is 2, tensors share memory if their lifetimes are disjoint. If it is 0, each tensor has its own
-// memory.
+// memory, except for tensors of nested subgraphs.
 uint64_t plan_subgraph_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint32_t planning_mode);
 // Plans the workspace of a loop whose variables change their shape. Such a loop has a subgraph of its own, whose
 // workspace contains that of the condition and the body.
@@ -58,7 +58,8 @@ constexpr uint64_t dynamic_plan_table_bytes(uint64_t tensor_count, uint64_t work
   return mode == 2 ? tensor_count * 16 + workspace_tensor_count * 216 : 0;
 }
 
-// Adds `added_offset` to the offsets of all workspace tensors of a subgraph and its nested subgraphs.
+// Adds `added_offset` to the offsets of all workspace tensors of a subgraph, and of the branches and loop bodies nested
+// in it. Nested subgraphs that are planned when they are executed are left out.
 void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t added_offset);
 
 }  // namespace velt

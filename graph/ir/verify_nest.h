@@ -13,7 +13,7 @@ namespace velt {
 struct OperandMemory {
   uint64_t bytes = 0;
   unsigned element_bits = 0;
-  bool is_broadcast = false;             // whether the innermost loop reads only one element of the operand
+  bool is_broadcast = false;             // whether each run reads only one element of the operand
 
   constexpr bool can_hold(std::optional<uint64_t> elements) const {
     const auto needed_bits = checked_mul(elements, element_bits);
@@ -21,7 +21,7 @@ struct OperandMemory {
   }
 };
 
-// Returns how many times a loop nest executes its innermost loop, or nullopt if this number overflows.
+// Returns the number of runs of contiguous elements in a loop nest, or nullopt if this number overflows.
 template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest<N>& nest) {
   std::optional<uint64_t> runs = 1;
   for (size_t k = 0; k < nest.rank; ++k) {

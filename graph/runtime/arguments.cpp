@@ -351,8 +351,9 @@ class ArgumentBinder {
     return 0;
   }
 
-  // Checks the caller's stride of dimension k, and stores it as the current stride. If the declared stride is 0, the
-  // caller's stride must be `contiguous_stride`, the product of size and stride of dimension k - 1.
+  // Checks the caller's stride of dimension k. If the declared stride is dynamic, stores the caller's stride as the
+  // current one. If the declared stride is 0, the caller's stride must be `contiguous_stride`, the product of size and
+  // stride of dimension k - 1.
   int update_stride(const TensorShape& declared_shape, const WritableShape& current_shape, uint64_t index, size_t k,
                     int64_t user_stride, bool (*is_stride_missing)(int64_t), uint64_t& contiguous_stride) {
     int64_t& current_stride = current_shape.strides[k];
@@ -465,7 +466,7 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   if (!arguments.data() && expected_count) return report_error(context, "VELTGraphExecute: arguments is NULL.");
   context.bound_arguments = arguments;
   invalidate_addresses(context);
-  // Discard sizes that were set when another graph called this function. They don't apply to a call by the user.
+  // Discard sizes that were set when a graph called this function. They don't apply to a call by the user.
   uint8_t& shape_source = context.shapes_supplied[function.index];
   if (called_by_user && shape_source == shapes_from_calling_graph) reset_shapes(context, function);
   ArgumentBinder binder(context, function, called_by_user);

@@ -86,7 +86,8 @@ int set_option_and_replan(velt_graph_context_t context, const char* entry_point,
 
 // Releases all workspaces of `allocator`, which is being replaced, since its blocks must not be passed to the next
 // allocator. If the allocator has also allocated outputs that the caller may still read, nothing is released. Its
-// workspace blocks are kept, and are reused if the caller sets the same allocator again.
+// workspace blocks are kept, and are reused if the caller sets the same allocator again. Only the built-in allocator
+// can release its workspaces separately, and always does.
 void discard_workspaces(GraphInternal& context, const Allocator& allocator) {
   const bool is_builtin_allocator = allocator.context == &context.pool,
              must_keep_blocks = !is_builtin_allocator && has_allocated_outputs(context, allocator);

@@ -26,7 +26,8 @@ struct PlanCacheEntry {
 // Properties of an operation that are the same in all executions.
 struct OpShapeTraits {
   bool has_dynamic_outputs = false;
-  bool needs_shape_deduction = false;          // whether the shapes of the operation are deduced at run time
+  bool needs_shape_deduction = false;          // whether shapes of the operation, or of operations that it executes,
+                                               // are deduced at run time
 };
 
 // A separate block of memory for a tensor that has outgrown its planned memory.

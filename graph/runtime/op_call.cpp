@@ -90,8 +90,8 @@ bool has_static_shapes(const OpCall& call, std::span<const size_t> resizable_ope
 void* OpCall::look_up_data(size_t operand_index, CachedAddress* cache_entry) const {
   const IR::SerializedTensor& tensor = resolve_mutable_version(context, get_op_tensor(context, op, operand_index));
   void* const data = get_tensor_data(context, tensor);
-  // Don't cache the addresses of
-  // - views with dynamic sizes, whose offset is only set when they are executed,
+  // If the context plans memory itself, don't cache the addresses of
+  // - views, because the offset of a view can be set when the view is executed,
   // - arguments with dynamic sizes, since the caller's memory may be too small and has to be checked each time.
   const IR::Storage storage = tensor.id.storage();
   const bool is_address_cacheable = context.tensor_capacities.empty() || storage == IR::Storage::workspace ||

@@ -175,8 +175,8 @@ void raise_reported_sizes_to_upper_bounds(GraphInternal& context, const IR::Seri
   const ScopedAssignment tolerate_contradictions(context.state->may_be_skipped, true);
   // An assumption is a choice between two possible sizes of a dimension. In the first four combinations,
   // - all assumptions take their first size,
-  // - assumptions 0, 2, ... take their second size,
-  // - assumptions 1, 3, ... take their second size,
+  // - assumptions 0 and 2 take their second size,
+  // - assumption 1, and all from assumption 3 on, take their second size,
   // - all assumptions take their second size.
   //
   // If no tensor has grown by then, the remaining combinations are skipped, since they rarely change the result.

@@ -19,8 +19,8 @@ void copy_dynamic_shape_tables(GraphInternal& context);
 // returns a negative value.
 int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function,
                        std::span<velt_graph_shape_t> shapes);
-// Sets the first size of all arguments to `batch_size`, and deduces all other shapes. Fails if any other size of an
-// argument is dynamic.
+// Sets the first size of all arguments to `batch_size`, unless it is static, and deduces all other shapes. Fails if any
+// other size of an argument is dynamic.
 int set_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size);
 
 // Checks a size that the caller has set. Returns 0, or logs an error and returns -1 if the argument is too large to be
