@@ -20,7 +20,7 @@ struct padded_convolution_filter : filter_record {
   filter_record* convolution = nullptr;
   VELTNDArrayDescriptor padded_item = {};    // descriptor of one padded batch item, without data
   uint64_t padded_stride = 0;                // distance between padded batch items, in elements
-  uint64_t padding_width = 0;                // number of padding elements in the first dimension
+  uint64_t padding_width = 0;                // padding elements in the first dimension, both sides together
 };
 
 extern const filter_functions wrapper_family, padded_convolution_family;

@@ -162,8 +162,8 @@ bool try_get_compiled_function_name(velt_graph_t graph, const QEF::IRProgram& qe
   function_name = nullptr;
   const auto& qef_functions = qef_program.GetFunctions();
   const int64_t function_count = VELTGraphGetFunctionCount(graph);
-  // The numbers of functions don't match, so the graph was compiled from another program. `repack_weights_compile`
-  // reports this error.
+  // The graph has no functions, or more than the program, so it was compiled from another program.
+  // `repack_weights_compile` reports this error.
   if (function_count <= 0 || static_cast<size_t>(function_count) > qef_functions.size()) return true;
   std::vector<const char*> graph_function_names(static_cast<size_t>(function_count));
   if (VELTGraphGetFunctionNames(graph, graph_function_names.size(), graph_function_names.data()) != 0) {

@@ -5,7 +5,7 @@
 namespace QEF {
 namespace {
 
-// Whether a parameter accepts arguments of this type. Unknown sizes are accepted, and checked at run time.
+// Whether a parameter accepts arguments of this type. Unknown sizes are accepted.
 bool accepts_type(const IRParameter& parameter, const IRValueType& type) {
   using enum IRParameter::Accepts;
   switch (parameter.accepts) {

@@ -37,8 +37,8 @@ shape_error space_to_batch(const shape& x, int_span block_shape, int_span paddin
 // Shape rules of operators that create tensors.
 shape_error fill(int_span sizes, shape& result);
 shape_error one_hot(const shape& indices, int64_t one_hot_vector_size, int64_t axis, shape& result);
-// These functions return the number of elements in a range from `start` to `end`, or nullopt if `step` is 0 or has the
-// wrong sign.
+// These functions return the number of elements in a range from `start` to `end`. They return nullopt if `step` is 0 or
+// has the wrong sign. For floats, they also return nullopt if the number is infinite or exceeds 63 bits.
 std::optional<int64_t> range_length(int64_t start, int64_t end, int64_t step);
 std::optional<int64_t> range_length(float start, float end, float step);
 shape_error shape_of(const shape& x, shape& result);

@@ -23,8 +23,8 @@ shape_error slice_by_index_grad(const shape& dy, const shape& x, int_span begin,
                                 int_span begin_mask, int_span end_mask, int_span squeeze_mask, shape& result);
 shape_error slice_by_size(const shape& x, int_span begin, int_span size, shape& result);
 shape_error slice_by_size_grad(const shape& dy, const shape& x, int_span begin, int_span size, shape& result);
-// Shape rule of `split`. If `split_sizes` is omitted, all results have the same size. `num_splits` must equal the
-// number of results.
+// Shape rule of `split`. If `split_sizes` is omitted, all results have the same size, and `num_splits` is required. If
+// `num_splits` is set, it must equal the number of results.
 shape_error split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, int_span split_sizes,
                   std::span<shape> results);
 shape_error sliding_windows(const shape& x, int64_t axis, int64_t size, int64_t stride, shape& result);

@@ -6,7 +6,7 @@
 namespace QEF::shape_rules {
 
 // Shape rules of convolutions and pools. `pad` has two values for each spatial dimension. If `pad_type` is invalid, the
-// declared shape in `result` is kept, because the compiler will report the error.
+// spatial sizes that are declared in `result` are kept, because the compiler will report the error.
 shape_error conv(const shape& x, const shape& weight, const shape* bias, int_span strides, int_span dilations,
                  text pad_type, int_span pad, int64_t groups, shape& result);
 shape_error conv_transpose(const shape& x, const shape& weight, const shape* bias, int_span strides, int_span dilations,

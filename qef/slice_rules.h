@@ -19,8 +19,8 @@ using bound = std::optional<int64_t>;      // nullopt if the slice isn't limited
 
 constexpr int64_t wrap_index(int64_t index, int64_t size) { return index < 0 ? index + size : index; }
 
-// Selects x[begin:end:step] on an axis of `size` elements. Bounds outside of the axis are clamped. Returns nullopt if
-// `step` is 0.
+// Selects x[begin:end:step] on an axis of `size` elements. Bounds outside of the axis are clamped. The slice is empty
+// if `end` doesn't come after `begin` in the direction of `step`. Returns nullopt if `step` is 0.
 constexpr std::optional<selected_elements> select_by_index(int64_t size, bound begin, bound end, int64_t step = 1) {
   if (step == 0) return std::nullopt;
   const int64_t min_index = step > 0 ? 0 : -1, max_index = step > 0 ? size : size - 1;
@@ -47,8 +47,8 @@ constexpr std::optional<selected_elements> select_by_size(int64_t size, int64_t 
   return selected_elements{begin_index, count == -1 ? size - begin_index : count, 1, false};
 }
 
-// Selects x[begin:end:step], but returns nullopt if a bound is outside of the axis or `step` is less than 1. Negative
-// bounds count from the end of the axis.
+// Selects x[begin:end:step], but returns nullopt if a bound is out of range or `step` is less than 1. `begin` must be
+// in [0, size), and `end` in (0, size]. Before this check, `size` is added to negative bounds.
 constexpr std::optional<selected_elements> select_in_range(int64_t size, bound begin, bound end, int64_t step = 1) {
   const int64_t begin_index = begin ? wrap_index(*begin, size) : 0, end_index = end ? wrap_index(*end, size) : size;
   if (step < 1 || begin_index < 0 || begin_index >= size || end_index <= 0 || end_index > size) return std::nullopt;

@@ -72,8 +72,8 @@ bool can_run_in_place(const Operation& op, const Tensor* input, const Tensor* ou
 }
 
 // Whether each element of the operand is known to have the same address as the corresponding element of the result.
-// Strides may differ if rows of a buffer are padded, except in dimensions of size 1. The address of a slice with
-// dynamic sizes is unknown.
+// Returns false if strides differ, for example because rows of a buffer are padded. Strides of dimensions of size 1
+// don't matter. Also returns false for slices with dynamic sizes, whose address is unknown.
 bool has_same_element_addresses(const Function& function, const Tensor* operand, const Tensor& result) {
   for (size_t k = 0; k < result.rank(); ++k)
     if (result.shape[k] != 1 && operand->strides[k] != result.strides[k]) return false;

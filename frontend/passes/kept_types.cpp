@@ -262,8 +262,7 @@ void unconverted_tensors::find_fp32_operations() {
 // - Values that a streaming function reads from its states keep their type, whether fp32 or fp16. If whole states had
 //   to be converted, the function couldn't stream.
 // - With `include_possible_integers`, tensors that only possibly contain integers also keep their type. This step comes
-//   last, since such tensors may be large: by then it is known which loop variables are only used in computations, and
-//   these are converted.
+//   last. Since such tensors may be large, loop variables that are only used in computations are converted.
 void unconverted_tensors::collect_integer_tensors(loop_variables& loops, bool include_possible_integers) {
   std::vector<Tensor*> worklist;                   // unconverted tensors whose consumers haven't been visited
   // If the function's arguments are converted, states and output buffers are converted, too, because they are arguments

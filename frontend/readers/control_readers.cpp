@@ -69,7 +69,8 @@ struct LoopBlock {
   }
 
   // Copies results that the loop couldn't overwrite safely. After each iteration, the loop overwrites its variables
-  // with the results of the body. So each result must be computed by the block itself, into its own memory.
+  // with the results of the body, and its flag with the result of the condition. So each result must be computed by the
+  // block itself, into its own memory.
   //
   // Adds a copy for:
   // - a result from outside the block, such as a variable that is returned unchanged or swapped with another one

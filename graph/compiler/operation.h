@@ -108,16 +108,17 @@ class Operation : public arena_allocated {
   // --- Functions that classes override ------------------------------------------------------------
   virtual std::string to_string() const = 0;            // returns one line of text, without a line break
 
-  // Fusions with the producer or the consumer of this operation. `find_fusion` returns whether one is possible.
-  // `apply_fusion` applies it, and returns whether the graph has changed.
+  // Local rewrites, such as a fusion with the producer or the consumer of this operation. `find_fusion` returns whether
+  // one is possible. `apply_fusion` applies it, and returns whether the graph has changed.
   virtual bool find_fusion() { return false; }
   virtual bool apply_fusion() { return false; }
 
   virtual int validate();                               // returns 0, or a nonzero value after logging an error
 
   // Constant folding:
-  // - `can_constexpr_replace` returns whether the outputs can be replaced by constants.
-  // - `must_constexpr_replace` returns whether they must be, however large the constants are.
+  // - `can_constexpr_replace` returns whether the outputs can be replaced by constants if all inputs are constant.
+  // - `must_constexpr_replace` returns whether they must be replaced, however large the constants are, and even if an
+  //   input isn't constant.
   // - `constexpr_replace_op` returns a map from each output to the constant that replaces the output.
   virtual bool can_constexpr_replace() const { return false; }
   virtual bool must_constexpr_replace() const { return false; }
@@ -163,6 +164,8 @@ class Operation : public arena_allocated {
   virtual int repack_data(TargetUnit) { return 0; }         // packs constants for the kernel
   virtual int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) = 0;
 
+  // Whether each output element is computed from the corresponding input elements. Unlike the functions above, passes
+  // that change the graph call this function.
   virtual bool is_elementwise() const { return false; }
   virtual bool has_same_attributes(const Operation&) const { return false; }
   // The following functions are used when a model is converted to another floating-point type, such as fp16.
@@ -181,8 +184,9 @@ class Operation : public arena_allocated {
   // model is converted to a narrower type.
   virtual bool forwards_elements() const { return false; }
   virtual bool compares_elements() const { return false; }
-  // Whether the operation decompresses constant weights in each execution. The scheduler places it right before its
-  // consumer, so that few decompressed weights are in memory at the same time.
+  // Whether the operation decompresses its inputs in each execution. If these are constant weights, the compiler delays
+  // the operation until the other operands of its consumer are available, so that few decompressed weights are in
+  // memory at the same time.
   virtual bool decompresses_weights() const { return false; }
   // For an operation that decompresses weights: returns a copy without operands, so that each consumer can have its own
   // decompressed weights. Returns null if a consumer can't decompress just a part of the weights.

@@ -151,7 +151,8 @@ Traversal traverse_depth_first(const Predecessors& predecessors, std::vector<uin
 }
 constexpr auto keep_sibling_order = [](std::span<uint32_t>) {};
 
-// Returns the size in bytes of the operation's largest output. The scheduler computes smaller tensors first.
+// Estimates the size of the operation's largest output: its size in bytes, or the number of elements if the shape is
+// dynamic. The scheduler computes smaller tensors first.
 //
 // A dynamic size counts as 2^64, so a tensor with two dynamic sizes is larger than a tensor with one. Thus attention
 // computes masks and values before the larger scores, and its steps stay adjacent. Tensors with one dynamic size count

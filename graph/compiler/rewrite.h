@@ -31,8 +31,8 @@ inline ptrdiff_t count_dynamic_sizes(std::span<const int64_t> sizes) {
 // Whether `destination` depends on `source`, directly or through operations in the subgraph of `source`.
 bool has_path(const Tensor* source, const Tensor* destination);
 
-// Whether constant folding can replace the outputs of the operation: all inputs are constant, and its class supports
-// folding.
+// Whether constant folding can replace the outputs of the operation: all inputs are constant, no output is a view or an
+// output of the function, and the operation's class supports folding.
 bool can_fold(const Operation& op);
 
 // Makes `op` the producer of `output`, under the name `output_name`, and removes the old producer. Other outputs of the

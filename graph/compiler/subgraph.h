@@ -191,7 +191,8 @@ class Function : public Subgraph {
   std::map<Tensor*, std::vector<std::pair<int64_t, int64_t>>, TensorById> range_dims;
   std::unique_ptr<GraphOptionsInternal> options_override;
   bool has_dynamic_partition = false;
-  // Outputs that keep their type although the function is converted to fp16 or bf16. Set by this conversion.
+  // Outputs that keep their type although the function is converted to another floating-point type. Set by this
+  // conversion.
   std::optional<TensorSet> unconverted_outputs;
   uint64_t persistent_byte_size = 0;               // size of the memory that operations keep between executions
   // Errors of each operation, by its id in the model; only in validation mode.

@@ -79,7 +79,7 @@ class Tensor : public arena_allocated {
 
   virtual const small_string& name() const { return name_; }
   virtual int64_t num_elements() const;            // returns -1 if a size is dynamic
-  // Returns -1 if a size is dynamic, and `size_overflow` if the result exceeds 63 bits.
+  // Returns -1 if a size is dynamic, and `size_overflow` if the number of bits doesn't fit into 63 bits.
   int64_t data_size_in_bytes() const;
   virtual uint32_t required_alignment(bool minimize_size) const;
   virtual bool is_constant() const { return false; }

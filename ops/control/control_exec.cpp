@@ -131,7 +131,8 @@ int execute_callee(const OpCall& call, const Callee& callee, std::span<velt_grap
 }  // namespace
 
 // Executes a function of the program. The function writes its results directly to the caller's tensors. If the size of
-// a result is only known after the call, the function allocates the result, and the caller takes over the memory.
+// a result is only known after the call, the function allocates the result, and the caller takes over the memory. If
+// the result is an output of the caller, it is copied instead.
 int execute_call_op(const OpCall& call) {
   GraphInternal& caller = writable_context(call);
   const Callee callee = find_callee(caller, call.op);

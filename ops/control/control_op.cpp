@@ -256,8 +256,8 @@ int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMa
 // --- Creating operations and capturing tensors --------------------------------------------------------
 
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks) {
-  // Initial values of loop variables are also bound as captured tensors, because casts may replace the operands
-  // "loop_var".
+  // If a block reads the initial value of a loop variable, this tensor is also bound as a captured tensor, because a
+  // cast may replace the operand "loop_var".
   TensorSet captured_tensors;
   for (const Subgraph* block : blocks)
     for (Tensor* tensor : block->captured_tensors(false))

@@ -105,8 +105,9 @@ inline std::string numbered_name(const char* name, size_t i) { return name + std
 // Finds the outer tensors that the blocks read, and binds them as inputs of the operation that executes the blocks:
 // "input0", "input1" and so on. Skips loop variables, which are outputs of the operation.
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks);
-// Returns the outermost block in which an operation on `value` can be executed, instead of in `block`. This moves the
-// operation out of all loops that don't change the value.
+// Returns the block in which an operation on `value` can be placed, instead of in `block`, so that it is executed only
+// once: the block that contains the outermost loop around `block` that doesn't change the value. Returns `block` if
+// there is no such loop.
 Subgraph& find_block_outside_loops(Subgraph& block, const Tensor& value);
 // Binds a tensor that the block reads as an input of the operation that executes this block. Does the same for the
 // operations that execute the enclosing blocks.

@@ -161,7 +161,8 @@ int sparse_to_dense::validate() {
   return 0;
 }
 
-// No kernel can expand sparse weights at run time, so the operation is replaced by a constant.
+// No kernel can expand sparse weights at run time, so the operation must be replaced by a constant. This is only
+// possible when its operands are constant: they may still have to be folded.
 bool sparse_to_dense::must_constexpr_replace() const {
   return input("nonzero_data")->is_constant() && input("mask")->is_constant();
 }

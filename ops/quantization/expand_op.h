@@ -6,13 +6,13 @@
 namespace velt::graph_compiler::op {
 
 // Replaces the indices in "input" by entries of the lookup table "lut". There is one table for all indices, or one for
-// each block of indices. An entry may be a vector, whose elements are written along `vector_axis`.
+// each block of indices. An entry may be a vector, whose elements are adjacent along the last dimension of "output".
 class block_depalettize : public Operation {
  public:
   // Number of indices along each dimension that share a lookup table. If there is a single table, this is the shape of
   // the output.
   std::vector<uint64_t> block_sizes;
-  int64_t vector_axis = -1;                      // -1 if table entries are scalars
+  int64_t vector_axis = -1;                      // -1 if the model states no axis, so that table entries are scalars
 
   std::string to_string() const override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }

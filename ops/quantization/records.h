@@ -62,7 +62,8 @@ struct dequantize_nd_params {
 };
 static_assert(sizeof(dequantize_nd_params) == 32);
 
-// Only kernels of other devices read these parameters. The kernels of this library derive them from the operands.
+// The kernels of this library derive most of these parameters from the operands, and only read `vector_axis`, to deduce
+// shapes. The others are for kernels of other devices.
 struct block_depalettize_params {
   uint8_t is_single_threaded, vector_axis, unused[2];
   uint32_t block_sizes[8];                       // number of indices along each dimension that share a table

@@ -82,8 +82,8 @@ bool check_vector_size(const VELTNDArrayDescriptor& vector, const char* name, si
 
 // --- Conversion ------------------------------------------------------------------------------------------------------
 
-// Applies scales and biases in fp32, for all combinations of types. Conversions between floating-point and 8-bit types
-// have faster kernels.
+// Applies scales and biases in fp32, for all combinations of types. Conversions from floating-point to 8-bit types have
+// faster kernels.
 class scaling_converter {
   static constexpr bool is_32_bit_integer(VELTDataType type) {
     return type == VELTDataTypeInt32 || type == VELTDataTypeUInt32;
