@@ -127,7 +127,7 @@ constexpr bool activation_backward_needs_input(const VELTActivation& activation,
 // - The identity with a bias of 0 writes nothing, so callers must copy the elements if `out` isn't `in`.
 // - The integer functions log an error and write nothing. Gumbel, Gumbel-max, PReLU per channel and unknown functions
 //   write nothing, without an error.
-// - If `out` or `in` is null, nothing is written.
+// - If `out` or `in` is null, nothing is written. Softmax and log-softmax don't support null.
 void apply_bias_and_activation(VELTDataType, void* out, const void* in, const VELTActivation&, size_t count,
                                float bias);
 
@@ -140,8 +140,8 @@ enum class softmax_kind : uint8_t { softmax, log_softmax };
 
 // Computes a single softmax over the elements of all rows together. The input and the output have the same
 // `row_stride`.
-// - If the sum of the exponentials is 0, logs an error and leaves the exponentials in `out`. This happens if there are
-//   no elements, or if all elements are -infinity.
+// - If the sum of the exponentials is 0, logs an error and leaves the exponentials in `out`, or the differences from
+//   the maximum for log-softmax. This happens if there are no elements, or if all elements are -infinity.
 // - If an element is NaN or +infinity, all results are NaN.
 // - For 16-bit types, exponentials are rounded, and results are rounded again.
 void softmax_across_rows(VELTDataType, softmax_kind, void* out, const void* in, size_t rows, size_t row_length,
@@ -160,8 +160,8 @@ void softmax_each_row(VELTDataType, softmax_kind, strided_rows<void> out, stride
                       size_t rows, size_t row_length);
 
 // Computes a separate softmax for each of `columns` adjacent columns. Element i of column c is at i * axis_stride + c.
-// - For 16-bit types, the differences from the maximum, the exponentials, the divisors (or their logarithms) and the
-//   results are rounded.
+// - For 16-bit types, the differences from the maximum, the exponentials, the reciprocals of their sums (or the
+//   logarithms of the sums) and the results are rounded.
 // - If a column contains NaN or +infinity, or only -infinity, its results are NaN.
 // - `batch` describes several groups of such columns, with strides in elements.
 struct softmax_batch {

@@ -44,7 +44,7 @@ template <int code, class V> V apply_function(V x, V alpha, V beta) {
 
     case VELTActivationFunctionSigmoid: return sigmoid(x);                                 // 0 if x is NaN
     case VELTActivationFunctionSiLU: return x * sigmoid(x);
-    // 1 with the sign of x if x is NaN
+    // If x is NaN, `tanh` returns 1 with the sign of x, so the scaled tanh returns alpha or -alpha.
     case VELTActivationFunctionTanh: return tanh(x);
     case VELTActivationFunctionScaledTanh: return alpha * tanh(beta * x);
     case VELTActivationFunctionTanhShrink: return x - tanh(x);

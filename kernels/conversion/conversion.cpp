@@ -77,7 +77,7 @@ void element_conversion::convert(size_t n, const void* source, void* destination
 
 // Converts and transposes in blocks, so that whole cache lines of the source are read and long runs are written. Blocks
 // are first transposed to a buffer, and then converted. With at most four source rows, such as the channels of an
-// image, rows are first converted, and then transposed.
+// image, rows are first converted, and then transposed, unless results are added to the destination.
 void element_conversion::convert_transposed(size_t width, size_t height, const void* source, size_t source_stride,
                                             void* destination, size_t destination_stride, bool streaming) const {
   if (is_plain_copy())

@@ -15,7 +15,8 @@ quantization quantization_of(const VELTNDArrayDescriptor& descriptor) {
 }
 
 // Whether elements can be converted without dequantizing and quantizing them. This is so for floating-point types, and
-// for integers if source and destination have the same scale and bias and the destination isn't smaller.
+// for integers if source and destination have the same scale and bias, and the destination has the same type or a
+// larger one with the same signedness.
 bool can_skip_quantization(const VELTNDArrayDescriptor& source_descriptor,
                            const VELTNDArrayDescriptor& destination_descriptor) {
   const element_info *source_info = find_element_info(source_descriptor.data_type),

@@ -18,8 +18,8 @@ inline VELTNDArrayDescriptor type_descriptor(VELTDataType type) {
 
 // Converts `count` contiguous elements, and returns 0. Of the descriptors, only the types, scales, biases and lookup
 // tables are used.
-// - Between floating-point types, and from an integer to a larger one with the same scale and bias, the stored numbers
-//   are converted.
+// - Between floating-point types, and from an integer to a larger one with the same signedness, scale and bias, the
+//   stored numbers are converted.
 // - Otherwise, integers are dequantized and quantized with scale and bias, and elements of all other types are
 //   converted by `ndarray_get_float` and `ndarray_set_float`.
 int convert_descriptor_elements(void* destination, const VELTNDArrayDescriptor& destination_descriptor,

@@ -24,7 +24,7 @@ template <size_t ElementSize> __m128i interleave_high(__m128i a, __m128i b) {
   else return _mm_unpackhi_epi64(a, b);
 }
 
-// In this file, all strides are in bytes.
+// In this file, strides are in bytes, except for the arguments of the kernels in the table, which are in elements.
 
 // Transposes a block of elements whose rows each fill a register. Each iteration interleaves row i with row i +
 // BlockSize / 2, which moves one bit of each element's row index to its column index. After log2(BlockSize) iterations,
@@ -333,7 +333,7 @@ void transpose_in_column_tiles(size_t width, size_t height, const std::byte* sou
 template <size_t ElementSize> bool has_cache_conflicts(size_t width, size_t stride) {
   constexpr size_t cache_ways = 12, elements_per_line = cache_line / ElementSize;
   if constexpr (elements_per_line < cache_ways) return false;
-  uint32_t occupied_sections = 0;                // bit k is set if a row begins in the k-th 256 bytes of a 4 KB page
+  uint32_t occupied_sections = 0;                // bit k: a row begins within 128 bytes of 256 * k in a 4 KB page
   const size_t rows = std::min(width, elements_per_line);
   for (size_t i = 0; i < rows; ++i) occupied_sections |= 1u << (i * stride + 128) / 256 % 16;
   return rows >= cache_ways * static_cast<size_t>(std::popcount(occupied_sections));

@@ -191,8 +191,9 @@ template <size_t N> class norm_groups {
                                 all_runs(plan_.reduced_nest)});
   }
 
-  // Adds the rows to `sums` in order. With `four_partial_sums`, adds row i to partial sum i % 4 instead. Exception: the
-  // last of five columns is always summed in order. (Five columns are never split into chunks.)
+  // Adds the rows to `sums` in order. With `four_partial_sums` and at least four columns, adds row i to partial sum i %
+  // 4 instead. Exception: the last of five columns is always summed in order. (Five columns are never split into
+  // chunks.)
   template <class Elements>
   void sum_columns(const Elements& input, const group_chunk& chunk, const float* means, float* sums,
                    range row_range) const {

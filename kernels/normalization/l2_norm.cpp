@@ -37,8 +37,9 @@ namespace {
 
 constexpr size_t max_columns = 64;             // number of columns in a tile; a tile has all channels of these columns,
                                                // and stays in the cache
-constexpr size_t max_resummed_window = 32;     // maximum window size for which each sum is computed from all its terms;
-                                               // for larger windows, sums are updated from channel to channel
+constexpr size_t max_resummed_window = 32;     // maximum window size, without the channel itself, for which each sum is
+                                               // computed from all its terms; for larger windows, sums are updated from
+                                               // channel to channel
 
 // A range of adjacent positions in all channels. Each channel is a row.
 struct channel_rows {

@@ -261,8 +261,8 @@ void normalize_contiguous_rows(const normalization& settings, const normalized_g
 }
 
 // Computes the mean and 1 / standard deviation of each group in a chunk, from x or from the moving statistics. In
-// training, also updates the moving statistics, and stores 1 / standard deviation. `inv_stds` holds the variances until
-// the last step.
+// training, also updates the moving statistics, and stores 1 / (standard deviation * group size) in `stored_inv_stds`.
+// `inv_stds` holds the variances until the last step.
 void compute_statistics(const normalized_groups& groups, const group_chunk& chunk, const input_elements& x,
                         const group_statistics& statistics, const normalization_layer& layer, float* stored_inv_stds,
                         float* means, float* inv_stds) {

@@ -17,7 +17,7 @@ namespace velt {
 // - Gamma, beta and the addend are optional. Without data, gamma is 1, and beta and the addend are 0.
 // - The output may be x or the addend.
 // - `normalize_with_statistics` reads `norm_mean` and `norm_inv_std` (1 / standard deviation). Training writes
-//   `norm_inv_std` and `norm_x_hat`, the normalized input.
+//   `norm_x_hat`, the normalized input, and `norm_inv_std`, which is also divided by the group size then.
 enum norm_operand : size_t {
   norm_x, norm_out, norm_gamma, norm_beta, norm_addend, norm_mean, norm_inv_std, norm_x_hat, norm_operands
 };

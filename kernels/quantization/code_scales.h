@@ -24,7 +24,7 @@ struct weight_scales {
 };
 
 // Whether kernels can dequantize these weights in registers. Rows must be contiguous, and have at least 8 elements.
-// Returns false if a weight could overflow `type` or become subnormal.
+// Returns false if fp16 or bf16 weights could overflow or become subnormal.
 bool can_multiply_codes(const weight_scales& weights, size_t rows, size_t row_length);
 
 }  // namespace velt

@@ -110,8 +110,8 @@ struct short_row_kernels {
   void (*transpose)(float* transposed, const short_row_args&);
 };
 
-// Formula for the gradient of an element. y is the result of the element's group, and dy the gradient of y. wx is the
-// element times its weight, or the element itself if there are no weights.
+// Formula for the gradient of wx, which is an element times its weight, or the element itself if there are no weights.
+// y is the result of the element's group, and dy the gradient of y.
 enum class reduction_derivative : uint8_t {
   none,                            // the function has no gradient
   unscaled,                        // dy
@@ -120,7 +120,7 @@ enum class reduction_derivative : uint8_t {
   divided_by_element,              // dy / (wx + epsilon)
   times_sign,                      // dy, or -dy if wx is negative
   if_equal,                        // dy if wx equals y, otherwise 0
-  times_element_over_norm,         // dy * wx / y
+  times_element_over_norm,         // dy * wx / y, or 0 if y is 0
   times_softmax,                   // dy * exp(wx - y)
   divided_by_sum,                  // dy * exp(-y), where y is the logarithm of the sum
   times_result_over_element        // dy * y / wx, or 0 if y is 0; the caller corrects groups that have a single 0

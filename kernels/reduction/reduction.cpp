@@ -123,9 +123,10 @@ class reducer {
     }
   }
 
-  // Computes log(sum(exp(x))) of each group. If a sum of exponentials leaves the range of fp32, the groups are folded
-  // again, after subtracting the maximum of the group from its elements. Integers always take this second pass: the
-  // result is truncated to an integer, so a tiny error of a result slightly above an integer would change it by one.
+  // Computes log(sum(exp(x))) of each group. If a sum of exponentials leaves the range of fp32, all groups are folded
+  // again, and the maximum of each group that was out of range is first subtracted from its elements. Integers always
+  // take this second pass: the result is truncated to an integer, so a tiny error of a result slightly above an integer
+  // would change it by one.
   template <class T> void reduce_log_sum_exp(group_accumulators& accumulators, const strided_groups& groups) const {
     constexpr bool is_float = std::is_same_v<T, float>;
     const auto is_in_range = [](T sum) { return is_float && sum >= T(1e-30) && sum <= T(1e38); };
@@ -202,8 +203,8 @@ class reducer {
       copy_segments(element_bytes(type), count, packed, element_size, out, groups.stride[1] * element_size);
   }
 
-  // Stores the results of `any` and `all`. Boolean inputs may contain bytes other than 0 and 1: if the reduced axes are
-  // adjacent, only the lowest bit of a byte counts, and otherwise all eight bits.
+  // Stores the results of `any` and `all`. Boolean inputs may contain bytes other than 0 and 1: with the order
+  // `summation_order::adjacent_axes`, only the lowest bit of a byte counts, and otherwise all eight bits.
   void store_booleans(int32_t* values, size_t count, VELTDataType type, void* out) const {
     for (size_t i = 0; i < count; ++i)
       values[i] = args_.sum_order == summation_order::adjacent_axes ? values[i] & 1 : static_cast<int8_t>(values[i]);

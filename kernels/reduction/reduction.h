@@ -62,8 +62,8 @@ bool supports_reduction(VELTReductionFunction function, VELTDataType input_type,
 
 // Order of the additions, which affects rounding.
 enum class summation_order : uint8_t {
-  graph,        // contiguous elements are added in the order of `row_sum` (kernels/simd/row_sum.h); if several reduced
-                // axes can't be merged, the outermost becomes the innermost loop
+  graph,        // contiguous elements are added in the order of `row_sum` (kernels/simd/row_sum.h); the loops over
+                // all other reduced axes that can't be merged are reversed: the outermost becomes the innermost
   adjacent_axes,  // for packed tensors whose reduced axes are adjacent; long rows have eight partial sums
   separate_axes,  // for packed tensors with kept axes between the reduced ones
   strided       // for tensors that aren't packed

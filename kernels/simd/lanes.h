@@ -222,7 +222,7 @@ inline int_lanes is_zero(const long_lanes& a) {
 }
 
 #ifdef __AVX__
-// Returns table[i & 7] in each lane, for integers i.
+// Returns table[i & 7] in each lane, for integers i from 0 to 11.
 inline lanes lookup(const float (&table)[8], lanes i) {
   const __m256i index = _mm256_cvttps_epi32(i.v);
   const __m256 low = _mm256_permutevar_ps(_mm256_broadcast_ps(reinterpret_cast<const __m128*>(table)), index);
@@ -241,7 +241,7 @@ inline lanes to_lanes(int_lanes a) { return _mm256_cvtepi32_ps(a.full_register()
 inline int_lanes truncate_to_int(lanes a) { return _mm256_cvttps_epi32(a.v); }
 inline int_lanes round_to_int(lanes a) { return _mm256_cvtps_epi32(a.v); }
 #else
-// Returns table[i & 7] in each lane, for integers i.
+// Returns table[i & 7] in each lane, for integers i from 0 to 11.
 inline lanes lookup(const float (&table)[8], lanes i) {
   const __m128i low = _mm_castps_si128(_mm_loadu_ps(table)), high = _mm_castps_si128(_mm_loadu_ps(table + 4));
   const auto look_up_four = [](__m128i table, __m128 i) {

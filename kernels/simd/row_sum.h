@@ -85,8 +85,8 @@ struct double_sum {
 // `twice<lanes>`.
 // `in` are readers (see elementwise.h):
 //
-//   const float sum = row_sum(n, [](auto x) { return x; }, contiguous<f16>{row});
-//   const float squares = row_sum(n, [](auto x) { return x * x; }, contiguous<f16>{row});
+//   const float sum = row_sum(n, [](auto x) { return x; }, contiguous_reader<f16>{row});
+//   const float squares = row_sum(n, [](auto x) { return x * x; }, contiguous_reader<f16>{row});
 //
 // Order of the additions:
 // - Element i is added to partial sum i % 16.

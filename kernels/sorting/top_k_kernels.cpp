@@ -13,8 +13,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Up to this k, the best elements are kept in a sorted list, into which better ones are inserted. For larger k,
-// candidates are collected in a buffer, which is partitioned when it is full.
+// For k below this limit, the best elements are kept in a sorted list, into which better ones are inserted. From this
+// limit on, candidates are collected in a buffer, which is partitioned when it is full.
 constexpr size_t max_insertion_results = 50;
 
 template <class T> auto to_comparable(T x) {

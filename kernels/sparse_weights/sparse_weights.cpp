@@ -13,8 +13,8 @@
 namespace velt {
 namespace {
 
-// Encodings for fp16 weights. The first encoding that supports the weights is used. Other types are always encoded by
-// `fp32_windows`.
+// All encodings. If a layer may accumulate in 16 bits, its fp16 weights are encoded by the first encoding that supports
+// them. All other weights are encoded by `fp32_windows`.
 constexpr const sparse_encoding* matrix_encodings[] = {
     &vxa_fp16_slices, &vxa_fp32_slices, &vxa_fp32_slices_and_singles, &vxa3_14_16, &vxa3_12_16, &vxa2_14_16,
     &vxa2_12_16, &vxa2_streams, &structured_14_16, &structured_13_16, &structured_6_8, &structured_5_8, &blocks_4x4,

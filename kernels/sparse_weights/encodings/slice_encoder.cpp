@@ -24,7 +24,8 @@ template <size_t InputsPerSlot> struct slot_area {
                                                      // used_sizes[0] is for the next new slot
   bool is_last_slot_used = false;                    // whether an entry refers to the last slot, even without weights
 
-  // Appends n slots that aren't shared, and returns the index of the first one. Reuses the last slot if it is empty.
+  // Appends `new_slots` slots that aren't shared, and returns the index of the first one. Reuses the last slot if it is
+  // empty.
   size_t append_full_slots(size_t new_slots) {
     const size_t first_slot = used_sizes[1] == slice_sizes{} && !is_last_slot_used ? slot_count - 1 : slot_count;
     slot_count = first_slot + new_slots;
