@@ -28,8 +28,9 @@ struct panel_kernels {
                       float scale);
   // Multiplies each row by the sigmoid of its value in `gates`.
   void (*scale_rows_by_gates)(float* panel, size_t columns, const float* gates);
-  // Stores softmax(scores * scale) for a single row in `weights`, with the same exponential function as `softmax_rows`.
-  // Overwrites the scores. If all exponentials are 0, returns false and doesn't write `weights`.
+  // Stores softmax(scores * scale) for a single row in `weights`. Uses the same exponential function as `softmax_rows`,
+  // except for the last n % 16 scores, whose exponentials are exact. Overwrites the scores. If all exponentials are 0,
+  // returns false and doesn't write `weights`.
   bool (*softmax_row)(half* weights, float* scores, size_t n, float scale);
 };
 

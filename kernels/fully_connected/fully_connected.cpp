@@ -72,7 +72,8 @@ struct layer_args {
   // `y` has the dimensions neurons and rows, and `bias` has one value for each neuron.
   matrix y, bias;
   const VELTActivation& activation;
-  // int8 or int16 if weights and inputs both have this type and the sums are scaled at the end; otherwise 0.
+  // The type of the inputs (int8 or int16) if unscaled integers are multiplied and the sums are scaled at the end;
+  // otherwise 0. The weights have the same type. With int8 inputs, they may also have fewer bits or an int8 palette.
   VELTDataType integer_type = 0;
   float sum_scale = 1;
   bool has_uniform_sum_order = false;                // whether all neurons add their products in the same order

@@ -44,8 +44,8 @@ template <class T> struct neuron_streams {
   void prefetch(size_t n, size_t k) const { __builtin_prefetch(w[n] + k + 2048 / sizeof(T)); }
 };
 
-// A register has the partial sums of one row of input, or those of two rows with AVX-512. Up to `max_row_registers`
-// registers can have partial sums, since the weights need registers, too.
+// A register has the partial sums of one row of input, or those of two rows with AVX-512. Each of the four neurons can
+// have up to `max_row_registers` registers for its partial sums, since inputs and weights need registers, too.
 #ifdef __AVX512F__
 using row_lanes = lane_pair;
 constexpr size_t max_row_registers = 4;

@@ -49,12 +49,12 @@ struct tiny_layer {
 };
 
 struct fully_connected_element_kernels {
-  // Computes a dot product for each neuron and row, and reads each weight once. There are at most
-  // `max_dot_product_rows` rows. If the weights are floats, there are at least eight inputs.
+  // Computes a dot product for each neuron and row, and reads each weight once (int8 weights: once for each row). There
+  // are at most `max_dot_product_rows` rows. If the weights are floats, there are at least eight inputs.
   void (*compute_dot_products)(const unpacked_layer&);
   // Computes several neurons in a register. It reads all weights again for each row, so they should fit into the L1
-  // cache. Full groups of eight neurons are stored in the order of rows, so `out_stride` may equal the number of
-  // neurons. Weights must be floats.
+  // cache. Always stores full groups of eight neurons, so up to seven floats after each row are overwritten.
+  // `out_stride` may still equal the number of neurons, because rows are stored in order. Weights must be floats.
   void (*compute_neuron_lanes)(const unpacked_layer&);
   // Adds n products of weights and inputs to a sum. Both are contiguous. If n is less than 8, the products are added to
   // the first partial sum. Otherwise, n must be a multiple of 8 and, in all calls except the last one, a multiple of 8
@@ -77,7 +77,7 @@ struct fully_connected_kernels {
   // n up to a multiple of 8.
   void (*add_partial_sums)(float* sums, size_t part_stride, size_t n);
   // For each i < n, adds eight partial sums, whose values are integers, to totals[i]. If `is_first` is set, the old
-  // value of totals[i] is ignored.
+  // value of totals[i] is ignored. Rounds n up to a multiple of 8, and so does `convert_to_floats`.
   void (*accumulate_integers)(int32_t* totals, const float* partial_sums, size_t part_stride, size_t n, bool is_first);
   void (*convert_to_floats)(float* out, const int32_t* in, size_t n);
   // Sets x[i] to x[i] * scale + bias[i]. `bias` may be null.

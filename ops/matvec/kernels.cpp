@@ -40,7 +40,7 @@ bool add_batch_dimensions(const view& y, const view& x, loop_nest<3>& row_nest) 
 constexpr const char* size_mismatch_message = "matvec: input shape is not compatible with weights matrix";
 
 // Sets the operands of a matrix-vector product, without their data, for the current sizes. Returns null on success, or
-// an error message if the operands are invalid. The message is empty if the error has already been logged.
+// an error message if the operands are invalid. The message is empty for errors that aren't logged.
 const char* plan_layer_and_get_error(const OpCall& call, const matvec_settings& settings, matvec_layer& layer) {
   view y, x, w, bias;
   if (!load_operand_shapes(call, {&y, &x, &w, &bias})) return "";

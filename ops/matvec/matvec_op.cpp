@@ -125,8 +125,8 @@ int matvec::repack_data(TargetUnit unit) {
 }
 
 // Whether to store the transposed weights. x86 is faster with [N, K], and devices need [K, N]. If the graph should be
-// small and another operation reads the same weights, they aren't transposed for x86, since the graph would store both
-// versions.
+// small and an operation other than a matrix-vector product reads the same weights, they aren't transposed for x86,
+// since the graph would store both versions.
 bool matvec::should_transpose_weights() const {
   const auto is_matvec = [](const Operation* user) { return dynamic_cast<const matvec*>(user) != nullptr; };
   if (!runs_on_host()) return !transpose && !keep_layout;

@@ -22,8 +22,8 @@ int64_t estimate_row_count(const Tensor& weights, const Tensor& out) {
 
 }  // namespace
 
-// Returns the encoded weights. Returns an empty vector if the weights aren't pruned, or if the sparse kernel isn't
-// faster.
+// Returns the encoded weights. Returns an empty vector if the weights aren't pruned, or if encoding doesn't make them
+// smaller.
 std::vector<std::byte> matvec::encode_pruned_weights() const {
   const Tensor& weights = *input("matrix");
   if (sparse_encoding_id || !weights.is_constant() || !are_marked_as_pruned(weights)) return {};

@@ -36,7 +36,7 @@ matvec::recurrent_fusion matvec::find_recurrent_fusion() const {
   if (compute_path != product_only ||
       owner->options()->get_predefined_optimizations() != PredefinedOptimization::WaveRNN ||
       get_target_hardware(target_of(*this)).vxa_generation != 1 || !is_fp16(x) || !is_fp16(w) ||
-      // the input has more than one row
+      // the last condition means that the input has more than one row
       !is_fp16(out) || (bias && !is_fp16(bias)) || out->num_elements() != outer_size())
     return {};
 

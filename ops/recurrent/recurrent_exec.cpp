@@ -49,7 +49,9 @@ bool has_sizes_and_contiguous_rows(const view& tensor, std::initializer_list<siz
 struct direction_weights {
   view input_weights, recurrent_weights;
   const void *bias = nullptr, *input_bias = nullptr;
-  bool has_merged_bias = false;                  // `bias` is the sum of both biases (GRU)
+  // GRU: whether `bias` is the sum of both biases, except for the candidate gate. Its recurrent bias isn't added, but
+  // stored after all others.
+  bool has_merged_bias = false;
 };
 
 // Reads the operands of a recurrent layer in order. All operands except for the weights must have the type of the first

@@ -134,7 +134,7 @@ class attention_gradient_computation {
                              gradient_matrix(projected_keys, head_and_item), scale, accumulate);
   }
 
-  // Applies dropout to the gradient of the scores, with the same random numbers as in the forward pass.
+  // Applies dropout to the gradient of the attention weights, with the same random numbers as in the forward pass.
   int repeat_dropout(size_t head_and_item, const view& score_gradient) const {
     dropout_filter filter = *filter_.dropout;
     std::memcpy(&filter.state, cache_.data[dropout_states] + head_and_item * sizeof filter.state,

@@ -24,8 +24,8 @@ bool is_supported_gradient_type(VELTDataType type) {
   return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
 }
 
-// Whether the buffer of a gradient can hold a row of n elements. Returns true for a descriptor without sizes, because
-// the layer then determines them.
+// Whether the buffer of a gradient can hold a row of `row_length` elements. Returns true for a descriptor without
+// sizes, because the layer then determines them.
 bool can_hold_row(const descriptor& gradient, size_t row_length) {
   if (gradient.size[0] == 0 || row_length == 0) return true;
   if (gradient.layout == VELTDataLayoutVector) return gradient.size[0] >= row_length;

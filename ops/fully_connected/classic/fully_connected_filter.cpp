@@ -208,7 +208,7 @@ struct sparsified_weights {
 
   ~sparsified_weights() { filter_free(&parameters, data); }
 
-  // Encodes dense weights as sparse ones if this makes the layer faster.
+  // Encodes dense weights as sparse ones if this makes them smaller.
   void try_sparsify(layer_parameters& layer) {
     if (!get_global_config().auto_sparsify || layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse) return;
     const descriptor &x = layer.i_desc, &y = layer.o_desc;

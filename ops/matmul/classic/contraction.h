@@ -47,7 +47,7 @@ struct matmul_plan : matrix_dimensions {
 std::optional<matmul_plan> plan_matmul(const contraction& definition);
 
 // Whether there is a kernel for these types. Inputs may be fp32 and one 16-bit type. The output must be fp32 or have
-// the 16-bit type of the inputs.
+// the 16-bit type of the inputs. If both inputs are fp32, it may have any floating-point type.
 bool supports_contraction_types(VELTDataType a, VELTDataType b, VELTDataType out);
 
 // Computes a contraction, as matrix products if `matmul` has a value. Returns 0, or -1 after logging an error.

@@ -117,7 +117,8 @@ bool log_size_mismatch(const char* tensor_name, const char* other_tensor_name, u
       symbol, dimension, tensor_name, size, other_dimension, other_tensor_name, other_size);
 }
 
-// Matches a dimension of an input with a dimension of the output. If one of them has size 1, it is broadcast.
+// Matches a dimension of an input with a dimension of the output. If only one of them has size 1, its stride becomes 0:
+// the input is broadcast, or the output receives a sum.
 bool match_input_with_output(const einsum_operand& input, const char* input_name, size_t input_dimension,
                              size_t output_dimension, operand_axis_member input_member,
                              operand_axis_member other_input_member, contraction& definition) {

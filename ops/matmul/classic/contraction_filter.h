@@ -26,7 +26,8 @@ extern const filter_functions contraction_family;
 
 // Creates a layer for an index expression. An expression with a single operand, such as "a_ij -> c_ji", results in a
 // copy layer ("copysum"). If `memory` isn't null, the layer is constructed there, and the caller keeps owning the
-// memory. Returns null after logging an error if the expression or a tensor is invalid.
+// memory, which must have the size of a `tensor_contraction_filter`. Returns null after logging an error if the
+// expression or a tensor is invalid.
 filter_record* tensor_contraction_create(const char* operation, const VELTNDArrayDescriptor* a,
                                          const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* output,
                                          void* memory, const filter_parameters* parameters, float alpha, float beta);

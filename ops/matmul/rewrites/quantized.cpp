@@ -233,8 +233,8 @@ three_bit_matrix make_three_bit_matrix(const matmul& op, const block_depalettize
 
 }  // namespace
 
-// Whether the weights are 3-bit palette indices that the matrix accelerator (VXA) of the target can read. The packed
-// indices have a row for each of the N columns, so the weights must be stored as [N, K].
+// Whether the weights are 3-bit palette indices that the matrix accelerator (VXA) of the target can read. The indices
+// are packed from a row of K indices for each of the N columns, so the weights must be stored as [N, K].
 bool matmul_block_depalettize_fusable(const matmul& op) {
   if (!allows_packed_weights(op) || !op.transpose_y || !has_uniform_type(op) || op.input("input1")->rank() != 2)
     return false;

@@ -45,7 +45,8 @@ struct backward_loop_buffers {
 };
 
 // The gradients of a layer's outputs. For the last layer, the caller provides them in `descriptors`. For all others,
-// the layer above has computed them in `upper_layer_deltas`, and dropout is applied to them.
+// the layer above has computed them in `upper_layer_deltas`, and dropout is applied to them. The gradients of the final
+// states are in `descriptors` for all layers.
 struct result_gradients {
   const lstm_descriptor& descriptors;
   float* upper_layer_deltas;                     // null for the last layer
