@@ -45,7 +45,7 @@ void run_kernel_and_cache_call(const OpCall& call, const arithmetic_kernel& kern
     const auto kernel_function = kernel.compute_elements[broadcast_mask_of(plan.is_broadcast)];
     kernel_function(operands.data[0], &operands.data[1], n);
     // Caches the kernel call, so that it can be repeated. This is impossible if the function has constants, because
-    // these are on the stack of this function.
+    // these are on the stack of the calling function.
     const bool has_constants = N < 4 && operands.data[N];
     if (!has_constants) call.cache_call(kernel_function, operands.data, n);
   } else if constexpr (requires { plan.deserialize(); }) {

@@ -22,7 +22,8 @@
 namespace velt {
 namespace {
 
-// Minimum size in bytes of an intermediate result that fusion avoids. Smaller results stay in the caches anyway.
+// Minimum size in bytes of an intermediate result that fusion avoids. For elements of 32 bits or more, half of this
+// size is enough. Smaller results stay in the caches anyway.
 constexpr int64_t min_fused_bytes = int64_t{1} << 20;
 constexpr size_t max_steps = 8, block_length = input_packer::max_elements;
 constexpr size_t max_short_run_length = 64;            // runs of the other input are packed up to this length

@@ -367,8 +367,7 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
                     : status;
 }
 
-// --- Kernel table entries
-// ----------------------------------------------------------------------------------------------------
+// --- Kernel table entries --------------------------------------------------------------------------------------------
 
 constexpr KernelInfo make_copy_kernel_info(KernelName name) {
   KernelInfo kernel_info = kernel<velt_graph_copy_params>(name, 1, 1, execute_copy_op);

@@ -27,8 +27,8 @@ class packed_floats {
 };
 
 // Calls accumulate(fp32_view), which may add to the values of `tensor` in an fp32 view. The sums are then rounded to
-// the type of `tensor` and stored there. Rounding each sum to fp16 or bf16 in between would lose small terms. The fp32
-// view has the dimension order of the tensor's memory.
+// the type of `tensor` and stored there. Rounding each sum to fp16 or bf16 in between would lose small terms. The
+// elements of the fp32 view have the same order in memory as those of `tensor`.
 template <class F> void accumulate_in_fp32(const view& tensor, F&& accumulate) {
   if (tensor.data_type == VELTDataTypeFloat32) return accumulate(tensor);
   std::vector<uint64_t> axis_order(tensor.rank);   // dimensions by descending stride

@@ -27,7 +27,7 @@ bool has_contiguous_batch_items(const view& tensor) {
 // Converts a parameter to a view with the shape of x. `parameter_axes` is a mask of the dimensions along which the
 // parameter varies. The parameter must have one element for each position along these dimensions, or a single element.
 // Its own shape doesn't matter, but the distance of its elements must be constant. Returns false if the number of
-// elements is wrong.
+// elements is wrong, or if their distance isn't constant.
 bool broadcast_to_shape_of(view& parameter, const view& x, uint32_t parameter_axes) {
   loop_nest<1> nest;
   for (size_t k = parameter.rank; k-- > 0;) nest.add_dimension(parameter.size[k], {parameter.stride[k]});

@@ -25,7 +25,8 @@ int execute_layernorm_v2_op(const OpCall& call, norm_traits traits);       // no
 // Whether `kernel` is the kernel id of a batch normalization.
 constexpr bool is_batch_norm(uint32_t kernel) { return kernel == KERNEL_BATCHNORM || kernel == KERNEL_BATCHNORM_ST; }
 // Returns the parameters of a batch normalization that a caller applies in place to the output of another operation.
-// For this, the input and the output must be the same image. Returns nullopt if the image isn't contiguous.
+// For this, the input and the output must be the same image. Returns nullopt if an operand isn't contiguous, or if
+// there are both an addend and an activation.
 std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call);
 
 int execute_spatial_norm_op(const OpCall& call);

@@ -41,8 +41,8 @@ struct velt_graph_norm_params {
 };
 static_assert(sizeof(velt_graph_norm_params) == 16);
 
-// Parameters of a normalization over the dimensions from `axis` to the last one. `outer` and `inner` are only stored
-// for other devices. This library computes them when the graph runs.
+// Parameters of a normalization over the dimensions from `axis` to the last one. This library stores `outer` and
+// `inner`, but doesn't read them: when the graph runs, it takes all sizes from the tensors.
 struct velt_graph_layernorm_params {
   // The product of the sizes before dimension `axis`, and the product of those from `axis` on.
   uint64_t outer, inner;

@@ -46,8 +46,8 @@ bool make_operand_view(VELTNDArrayDescriptor descriptor, const void* data, size_
   return true;
 }
 
-// Returns a bit mask of the dimensions that a softmax layer covers. If the layer's own mask has no valid dimension,
-// returns all dimensions.
+// Returns a bit mask of the dimensions that a softmax layer covers. If the layer's own mask is 0, these are the default
+// dimensions. If it isn't 0, but has no valid dimension, returns all dimensions.
 uint32_t find_softmax_axes(const activation_layer_parameters& layer, size_t rank) {
   const VELTNDArrayDescriptor& in = layer.input_desc;
   uint32_t axis_mask = static_cast<uint32_t>(layer.axis_mask);

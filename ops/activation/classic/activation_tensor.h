@@ -25,7 +25,7 @@ int apply_fused_activation(const VELTActivation& activation, VELTDataLayout layo
                            const filter_parameters& parameters);
 
 // Returns the activation for computing a gradient from stored outputs. Since the outputs were rounded to their type,
-// the bounds of the function, such as the 6 of ReLU6, are rounded in the same way.
+// the bounds of the function, such as those of a clamp, are rounded in the same way.
 VELTActivation with_rounded_bounds(VELTActivation activation, const VELTNDArrayDescriptor& output);
 
 // Computes in_delta = f'(x) * out_delta for an activation f with the input x. f'(x) is computed from `output`, which is

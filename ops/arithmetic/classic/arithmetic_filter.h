@@ -58,8 +58,8 @@ struct arithmetic_call {
 int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithmetic_call& call);
 
 // The gradients that are passed to `arithmetic_filter_apply_backward_batch`. This function reads the gradient of the
-// output, and computes those of the inputs. It returns 0 on success. Otherwise it logs an error and returns -1. The
-// tensors `in` and `out` of its `call` may be null if the gradients don't depend on them.
+// output, and computes those of the inputs. It returns 0 on success. Otherwise it logs an error, returns -1 and writes
+// nothing. The tensors `in` and `out` of its `call` may be null if the gradients don't depend on them.
 struct arithmetic_deltas {
   const VELTNDArrayDescriptor* const* in;
   const size_t* in_stride;
@@ -74,8 +74,8 @@ void dump_arithmetic(const arithmetic_filter& filter, const arithmetic_call& cal
 // --- Views ---------------------------------------------------------------------------------------------------
 
 // Converts the descriptor of an operand to a view with `rank` dimensions, the innermost one first. If there are several
-// batch items, the batch becomes a further dimension. Logs an error and returns false if the layout isn't supported, or
-// if the operand has more dimensions than the output.
+// batch items, and `type` is VELTSample, the batch becomes a further dimension. Logs an error and returns false if the
+// layout isn't supported, or if a dimension that the output doesn't have has a size other than 1.
 bool make_arithmetic_view(const VELTNDArrayDescriptor& descriptor, VELTDescriptorType type, size_t rank,
                           size_t batch_size, size_t batch_stride, view& result);
 

@@ -36,10 +36,11 @@ static_assert(sizeof(copysum_filter) == 1000);
 
 extern const filter_functions copysum_family;
 
-// Creates a copy filter. An index string has one character for each dimension of a tensor, in the order of its
-// descriptor. Dimensions of input and output with the same character correspond. '*' as the first or last character
-// represents all dimensions without a character. `beta` is 1 to add results to the output, and 0 to overwrite it.
-// `name`, `input_name` and `output_name` are only used in messages.
+// Creates a copy filter. An index string has one character for each dimension of a tensor, in the order of its view
+// (see `ndarray_to_canonical`). This is also the order of the descriptor, except for a row-major matrix. Dimensions of
+// input and output with the same character correspond. '*' as the first or last character represents all dimensions
+// without a character. `beta` is 1 to add results to the output, and 0 to overwrite it. `name`, `input_name` and
+// `output_name` are only used in messages.
 //
 // If `storage` is null, the filter is allocated with the allocator in `parameters`. Otherwise, it is created in
 // `storage`, which must have the size of a filter and is owned by the caller. Logs an error and returns null if the

@@ -41,7 +41,8 @@ std::optional<int64_t> range_length(const range_bounds<int32_t>& bounds) {
 std::optional<int64_t> range_length(const range_bounds<float>& bounds) {
   return shape_rules::range_length(bounds.start, bounds.end, bounds.step);
 }
-// Returns the number of elements of a range with fp16 bounds. Rounds each intermediate result to fp16.
+// Returns the number of elements of a range with fp16 bounds. Rounds the quotient, its sum with 0.5 and the product to
+// fp16, but not the difference of the bounds.
 std::optional<int64_t> range_length(const range_bounds<half>& bounds) {
   const float distance = to_float(bounds.end) - to_float(bounds.start), step = to_float(bounds.step);
   const float length = to_float(to_half(to_float(to_half(std::fabs(distance / step))) + 0.5f));

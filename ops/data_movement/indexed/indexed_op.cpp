@@ -108,7 +108,9 @@ int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors,
   IR::gen::Operation call =
       make_kernel_call(*this, ir_tensors, KERNEL_SCATTER, {"output"}, {"input", "indices", "updates"});
   // The output may share the memory of "input". If it does, only the updated elements have to be written. The output
-  // must not share the memory of the indices and updates, which are read while the output is written.
+  // must not share the memory of the indices and updates, which are read while the output is written. The updates may
+  // be the same tensor as "input". Then only the first entry for this tensor counts, so that of the updates comes
+  // first.
   call.layout_flags = {{call.outputs[0], IR::in_use_after_operation},
                        {call.inputs[1], IR::in_use_throughout},
                        {call.inputs[2], IR::in_use_throughout},

@@ -21,8 +21,9 @@ struct pad_amount {
   friend bool operator==(const pad_amount&, const pad_amount&) = default;
 };
 
-// Whether a dimension of `size` elements is long enough for a border of this size. Borders that mirror elements need
-// enough elements to mirror. Other borders have no minimum.
+// Whether a dimension of `size` elements is long enough for a border of this size. Constant borders have no minimum.
+// For `pad_reflect`, the dimension must be longer than the border on each side. For `pad_symmetric` and
+// `pad_replicate`, it must be at least as long.
 constexpr bool can_pad(uint32_t mode, uint64_t size, const pad_amount& amount) {
   const uint64_t max_amount = amount.before > amount.after ? amount.before : amount.after;
   return mode == pad_constant || max_amount == 0 || max_amount < size || (max_amount == size && mode != pad_reflect);

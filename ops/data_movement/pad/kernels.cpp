@@ -200,8 +200,7 @@ int execute_band_part_op(const OpCall& call, const view& out, const view& in) {
   return 0;
 }
 
-// --- Kernel table entries
-// ----------------------------------------------------------------------------------------------------
+// --- Kernel table entries --------------------------------------------------------------------------------------------
 
 constexpr KernelInfo pad_kernel(KernelName name) {
   return kernel<velt_graph_pad_params>(name, 1, 1, execute_with_views<execute_pad_op>, deduce_pad_shape);

@@ -58,7 +58,7 @@ static_assert(sizeof(velt_graph_pad_params) == 816 && offsetof(velt_graph_pad_pa
 velt_graph_pad_params pad_make_params(uint32_t mode, uint32_t constant_value, const view& out, const view& in,
                                       std::span<const pad_amount> amounts, bool is_static);
 
-void log_pad_params(const velt_graph_pad_params& params);  // Logs the parameters, if parameter dumps are enabled.
+void log_pad_params(const velt_graph_pad_params& params);  // logs the parameters in one line
 
 // --- Tiling ---
 

@@ -22,7 +22,7 @@ int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single
 
 // Moves elements between the batch and pixels. `kind` is `batch_to_space` or `space_to_batch`. Dimension k of the
 // image, from 2 on, is divided into blocks of block_sizes[k - 2] pixels. amounts[k] is the size of the border that is
-// cropped from the image or added to it. Returns 0 on success, and -1 if the sizes don't match.
+// cropped from the image or added to it. Returns 0 on success. Returns -1 and writes nothing if the sizes don't match.
 int shuffle_batch(uint32_t kind, const view& out, const view& in, std::span<const uint64_t> block_sizes,
                   std::span<const pad_amount> amounts, bool single_thread);
 

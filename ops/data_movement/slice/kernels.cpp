@@ -190,8 +190,8 @@ int execute_append_slice_op(const OpCall& call, const view& out, const view& in)
 }
 
 // Copies a state, and overwrites a part of it with new values. Each bound of this part is a constant, an element of an
-// input, or a size of an input. Negative indices count from the end of the axis, and indices beyond the end are
-// clamped.
+// input, or a size of an input. Negative indices count from the end of the axis. An end beyond the axis is clamped, and
+// a begin beyond the axis is an error.
 int execute_append_slice_korv_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_slice_expr_params>(call);
   const std::span<const int64_t> sizes = get_current_sizes(call.context, call.input());
@@ -249,12 +249,12 @@ int deduce_slice_update_alias_shape(const ShapeCall& call) {
   view layout = make_tensor_shape_view(call.context, call.output());
   const ptrdiff_t offset = slice_view(layout, bounds.as_span());
   if (layout.rank != call.input(1).rank || set_view_layout(call, call.input(1), layout, offset) != 0) return -1;
-  // Returns 2 if the output's sizes depend on values that are only known when the operation is executed.
+  // Returns 2 if the bounds, and so the offset of the view, depend on values that are only known when the operation is
+  // executed.
   return bounds.has_unknown_values ? 2 : 0;
 }
 
-// --- Kernel table entries
-// ----------------------------------------------------------------------------------------------------
+// --- Kernel table entries --------------------------------------------------------------------------------------------
 
 constexpr KernelInfo slice_update_kernel(KernelName name) {
   return kernel<velt_graph_slice_update_params>(name, 1, 2, execute_slice_update_op);

@@ -51,8 +51,7 @@ void slice_base::normalize_bounds() {
     if (find_input(name)) remove_input(name), std::ranges::fill(values, 0);
   };
   // Removes lists of begins or ends that are completely masked, and masks that don't change any bound. A masked begin
-  // means the last element if the stride is negative. So the mask of begins may only be removed if all strides are
-  // positive.
+  // means the last element if the stride is negative. So masks may only be removed if all strides are positive.
   const bool has_positive_strides = std::ranges::all_of(stride, [](int64_t step) { return step > 0; });
   if (all_equal(begin_mask, 1)) discard_input("begin", begin);
   if (all_equal(end_mask, 1)) discard_input("end", end);

@@ -11,8 +11,8 @@ namespace velt {
 
 // The data of a reduction layer. Calls don't modify it, so several threads can use the same layer.
 struct reduction_filter : filter_record {
-  // Arguments for the function `reduce`. Only the data pointers and the batch are missing, which each call adds to a
-  // copy.
+  // Arguments for the function `reduce`. Only the batch and the data pointers of the input and the output are missing,
+  // which each call adds to a copy.
   reduction args;
   filter_parameters parameters;
 };
