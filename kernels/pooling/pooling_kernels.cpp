@@ -100,8 +100,8 @@ template <int window_size, int window_step>
 constexpr int64_t loaded_elements = window_step * floats_per_vector + window_size - window_step;
 
 // Loads the elements of one row for a vector of adjacent windows: taps[k] gets element k of each window. The first
-// window begins at the start of the row. Loads that straddle cache lines cost more than shifting lanes. Therefore,
-// taps[2] and taps[3] are shifted copies of the first vectors, with the next elements of the row added.
+// window begins at the start of the row. Loads that straddle cache lines cost more than shifting lanes. Therefore, some
+// taps are shifted copies of others, with the next elements of the row added.
 template <int window_size, int window_step, class Row>
 void load_taps(const Row& row, float_vector (&taps)[window_size]) {
   constexpr int64_t block_size = floats_per_vector;

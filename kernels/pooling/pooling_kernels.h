@@ -125,9 +125,9 @@ struct pool_window_broadcast {
 
 // Pooling kernels for one element type of the input.
 struct pool_type_kernels {
-  // Pools windows of 2 to 4 elements in each dimension. Rows must be contiguous. The sum of each row of a window is
-  // multiplied by a column scale, and the sum of the whole window by a row scale. Without scales, the step must be 2,
-  // and sums are added element by element and multiplied by `factor`.
+  // Pools windows of 2 to 4 elements in each dimension. Rows must be contiguous. For sums, the sum of each row of a
+  // window is multiplied by a column scale, and the sum of the whole window by a row scale. Sums without scales are
+  // only supported at a step of 2: they are added element by element and multiplied by `factor`.
   void (*pool_small_windows)(const pool_arguments&);
   void (*pool_unpacked)(const pool_arguments&);
   void (*pack_windows)(const packed_windows&, const void* in, const pool_strides&, pool_reduction);

@@ -164,8 +164,8 @@ bool has_large_stride(const conv_layer_parameters& layer) {
 }
 
 // Whether KERNEL_CONV_TRANS_VECTOR supports the transposed layer, and is faster than an ordinary convolution with a
-// dilated input, which would mostly multiply zeros. This is so for 1D images and wide windows if the stride is large or
-// there are few output channels.
+// dilated input, which would mostly multiply zeros. This is so for wide windows with a single row if the stride is
+// large or there are few output channels. Images must be 1D, except for fp16 sums on devices.
 bool transposed_conv_vector_path_eligible(const conv_layer_parameters& layer, const conv_settings& settings) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &weights = layer.w_desc;
   const VELTDataType type = in.data_type;

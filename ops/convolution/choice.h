@@ -12,7 +12,7 @@ struct conv_settings {
   bool has_bias = false, single_thread = false;
   VELTDataType compute_type = 0;         // least precise type that the model allows for sums; 0: not specified
   bool has_constant_weights = true;
-  bool decompresses_weights = false;     // the graph dequantizes the weights at each execution
+  bool decompresses_weights = false;     // the graph dequantizes the weights at each execution; they count as constant
   uint32_t units = ~0u;                  // SupportedUnits that kernels may use, as a bit mask
 
   // Returns these settings as parameters for a layer of the C interface.

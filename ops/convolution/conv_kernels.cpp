@@ -64,8 +64,8 @@ conv_transpose_vector_params make_transposed_row_record(const conv& op) {
 // --- Weights and memory -------------------------------------------------------------------------------------------
 
 // Whether to store fp16 weights unpacked, to keep the graph small. Packing would convert the weights to fp32 and double
-// their size. Layers with fp32 images for a single thread are packed nevertheless, because some of them add products in
-// an order that needs packed weights.
+// their size. Layers with fp32 images for a single thread are packed nevertheless, because some of them have a
+// dedicated kernel with its own order of additions, which requires fp32 weights.
 bool keeps_fp16_weights(const conv& op) {
   const Tensor& weights = *op.input("weights");
   return op.owner->options()->wants_small_graph() && targets_host(op) && weights.is_constant() &&
@@ -117,6 +117,7 @@ constexpr conv_kernel host_kernel_table[] = {
                 shared_scratch_of_unknown_size),
     // 3 x 3 windows and many channels
     make_kernel(KERNEL_CONV_WINOGRAD, write_record<make_compact_record>, nullptr, winograd_scratch),
+    // One input and one output channel
     make_kernel(KERNEL_CONV_SPECIAL, write_record<make_compact_record>, choose_fp32_format),
     // Constant weights that are mostly zeros
     make_kernel(KERNEL_CONV_SPARSE_NEON_DYNAMIC, write_record<make_pruned_record>),

@@ -24,7 +24,8 @@ int conv::validate() {
   constexpr VELTDataType types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32};
   const int status = check_types(*this, types, "conv op only supports fp16 and fp32 operands");
   if (status) return status;
-  // If the number of input channels is dynamic, it is compared with the weights when the graph runs.
+  // The number of input channels may be dynamic if the weights tell it. In this case, it is compared with the weights
+  // when the graph runs.
   return inputs_per_group < 0 ? check_static_channels({input("input"), output("output")})
                               : check_static_channels({output("output")});
 }

@@ -51,8 +51,9 @@ class conv : public conv_base {
   int repack_data(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 
-  // Changes the operation to one that kernels support: replaces a transposed convolution by an ordinary one with a
-  // dilated input, and makes the padding symmetric. Call this after the operation was added to its subgraph.
+  // Changes the operation to one that kernels support: replaces a transposed convolution that has no kernel by an
+  // ordinary one with a dilated input, and makes the padding symmetric. Call this after the operation was added to its
+  // subgraph.
   void lower();
 
   // The functions in the table of conv_kernels.h read these properties of the operation.

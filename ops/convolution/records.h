@@ -67,7 +67,7 @@ struct conv_gradient_params {
 static_assert(sizeof(conv_gradient_params) == 688);
 
 struct conv_transpose_vector_params {
-  compact_conv_layer_parameters layer;   // of these, the executor reads only stride and padding
+  compact_conv_layer_parameters layer;   // of these, the executor reads only stride, padding and groups
   uint8_t has_bias, single_thread;
   uint16_t reserved0;
   VELTDataType compute_type;

@@ -39,8 +39,9 @@ std::unique_ptr<elementwise_activation> clone_activation(const elementwise_activ
 
 }  // namespace
 
-// Fuses the activation that follows the convolution. This isn't possible with dynamic sizes or without channels,
-// because the kernel for these cases doesn't support activations that the compiler has fused.
+// Fuses the activation that follows the convolution, unless one has been fused already. This isn't possible with
+// dynamic sizes or without channels, because the kernel for these cases doesn't support activations that the compiler
+// has fused.
 bool conv::try_fuse_activation(bool apply) {
   const bool can_apply = !activation && !has_dynamic_sizes(input("input"), 1) && input("input")->shape[1] != 0;
   elementwise_activation* const activation_op = can_apply ? find_fusible_activation(output("output")) : nullptr;

@@ -14,7 +14,7 @@ enum class weight_format : uint32_t {
   fp16_block32,        // blocks of 32 output channels: [block][input channel][row][column][32]
   fp32_block32,
   fp32_dense,
-  vxa_special,         // the vxa_... formats are only for the VXA, a matrix accelerator of some devices
+  vxa_special,         // the vxa_... formats are only for matrix accelerators; the compiler can't pack them
   vxa_general_fp16,
   vxa_general_fp32,
   fp16_block64,

@@ -241,7 +241,8 @@ int execute_affine_op(const OpCall& call, const view& out, const view& in) {
   const grid_transform in_grid(params.rules, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3])),
       out_grid(params.rules, static_cast<int64_t>(out.size[2]), static_cast<int64_t>(out.size[3]));
   // Converts the index of an output row or column to a normalized coordinate, the inverse of grid_transform. With a
-  // single row or column and aligned corners, `size` is 0, and the coordinate is 0, the centre.
+  // single row or column and aligned corners, `size` is 0, and the coordinate is 0, which is the centre if coordinates
+  // are from -1 to 1.
   const auto normalize = [&](size_t i, float size) {
     return size == 0 ? 0 : (static_cast<float>(i) - in_grid.shift) / size - in_grid.offset;
   };

@@ -56,9 +56,10 @@ class affine : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
 
-// Crops "boxes" from the images "input", and resizes all crops to the same size. There are two shapes of "boxes":
+// Crops "boxes" from the images "input", and resizes all crops to the same size. There are three shapes of "boxes":
 // - [N, 4]: each box is cropped from one image. An optional "box_indices" contains the indices of these images.
 // - [N, 1, 4, 1, 1]: each box is cropped from all images.
+// - [N, 1, 5, 1, 1]: each box is cropped from one image, whose index is the first of the five values.
 class crop_resize : public Operation {
  public:
   crop_resize_parameters crop{0, 1, 0, 0, 0, 1};

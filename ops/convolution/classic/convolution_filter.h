@@ -24,8 +24,8 @@ struct convolution_filter : filter_record {
   convolution_kind kind;
   convolution_engine engine;
   // The layer's own fp32 copies of the weights and the bias, for forward calls. They are null if each call reads the
-  // caller's data. Weights are [group][output channel][input channel][row][column], or packed in panels of output
-  // channels if has_weight_panels is set.
+  // caller's data. Weights are [group][output channel][input channel][row][column] (see shape_of for transposed
+  // layers), or packed in panels of output channels if has_weight_panels is set.
   float *weights = nullptr, *bias = nullptr;
   bool has_weight_panels = false;
 };
@@ -65,7 +65,9 @@ void dump_ordinary_convolution(filter_type engine, conv_layer_parameters layer, 
                                const filter_parameters& parameters);
 
 // Returns the sizes of the layer's convolution. For a transposed layer, these are the sizes of the ordinary convolution
-// from the layer's output to its input.
+// from the layer's output to its input. Unpacked weights have the order of this convolution, too: in [group][output
+// channel][input channel][row][column], the output channels are then the layer's input channels, and the input channels
+// are its output channels.
 convolution_shape shape_of(const convolution_filter& filter, size_t image_count);
 
 // Returns the convolution that a forward call computes. The caller has to set the images, weights and bias.

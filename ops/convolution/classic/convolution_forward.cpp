@@ -19,7 +19,8 @@ namespace {
 constexpr char out_of_memory_error[] = "VELT Convolution Apply: failed to allocate memory";
 
 // Whether each result of the activation depends on several elements, as with a softmax. Such an activation is applied
-// after the whole output is computed. A softmax normalizes each channel's plane, and the layer ignores the bias.
+// after the whole output is computed. A softmax normalizes each channel's plane, and most layers with a softmax ignore
+// the bias (see apply_convolution).
 bool depends_on_several_elements(const VELTActivation& activation) {
   return activation.function && !is_elementwise_activation(activation);
 }

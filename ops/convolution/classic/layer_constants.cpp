@@ -54,8 +54,8 @@ contiguous_fp32 load_bias(const VELTNDArrayDescriptor& bias, size_t count) {
   return {copy.get(), std::move(copy)};
 }
 
-// Copies weights from a tensor to the order of the kernels, [group][output channel][input channel][row][column], or
-// from that order to a tensor.
+// Copies weights from a tensor to the order of the kernels, [group][output channel][input channel][row][column] with
+// the channels of shape_of, or from that order to a tensor.
 enum class copy_direction : uint8_t { to_kernel_order, to_tensor_order };
 void copy_weights(const convolution_filter& filter, const VELTNDArrayDescriptor& tensor, copy_direction direction,
                   const void* in, void* out, const element_conversion& conversion) {

@@ -30,8 +30,9 @@ template <class T> using filter_vector = std::vector<T, filter_allocator<T>>;
 struct row_store_config {
   // Number of rows of the embedding table, and number of accumulator elements for each row.
   size_t row_count = 0, floats_per_row = 0;
-  // `initial_capacity` is the number of rows for which a new hash table reserves memory. Stores with more than
-  // `max_sparse_rows` rows are dense: they hold the state of every row, without a hash table.
+  // `initial_capacity` is the number of rows for which a new hash table reserves memory. If it is at least
+  // `max_sparse_rows`, the new store is dense instead: it holds the state of every row, without a hash table. A full
+  // hash table grows to all rows of the embedding table, and becomes dense if these are more than `max_sparse_rows`.
   size_t initial_capacity = 0, max_sparse_rows = 0;
   float buckets_per_row = 0;
 };

@@ -16,7 +16,8 @@ enum class gradient_divisor : uint8_t { elements, positions, batch_items };
 // The properties in which loss functions differ.
 struct loss_traits {
   const char* name;                    // used in messages about failed allocations
-  // Whether VELTLossReductionMean also divides the loss of a batch item by its number of elements.
+  // Whether VELTLossReductionMean and VELTLossReductionWeightedMean also divide the loss of a batch item by its number
+  // of elements.
   bool divides_by_elements;
   // VELTLossReductionMean and VELTLossReductionWeightedMean divide the gradient of a batch item by its number of
   // elements, by its number of positions, or, for `batch_items`, by 1.
