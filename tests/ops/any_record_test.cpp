@@ -1,6 +1,6 @@
 // Executes all kernels with random operands and parameters. Each call must be rejected, fail, or only access its
-// operands, which the sanitizers check. New kernels are included automatically. The second test checks that invalid
-// enumerators are rejected.
+// operands, which the sanitizers check. New kernels are included if the table of their family lists them. The second
+// test checks that invalid enumerators are rejected.
 #include "tests/support/hand_made_graph.h"
 #include "tests/support/messages.h"
 #include "tests/support/mutation.h"

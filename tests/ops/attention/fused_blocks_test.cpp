@@ -240,7 +240,8 @@ TEST(SpeechAttention, SeesEarlierKeysOnly) {
   }
 }
 
-// Two new positions are appended to three cached ones. Then another query attends to the resulting caches.
+// Two new positions are appended to three cached ones. Then another kernel computes the same query with the resulting
+// caches, and returns the same bits.
 TEST(SpeechAttention, KeepsKeysAndValues) {
   constexpr int64_t heads = 2, head_dim = 4, columns = heads * head_dim, old_count = 3, new_count = 2,
                     total_count = old_count + new_count;

@@ -184,7 +184,8 @@ TEST(JoinedAttention, HasTheSameBitsAsItsOperations) {
   }
 }
 
-// Normalizations have no bf16 kernels, so the model itself can't tell how precise it is in half precision.
+// Normalizations have no bf16 kernels, so the model's file has no tolerance for half precision: it would be tested in
+// bf16, too.
 TEST(JoinedAttention, ATransformerBlockStaysNearInHalfPrecision) {
   std::ifstream file("tests/models/attention/transformer_block.qef");
   std::string text, line;

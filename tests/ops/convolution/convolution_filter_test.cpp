@@ -80,7 +80,7 @@ TEST(ConvolutionFilter, ManyKernelsOfAChannelStayWithTheCaller) {
   }
 }
 
-// If `x_padding` or `y_padding` is set, `pad` is ignored.
+// Transposed and depthwise layers ignore `pad` if `x_padding` or `y_padding` is set.
 TEST(ConvolutionFilter, PaddingReplacesExplicitPads) {
   for (const bool is_transposed : {false, true}) {
     std::vector<float> results[2];

@@ -107,7 +107,7 @@ TEST(DedicatedKernels, AddInTheirOrder) {
     }
 }
 
-// A stored graph that requests the kernel for 3 x 3 windows, although its weights have another size.
+// Stored graphs that request the kernel for 3 x 3 windows. They are only valid if their weights have this size.
 TEST(DedicatedKernels, RefuseOtherWindows) {
   for (const uint64_t window : {3, 2}) {
     const uint64_t out = 9 - window;

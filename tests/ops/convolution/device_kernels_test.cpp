@@ -179,8 +179,8 @@ TEST(DeviceConvolution, GoesToTheEngineOfItsHardware) {
       {1006, "1, 64, 56, 56", "fp32", "64, 64, 3, 3", same, "CONV_WINOGRAD", 64 * 64 * 9, 2658304},
       // For strided layers, the input is rearranged into phases: 2 x 2 phases of 10 x 10.
       {2000, "1, 8, 20, 20", "fp32", "48, 8, 3, 3", strided, "CONV_VXA", weight_count / 48 * 64, 4 * 100 * 8 * 4},
-      // If there is only padding after the input, a separate operation adds it. Padding before the input is supported
-      // on both sides.
+      // If there is only padding after the input, a separate operation adds it. If there is only padding before the
+      // input, the kernel pads both sides.
       {1006, "1, 8, 20, 20", "fp32", "48, 8, 3, 3", padded_after, "PAD_GENERIC CONV_VERSION_2", 0, 0},
       {1006, "1, 8, 20, 20", "fp32", "48, 8, 3, 3", padded_before, "CONV_VERSION_2", weight_count / 48 * 64,
        15488 + 18432},
@@ -222,8 +222,8 @@ TEST(DeviceConvolution, GoesToTheEngineOfItsHardware) {
 
 TEST(DeviceConvolution, KeepsTransposedLayersThatHaveKernels) {
   const struct { int32_t target; const char *type, *sizes, *weights, *stride, *kernels; int64_t scratch; } cases[] = {
-      // Strides of 4 x 4 are worth a matrix product: 5 x 5 x 2 positions times 3 x 4 x 4 results, and its scratch
-      // memory.
+      // Strides of 4 x 4 are worth a matrix product. Except for SME2, the scratch memory holds its 3 x 4 x 4 results
+      // for each of 5 x 5 positions, and the product's own workspace.
       {2000, "fp32", "1, 2, 5, 5", "2, 3, 4, 4", "4, 4", "CONV_TRANS_2D_VXA2", 25 * 48 * 4},
       {1006, "fp32", "1, 2, 5, 5", "2, 3, 4, 4", "4, 4", "CONV_TRANS_2D_NEON", 25 * 48 * 4},
       {2013, "fp32", "1, 2, 5, 5", "2, 3, 4, 4", "4, 4", "CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0", 1024},

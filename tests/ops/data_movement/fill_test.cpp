@@ -55,7 +55,7 @@ TEST(Places, FitTheirType) {
   munmap(memory, bytes);
 }
 
-// The size is converted to fp16 first.
+// The index of each element is rounded to fp16 first.
 TEST(Range, InHalfPrecision) {
   text_model model("function main(x: fp32[1]) opset tza18 { e: fp16[1] = cast(x: x) n = squeeze(x: e, axes: [0]) "
                    "const zero = fp16{0} const one = fp16{1} "
@@ -73,7 +73,7 @@ TEST(Fill, RefusesWhatMakesNoSense) {
       {"const v = int8{1} y = fill(shape: [2], value: v)", "Unsupported data type for value"},
       {"y = one_hot(indices: i, one_hot_vector_size: 0, axis: 0, on_value: 1, off_value: 0)", "needs to be positive"},
       {"y = one_hot(indices: i, one_hot_vector_size: 4, axis: 0, on_value: 1, off_value: 0.0)", "must match"},
-      // Errors that are only found at run time.
+      // Operands that are only known at run time.
       {"s = sub(x: i, y: 9) y = fill(shape: s, value: 1.0)", "input shape must have positive entries"},
       {"n = squeeze(x: i, axes: [0]) y = range_1d(start: 9, end: n, step: 1)", "Invalid range"},
       {"n = squeeze(x: i, axes: [0]) y = range_1d(start: 0, end: 9, step: n)", ""},

@@ -123,7 +123,7 @@ TEST(Kernels, UpdateAtAnOffsetFromAnInput) {
   const copy_axis update_axes[] = {{2, 1, 1}}, tensor_axes[] = {{6, 1, 1}};
   velt_graph_slice_update_params params{copy_make_params(plan_copy(update_axes), true, fp32),
                                         copy_make_params(plan_copy(tensor_axes), true, fp32)};
-  params.update_copy.dest_type = 1;                    // ignored if the tensor itself is copied
+  params.update_copy.dest_type = 1;                    // ignored if an input contains the offset
   graph.call(KERNEL_COPY_SLICE_UPDATE, params, {z}, {x, graph.constant<float>({2}, {8, 9}), offset});
   std::vector<float> source{1, 2, 3, 4, 5, 6}, destination(6);
   for (const int32_t position : {3, -1, 5}) {

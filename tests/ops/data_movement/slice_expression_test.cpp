@@ -55,8 +55,8 @@ TEST(SliceExpression, AnswersAsPlainSlicesDo) {
   }
 }
 
-// A scatter with consecutive indices is replaced by the copy of a slice. This isn't possible if the number of indices
-// is dynamic, because the range may have another size than the state.
+// A scatter with consecutive indices is replaced by the copy of a slice. This isn't possible if the range from which
+// the indices are sliced has a dynamic size, because it may have another number of rows than the state.
 TEST(SliceExpression, TakesTheScatterOfNeighboursAsOneRun) {
   const struct { std::string rows, places; const char *new_kernel, *replaced_kernel; std::vector<float> positions;
   } cases[] = {{"6", "12", "COPY_APPEND_SLICE_KORV_V1", "SCATTER", {0, 3, 4, -3}},

@@ -33,8 +33,8 @@ TEST(DeviceGemm, ArmWorkspaces) {
   mixed.k = 200;
   mixed.b = operand(fp32, 200);
   EXPECT_EQ(query_workspace_size(arm64_gemm_launcher, mixed), 4 * (1000 * 512 + (512 << 6)) + 96);
-  // The row stride of A is only 4 elements, so the 10 rows are computed in three parts. Parts with so few rows need no
-  // workspace if beta is 0. If A is transposed, its row stride must be at least k.
+  // The leading dimension of A is only 4, so the 10 rows are computed in three parts. Parts with so few rows need no
+  // workspace if beta is 0. If A is transposed, its leading dimension must be at least k.
   gemm_arguments short_rows = plain;
   short_rows.m = 10;
   short_rows.a = operand(fp32, 4);

@@ -23,7 +23,7 @@ template <class T> std::vector<T> random_weights(size_t n) {
 
 unsigned read_code(const std::vector<std::byte>& codes, uint64_t i) { return unsigned(codes[i / 2]) >> i % 2 * 4 & 15; }
 
-struct element_location { uint64_t code, offset, scale; };  // of a weight's code, offset and scale
+struct element_location { uint64_t code, offset, scale; };  // indices of a weight's code, offset and scale
 element_location locate_element(const int4_matrix& m, uint64_t chunk, uint64_t row, uint64_t column) {
   const uint64_t previous_blocks = column / m.block_columns,
                  width = std::min(m.block_columns, m.n - previous_blocks * m.block_columns),

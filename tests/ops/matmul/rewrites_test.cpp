@@ -186,7 +186,7 @@ TEST(Targets, HaveKernelsOfTheirOwn) {
            {2004, static_shapes, product, "MATMUL_VXA3"},
            {2012, static_shapes, product, "MATMUL_SME2"},
            {2004, "x: fp32[?, 64], y: fp32[64, 48]", product, "MATMUL_VXA3_DYNAMIC"},
-           // On devices, products with the same input are also merged if their weights are computed and small enough.
+           // Products with the same input are also merged if their weights are computed, but only on devices.
            {2004, "x: fp32[20, 64], v: fp32[64, 80], w: fp32[64, 96]",
             "p = matmul(x: x, y: v) q = matmul(x: x, y: w) return p, q",
             "COPY_GENERIC COPY_GENERIC MATMUL_VXA3 COPY_GENERIC COPY_GENERIC"},

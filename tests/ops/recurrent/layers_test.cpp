@@ -201,7 +201,7 @@ TEST(RecurrentLayers, TellTheirScratchSize) {
   EXPECT_EQ(bytes(KERNEL_LSTM, VELTDataTypeFloat32, {int64_t{1} << 40, int64_t{1} << 40, 8, 7, 1, false}), INT64_MAX);
 }
 
-// 8-bit weights are dequantized at compile time, at run time, or never. A loop runs the steps.
+// 8-bit weights are dequantized at compile time or at run time, or never if a loop runs the steps.
 TEST(RecurrentLayers, TakeQuantizedWeights) {
   const auto weights = [](const char* name, size_t columns) {
     std::string data, zeros, scales;

@@ -384,7 +384,7 @@ TEST(SparseConvolution, RefusesWhatDoesNotFit) {
   EXPECT_THAT(log.take(), ::testing::HasSubstr("weights aren't sparse, most values are non zero"));
   EXPECT_EQ(out.data, nullptr);
 
-  // The limit for the encoded size is the number of weights, without the gaps between them.
+  // The encoded weights must be smaller than the dense ones, whose size doesn't include the gaps between them.
   Layer small({.inputs = 1, .outputs = 8, .window = 1}, VELTDataTypeFloat32, 0);
   element_array strided_weights(VELTDataTypeFloat32, 8 * 100);
   for (element_array* const weights : {&small.w, &strided_weights}) {

@@ -212,7 +212,7 @@ TEST(CopyFilter, LargeSums) {
     }
 }
 
-// --- Rounding: a single element is rounded differently from elements of a run or tile, and from sums ----------
+// --- Rounding of a single element, of the same element in a run and in a tile, and of sums --------------------
 
 enum class copy_kind { single, run, tile, dropped, collected };
 

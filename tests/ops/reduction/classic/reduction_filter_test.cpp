@@ -158,7 +158,7 @@ TEST(ReductionFilter, GradientsEqualFiniteDifferences) {
                   0);
         VELTFilterDestroy(filter);
         const auto numeric_derivative = [&](float& value) {
-          // Smaller than the difference of any two elements.
+          // For maxima and minima, the step is smaller than the difference of any two elements.
           const float original = value, step = function <= VELTReductionMin ? 1e-4f : 1e-2f;
           value = original + step;
           const double above = layer.loss();
