@@ -1,5 +1,5 @@
-// Every kernel id of the serialized graph. A family that is built lists its kernels in `ops/<family>/kernels.cpp`;
-// here stands that table's name.
+// Finds the kernel for each kernel id of serialized graphs. The kernels are listed in tables in the folders of their
+// families, `ops/<family>/`. This file has the names of all tables.
 #include "graph/ir/kernel_info.h"
 
 #include "platform/process_lock.h"
@@ -10,7 +10,7 @@
 
 namespace velt {
 
-// A family per line.
+// One table per line. A family may have several tables.
 #define VELT_KERNEL_TABLES \
   absent_hardware_kernels, \
   activation_kernels, \

@@ -29,7 +29,7 @@ struct dnnl_convolution {
 
   template <class Gradient> typename Gradient::primitive_desc make_gradient_descriptor() const {
     using namespace dnnl;
-    using dnnl::memory;                    // instead of other names "memory"
+    using dnnl::memory;
     const auto n = [](size_t x) { return static_cast<memory::dim>(x); };
     const auto any_layout = [&](size_t a, size_t b, size_t size) {
       return memory::desc({n(a), n(b), n(size), n(size)}, memory::data_type::f32, memory::format_tag::any);

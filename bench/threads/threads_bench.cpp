@@ -1,6 +1,6 @@
 // Measures whether the default, a thread per core, is faster than a single thread on machines that aren't idle. Each
-// line has the results of a model under a system load: the ratios of the mean time of all runs, and of the mean time of
-// the slowest twentieth.
+// line has the results of a model under a system load: the time with the default divided by the time on a single
+// thread, for the mean of all runs and for the mean of the slowest twentieth.
 //
 // The argument selects lines whose names, "model/load", contain it. LD_PRELOAD selects another build of the library:
 //   LD_PRELOAD=/other/build/libvelt.so build-bench/bench/bench_threads "detector/four copies"

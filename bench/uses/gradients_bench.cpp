@@ -50,7 +50,7 @@ use_case binary_gradients(std::string name, VELTArithmeticFunctionCode function,
   });
 }
 
-// The gradients of y = x * scale. Each of `batch` items has a scale for each `inner` adjacent elements.
+// The gradients of y = x * scale. All `batch` items have the same scales, one for each `inner` adjacent elements.
 template <size_t scales, size_t inner> use_case scale_gradients(std::string name, size_t batch) {
   return binary_gradients(std::move(name), VELTArithmeticMul, batch, {inner, scales}, {1, scales}, [=](operands o) {
     std::fill_n(o.db, scales, 0.0f);

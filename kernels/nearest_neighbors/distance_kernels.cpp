@@ -10,8 +10,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Implements the kernels `fp32`, `fp16` and `fp16_fp32_sums`. Distances are rounded to type E, and sums of squares to
-// type Sum.
+// Implements the kernels `fp32`, `fp16` and `fp16_fp32_sums`. Distances are rounded to type E, and differences and sums
+// of squares to type Sum.
 template <class E, class Sum = E>
 void compute_distances(const float* samples, size_t stride, size_t features, const float* queries, size_t n,
                        float* out) {

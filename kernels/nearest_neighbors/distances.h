@@ -29,7 +29,7 @@ struct distance_kernels {
   // Feature f of sample i is samples[f * stride + i], and feature f of query q is queries[f * queries_per_pass + q].
   // The distance between sample i and query q is written to out[q * n + i].
   //
-  // Squares are added in ascending order of the features. `fp16` rounds the result of each step to fp16, and
+  // Squares are added in ascending order of the features. `fp16` rounds differences, sums and distances to fp16, and
   // `fp16_fp32_sums` only rounds the distance.
   using function = void(const float* samples, size_t stride, size_t features, const float* queries, size_t n,
                         float* out);

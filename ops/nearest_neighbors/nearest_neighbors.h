@@ -7,9 +7,10 @@
 
 namespace velt {
 
-// A set of samples, with a list of nearest neighbors for each sample. When samples are added, only the distances
-// between new samples and all samples are computed. Elements and distances are stored in fp32. For fp16 samples, they
-// are rounded as in fp16 arithmetic. The object and its arrays are a single allocation.
+// A set of samples, with a list of nearest neighbors for each sample. `get_neighbors` updates the lists first: it only
+// computes the distances between all samples and those that were added since the last update. Elements and distances
+// are stored in fp32. For fp16 samples, they are rounded as in fp16 arithmetic. The object and its arrays are a single
+// allocation.
 class neighbor_lists {
  public:
   // Creates an empty set for up to `capacity` samples. If the arguments are invalid or memory is exhausted, logs an

@@ -87,7 +87,8 @@ struct pose_layout {
 };
 
 // The vectors that the network reads and writes in a time step. `h` and `c` contain the states of both LSTM cells.
-// Outputs may alias inputs. Each scratch vector can hold the gates of a cell.
+// `h_out` may be the same vector as `h_in`, and `c_out` the same as `c_in`. Each scratch vector can hold the gates of a
+// cell.
 struct pose_step {
   const float *x, *h_in, *c_in;
   float *y, *h_out, *c_out;

@@ -57,8 +57,7 @@ Tensor* wide(graph& g, int n) {                        // a tree: half of all re
   }
   return level[0];
 }
-Tensor* there_and_back(graph& g, int n) {              // like a training step: the last operation reads the first
-                                                       // result
+Tensor* there_and_back(graph& g, int n) {              // like a training step: results are read in reverse order
   std::vector<Tensor*> results{g.x};
   for (int i = 0; i < n / 2; ++i) results.push_back(g.add_operation(results.back(), g.c));
   Tensor* last = g.x;

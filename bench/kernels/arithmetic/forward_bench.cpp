@@ -1,8 +1,9 @@
 // Single-threaded elementwise functions. For large arrays, compare the bytes per second with those of `copy`. The names
 // of benchmarks are function/type/library/elements. Libraries are:
-// - `velt`: the fastest build of the kernels that this processor can execute
+// - `velt`: the fastest build of the kernels that this processor can execute; for functions with several inputs, the
+//   AVX build
 // - `velt_avx`: the AVX build of the kernels
-// - `eigen`: a well-known expression-template library, compiled for AVX, to compare with `velt_avx`
+// - `eigen`: a well-known expression-template library, compiled for AVX, to compare with the AVX build
 #include "bench/support/arrays.h"
 #include "kernels/arithmetic/kernel_tables.h"
 

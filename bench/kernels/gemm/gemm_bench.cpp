@@ -5,8 +5,8 @@
 //
 // measures all libraries under the same conditions. On all cores, measure each library in a process of its own, for
 // example with --benchmark_filter=/dnnl/: its threads spin for a while after each call, and would slow down the next
-// library. OPENBLAS_CORETYPE=Sandybridge restricts OpenBLAS to the instructions that this library may use: AVX without
-// fused multiply-add.
+// library. OPENBLAS_CORETYPE=Sandybridge restricts OpenBLAS to AVX without fused multiply-add, like the AVX build of
+// the kernels.
 #include "bench/support/arrays.h"
 #include "bench/support/dnnl.h"
 #include "kernels/gemm/gemm.h"

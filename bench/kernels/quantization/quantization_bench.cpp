@@ -62,8 +62,8 @@ BENCHMARK_CAPTURE(decode, int8_to_fp16_rows, VELTDataTypeInt8, fp16, 1, columns)
 BENCHMARK_CAPTURE(decode, int8_to_fp16_by_32, VELTDataTypeInt8, fp16, 1, 32)->UseManualTime();
 BENCHMARK_CAPTURE(decode, int8_to_fp16_columns, VELTDataTypeInt8, fp16, rows, 1)->UseManualTime();
 
-// Multiplies m rows by a matrix of 8-bit weights, and by a matrix of as many fp32 weights. The number of threads is 0
-// for all threads.
+// `multiply_bytes` multiplies m rows by a matrix of 8-bit weights, and `multiply_floats` by a matrix of as many fp32
+// weights. The number of threads is 0 for all threads.
 void multiply_bytes(benchmark::State& state) {
   const auto m = static_cast<size_t>(state.range(0)), threads = static_cast<size_t>(state.range(1));
   const array<half> x(m * columns, -1, 1), y(m * rows, 0, 0), scales(rows, 0, 1);

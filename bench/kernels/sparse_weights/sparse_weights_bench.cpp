@@ -1,5 +1,5 @@
-// Fully connected layers with sparse weights, compared with dense layers for the same rows and threads. Nine tenths of
-// the 4096 x 4096 weights are zero.
+// Fully connected layers with sparse weights, compared with dense layers for the same rows and threads. About nine
+// tenths of the 4096 x 4096 weights are zero.
 #include "foundation/element.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "kernels/sparse_weights/sparse_weights.h"

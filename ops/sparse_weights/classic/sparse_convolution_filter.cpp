@@ -38,7 +38,7 @@ bool check_and_complete_layer(conv_layer_parameters& layer) {
   layer.w_desc = encoded_weights;
   if (!is_valid || !check_fused_activation(layer.activation, layer.o_desc)) return false;
   layer.activation = with_single_slope(layer.activation);
-  // Like convolutions with dense weights, a layer with a softmax ignores the bias.
+  // Like most convolutions with dense weights, a layer with a softmax ignores the bias.
   if (is_softmax(layer.activation.function)) layer.bias.data = nullptr;
   return is_floating(layer.o_desc.data_type) ||
          report_failure<false>("VELT Sparse Convolution Create: only floating-point outputs are supported");
@@ -93,8 +93,7 @@ view make_contiguous_view(view tensor, VELTDataType type) {
   return tensor;
 }
 
-// Provides images in the data type in which the convolution is computed. They are only copied if they have another
-// type.
+// Provides images in a given data type. They are only copied if they have another type.
 class converted_images {
  public:
   converted_images(const view& images, VELTDataType type) : images_(images) {

@@ -11,7 +11,7 @@ namespace velt {
 // A convolution layer with sparse weights, which are decoded when the layer is created. Calls don't modify the layer,
 // so several threads can use it.
 struct sparse_convolution_filter : filter_record {
-  conv_layer_parameters layer;               // all strides are set; the bias may be a copy
+  conv_layer_parameters layer;               // the strides of images and bias are set; the bias may be a copy
   filter_parameters parameters;
   // Describes how the weights are encoded. Null if the encoded weights are invalid or don't match the layer. In this
   // case, all calls of the layer fail.
