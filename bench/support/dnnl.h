@@ -1,5 +1,5 @@
-// Measures the same work with oneDNN, as Debian packages it. The library chooses its own tensor layouts, and operands
-// are converted to them before the measurement.
+// Measures the same work with Debian's kernel library for deep learning. That library chooses its own tensor layouts,
+// and operands are converted to them before the measurement.
 #pragma once
 
 #ifdef VELT_BENCH_DNNL

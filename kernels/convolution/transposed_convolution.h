@@ -15,7 +15,8 @@ int convolve_transposed_by_taps(const convolution& conv);
 // Computes a transposed convolution, but adds the products in another order than convolve_transposed_by_taps. Each sum
 // starts with the bias. Then the products of the first input channel are added one by one, then those of the second
 // channel, and so on. For wide kernels, this is faster than convolve_transposed_by_taps. Supports fp32 images, and
-// kernels with a single row and without dilation. Throws std::bad_alloc if memory is exhausted.
+// kernels with a single row and without dilation. Each output row is computed from the input row with the same index.
+// Throws std::bad_alloc if memory is exhausted.
 void convolve_transposed_by_channels(const convolution& conv);
 
 }  // namespace velt
