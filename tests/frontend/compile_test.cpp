@@ -269,7 +269,7 @@ TEST(Compile, IsNotCancelledHalfway) {
   free(const_cast<void*>(given.graph.data));
 }
 
-// Debug texts contain numbers, whose last digits depend on the rounding mode.
+// Debug texts contain numbers, whose last digits must not depend on the caller's rounding mode.
 TEST(Compile, GivesTheSameGraphHoweverTheProgramRounds) {
   const TemporaryModel model("qef 1\nfunction main(x: fp32[2, 3]) opset tza18 {"
                     " y = layer_norm(x: x, axes: [1], epsilon: 0.0007) return y }");

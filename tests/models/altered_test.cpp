@@ -46,7 +46,7 @@ velt_graph_t compile(const std::shared_ptr<QEF::QEFContext>& context, const Samp
 }
 
 // Executes every function with inputs whose bytes are all 1, unless its arguments are too large for a test. Returns
-// whether all executions succeeded.
+// whether all functions were executed successfully.
 bool run(velt_graph_t graph) {
   constexpr int64_t max_elements = 1 << 20;
   const velt_graph_context_t context = VELTGraphContextMake(graph);

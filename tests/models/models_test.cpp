@@ -346,9 +346,9 @@ std::string difference(const Values& got, const Values& expected) {
   return got.size() == expected.size() ? "" : "answered";
 }
 
-// Two contexts execute all cases with several factors for dynamic sizes, each in its own order. Functions that `one`
-// calls are executed by `other`. Whatever a context has executed before, its results have the same bits as those of a
-// new context, or both fail.
+// Two contexts execute all cases with several factors for dynamic sizes. At each step, both execute the same case, but
+// with different factors. Functions that `one` calls are executed by `other`. Whatever a context has executed before,
+// its results have the same bits as those of a new context, or both fail.
 TEST_P(Models, AnswersAsANewContextWould) {
   const std::string path = "tests/models/" + GetParam();
   const CompiledModel compiled(path);

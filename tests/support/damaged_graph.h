@@ -14,7 +14,7 @@
 
 namespace velt::test {
 
-// `run` returns whether it could execute a graph. At least 1 % of the changed graphs must run, because the others test
+// `run` returns whether it could execute a graph. More than 1 % of the changed graphs must run, because the others test
 // only the verification.
 template <class F> void run_damaged(velt_graph_t graph, F&& run) {
   ASSERT_TRUE(run(graph));

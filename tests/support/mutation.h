@@ -68,8 +68,8 @@ class Mutator {
     return data;
   }
 
-  // Changes one to three 64-bit words, three quarters of them before `records_end`. They become slightly larger or
-  // smaller, or get values that cause overflows.
+  // Changes one to three 64-bit words, mostly before `records_end`. Flips a bit, adds a number from -8 to 8, stores a
+  // value that causes overflows or one below 64, or replaces the upper 32 bits by random ones.
   void words(std::span<std::byte> data, size_t records_end) {
     for (size_t remaining_changes = 1 + below(3); remaining_changes-- > 0;) {
       const size_t end = below(4) ? records_end : data.size(), offset = below(std::max<size_t>(end / 8, 1)) * 8;

@@ -24,7 +24,7 @@ size_t count_kernels(const std::string& names, std::string_view name) {
   return count;
 }
 
-// The constants have 40 GB and 2^40 elements, so they are computed when the graph is executed.
+// The constants have 40 GB and 2^41 elements, so they are computed when the graph is executed.
 TEST(Growth, ConstantsAreFoldedOnlyAsFarAsTheyStaySmall) {
   const std::string broadcast = "const a = fp32[100000, 1]{1.0} const b = fp32[1, 100000]{2.0} c40 = add(x: a, y: b) ",
                     doubled = "const c0 = [1.0, 2.0] " + repeat_line(40, "c+ = concat(values: (c#, c#), axis: 0) ");

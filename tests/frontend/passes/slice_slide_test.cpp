@@ -3,8 +3,8 @@
 namespace velt::test {
 namespace {
 
-// `before` computes z, and y is a slice of z that begins at a row given by an input. `kernels` are those after the
-// computation of the slice bounds: they show where the slice has moved to.
+// `before` computes z, and y is a slice of z that begins at a row given by an input. `kernels` are consecutive kernels
+// of the compiled graph: they show where the slice has moved to.
 TEST(SliceSlide, ComputesNoMoreThanTheSliceNeeds) {
   const char *both = "COPY_SLICE_EXPR COPY_SLICE_EXPR ARITHMETIC_BINARY", *one = "COPY_SLICE_EXPR ARITHMETIC_BINARY",
              *none = "ARITHMETIC_BINARY REDUCE_MIN_MAX";

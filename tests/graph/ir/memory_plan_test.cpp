@@ -108,8 +108,8 @@ TEST(Plan, BranchesLieInTheWorkspaceOfTheirConditional) {
 
   const planned_graph result = plan_graph(graph);
   const uint64_t outer_offset = result.offset(outer, graph), inner_offset = result.offset(inner, graph);
-  EXPECT_EQ(inner_offset - outer_offset, 0u);                      // 300 bytes, and 256 bytes from the next multiple of
-                                                                   // 64 on
+  EXPECT_EQ(inner_offset - outer_offset, 0u);
+  // The first branch needs 300 bytes, and 256 bytes from the next multiple of 64 on.
   EXPECT_EQ(result.offset(before, graph), 320u + 256u);
   EXPECT_EQ(result.size, 320u + 256u + 512u);
   EXPECT_EQ(result.offset(in_else, graph), outer_offset);

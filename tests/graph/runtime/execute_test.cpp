@@ -127,7 +127,7 @@ TEST(Execute, OutputsFromTheLibraryServeEveryRun) {
     EXPECT_EQ(static_cast<float*>(da.data)[last], x_value + 1);
     EXPECT_EQ(static_cast<float*>(db.data)[last], 2 * x_value);
   };
-  for (const size_t size : {1, 5000, 7}) {               // larger than the previous output
+  for (const size_t size : {1, 5000, 7}) {               // 5000 elements need more memory than the first output
     dx.size[0] = size;
     expect_results(3);
     db = {};                                             // request new memory for b, but reuse that of a
@@ -290,7 +290,7 @@ TEST(Execute, InputsHaveTheTypesOfTheModelOrSuchAsStandForThem) {
       {VELTDataTypeUInt8, VELTDataTypeBoolean, true},
       {VELTDataTypeBoolean, VELTDataTypeInt8, true},
       {VELTDataTypeBFloat16, VELTDataTypeFloat16, false},
-      {VELTDataTypeBFloat16, VELTDataTypeUInt16, true},      // interpreted as the bits of the fp16 values
+      {VELTDataTypeBFloat16, VELTDataTypeUInt16, true},      // interpreted as the bits of the bf16 values
       {VELTDataTypeFloat16, VELTDataTypeUInt16, true},
       {VELTDataTypeFloat16, VELTDataTypeInt16, false}};
   for (const auto& [needed, given, fits] : cases) {

@@ -20,7 +20,8 @@ class MemoryPools : public testing::Test {
   MemoryBlock block{};
 };
 
-// The test maps a page directly after the block each time, so that the block can't grow in place.
+// The test maps a page directly after the block's mapping each time, so that the mapping can't grow in place. The block
+// is mapped with space for further growth, so it seldom has to move.
 TEST_F(MemoryPools, BlocksThatGrowByAPageSeldomMove) {
   std::vector<void*> others;
   int moves = 0;
@@ -39,7 +40,7 @@ TEST_F(MemoryPools, BlocksThatGrowByAPageSeldomMove) {
 
 // Reserving address space for further growth is optional. Without it, a block still gets its size, and keeps its pages.
 TEST_F(MemoryPools, TakeWhatTheProcessMayHave) {
-  constexpr uint64_t page_count = 1 << 16;           // pages
+  constexpr uint64_t page_count = 1 << 16;
   ASSERT_TRUE(grow(page_count));
   block.address[0] = std::byte{7};
   uint64_t used = 0;

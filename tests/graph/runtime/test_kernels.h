@@ -17,8 +17,8 @@ enum TestKernel : uint32_t {
   SCRATCH_SUM,             // fp32: sum of the input, which is copied to scratch memory first
   VALUE_LENGTH,            // the int32 input is the length of the output, and the value of its elements
   LESS,                    // bool: the last element of input 0 < that of input 1, both fp32
-  COUNT_RUNS,              // int32: number of executions, starting at 100; stored in persistent memory
-  WINDOW_SUM,              // fp32: shifts input 0 into output 1; output 0 = sum of output 1
+  COUNT_RUNS,              // int32: 100 + number of executions; stored in persistent memory
+  WINDOW_SUM,              // fp32: copies input 0 to the end of output 1; output 0 = sum of output 1
   APPEND,                  // fp32: copies input 0, and appends its length
   UNKNOWN_KERNEL = 12000   // not in the table
 };

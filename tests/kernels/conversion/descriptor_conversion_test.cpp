@@ -14,8 +14,8 @@ namespace {
 
 using test::describe;
 
-// Converted runs must equal elements that are converted one by one. The exception are integers that are converted to a
-// wider type with the same scale: they keep bits that fp32 would lose.
+// Converted runs must equal elements that are converted one by one. Only integers that are converted to the same or a
+// wider type with the same scale differ: they keep bits that fp32 would lose.
 TEST(DescriptorConversion, RunsAgreeWithSingleElements) {
   constexpr size_t n = 37;
   std::vector<uint8_t> source(n * 8);

@@ -44,7 +44,8 @@ window_axis random_window() {
           .dilation = 1 + static_cast<int64_t>(draw_below(3))};
 }
 
-// Input, weights and output of a layer, with gaps between planes. All buffers end at the end of a memory page.
+// Input, weights and output of a layer, with gaps between planes. All buffers that kernels access end at the end of a
+// memory page.
 template <class T> struct layer {
   convolution conv;
   ptrdiff_t in_plane_stride, out_plane_stride;
@@ -251,7 +252,7 @@ struct random_layer_shape {
   int64_t row_gap = 1, column_gap = 1;
 
   explicit random_layer_shape(layer_kind kind) {
-    size_t max_products = draw_below(3) ? 20'000 : 1'200'000;  // large enough for several threads
+    size_t max_products = draw_below(3) ? 20'000 : 1'200'000;  // 1.2 million are enough for several threads
     const bool is_point = kind == single_points,
                has_single_channels = kind == single_channels || kind == doubled_channels;
     if (has_single_channels || draw_below(4) == 0) groups = draw_size(max_products, has_single_channels ? 200 : 4);
@@ -791,7 +792,7 @@ TEST(Convolution, EveryBuildAddsTheSameTerms) {
   }
 }
 
-// Covers output rows, and rows that are added by two alternating parts of a kernel.
+// Covers output rows, and rows whose even and odd elements are computed with different taps.
 TEST(Convolution, EveryBuildWritesTheSameRows) {
   constexpr size_t channels = 29, plane = 400;
   const std::vector<float> input_rows = random_values<float>(600), weights = random_values<float>(20 * panel_width),

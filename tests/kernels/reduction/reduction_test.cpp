@@ -25,7 +25,7 @@ double read_value(const std::byte* data, VELTDataType type, size_t i) {
   return value;
 }
 
-// A tensor whose rows are padded by `gap` elements, or contiguous if `gap` is 0.
+// A contiguous tensor if `gap` is 0. Otherwise, elements have the stride 2, and rows are padded by `gap` elements.
 struct tensor {
   view shape;
   std::vector<std::byte> bytes;
