@@ -61,8 +61,7 @@ int validate_function_for_target(VELTTargetSystem target, int64_t version, const
 
 void validate_request(int64_t version, const VELTValue* request, VELTValue* result) {
   // Callers may compare these messages, so they must not change.
-  constexpr struct { const char* key; const char* missing_key_message;
-  } required_keys[] = {
+  constexpr struct { const char* key; const char* missing_key_message; } required_keys[] = {
       {"QEF", "VELTGraphY3Validate: `QEF` key does notexist in input validation parameter dictionary."},
       {"function", "VELTGraphY3Validate: `function` key does not exist in input validation parameter dictionary."},
       {"architecture",

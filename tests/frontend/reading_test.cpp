@@ -37,36 +37,26 @@ struct ParsedModel {
 };
 
 TEST(Reading, RefusesWithAPlaceAndAReason) {
-  const struct { const char *text, *message;
-  } cases[] = {
+  const struct { const char *text, *message; } cases[] = {
       {"function f(x: fp32) opset tza18 { return x }",
-       "8 m.qef:2:1: Function f has tensor x as both an input and output. Inputs and outputs must be distict, please "
-       "an explicit "
+       "8 m.qef:2:1: Function f has tensor x as both an input and output. Inputs and outputs must be distict, please an explicit "
        "identity op.\n"},
       {"function f(x: fp32) opset tza18 { y = identity(x: x) return y, y }",
        "8 func f: Repeated output tensors are not supported\n"},
-      {"function f(x: fp16[4, 4]) opset tza18 { y: fp16[4, 4] = veltlinalg.linalg_lstsq(x: x, y: x) loc \"solver\" "
-       "return y }",
-       "2 solver: VELT Graph Compile: Attempted to parse unsupported op 'veltlinalg.linalg_lstsq' (reversed name "
-       "'linalg_lstsq')\n\n"},
+      {"function f(x: fp16[4, 4]) opset tza18 { y: fp16[4, 4] = veltlinalg.linalg_lstsq(x: x, y: x) loc \"solver\" return y }",
+       "2 solver: VELT Graph Compile: Attempted to parse unsupported op 'veltlinalg.linalg_lstsq' (reversed name 'linalg_lstsq')\n\n"},
       {"function f(x: fp32[...]) opset tza18 { y = identity(x: x) return y }",
        "8 m.qef:2:1: 'x': variadic tensors are not supported by VELTGraph\n"},
       {"function f(i: int32) opset tza18 { const l = list([1, 2], [3, 4]) y = list_read(ls: l, index: i) return y }",
        "8 m.qef:2:36: a constant can't be a list: make_list makes those that operations take\n"},
-      {"function f(x: buffer(fp32[4], row_alignment: 48)) opset tza18 { y: fp32[4] = tensor_buffer_to_tensor(input: x) "
-       "return y }",
+      {"function f(x: buffer(fp32[4], row_alignment: 48)) opset tza18 { y: fp32[4] = tensor_buffer_to_tensor(input: x) return y }",
        "8 m.qef:2:1: 'x': non power of two row_alignment_in_bytes values are not supported by VELTGraph\n"},
-      {"function f(x: fp32) opset tza18 with (VELTOptions: dict(\"SingleThread\": \"TRUE\")) { y = identity(x: x) "
-       "return y }",
-       "8 m.qef:2:1: VELT: Failed to parse VELTOptions.SingleThread, unsupported value 'TRUE'. Must be 'true' or "
-       "'false'\n"},
-      {"function f(x: fp32) opset tza18 with (VELTOptions: dict(\"StateMode\": \"On\")) { y = identity(x: x) return y "
-       "}",
-       "8 m.qef:2:1: VELT: Failed to parse VELTOptions.StateMode, unsupported value 'On'. Must be one of [ Disabled, "
-       "Enabled, "
+      {"function f(x: fp32) opset tza18 with (VELTOptions: dict(\"SingleThread\": \"TRUE\")) { y = identity(x: x) return y }",
+       "8 m.qef:2:1: VELT: Failed to parse VELTOptions.SingleThread, unsupported value 'TRUE'. Must be 'true' or 'false'\n"},
+      {"function f(x: fp32) opset tza18 with (VELTOptions: dict(\"StateMode\": \"On\")) { y = identity(x: x) return y }",
+       "8 m.qef:2:1: VELT: Failed to parse VELTOptions.StateMode, unsupported value 'On'. Must be one of [ Disabled, Enabled, "
        "Streaming ]\n"},
-      {"function f(x: fp32[?]) opset tza18 with (FlexibleShapeInformation: tuple(tuple(\"DefaultShapes\", dict(\"x\": "
-       "[1, 2])))) "
+      {"function f(x: fp32[?]) opset tza18 with (FlexibleShapeInformation: tuple(tuple(\"DefaultShapes\", dict(\"x\": [1, 2])))) "
        "{ y = identity(x: x) return y }",
        "8 m.qef:2:1: Input tensor 'x' and its FlexibleShapeInformation default size have different ranks\n"},
       {"function f(x: fp32[1, 1, 10]) opset tza18 { y: fp32[1, 1, 9] = max_pool(x: x, kernel_sizes: [3], strides: [2], "
@@ -147,13 +137,10 @@ TEST(Reading, FollowsCallsOfTheNamedFunction) {
     ASSERT_TRUE(reading.program) << reading.messages;
     EXPECT_EQ(reading.program->function_names, test.read);
   }
-  const struct { const char *function, *message;
-  } bad[] = {{"twice",
-              "8 : QEF program calls function leaf multiple times. This is not yet supported\n8 : Failed to parse "
-              "function: twice\n"},
+  const struct { const char *function, *message; } bad[] = {{"twice",
+              "8 : QEF program calls function leaf multiple times. This is not yet supported\n8 : Failed to parse function: twice\n"},
              {"itself",
-              "8 : QEF program calls function itself multiple times. This is not yet supported\n8 : Failed to parse "
-              "function: itself\n"},
+              "8 : QEF program calls function itself multiple times. This is not yet supported\n8 : Failed to parse function: itself\n"},
              {"absent", "8 : QEF program does not have function: absent\n8 : Failed to parse function: absent\n"}};
   for (const auto& test : bad) {
     const ParsedModel reading(calls, test.function);
@@ -173,8 +160,7 @@ function f(x: fp32[?, 4], s: buffer(fp16[3, 5], interleave: [2], row_alignment: 
 })");
   ASSERT_TRUE(reading.program) << reading.messages;
   EXPECT_EQ(reading.messages,
-            "4 m.qef:3:1: FlexibleShapeInformation provides DefaultShapes for 'z' but failed to find an input with "
-            "that name\n");
+            "4 m.qef:3:1: FlexibleShapeInformation provides DefaultShapes for 'z' but failed to find an input with that name\n");
   const Function& function = *reading.program->functions[0];
   EXPECT_TRUE(function.options()->get_single_thread());
   EXPECT_EQ(function.options()->get_predefined_optimizations(), uint32_t{PredefinedOptimization::WaveRNN});

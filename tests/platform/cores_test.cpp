@@ -49,8 +49,7 @@ TEST(Cores, AContainersTimeLimitsTheirNumber) {
   write(root + "/cpu/free/cpu.cfs_period_us", "100000");
   const unsigned unlimited = cpu_quota_cores((root + "/absent").c_str(), root.c_str());
   EXPECT_GT(unlimited, 100000u);
-  const struct { const char* groups; unsigned cores;
-  } cases[] = {{"0::/", unlimited},
+  const struct { const char* groups; unsigned cores; } cases[] = {{"0::/", unlimited},
                {"0::/free", unlimited},
                {"0::/three", 3},
                {"0::/three/half", 1},

@@ -158,8 +158,7 @@ TEST(SliceRules, TakeTheElementsThatTheBoundsName) {
   using slice_rules::bound;
   using slice_rules::selected_elements;
   const bound masked;
-  const struct { int64_t size; bound begin, end; int64_t step; selected_elements expected;
-  } cases[] = {
+  const struct { int64_t size; bound begin, end; int64_t step; selected_elements expected; } cases[] = {
       {5, 1, 4, 1, {1, 3, 1, false}},           {5, -10, 99, 2, {0, 3, 2, false}},
       {5, 3, 3, 2, {3, 0, 2, false}},           {5, 4, 1, 1, {4, 0, 1, false}},
       {10, 100, 0, -2, {1, 5, 2, true}},        {5, masked, masked, -1, {0, 5, 1, true}},

@@ -18,8 +18,7 @@ void measure_model(benchmark::State& state, const char* operations, bool is_dyna
 }
 
 const int registered = [] {
-  const struct { const char *name, *operations;
-  } cases[] = {{"concat_rows", "y = concat(values: (x, x), axis: 0)"},
+  const struct { const char *name, *operations; } cases[] = {{"concat_rows", "y = concat(values: (x, x), axis: 0)"},
                {"concat_columns", "y = concat(values: (x, x), axis: 1)"},
                {"slice_rows", "y = slice_by_index(x: x, begin: [1, 0], end: [4000, 4096])"},
                {"slice_columns", "y = slice_by_index(x: x, begin: [0, 1], end: [4096, 4000])"},

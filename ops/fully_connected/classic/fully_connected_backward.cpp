@@ -191,8 +191,7 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
   if (!out_delta.item_descriptor) return report_failure("VELT Fully Connected Backward: output delta is NULL");
   if (!is_supported_gradient_type(out_delta.item_descriptor->data_type))
     return report_failure("VELT Fully Connected Backward: only float32 or bfloat16 output delta are supported");
-  const struct { const descriptor* delta; const char* type_error;
-  } requests[] = {
+  const struct { const descriptor* delta; const char* type_error; } requests[] = {
       {gradients.in_delta.item_descriptor,
        "VELT Fully Connected Backward: input delta only support float32 or bfloat16"},
       {gradients.weights_delta, "VELT Fully Connected Backward: weights delta only support float32 or bfloat16"},

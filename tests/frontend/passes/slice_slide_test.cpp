@@ -8,8 +8,7 @@ namespace {
 TEST(SliceSlide, ComputesNoMoreThanTheSliceNeeds) {
   const char *both = "COPY_SLICE_EXPR COPY_SLICE_EXPR ARITHMETIC_BINARY", *one = "COPY_SLICE_EXPR ARITHMETIC_BINARY",
              *none = "ARITHMETIC_BINARY REDUCE_MIN_MAX";
-  const struct { const char *arguments, *before, *kernels;
-  } cases[] = {
+  const struct { const char *arguments, *before, *kernels; } cases[] = {
       {"a: fp32[4, 8], b: fp32[4, 8]", "z = mul(x: a, y: b)", both},
       {"a: fp32[4, 8], b: fp32[8]", "z = mul(x: a, y: b)", one},
       {"a: fp32[4, 1], b: fp32[8]", "z = mul(x: a, y: b)", one},

@@ -153,8 +153,7 @@ struct attention_block_text {
         distinct_numbers(has_gate ? 194 : 192, 0.5f) + "} const v = fp32[64, 64]{" + distinct_numbers(64 * 64, 0.2f) +
         "} const c = fp32[64]{" + distinct_numbers(64, 0.5f) + "} const cos = fp32[40, 32]{" +
         distinct_numbers(40 * 32, 0.9f) + "} const sin = fp32[40, 32]{" + distinct_numbers(40 * 32, 0.4f) +
-        "} n0 = reduce_l2_norm(x: x, axes: [2], keep_dims: true) n1 = maximum(x: n0, y: 0.000001) n2 = real_div(x: x, "
-        "y: "
+        "} n0 = reduce_l2_norm(x: x, axes: [2], keep_dims: true) n1 = maximum(x: n0, y: 0.000001) n2 = real_div(x: x, y: "
         "n1) "
         "n3 = mul(x: n2, y: 8.0) n = mul(x: n3, y: norm_scale) all = linear(x: n, weight: w, bias: b) ";
     if (has_gate)
@@ -205,8 +204,7 @@ TEST(DevicePatterns, FindWhatTheirModelsWrite) {
   append_mask(tall_mask, 82, 1344);
   append_mask(row_mask, 1, 1344);
   constexpr uint32_t wave = PredefinedOptimization::WaveRNN, speech = 0xA7F88CD6;
-  const struct { uint32_t model; std::string arguments, text, kernel;
-  } cases[] = {
+  const struct { uint32_t model; std::string arguments, text, kernel; } cases[] = {
       {wave, "x: fp32[32, 448], w: fp32[448, 448], b: fp32[448]",
        mask + "h = mul(x: x, y: m) p = matmul(x: h, y: w) y = add(x: p, y: b)", "MUL_TO_MASK_MATMUL_ADD_FP32_VXA2"},
       {wave, "x: fp32[32, 448], w: fp32[448, 448], b: fp32[448]",

@@ -30,8 +30,7 @@ TEST(ConvolutionRewrite, TakesOverWhatItCan) {
            " const b = " + make_test_constant({8}) + " z = " + convolution + valid_padding +
            "x: s, bias: b, groups: " + std::to_string(groups) + ") y = relu(x: z)";
   };
-  const struct { std::string text, kernels;
-  } cases[] = {
+  const struct { std::string text, kernels; } cases[] = {
       // A single activation that the kernels support, also if there is a copy before it.
       {c + "y = relu(x: c)", "CONV_VERSION_2"},
       {c + "y = elu(x: c, alpha: 1.0)", "CONV_VERSION_2 ELEMENTWISE_ACTIVATION"},

@@ -67,8 +67,7 @@ TEST(Range, InHalfPrecision) {
 }
 
 TEST(Fill, RefusesWhatMakesNoSense) {
-  const struct { const char *operation, *message;
-  } cases[] = {
+  const struct { const char *operation, *message; } cases[] = {
       {"y = fill(shape: [2, 0], value: 1.0)", "shape[1] is non-positive: needs to be positive"},
       {"const v = int8{1} y = fill(shape: [2], value: v)", "Unsupported data type for value"},
       {"y = one_hot(indices: i, one_hot_vector_size: 0, axis: 0, on_value: 1, off_value: 0)", "needs to be positive"},

@@ -19,8 +19,7 @@ using testing::ElementsAre;
 constexpr VELTDataType fp32 = VELTDataTypeFloat32, int32 = VELTDataTypeInt32;
 
 TEST(Kernels, FollowTheTargetsHardware) {
-  const struct { const char *operation, *kernels[3];
-  } cases[] = {
+  const struct { const char *operation, *kernels[3]; } cases[] = {
       {"y = identity(x: x)", {"COPY_GENERIC", "COPY_VXA1", "COPY_SME2_0"}},
       {"y: fp16[64, 4096] = cast(x: x)", {"CAST_GENERIC", "CAST_GENERIC", "CAST_SME2_0"}},
       {"y: int32[64, 4096] = cast(x: x)", {"CAST_GENERIC", "CAST_GENERIC", "CAST_GENERIC"}},
@@ -42,8 +41,7 @@ TEST(Kernels, FollowTheTargetsHardware) {
 
 // Copies are removed if the data can be computed directly where it is needed.
 TEST(Kernels, DoNoWorkTwice) {
-  const struct { const char *model, *kernels;
-  } cases[] = {{R"((x: fp32[2, 64], y: fp32[2, 64]) opset tza18 {
+  const struct { const char *model, *kernels; } cases[] = {{R"((x: fp32[2, 64], y: fp32[2, 64]) opset tza18 {
           a = abs(x: x) b = square(x: y) c = concat(values: (a, b), axis: 0) d = reshape(x: c, shape: [2, 128])
           e = slice_by_index(x: d, begin: [1, 0], end: [2, 128]) f = squeeze(x: e, axes: [0]) r = sin(x: f) return r })",
                 "ARITHMETIC_UNARY ARITHMETIC_UNARY ARITHMETIC_UNARY"},

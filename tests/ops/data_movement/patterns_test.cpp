@@ -10,8 +10,7 @@ using testing::HasSubstr, testing::Not;
 
 TEST(ConcatAndSlicePattern, JoinsWhatFitsAndNothingElse) {
   const char *fused_kernel = "CONCAT_AND_SLICE";
-  const struct { const char *sizes, *concat_axis, *slice; bool is_fused;
-  } cases[] = {
+  const struct { const char *sizes, *concat_axis, *slice; bool is_fused; } cases[] = {
       {"[2, 3, 4]", "axis: 2", "slice_by_index(x: j, begin: [0, 0, 1], end: [2, 3, 6])", true},
       {"[2, 3, 4]", "axis: 2", "slice_by_size(x: j, begin: [0, 0, 4], size: [2, 3, 2])", true},
       {"[?, 3, 4]", "axis: 2", "slice_by_index(x: j, begin: [0, 0, -3], end: [0, 3, 0], end_mask: [true, true, true])",

@@ -88,8 +88,7 @@ TEST(QuantizedWeights, OfFewBitsGiveTheSameProduct) {
            "}, quantized_data: int8[1109, 64]" + integer_literal(1109 * 64, 251, 124) + ", scale: fp32[" + n + "]" +
            float_literal(scales, 9, 4, 0.3f) + ", zero_point: int8[" + n + "]" + integer_literal(scales, 11, 5) + ")";
   };
-  const struct { const char* kernel; std::string weights; const char* opset = "tza18";
-  } cases[] = {
+  const struct { const char* kernel; std::string weights; const char* opset = "tza18"; } cases[] = {
       {"KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT", "constexpr_blockwise_shift_scale(data: int4[10, 64]" +
                                                 integer_literal(640, 16, 8) + ", scale: fp32[10, 2]" +
                                                 float_literal(20, 9, 4, 0.3f) + ")"},

@@ -83,8 +83,7 @@ TEST(GumbelMax, LeavesOtherDrawsAlone) {
     s = reduce_log_sum_exp(x: x, axes: [0, 1], keep_dims: true)
     l = sub(x: x, y: s)
     p = reshape(x: l, shape: [2, 2]))";
-  const struct { std::string text; model_settings settings;
-  } cases[] = {{write_model(log_softmax), {}},
+  const struct { std::string text; model_settings settings; } cases[] = {{write_model(log_softmax), {}},
                {write_model(mismatched_sum), wavernn_settings()},
                {write_model(several_rows), wavernn_settings()}};
   for (const auto& [text, settings] : cases) {

@@ -12,8 +12,7 @@ std::string make_function(const char* operations) {
 }
 
 TEST(PadModels, DoNoWorkTwice) {
-  const struct { const char *operations, *kernels;
-  } cases[] = {
+  const struct { const char *operations, *kernels; } cases[] = {
       {"a = pad(x: x, pad: [1, 2]) y = pad(x: a, pad: [1, 0, 0, 1])", "PAD_GENERIC"},
       {"a = pad(x: x, pad: [1, 2], constant_val: 1.0) y = pad(x: a, pad: [1, 0])", "PAD_GENERIC PAD_GENERIC"},
       {"a = pad(x: x, pad: [1, 0], mode: \"reflect\") y = pad(x: a, pad: [0, 1], mode: \"reflect\")", "PAD_GENERIC"},
@@ -31,8 +30,7 @@ TEST(PadModels, DoNoWorkTwice) {
 }
 
 TEST(PadModels, AreRefusedWithTheReason) {
-  const struct { const char *operations, *reason;
-  } cases[] = {
+  const struct { const char *operations, *reason; } cases[] = {
       {"y = pad(x: x, pad: [2, 0, 0, 0], mode: \"reflect\")", "pad size for dim 0 is too big for reflect mode"},
       {"y = pad(x: x, pad: [0, 4], mode: \"replicate\")", "pad size for dim 1 is too big for replicate mode"},
       {"y = pad(x: x, pad: [0, 4], mode: \"REFLECT\")", "Unsupported pad mode 'REFLECT'"},

@@ -115,8 +115,7 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
     return d;
   };
   using layer_parameters = fully_connected_layer_parameters;
-  const struct { std::function<void(layer_parameters&)> change; const char* message;
-  } cases[] = {
+  const struct { std::function<void(layer_parameters&)> change; const char* message; } cases[] = {
       {[&](auto& l) { l.i_desc = image(3, 1, 2); }, "input descriptor CHW layout isn't set properly"},
       {[&](auto& l) { l.i_desc = image(1, 1, 0); }, "input descriptor CHW layout isn't set properly"},
       {[](auto& l) { l.i_desc.layout = VELTDataLayout2DLastMajor; }, "input descriptor isn't set properly"},

@@ -138,8 +138,7 @@ TEST(TensorContraction, ChoosesMatrixProducts) {
 TEST(TensorContraction, Messages) {
   test::LogCapture log;
   const tensor square({3, 3}), vector({3}), other({3, 4}), one({1});
-  const struct { const char* operation; const tensor *a, *b, *c; const char* message;
-  } cases[] = {
+  const struct { const char* operation; const tensor *a, *b, *c; const char* message; } cases[] = {
       {"a_ij->c_ji", &square, &square, &square, "invalid op string \"a_ij->c_ji\""},
       {"a_ij, b_jk ->", &square, &square, &square, "invalid op string"},
       {"w_ik, w_kj -> c_ij", &square, &square, &square, "both inputA and inputB cannot be weights"},
@@ -196,8 +195,7 @@ TEST(TensorContraction, Messages) {
 // quadratic in an input.
 TEST(TensorContraction, Gradients) {
   std::mt19937 random(3);
-  const struct { const char* operation; shape a, b, c;
-  } cases[] = {{"a_*ik, b_*kj -> c_*ij", {6, 4}, {4, 5}, {6, 5}},
+  const struct { const char* operation; shape a, b, c; } cases[] = {{"a_*ik, b_*kj -> c_*ij", {6, 4}, {4, 5}, {6, 5}},
                {"a_*ki, b_*jk -> c_*ij", {2, 4, 6}, {5, 4}, {2, 6, 5}},
                {"a_ik, b_kj -> c_ij", {1, 4}, {4, 5}, {7, 5}},
                {"x_ijf*, x_ijc* -> G_fc*", {4, 5, 3}, {4, 5, 3}, {3, 3}},

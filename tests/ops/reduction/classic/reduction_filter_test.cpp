@@ -65,8 +65,7 @@ TEST(ReductionFilter, RefusesWhatDoesNotFit) {
   };
   reduction_layer_parameters half_weights = make_layer({3}, {1}, VELTReductionSum, VELTDataTypeFloat32, {3});
   half_weights.w_desc.data_type = VELTDataTypeFloat16;
-  const struct { reduction_layer_parameters layer; const char *create_message, *direct_message;
-  } cases[] = {
+  const struct { reduction_layer_parameters layer; const char *create_message, *direct_message; } cases[] = {
       {make_layer({3}, {1}, 15), "VELT Reduction Create: Invalid reduction function 15\n", nullptr},
       {make_layer({3}, {1}, 17), "VELT Reduction Create: Invalid reduction function 17\n", nullptr},
       {make_layer({3}, {1}, VELTReductionSum, VELTDataTypeFloat16),
