@@ -128,7 +128,7 @@ int VELTMatMul(bool transpose_a, bool transpose_b, float alpha, const VELTNDArra
                const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c, void*,
                const filter_parameters* parameters) {
   if (!a || !b || !c) return report_failure("VELT MatMul: descriptors must not be NULL");
-  const broadcast_matmul_layer_parameters layer = {alpha, 0,     transpose_a, transpose_b, is_same_tensor(*a, *b),
+  const broadcast_matmul_layer_parameters layer = {alpha, 0, transpose_a, transpose_b, is_same_tensor(*a, *b),
                                                    false, false, *a,          *b,          *c};
   if (get_global_config().verbose) log_matmul(layer, parameters);
   const traced_call trace(matmul_call_info, &layer);

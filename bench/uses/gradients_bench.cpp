@@ -93,8 +93,8 @@ use_case strided_product(std::string name, size_t n, size_t stride) {
     const auto make = [=](size_t threads) -> task {
       VELTNDArrayDescriptor strided_desc = packed_tensor({n});
       strided_desc.stride[0] = stride;
-      const arithmetic_binary_fields fields{packed_tensor({n}), VELTSample,         strided_desc,
-                                            VELTSample,         packed_tensor({n}), VELTSample};
+      const arithmetic_binary_fields fields{packed_tensor({n}), VELTSample, strided_desc,
+                                            VELTSample, packed_tensor({n}), VELTSample};
       return [=, filter = make_layer(VELTArithmeticMul, &fields, threads)] {
         const void* in[] = {a, b};
         VELTArithmeticFilterApplyBatch(filter.get(), 1, 2, in, nullptr, y, 0);

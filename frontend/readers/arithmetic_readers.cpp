@@ -63,9 +63,9 @@ NamedReaders arithmetic_readers() {
   add_readers(
       readers, {"logical_not"},
       make_reader<op::binary_relational>(store_input("input0", "x"), store_input("input1", "x"), store_output()));
-  add_readers(readers, {"abs",  "acos", "acosh", "asin", "asinh",  "atan",    "atanh", "ceil",     "clip",
-                  "cos",  "cosh", "exp",   "exp2", "floor",  "inverse", "log",   "round",    "rsqrt",
-                  "sign", "sin",  "sinh",  "sqrt", "square", "tan",     "tanh"},
+  add_readers(readers, {"abs", "acos", "acosh", "asin", "asinh", "atan", "atanh", "ceil", "clip", "cos", "cosh", "exp",
+                        "exp2", "floor", "inverse", "log", "round", "rsqrt", "sign", "sin", "sinh", "sqrt", "square",
+                        "tan", "tanh"},
               make_reader<op::unary_arithmetic>(store_input("input", "x"), read_scalar_parameters, store_output()));
   add_readers(readers, {"threshold"}, parse_threshold);
   add_readers(

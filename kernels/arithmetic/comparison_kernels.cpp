@@ -83,7 +83,7 @@ template <uint32_t function> struct boolean_function {
       {{compute_elements<0>, compute_elements<1>, compute_elements<2>, compute_elements<3>}, compute_strided}};
 };
 constexpr function_entry<arithmetic_kernel> boolean_functions[] = {
-    boolean_function<VELTComparisonEqual>::entry,      boolean_function<VELTComparisonNotEqual>::entry,
+    boolean_function<VELTComparisonEqual>::entry, boolean_function<VELTComparisonNotEqual>::entry,
     boolean_function<VELTComparisonLogicalAnd>::entry, boolean_function<VELTComparisonLogicalOr>::entry,
     boolean_function<VELTComparisonLogicalNot>::entry, boolean_function<VELTComparisonLogicalNand>::entry,
     boolean_function<VELTComparisonLogicalNor>::entry, boolean_function<VELTComparisonLogicalXor>::entry};

@@ -260,21 +260,21 @@ template <class E, forward_operand source> struct functions {
   static constexpr entry_type zero_entry = {
       code, {zero_gradient_kernel<E, code>::write_zeros, zero_gradient_kernel<E, code>::write_strided_zeros}};
   static constexpr entry_type entries[] = {
-      entry<sqrt_from_input>,          entry<rsqrt_from_input>,         zero_entry<VELTArithmeticCeil>,
+      entry<sqrt_from_input>, entry<rsqrt_from_input>, zero_entry<VELTArithmeticCeil>,
       zero_entry<VELTArithmeticFloor>, zero_entry<VELTArithmeticRound>, entry<sin_from_input>,
-      entry<cos_from_input>,           entry<tan_from_input>,           entry<asin_from_input>,
-      entry<acos_from_input>,          entry<atan_from_input>,          entry<sinh_from_input>,
-      entry<cosh_from_input>,          entry<tanh_from_input>,          entry<asinh_from_input>,
-      entry<acosh_from_input>,         entry<atanh_from_input>,         entry<exp_from_input>,
-      entry<exp2_from_input>,          entry<log_from_input>,           entry<log2_from_input>,
-      entry<abs_from_input>,           zero_entry<VELTArithmeticSign>,  entry<negate_gradient>,
-      entry<recip_from_input>,         entry<square_from_input>,        entry<erf_from_input>};
+      entry<cos_from_input>, entry<tan_from_input>, entry<asin_from_input>,
+      entry<acos_from_input>, entry<atan_from_input>, entry<sinh_from_input>,
+      entry<cosh_from_input>, entry<tanh_from_input>, entry<asinh_from_input>,
+      entry<acosh_from_input>, entry<atanh_from_input>, entry<exp_from_input>,
+      entry<exp2_from_input>, entry<log_from_input>, entry<log2_from_input>,
+      entry<abs_from_input>, zero_entry<VELTArithmeticSign>, entry<negate_gradient>,
+      entry<recip_from_input>, entry<square_from_input>, entry<erf_from_input>};
 };
 template <class E> struct functions<E, forward_operand::output> {
   template <class Rule> static constexpr auto entry = functions<E, forward_operand::input>::template entry<Rule>;
   static constexpr function_entry<arithmetic_backward_kernel> entries[] = {
       entry<sqrt_from_output>, entry<rsqrt_from_output>, entry<tanh_from_output>,
-      entry<exp_from_output>,  entry<exp2_from_output>,  entry<recip_from_output>};
+      entry<exp_from_output>, entry<exp2_from_output>, entry<recip_from_output>};
 };
 
 }  // namespace

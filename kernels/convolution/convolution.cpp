@@ -186,9 +186,9 @@ void transpose_single_column(convolution& conv) {
 }
 
 constexpr const convolution_algorithm* all_algorithms[] = {
-    &bias_only,         &without_padding,      &sparse,       &winograd,        &small_kernels,     &many_outputs,
-    &few_outputs_fused, &few_outputs,          &pointwise,    &depthwise,       &interleaved,       &single_windows,
-    &upsampling,        &large_input_dilation, &few_elements, &separate_phases, &phases_as_channels};
+    &bias_only, &without_padding, &sparse, &winograd, &small_kernels, &many_outputs,
+    &few_outputs_fused, &few_outputs, &pointwise, &depthwise, &interleaved, &single_windows,
+    &upsampling, &large_input_dilation, &few_elements, &separate_phases, &phases_as_channels};
 
 }  // namespace
 

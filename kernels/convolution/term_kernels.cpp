@@ -443,8 +443,8 @@ void pack_transposed_weights(const transposed_weight_args& args) {
 
 }  // namespace
 
-constinit const convolution_kernels convolution_table = {add_outer_products,     apply_epilogue,       compute_row_sums,
-                                                         convolve_rows,          convolve_phase_pairs, copy_rows,
+constinit const convolution_kernels convolution_table = {add_outer_products, apply_epilogue, compute_row_sums,
+                                                         convolve_rows, convolve_phase_pairs, copy_rows,
                                                          pack_transposed_weights};
 
 }  // namespace velt::VELT_ISA

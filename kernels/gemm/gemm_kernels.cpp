@@ -275,7 +275,7 @@ void multiply_tail_rows(const gemm_block& block, const float* a_tail_rows, size_
 
 // tail_mask(n) returns a mask of the last n lanes.
 constexpr uint32_t all_bits = ~0u;
-constexpr uint32_t tail_masks[16] = {0,        0,        0,        0,        0,        0,        0,        0,
+constexpr uint32_t tail_masks[16] = {0, 0, 0, 0, 0, 0, 0, 0,
                                      all_bits, all_bits, all_bits, all_bits, all_bits, all_bits, all_bits, all_bits};
 lanes tail_mask(size_t used_lanes) { return lanes::load(reinterpret_cast<const float*>(tail_masks) + used_lanes); }
 

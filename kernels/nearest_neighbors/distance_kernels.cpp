@@ -125,6 +125,6 @@ size_t find_below(const float* distances, float limit, size_t n, uint32_t* indic
 
 constinit const distance_kernels distance_table = {
     compute_distances<f32>, compute_distances<f16>, compute_distances<f16, f32>,
-    compute_from_products,  find_below_each,        find_below};
+    compute_from_products, find_below_each, find_below};
 
 }  // namespace velt::VELT_ISA

@@ -238,7 +238,7 @@ void add_scaled_elementwise(float* out, const float* x, size_t n, const float* f
 }  // namespace
 
 constinit const optimizer_kernels optimizer_table = {
-    sgd,          sgd_momentum, adam_step, rmsprop_step, sum_squares,       add_squares,
-    square_roots, clamp,        scale,     add_scaled,   scale_elementwise, add_scaled_elementwise};
+    sgd, sgd_momentum, adam_step, rmsprop_step, sum_squares, add_squares,
+    square_roots, clamp, scale, add_scaled, scale_elementwise, add_scaled_elementwise};
 
 }  // namespace velt::VELT_ISA

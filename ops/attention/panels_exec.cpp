@@ -29,8 +29,8 @@ struct attention_operands {
 
 // Loads the operands of an attention. Returns false if their shapes don't match, or if rows aren't contiguous.
 bool load_attention_operands(const OpCall& call, attention_operands& operands) {
-  view* const views[] = {&operands.out,  &operands.scratch, &operands.queries,
-                         &operands.keys, &operands.values,  &operands.mask_or_scale};
+  view* const views[] = {&operands.out, &operands.scratch, &operands.queries,
+                         &operands.keys, &operands.values, &operands.mask_or_scale};
   for (size_t i = 0; i < std::min<size_t>(6, call.output_count() + call.input_count()); ++i) {
     const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, i);
     if (has_unknown_size(call.context, tensor)) return false;

@@ -36,8 +36,8 @@ struct layer_sizes {
 // Kernels for 1 x 1 convolutions of images with a single row.
 struct pointwise_row_kernel { int32_t vxa_generation; uint64_t width; uint32_t kernel_number; };
 constexpr pointwise_row_kernel pointwise_row_kernels[] = {{1, 6, 68},   {1, 8, 69},   {1, 12, 70}, {1, 16, 71},
-                                                          {1, 32, 72},  {1, 128, 73}, {2, 16, 86}, {2, 32, 87},
-                                                          {2, 128, 88}, {2, 12, 89},  {3, 16, 94}, {3, 12, 95}};
+                                                          {1, 32, 72}, {1, 128, 73}, {2, 16, 86}, {2, 32, 87},
+                                                          {2, 128, 88}, {2, 12, 89}, {3, 16, 94}, {3, 12, 95}};
 
 // Convolution kernels for windows with one column and at least 64 rows, and for one input and one output channel.
 struct column_kernel { int32_t vxa_generation; uint64_t width, height_multiple; uint32_t kernel_number; };
@@ -104,7 +104,7 @@ uint32_t find_kernel_of_generation(const layer_sizes& sizes, int32_t vxa_generat
 // single row. Returns 0 if there is none. For each width, the numbers of the kernels are consecutive.
 uint32_t find_dilated_kernel(const layer_sizes& sizes) {
   struct dilated_kernels { uint64_t width, dilation_count; uint32_t first_number; };
-  constexpr dilated_kernels kernels_by_width[] = {{6, 6, 62},  {8, 6, 54},  {12, 8, 14}, {16, 9, 3},
+  constexpr dilated_kernels kernels_by_width[] = {{6, 6, 62}, {8, 6, 54}, {12, 8, 14}, {16, 9, 3},
                                                   {24, 8, 24}, {32, 6, 46}, {128, 9, 34}};
   if (!sizes.has_single_row() || sizes.input_channels != 1 || sizes.output_channels != 1 || sizes.window_width != 3 ||
       sizes.x_padding || sizes.y_padding || sizes.has_pads || sizes.x_stride != 1 || sizes.y_stride != 1)

@@ -146,7 +146,7 @@ window_axis make_window_axis(const conv_layer_parameters& layer, size_t dimensio
                              uint64_t padding_before) {
   return {int64_t(layer.i_desc.size[dimension]), int64_t(layer.o_desc.size[dimension]),
           int64_t(layer.w_desc.size[dimension]), std::max<int64_t>(1, stride),
-          std::max<int64_t>(1, dilation),        int64_t(padding_before)};
+          std::max<int64_t>(1, dilation), int64_t(padding_before)};
 }
 
 }  // namespace

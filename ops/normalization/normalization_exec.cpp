@@ -239,7 +239,7 @@ std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call
     return std::nullopt;
   for (const size_t i : {norm_mean, norm_inv_std, norm_gamma, norm_beta})
     if (data[i] && tensors[i].size[1] > 1 && tensors[i].stride[1] != 1) return std::nullopt;
-  return channel_normalization{settings.type,      data[norm_mean],   data[norm_inv_std], data[norm_gamma],
+  return channel_normalization{settings.type, data[norm_mean], data[norm_inv_std], data[norm_gamma],
                                data[norm_beta], data[norm_addend], settings.activation};
 }
 

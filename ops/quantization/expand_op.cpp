@@ -138,7 +138,7 @@ std::string sparse_to_dense::to_string() const {
 
 int sparse_to_dense::validate() {
   constexpr VELTDataType supported_types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16,
-                                              VELTDataTypeInt4,    VELTDataTypeUInt4,   VELTDataTypeInt8,
+                                              VELTDataTypeInt4, VELTDataTypeUInt4,   VELTDataTypeInt8,
                                               VELTDataTypeUInt8};
   const Tensor& out = *output("output");
   if (out.has_dynamic_shape())

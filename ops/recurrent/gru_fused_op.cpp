@@ -12,7 +12,7 @@ namespace {
 constexpr std::string_view single_output[] = {"output"},
                            training_outputs[] = {"output", "sigmoid_r", "sigmoid_u", "tanh", "sub"},
                            reset_outputs[] = {"output", "input_e_grad", "recurrent_e_grad"},
-                           forward_inputs[] = {"input_u",     "input_r",     "input_e", "recurrent_u",
+                           forward_inputs[] = {"input_u", "input_r", "input_e", "recurrent_u",
                                                "recurrent_r", "recurrent_e", "hinput"},
                            update_inputs[] = {"tanh", "sigmoid", "gru_grad", "state"},
                            reset_inputs[] = {"tanh", "sigmoid", "gru_grad", "sub", "recurrent_e"};

@@ -108,7 +108,7 @@ int non_maximum_suppression::validate() {
 }
 
 int non_maximum_suppression::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  const velt_graph_nms_params params{max_boxes,           iou_threshold,         score_threshold,
+  const velt_graph_nms_params params{max_boxes, iou_threshold, score_threshold,
                                      has_score_threshold, per_class_suppression, find_output("n_selected") != nullptr,
                                      {}};
   return emit_kernel_call(

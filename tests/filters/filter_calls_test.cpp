@@ -45,7 +45,7 @@ VELTFilter create_fully_connected(size_t inputs, const float* weights) {
 constexpr float weights[] = {1, 2, 3, 4, 5, 6};
 
 VELTFilter create_contraction(const char* operation = "a_i, b_i -> c_i") {
-  const tensor_contraction_layer_parameters layer{operation,           1, 0, make_descriptor({2}), make_descriptor({2}),
+  const tensor_contraction_layer_parameters layer{operation, 1, 0, make_descriptor({2}), make_descriptor({2}),
                                                   make_descriptor({2})};
   return VELTFilterCreateLayerTensorContraction(&layer, nullptr);
 }

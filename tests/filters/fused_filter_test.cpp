@@ -172,8 +172,8 @@ TEST(FusedFilter, NormalizesConvolutions) {
 }
 
 TEST(FusedFilter, TakesSeveralInputsForArithmetic) {
-  const arithmetic_binary_fields fields{make_vector(2), VELTSample,     make_vector(2),
-                                        VELTSample,     make_vector(2), VELTSample};
+  const arithmetic_binary_fields fields{make_vector(2), VELTSample, make_vector(2),
+                                        VELTSample, make_vector(2), VELTSample};
   const arithmetic_layer_parameters first{VELTArithmeticMul, &fields, {}};
   const tripling_layer second{make_vector(2), make_vector(2)};
   VELTFilter filter = create_fused_filter(VELTArithmetic, &first, VELTBatchNorm, &second, tripling_functions, nullptr);
@@ -221,8 +221,8 @@ TEST(FusedFilter, GradientsReadNoInputThatTheOutputHasReplaced) {
 
 // Otherwise an optimizer would apply the gradients of the previous batch again.
 TEST(FusedFilter, GradientsOfParametersAreZeroForAnEmptyBatch) {
-  const arithmetic_binary_fields fields{make_vector(1), VELTSample,     make_vector(1),
-                                        VELTTrainable,  make_vector(1), VELTSample};
+  const arithmetic_binary_fields fields{make_vector(1), VELTSample, make_vector(1),
+                                        VELTTrainable, make_vector(1), VELTSample};
   const arithmetic_layer_parameters first{VELTArithmeticMul, &fields, {}};
   const tripling_layer second{make_vector(1), make_vector(1)};
   VELTFilter product = create_fused_filter(VELTArithmetic, &first, VELTBatchNorm, &second, tripling_functions, nullptr);

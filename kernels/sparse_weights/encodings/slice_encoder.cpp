@@ -175,8 +175,8 @@ template <class T, const slice_format& format> class encoder {
                    second_slots_offset = buffer.add_section(slots_[1], 128),
                    headers_offset = buffer.add_section(headers_, 16384), fields_offset = buffer.add_section(fields),
                    lanes_offset = buffer.add_section(single_weight_lanes_, 8);
-    const uint64_t offsets[] = {headers_offset, fields_offset,      lanes_offset,
-                                maps_offset,    first_slots_offset, second_slots_offset};
+    const uint64_t offsets[] = {headers_offset, fields_offset, lanes_offset,
+                                maps_offset, first_slots_offset, second_slots_offset};
     buffer.set_field(8, offsets);
     if (!write_encoded_weights(buffer, id, dense_weights_, request,
                                dense_weights_.input_count * dense_weights_.output_count * sizeof(T)))

@@ -326,8 +326,8 @@ const arithmetic_backward_kernel* find_backward_kernel(const arithmetic_filter& 
 // This is also true if an activation follows whose slope is 0 wherever it changes a value.
 bool check_inputs_not_overwritten(const arithmetic_filter& filter, const backward_operands& args) {
   constexpr VELTActivationFunction clamping_functions[] = {
-      VELTActivationFunctionIdentity, VELTActivationFunctionReLU,       VELTActivationFunctionReLU6,
-      VELTActivationFunctionClamp,    VELTActivationFunctionHardShrink, VELTActivationFunctionThresholdedReLU};
+      VELTActivationFunctionIdentity, VELTActivationFunctionReLU, VELTActivationFunctionReLU6,
+      VELTActivationFunctionClamp, VELTActivationFunctionHardShrink, VELTActivationFunctionThresholdedReLU};
   const bool output_can_replace_input =
       (filter.function->code == VELTArithmeticMin || filter.function->code == VELTArithmeticMax) &&
       std::ranges::count(clamping_functions, filter.activation.function) != 0;

@@ -118,7 +118,7 @@ struct conv_3d_call {
   // Returns the window parameters for slices, rows or columns (k = 0, 1, 2). Also for transposed convolutions, in_size
   // is the size of the input, and out_size that of the output.
   window_axis make_axis(size_t k) const {
-    return {int64_t(input.size[k + 2]), int64_t(output.size[k + 2]),  int64_t(params.window[k]),
+    return {int64_t(input.size[k + 2]), int64_t(output.size[k + 2]), int64_t(params.window[k]),
             int64_t(params.stride[k]), int64_t(params.dilation[k]), int64_t(params.pad[2 * k])};
   }
   convolution make_convolution_with_weights(const float* weights) const {

@@ -188,7 +188,7 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
     if (workers.has_allocation_failed())
       return workers.has_arena() ? -1 : report_failure("VELT Pooling Apply: allocation of work buffer failed");
     const image_batch in{effective_filter.layer.i_desc, layer.i_desc.data_type, call.in, call.in_stride};
-    const pool_gradient gradient{effective_filter,      indices,       in, out_delta_images, in_delta_images,
+    const pool_gradient gradient{effective_filter, indices, in, out_delta_images, in_delta_images,
                                  is_accumulated_gradient(in_delta), rounds_to_bf16};
     workers.process_in_parallel(
         call.batch_size * filter.channels(), 1, elements,

@@ -68,9 +68,9 @@ text<120> format_padding(const pooling_layer_parameters& layer) {
 bool set_axes_and_padding(pooling_filter& filter, const pooling_layer_parameters& original) {
   const pooling_layer_parameters& layer = filter.layer;
   const bool is_symmetric = layer.padding_x != 0 || layer.padding_y != 0;
-  const uint64_t window_values[] = {layer.kernel_width, layer.kernel_height, layer.stride_x,  layer.stride_y,
-                                    layer.dilation_x,   layer.dilation_y,    layer.padding_x, layer.padding_y,
-                                    layer.pad[0],       layer.pad[1],        layer.pad[2],    layer.pad[3]};
+  const uint64_t window_values[] = {layer.kernel_width, layer.kernel_height, layer.stride_x, layer.stride_y,
+                                    layer.dilation_x, layer.dilation_y, layer.padding_x, layer.padding_y,
+                                    layer.pad[0], layer.pad[1], layer.pad[2], layer.pad[3]};
   const auto &in = layer.i_desc.size, &out = layer.o_desc.size;
   if (std::ranges::any_of(window_values, [](uint64_t x) { return x >= size_limit; }) ||
       std::max({in[0], in[1], out[0], out[1]}) >= size_limit)

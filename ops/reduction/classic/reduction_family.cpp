@@ -100,8 +100,8 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
   } else if (weights_delta.data && !is_accumulated_gradient(gradients.weights_delta)) {
     canonical_zero_fill(weights_delta, weights_delta.data);
   }
-  reduction_gradient gradient{args.function,           args.epsilon, args.reduced_axes, call.batch_size,
-                              is_accumulated_gradient(gradients.in_delta), {},           args.threads};
+  reduction_gradient gradient{args.function, args.epsilon, args.reduced_axes, call.batch_size,
+                              is_accumulated_gradient(gradients.in_delta), {}, args.threads};
   gradient.tensors[gradient_operands::input] = {args.input, to_float_ptr(call.in), call.in_stride};
   gradient.tensors[gradient_operands::weights] = {args.weights, to_float_ptr(args.weights.data), 0};
   gradient.tensors[gradient_operands::output] = {args.output, to_float_ptr(call.out), call.out_stride};

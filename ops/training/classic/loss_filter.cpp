@@ -187,8 +187,8 @@ int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, 
     log_verbose_message("VELT Loss: Warning weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
   if (!call.out) return report_failure_with_errno("VELT Loss: Error out is NULL");
   if (in_delta && !check_gradient_descriptor("VELT Loss", "in_delta", "ilegal", *in_delta, layer.i_desc)) return -1;
-  const loss_call loss_arguments = {call.batch_size, call.in,  call.in_stride, labels,          labels_stride, weights,
-                                    call.out,        in_delta, in_delta_stride, nullptr, 0};
+  const loss_call loss_arguments = {call.batch_size, call.in, call.in_stride, labels, labels_stride, weights,
+                                    call.out, in_delta, in_delta_stride, nullptr, 0};
   const common_data_type types = find_common_data_type(layer);
   if (layer.function == VELTLossFunctionYolo) {
     if (weights.count != 0)

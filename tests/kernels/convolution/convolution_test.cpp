@@ -77,8 +77,8 @@ template <class T> struct layer {
     conv.z_axis = slices;
     conv.activation.function = VELTActivationFunctionReLU;
     const ptrdiff_t in_channel = in_plane_stride * slices.in_size, out_channel = out_plane_stride * slices.out_size;
-    conv.input = {x.data(),       data_type_of<T>, in_channel * static_cast<ptrdiff_t>(groups * inputs),
-                  in_channel,     columns.in_size, 1,
+    conv.input = {x.data(), data_type_of<T>, in_channel * static_cast<ptrdiff_t>(groups * inputs),
+                  in_channel, columns.in_size, 1,
                   in_plane_stride};
     conv.output = {y.data(), data_type_of<T>, out_channel * static_cast<ptrdiff_t>(groups * outputs), out_channel,
                    columns.out_size + 1, 1, out_plane_stride};

@@ -230,8 +230,8 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
       return is_point ? make_axis(1 + random_below(max_size), 1, 1, 1, 0)
                       : make_axis(1 + random_below(max_size), 1 + n(4), i % 3 ? 1 : 1 + n(3), 1 + n(2), n(3));
     };
-    convolution_shape shape{1 + random_below(3), 1,      1 + random_below(20), 1 + random_below(7),
-                            random_axis(9),           random_axis(27), 1 + random_below(4)};
+    convolution_shape shape{1 + random_below(3), 1, 1 + random_below(20), 1 + random_below(7),
+                            random_axis(9), random_axis(27), 1 + random_below(4)};
     shape.are_weights_packed = i % 5 != 0;
     SCOPED_TRACE(testing::Message() << shape.input_channels << " to " << shape.output_channels << ", "
                                     << shape.y_axis.in_size << " x " << shape.x_axis.in_size << " kernel "

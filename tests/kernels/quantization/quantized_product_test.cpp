@@ -21,7 +21,7 @@ TEST(QuantizedProduct, GivesARowTheSameBitsBesideOthers) {
     for (size_t i = 0; i < neurons; ++i)
       zero.push_back(int8_t(i * 31)), scale.push_back(to_half(0.01f * float(i + 1))), bias.push_back(to_half(float(i)));
     std::vector<half> batched(rows * neurons), separate(rows * neurons);
-    const quantized_product all_rows{rows,         neurons,      inner,       x.data(),       codes.data(),
+    const quantized_product all_rows{rows, neurons, inner, x.data(), codes.data(),
                                      zero.data(), scale.data(), bias.data(), batched.data()};
     for (size_t row = 0; row < rows; ++row) {
       quantized_product single_row = all_rows;

@@ -19,7 +19,7 @@ size_t random_below(size_t n) { return random_numbers() % n; }
 
 constexpr VELTDataType float_types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16};
 constexpr VELTDataType value_types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16,
-                                        VELTDataTypeInt4,    VELTDataTypeUInt4,   VELTDataTypeInt8, VELTDataTypeUInt8};
+                                        VELTDataTypeInt4, VELTDataTypeUInt4,   VELTDataTypeInt8, VELTDataTypeUInt8};
 
 // A contiguous tensor whose memory ends with its last element.
 struct tensor {

@@ -34,7 +34,7 @@ struct BlockLayer {
       offsets.push_back(static_cast<uint32_t>(columns.size()));
     }
     for (size_t i = 0; i < 16 * columns.size(); ++i) values.push_back(random_half());
-    p.weights = {VELTDataLayoutBlockSparseMatrix, rows * block_rows,  block_columns * block_cols,
+    p.weights = {VELTDataLayoutBlockSparseMatrix, rows * block_rows, block_columns * block_cols,
                  block_rows, block_cols, offsets.data(), columns.data(), values.data(), VELTDataTypeFloat16, {}};
     p.i_desc = describe(VELTDataTypeFloat16, nullptr);
     p.o_desc = describe(VELTDataTypeFloat32, nullptr);

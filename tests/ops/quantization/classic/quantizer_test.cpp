@@ -72,7 +72,7 @@ To convert(VELTQuantizerFunction function, From value, std::vector<float> scale_
   To result{};
   const std::vector<float> scale(scale_and_bias.begin(), scale_and_bias.begin() + !scale_and_bias.empty()),
       bias(scale_and_bias.begin() + !scale_and_bias.empty(), scale_and_bias.end());
-  quantization_layer_parameters layer{0,  function, make_tensor(data_type_of<From>, {1}, &value),
+  quantization_layer_parameters layer{0, function, make_tensor(data_type_of<From>, {1}, &value),
                                       make_tensor(data_type_of<To>, {1}, &result), {}, {}};
   if (!scale_and_bias.empty()) layer.scale = make_vector(scale), layer.bias = make_vector(bias);
   EXPECT_EQ(VELTDirectApplyQuantizer(&layer, nullptr, 1, 0, 0), 0);
