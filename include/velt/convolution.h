@@ -10,9 +10,12 @@
 extern "C" {
 #endif
 
-/* Images are VELTDataLayoutImageCHW, with sizes width, height and channels. Weights have the sizes width, height, input
-   channels per group and output channels. */
-enum {                                     /* weights of transposed convolutions: size[2] counts output channels,
+/* Images are VELTDataLayoutImageCHW, with sizes {width, height, channels}. Weights are
+   VELTDataLayoutConvolutionWeightsOIHW, with sizes {width, height, input channels per group, output channels}.
+   With `padding` as the sum of both sides, the output has this width, and a height by the same formula:
+     convolution  at most (width + padding - (kernel width - 1) * dilation - 1) / stride + 1, rounded down
+     transposed   at least (width - 1) * stride + (kernel width - 1) * dilation + 1 - padding */
+enum {                                     /* only for transposed convolutions: size[2] counts output channels,
                                               size[3] input channels */
   VELTDataLayoutConvolutionWeightsIOHrWr = 0x40002,
   VELTDataLayoutConvolutionWeightsIOHW = 0x40003
@@ -21,8 +24,8 @@ typedef struct conv_layer_parameters {
   VELTNDArrayDescriptor i_desc, w_desc, o_desc;
   VELTNDArrayDescriptor bias;              /* one value per output channel; null data: no bias */
   VELTActivation activation;
-  uint64_t x_stride, y_stride;
-  uint64_t x_dilation, y_dilation;         /* 0 counts as 1 */
+  uint64_t x_stride, y_stride;             /* strides, dilations and groups of 0 count as 1 */
+  uint64_t x_dilation, y_dilation;
   uint64_t x_padding, y_padding;           /* on both sides */
   uint64_t groups;
   uint64_t pad[4];                         /* left, right, top, bottom; set x_padding and y_padding to 0 to use it */

@@ -5,7 +5,8 @@
    the same pointer.
    Data that the parameters of a layer point to, such as scales, tables or the weights of a reduction, is not copied.
    The caller owns it and must keep it valid as long as the layer lives. Exceptions are convolutions and dense fully
-   connected layers: they copy their weights and biases, unless VELTFlagsUseClientPtr is set.
+   connected layers: they copy their weights and biases, unless VELTFlagsUseClientPtr is set. To train them, set this
+   flag: an optimizer doesn't change the copies.
    Functions return 0 on success, and 1 or a negative value on failure; most failures also log a message. Calls with
    invalid arguments change nothing. If a call fails while it computes, some results may already be written, such as one
    of several gradients, or the output of the first of two fused layers. */

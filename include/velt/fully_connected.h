@@ -27,8 +27,9 @@ typedef struct {
   VELTActivation activation;
 } fully_connected_layer_parameters;
 
-/* Create a layer, or log an error and return null if its description isn't valid. Weights and bias are copied unless
-   VELTFlagsUseClientPtr is set. To train a layer, set this flag: a copy doesn't follow the updates of the weights.
+/* Create a layer, or log an error and return null if its description isn't valid. To train the layer, set
+   VELTFlagsUseClientPtr. Without this flag, it keeps copies of weights and bias: updates have no effect, and no call
+   reports an error.
    `batch_count` is the expected batch size of later calls, or 0 if it isn't known. */
 VELT_API VELTFilter VELTFilterCreateLayerFullyConnected(const fully_connected_layer_parameters* layer,
                                                         const filter_parameters* parameters);

@@ -22,8 +22,9 @@ enum {
   VELTPoolingFunctionL2 = 4                /* square root of the sum of squares */
 };
 
-/* Images are VELTDataLayoutImageCHW, with sizes width, height and channels, in fp32, fp16 or bf16. Gradients are fp32
-   or bf16. */
+/* Images are VELTDataLayoutImageCHW, with sizes {width, height, channels}, in fp32, fp16 or bf16. The output is as
+   large as that of a convolution (see velt/convolution.h), rounded down or up. For gradients, in fp32 or bf16, call
+   VELTFilterApplyBackwardBatch. Only UnMax needs the functions below, because it reads indices. */
 typedef struct pooling_layer_parameters {
   VELTNDArrayDescriptor i_desc, o_desc;    /* data pointers are not used */
   VELTNDArrayDescriptor bias;              /* one value per channel, always copied; null data: no bias */
@@ -44,6 +45,7 @@ VELT_API VELTFilter VELTFilterCreateLayerPooling(const pooling_layer_parameters*
    the first element of its channel in the unpooled image. If a window covers only padding, the index is out of range.
    `indices` has the shape and strides of the pooled image, and elements of type uint64. The Ex functions also accept
    uint32: set `indices_data_type` to VELTDataTypeUInt32 or VELTDataTypeUInt64.
+   In backward calls for VELTPoolingFunctionMax, `indices` may be null if `in` isn't.
    If `bias_delta` isn't null, its data receives the gradient of the bias, and size[0] the number of channels. */
 VELT_API int VELTPoolingFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                          void* out, size_t out_stride, void* indices, size_t indices_stride);

@@ -26,7 +26,7 @@ enum {
 
 typedef uint32_t VELTLossReduction;
 enum {
-  VELTLossReductionNone = 0,
+  VELTLossReductionNone = 0,                   /* also in a struct of zeros. `out` must then be an array */
   VELTLossReductionSum = 1,
   VELTLossReductionWeightedMean = 2,           /* weighted sum / sum of the weights */
   VELTLossReductionMean = 3,
@@ -67,14 +67,15 @@ VELT_API VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer
 /* VELTLossFilterApplyBatch writes the loss of a batch to `out` and, unless `in_delta` is null, the gradient of the
    input to `in_delta`. VELTLossFilterApplyBackwardBatch only computes this gradient, multiplied by `out_delta`, the
    gradient of the loss. The data of `in_delta` may alias `in`. Labels, weights, losses and gradients have the type of
-   the input. `weights` has `weights_size` contiguous elements: 0, 1, one per batch item, or one per element of the
-   batch.
+   the input. `labels` also has the shape of the input: pass classes as one-hot vectors, not as numbers. `weights` has
+   `weights_size` contiguous elements: 0, 1, one per batch item, or one per element of the batch.
 
-   Without a reduction, most functions write a loss per element, with `in_stride` elements from one batch item to the
-   next, as in the input. Softmax and categorical cross entropy write a loss per position, all contiguous. A position is
-   a vector, or a pixel with its classes along size[2]; for categorical cross entropy, it is each element of a vector.
-   Cosine distance writes the products of inputs and labels, whose sum is otherwise subtracted from 1. Weights multiply
-   these products, so an item with weight 0 has the cosine distance 1.
+   With a reduction, the loss is a single value. Without one, `out` must be an array. Most functions write a loss per
+   element to it, with `in_stride` elements from one batch item to the next, as in the input. Softmax and categorical
+   cross entropy write a loss per position, all contiguous. A position is a vector, or a pixel with its classes along
+   size[2]; for categorical cross entropy, it is each element of a vector. Cosine distance writes the products of inputs
+   and labels, whose sum is otherwise subtracted from 1. Weights multiply these products, so an item with weight 0 has
+   the cosine distance 1.
 
    The gradient of softmax cross entropy assumes that the labels of a position add up to 1. Give positions without
    labels a weight of 0.

@@ -49,7 +49,9 @@ enum {
 /* Memory layout. Bits 16 to 19 hold the rank, the number of dimensions.
    LastMajor: size[0] is the contiguous dimension (column-major or Fortran order), and stride[i] belongs to size[i]. The
    same holds for vectors, matrices, images and weights. So a VELTDataLayoutRowMajorMatrix has the sizes {columns,
-   rows}, a VELTDataLayoutColumnMajorMatrix {rows, columns}, and an image {width, height, channels}.
+   rows}, a VELTDataLayoutColumnMajorMatrix {rows, columns}, an image {width, height, channels}, and OIHW weights of
+   convolutions {width, height, input channels, output channels}. HrWr means that each kernel is rotated by 180 degrees:
+   only transposed convolutions accept this.
    FirstMajor: the last size is the contiguous dimension (row-major or C order, as in NumPy). Strides are listed in
    reverse: stride[0] belongs to the last size, stride[j] to size[rank - 1 - j]. */
 typedef uint32_t VELTDataLayout;
@@ -103,8 +105,8 @@ typedef struct {
 
 typedef uint32_t VELTFlags;
 enum {
-  VELTFlagsUseClientPtr = 1,    /* the layer reads the caller's weights in place instead of copying them, so they must
-                                   stay valid as long as the layer */
+  VELTFlagsUseClientPtr = 1,    /* needed to train a layer: it reads the caller's weights in place instead of copying
+                                   them, so they must stay valid as long as the layer */
   VELTFlagsPreallocatedMemory = 0x1000000      /* this struct is the `base` of a preallocated_filter_parameters */
 };
 
