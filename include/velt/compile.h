@@ -20,7 +20,8 @@ extern "C" {
    Functions that compile also accept {NULL, 0} for the defaults. Don't use an object from several threads at a time. */
 typedef struct { void* data; size_t size; } velt_graph_compile_options_t;
 
-/* The system that will run the graph. */
+/* The system that will run the graph. Keep the default, the local machine: graphs for other targets can contain
+   operations without an x86 kernel, and then fail when they are executed. */
 typedef int32_t VELTTargetSystem;
 enum { VELTTargetSystemLocal = 10 };
 
@@ -49,10 +50,9 @@ VELT_API velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t g
 /* Checks for each operation of a function whether this library can run it. `request` is a dictionary (see
    velt/dictionary.h) with the keys "QEF" (data: the 8-byte address of a QEF::IRProgram in this process), "function"
    (string: its name), "architecture" (string: "local", or another key for VELTConvertTargetSoC) and "parameters"
-   (required, but ignored). Each operation must have a number as its attribute `qefId` (uint64). Under this number, the
-   result has an entry for the operation: a dictionary with "support" (boolean) and "errorMsg" (string). If the request
-   fails, the entry under -1 has the "errorMsg". "resultsVersion" is `version`. Release the result with
-   VELTValueRelease. */
+   (required, but ignored). Each operation except constants must have a number as its attribute `qefId` (uint64). Under
+   this number, the result has a dictionary with "support" (boolean) and "errorMsg" (string). If the request fails, the
+   entry under -1 has the "errorMsg". "resultsVersion" is `version`. Release the result with VELTValueRelease. */
 VELT_API VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request);
 VELT_API int64_t VELTGraphY3ValidateGetSupportedVersion(void);
 
@@ -106,9 +106,9 @@ VELT_API bool VELTGraphCompileOptionsGetGenerateDebugInfo(velt_graph_compile_opt
 /* Whether the graph is optimized for speed (0, the default) or for size (1). */
 VELT_API void VELTGraphCompileOptionsSetOptimizationPreference(velt_graph_compile_options_t options, int32_t value);
 VELT_API int32_t VELTGraphCompileOptionsGetOptimizationPreference(velt_graph_compile_options_t options);
-/* Selects optimizations that are built in for one known model, by its ID. 0 (the default): none; 0x4952361D: WaveRNN;
-   0x08F68E38: KORV; 0x08F68E39: KORV_noint4; 0x69B992F7: Quorlin; 0xFE6EE789: ZV_Conformer; 0x0D02CF55: tts_nlp;
-   0x14EB0EFA: vio_pose. */
+/* Selects optimizations for one of these models. Keep 0, the default, for all others. 0x4952361D: WaveRNN; 0x08F68E38:
+   KORV; 0x08F68E39: KORV_noint4; 0x69B992F7: Quorlin; 0xFE6EE789: ZV_Conformer; 0x0D02CF55: tts_nlp; 0x14EB0EFA:
+   vio_pose. */
 VELT_API void VELTGraphCompileOptionsSetPredefinedOptimizations(velt_graph_compile_options_t options, uint32_t value);
 VELT_API uint32_t VELTGraphCompileOptionsGetPredefinedOptimizations(velt_graph_compile_options_t options);
 /* Deduplication of constants. 0: off; 1 (the default): constants that are read from the same memory or file offset are

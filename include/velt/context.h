@@ -41,9 +41,10 @@ VELT_API void VELTGraphContextDestroy_v2(velt_graph_context_t context);
 
 /* --- Executing ------------------------------------------------------------------------------------------- */
 
-/* Runs a function. By default, data_ptr of an argument points to the elements of a tensor (see
-   VELTGraphContextSetArgumentType). An output must not alias an input, unless the graph was compiled with
-   VELTGraphCompileOptionShareIOPointer for these two arguments.
+/* Runs a function. If it has dynamic dimensions, first set their sizes with one of the functions under "Shapes". By
+   default, data_ptr of an argument points to the elements of a tensor (see VELTGraphContextSetArgumentType). An output
+   must not alias an input, unless the graph was compiled with VELTGraphCompileOptionShareIOPointer for these two
+   arguments.
    If the data pointer of an output is NULL, the context provides a buffer and stores its address there; by default, it
    also sets data_ptr_size to the size of the buffer, a multiple of 256 bytes. The buffer belongs to the context. It is
    valid until the next execution, which may also read it as an input. You can pass the same arguments again: an output

@@ -10,10 +10,11 @@
 extern "C" {
 #endif
 
-/* A serialized graph. It contains no absolute addresses: it can be copied, stored, and mapped at any 8-byte aligned
-   address. Graphs from untrusted sources are safe to load: damaged ones are rejected. A graph also runs with later
-   versions of the library. Earlier versions may reject it, some only when a function is executed: if two versions share
-   graphs, compile with the earlier one. */
+/* A serialized graph. To load a saved one, map its file, and set `data` and `size` to the mapping. Graphs contain no
+   absolute addresses: they can be copied, stored, and mapped at any 8-byte aligned address. Graphs from untrusted
+   sources are safe to load: damaged ones are rejected. A graph also runs with later versions of the library. Earlier
+   versions may reject it, some only when a function is executed: if two versions share graphs, compile with the earlier
+   one. */
 typedef struct { const void* data; size_t size; } velt_graph_t;
 
 /* An execution context (see velt/context.h). The graph must outlive the context. */

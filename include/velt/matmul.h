@@ -67,9 +67,7 @@ VELT_API int VELTDirectApplyBroadcastMatMul(bool transpose_a, bool transpose_b, 
                                             const VELTNDArrayDescriptor* a, const VELTNDArrayDescriptor* b,
                                             const VELTNDArrayDescriptor* c, const filter_parameters* parameters);
 
-/* Unsupported: matrix-vector products of special hardware. These functions always log an error and return -1; `y` is
-   never written. They report the first invalid argument, if there is one. `capacity`, the size of `y` in bytes, must be
-   at least that of n floats, rounded up to a multiple of 256. */
+/* Always log an error and return -1: these functions need other hardware. */
 VELT_API int VELTSGemvDiscontiguousDWS(size_t n, size_t reserved, const void* a, const void* x, void* y,
                                        size_t capacity);
 VELT_API int VELTSGemvDWS(size_t n, size_t reserved, const void* a, size_t reserved_too, const void* x, void* y,

@@ -1,6 +1,6 @@
 /* Velt compiles neural networks into serialized graphs and runs them. It also has optimizers and classic layers: layers
-   with forward and backward passes that a program calls one by one, without a graph (see velt/filter.h). Plain C; C++
-   programs may also include <velt/velt.hpp>.
+   with forward and backward passes that a program calls one by one, without a graph (see velt/filter.h). Plain C;
+   <velt/velt.hpp> compiles models that were built in C++. <velt/graph_v1.h> has older functions, whose names lack _v2.
    A function that fails logs the reason to standard error, or to the message callback of its compile options or
    context.
    Floating-point operations round to nearest and never trap, even after fesetround() or feenableexcept(). */

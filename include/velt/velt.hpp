@@ -1,4 +1,5 @@
-// The part of Velt's interface that needs C++. Everything else is in <velt/velt.h>.
+// The functions that need C++, such as those that compile a model from memory. There are no C++ classes for graphs and
+// contexts: use <velt/velt.h>.
 #pragma once
 
 #include <velt/compile.h>
