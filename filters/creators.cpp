@@ -1,6 +1,7 @@
 // The C functions that create classic layers, which run without a graph. They reject null pointers, and call the
 // functions in ops/ that create the layers.
 #include "filters/families.h"
+#include "foundation/catch_exceptions.h"
 #include "foundation/default_fp_environment.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
@@ -68,8 +69,10 @@ VELTFilter VELTFilterCreateLayerTensorContraction(const tensor_contraction_layer
                                                   const filter_parameters* parameters) {
   const default_fp_environment fp_environment;
   if (!layer || !layer->operation) return report_null_layer();
-  return tensor_contraction_create(layer->operation, &layer->a_desc, &layer->b_desc, &layer->o_desc, nullptr,
-                                   parameters, layer->alpha, layer->beta);
+  return catch_exceptions([&] {
+    return tensor_contraction_create(layer->operation, &layer->a_desc, &layer->b_desc, &layer->o_desc, nullptr,
+                                     parameters, layer->alpha, layer->beta);
+  });
 }
 
 VELTFilter VELTFilterCreateLayerGram(const gram_layer_parameters* layer, const filter_parameters* parameters) {

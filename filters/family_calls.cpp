@@ -157,7 +157,8 @@ int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
   const arithmetic_call call{batch_size, number_of_inputs, in, in_stride, const_cast<void*>(out), out_stride};
   if (get_global_config().verbose) dump_arithmetic(*layer, call, "BWD");
   const traced_call trace("Arithmetic", layer, "BWD", batch_size);
-  return arithmetic_filter_apply_backward_batch(*layer, call, {in_delta, in_delta_stride, out_delta, out_delta_stride});
+  const arithmetic_deltas deltas = {in_delta, in_delta_stride, out_delta, out_delta_stride};
+  return catch_exceptions([&] { return arithmetic_filter_apply_backward_batch(*layer, call, deltas); });
 }
 
 // --- Normalization -------------------------------------------------------------------------------------------

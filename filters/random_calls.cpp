@@ -1,5 +1,6 @@
 // The C functions for random generators and dropout layers.
 #include "filters/trace/traced_call.h"
+#include "foundation/catch_exceptions.h"
 #include "kernels/random/gumbel.h"
 #include "ops/random/classic/dropout_filter.h"
 #include "ops/random/generator.h"
@@ -18,8 +19,13 @@ int report_null_generator() { return report_failure("Generators and descriptors 
 }  // namespace
 
 VELTRandomGenerator VELTCreateRandomGenerator(VELTRandomGeneratorMethod method, const filter_parameters* parameters) {
-  std::random_device entropy_source;
-  return create_random_generator(method, uint64_t{entropy_source()} << 32 | entropy_source(), parameters);
+  const auto create_with_random_seed = [&] {
+    std::random_device entropy_source;
+    return create_random_generator(method, uint64_t{entropy_source()} << 32 | entropy_source(), parameters);
+  };
+  return catch_exceptions(create_with_random_seed, [](const std::exception&) {
+    return report_failure<nullptr>("VELT Random Generator: the system provides no random seed");
+  });
 }
 VELTRandomGenerator VELTCreateRandomGeneratorWithSeed(VELTRandomGeneratorMethod method, uint64_t seed,
                                                       const filter_parameters* parameters) {

@@ -101,7 +101,7 @@ const char* call_if_operation_exists(velt_graph_t graph_handle, const char* entr
   GraphView graph;
   init_graph_sections(graph, graph_handle.data, graph_handle.size);
   if (graph.status != ViewStatus::valid) return nullptr;
-  if (index < graph.operations.size()) return get_operation_text(graph);
+  if (index < graph.operations.size()) return catch_exceptions([&] { return get_operation_text(graph); });
   const text<256> message("%s called on invalid op_id", entry_point);
   default_context_message_callback(error, message.c_str(), nullptr, nullptr);
   return nullptr;

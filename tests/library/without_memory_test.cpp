@@ -119,6 +119,23 @@ TEST(WithoutMemory, NoExceptionLeavesClassicLayers) {
   convolution.activation.function = VELTActivationFunctionIntegerLinearSaturate;
   expect_no_exception("convolution",
                       [&] { VELTFilterDestroy(VELTFilterCreateLayerConvolution(&convolution, nullptr)); });
+  const auto matrix = make_tensor(VELTDataLayout2DFirstMajor, {8, 8});
+  const tensor_contraction_layer_parameters contraction = {
+      "theFirstOfTwoMatrices_ik, theOther_kj -> product_ij", 1, 0, matrix, matrix, matrix};
+  expect_no_exception("contraction",
+                      [&] { VELTFilterDestroy(VELTFilterCreateLayerTensorContraction(&contraction, nullptr)); });
+  const arithmetic_binary_fields operands = {values, VELTSample, values, VELTConstant, values, VELTSample};
+  const arithmetic_layer_parameters sum_with_softmax = {
+      VELTArithmeticAdd, &operands, {VELTActivationFunctionSoftmax, 0, 0, {}}};
+  const VELTFilter arithmetic_filter = VELTFilterCreateLayerArithmetic(&sum_with_softmax, nullptr);
+  VELTNDArrayDescriptor delta = make_tensor(VELTDataLayoutVector, {200'000}), *deltas[] = {&delta, nullptr};
+  expect_no_exception("arithmetic backwards", [&] {
+    const void* inputs[] = {values.data, values.data};
+    const size_t strides[2] = {};
+    VELTArithmeticFilterApplyBackwardBatch(arithmetic_filter, 1, 2, inputs, strides, deltas, strides, values.data, 0,
+                                           &values, 0);
+  });
+  VELTFilterDestroy(arithmetic_filter);
 }
 
 TEST(WithoutMemory, NoExceptionLeavesGraphs) {
