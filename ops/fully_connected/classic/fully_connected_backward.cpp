@@ -162,6 +162,11 @@ class gradient_computation {
   int compute_bias_delta(descriptor bias_delta) const {
     const descriptor& bias = filter_.layer.bias;
     flatten_bias(bias_delta);
+    // A matrix that can't be flattened, because its elements have no common stride, keeps the size of its first
+    // dimension.
+    if (bias.data && bias_delta.size[0] != 0 && bias_delta.size[0] < dy_.size[0])
+      return report_failure<1>(
+          "VELT Fully Connected Backward: bias delta has fewer elements than the layer has outputs");
     size_t gradient_length = bias.size[0] != 0 ? bias.size[0] : bias.data ? dy_.size[0] : bias_delta.size[0];
     if (bias_delta.size[0] != 0) gradient_length = std::min(gradient_length, bias_delta.size[0]);
     if (!bias.data && is_accumulated_gradient(&bias_delta)) {

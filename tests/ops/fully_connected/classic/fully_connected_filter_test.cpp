@@ -410,6 +410,8 @@ TEST(FullyConnectedFilter, ABiasMayBeAMatrix) {
   bias.data = db;
   ASSERT_EQ(fully_connected_apply_backward(owner.filter, 1, x, 0, y, 0, {&delta, 0}, {.bias_delta = &bias}), 0);
   EXPECT_EQ((std::array{db[0], db[1], db[2]}), (std::array{3.f, 5.f, 4.f}));
+  const VELTNDArrayDescriptor one_element = describe_vector(1, db);
+  EXPECT_EQ(fully_connected_apply_backward(owner.filter, 1, x, 0, y, 0, {&delta, 0}, {.bias_delta = &one_element}), 1);
   layer.bias.data = nullptr;
   filter_owner owner_without_bias{fully_connected_filter_create(layer, nullptr, 0)};
   ASSERT_EQ(
