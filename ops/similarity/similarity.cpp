@@ -1,7 +1,9 @@
 // Computes the similarities of all pairs of vectors from two sets. A matrix product computes the dot products of all
 // pairs, and cosines and distances are computed from these.
+#include "foundation/checked.h"
 #include "foundation/default_fp_environment.h"
 #include "foundation/element.h"
+#include "foundation/message.h"
 #include "kernels/gemm/internal_gemm.h"
 #include "kernels/nearest_neighbors/distances.h"
 #include "kernels/training/optimizers.h"
@@ -80,8 +82,12 @@ int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_
   if (workspace_size) {
     if (const int status = compute_dot_products(sets, VELTDataTypeFloat32, nullptr, workspace_size, nullptr))
       return status;
-    const uint64_t scratch_size = std::max(*workspace_size, sizeof(float) * (x_count + y_count));
-    *workspace_size = sizeof(float) * x_count * y_count + scratch_size;
+    const auto product_bytes = checked_mul(checked_mul(x_count, y_count), sizeof(float)),
+               length_bytes = checked_mul(checked_add(x_count, y_count), sizeof(float));
+    const auto size =
+        length_bytes ? checked_add(product_bytes, std::max(*length_bytes, *workspace_size)) : std::nullopt;
+    if (!size) return report_failure("VELT Compute Similarities: the workspace would be too large");
+    *workspace_size = *size;
     return 0;
   }
   if (!workspace) return -1;

@@ -71,6 +71,9 @@ TEST(Similarity, TellsItsWorkspaceAndRefusesOtherTypes) {
   EXPECT_EQ(size, 44u);
   EXPECT_EQ(query(0, VELTDataTypeFloat32, size), 0);
   EXPECT_EQ(size, 0u);
+  EXPECT_EQ(VELTComputeSimilarities(1ull << 32, 1ull << 31, 4, nullptr, nullptr, nullptr, 1, VELTDataTypeFloat32, &size,
+                                    nullptr),
+            -1);
 }
 
 }  // namespace
