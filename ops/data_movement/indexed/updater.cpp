@@ -5,6 +5,7 @@
 #include "ops/data_movement/arrange.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <limits>
 #include <memory>
@@ -148,17 +149,29 @@ int process_in_chunks(const access_plan& plan, const indexed_tensors& tensors, s
 }
 
 // Counts how often the indices select each position, to find positions that are selected very often. Positions with the
-// same hash share a counter.
-struct index_counter final : slice_visitor {
-  mutable std::array<uint32_t, 1024> counts{};
-  mutable uint32_t max_count = 0;
+// same hash share a counter. There is at least one counter for 8 indices, up to a limit: if counters are shared by many
+// positions, a frequent one doesn't stand out.
+class index_counter final : public slice_visitor {
+ public:
+  explicit index_counter(size_t index_count)
+      : hash_bits_(std::clamp(static_cast<int>(std::bit_width(index_count / 8)), min_hash_bits, max_hash_bits)) {
+    std::fill_n(counts_, counter_count(), 0);
+  }
+  size_t counter_count() const { return size_t{1} << hash_bits_; }
+  uint32_t max_count() const { return max_count_; }
 
   void visit_slices(const resolved_indices& indices) const override {
     indices.for_each_slice([&](const slice_offsets& offsets) {
-      max_count =
-          std::max(max_count, ++counts[static_cast<uint64_t>(offsets[indexed_side]) * 0x9e3779b97f4a7c15 >> 54]);
+      const uint64_t hash = static_cast<uint64_t>(offsets[indexed_side]) * 0x9e3779b97f4a7c15;
+      max_count_ = std::max(max_count_, ++counts_[hash >> (64 - hash_bits_)]);
     });
   }
+
+ private:
+  static constexpr int min_hash_bits = 10, max_hash_bits = 13;           // 4 to 32 KB of counters, which fit into L1
+  const int hash_bits_;
+  mutable uint32_t max_count_ = 0;
+  mutable uint32_t counts_[1 << max_hash_bits];
 };
 // Returns whether hundreds of indices select the same position, although most positions are selected less often. Only
 // looks at every 11th index. This number was chosen because rows of indices rarely have 11, 22 or 33 elements, which
@@ -174,12 +187,12 @@ bool has_frequent_index(const access_plan& plan, const view& indices) {
   sampled_plan.index_nest.size[longest_dimension] =
       (sampled_plan.index_nest.size[longest_dimension] - 1) / sample_stride + 1;
   for (auto& stride : sampled_plan.index_nest.stride) stride[longest_dimension] *= sample_stride;
-  const index_counter counter;
+  const index_counter counter(index_count / sample_stride);
   visit_selected_slices(sampled_plan, indices, invalid_index_policy::use_first, counter);
   // If all positions are selected about equally often, each counter has this value, within a few standard deviations.
   const double expected_count =
-      static_cast<double>(index_count) / static_cast<double>(sample_stride * counter.counts.size());
-  return counter.max_count > expected_count + std::max(23.0, 8 * std::sqrt(expected_count));
+      static_cast<double>(index_count) / static_cast<double>(sample_stride * counter.counter_count());
+  return counter.max_count() > expected_count + std::max(23.0, 8 * std::sqrt(expected_count));
 }
 
 // Adds the updates to an fp32 copy of an fp16 or bf16 output, and rounds the sums once at the end. Sums in fp16 or bf16

@@ -215,24 +215,28 @@ TEST(IndexedCopy, CountsIn16Bits) {
   expect_exact_sums<bf16>();
 }
 
-void add_ones(half* sums, size_t elements, std::vector<int32_t> positions) {
-  std::vector<half> ones(positions.size(), to_half(1));
-  const view indexed{0, 1, {elements}, {1}, sums, VELTDataTypeFloat16},
-      packed{0, 1, {ones.size()}, {1}, ones.data(), VELTDataTypeFloat16},
+template <class T> void add_ones(T* sums, size_t elements, std::vector<int32_t> positions) {
+  std::vector<T> ones(positions.size(), from_float<T>(1));
+  const view indexed{0, 1, {elements}, {1}, sums, data_type_of<T>},
+      packed{0, 1, {ones.size()}, {1}, ones.data(), data_type_of<T>},
       indices{0, 1, {positions.size()}, {1}, positions.data(), VELTDataTypeInt32};
   const indexed_tensors tensors{indexed, indices, packed};
   ASSERT_EQ(scatter(*plan_slice_access(tensors, 0, 0), tensors, invalid_index_policy::reject, VELTScatterModeAdd), 0);
 }
 
-// Each row has an index that refers to the same element: one of seven indices, or one of 1000.
+// Each row has an index that refers to the same element.
+template <class T> void expect_exact_sum_of_column(size_t columns, size_t rows) {
+  std::vector<T> sums(columns * rows, from_float<T>(0));
+  std::vector<int32_t> positions(sums.size());
+  for (size_t i = 0; i < positions.size(); ++i) positions[i] = i % columns == 3 ? 3 : static_cast<int32_t>(i);
+  add_ones(sums.data(), sums.size(), positions);
+  EXPECT_EQ(to_float(sums[3]), rows);
+}
+
 TEST(IndexedCopy, CountsIn16BitsWhatOneColumnNames) {
-  for (const auto& [columns, rows] : {std::pair<size_t, size_t>{7, 4096}, {1000, 2300}}) {
-    std::vector<half> sums(columns * rows, to_half(0));
-    std::vector<int32_t> positions(sums.size());
-    for (size_t i = 0; i < positions.size(); ++i) positions[i] = i % columns == 3 ? 3 : static_cast<int32_t>(i);
-    add_ones(sums.data(), sums.size(), positions);
-    EXPECT_EQ(to_float(sums[3]), rows);
-  }
+  expect_exact_sum_of_column<half>(7, 4096);
+  expect_exact_sum_of_column<half>(1000, 2300);
+  expect_exact_sum_of_column<bf16>(600, 340);
 }
 
 // The table has 5 million elements, but only the first two have memory.
