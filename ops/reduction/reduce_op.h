@@ -21,7 +21,7 @@ class reduce : public Operation {
   bool compares_elements() const override {
     return function == VELTReductionArgMax || function == VELTReductionArgMin;
   }
-  bool find_fusion() override { return find_inverse_transpose(); }
+  bool find_fusion() override { return find_inverse_transpose() || find_widening_cast(); }
   bool apply_fusion() override;
   bool can_constexpr_replace() const override { return true; }
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
@@ -32,6 +32,7 @@ class reduce : public Operation {
 
  private:
   Operation* find_inverse_transpose() const;
+  const Operation* find_widening_cast() const;
   bool is_too_small_for_matrix_extension() const;
   uint32_t find_matrix_extension_kernel() const;
   uint32_t choose_kernel_id(TargetUnit unit) const;

@@ -1,7 +1,10 @@
-// Fuses a reduction with the transposes before and after it, so that the transposes can be removed.
+// Fuses a reduction with the transposes before and after it, or with a cast before it, so that these can be removed.
+#include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
+#include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/reshape_op.h"
+#include "ops/reduction/records.h"
 #include "ops/reduction/reduce_op.h"
 
 #include <algorithm>
@@ -38,7 +41,27 @@ Operation* reduce::find_inverse_transpose() const {
                                                                                                           : nullptr;
 }
 
+// Returns the cast from fp16 to fp32 whose result only this sum reads, or null if there is none. The sum can read fp16
+// elements itself, since it adds them in fp32. Casts of squares are kept, because the patterns of normalizations contain
+// them.
+const Operation* reduce::find_widening_cast() const {
+  const bool can_read_fp16 = find_reduction_kernel(function, VELTDataTypeFloat16) == KERNEL_REDUCE_FP_SUM &&
+                             get_target_hardware(target_of(*this)).is_host;
+  const Tensor* fp32_input = input("input");
+  const auto* cast = dynamic_cast<const copy*>(owner->find_sole_producer(fp32_input));
+  if (!can_read_fp16 || !cast || fp32_input->data_type != VELTDataTypeFloat32) return nullptr;
+  const Tensor* fp16_input = cast->input("input");
+  if (fp16_input->data_type != VELTDataTypeFloat16 || fp16_input->shape != fp32_input->shape) return nullptr;
+  const Operation* producer = owner->find_sole_producer(fp16_input);
+  const bool is_square = producer && producer->kind == "square";
+  return !is_square && find_sole_user(fp32_input) == this ? cast : nullptr;
+}
+
 bool reduce::apply_fusion() {
+  if (const Operation* cast = find_widening_cast()) {
+    set_input("input", cast->input("input"));
+    return true;
+  }
   const Operation* transpose_after = find_inverse_transpose();
   for (int64_t& axis : axes) axis = to_channels_last[static_cast<size_t>(axis)];
   std::ranges::sort(axes);

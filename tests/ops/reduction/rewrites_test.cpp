@@ -21,6 +21,7 @@ TEST(Reduce, ChoosesItsKernelAndTakesNeighboursIn) {
        "a = transpose(x: x, perm: [0, 2, 3, 1]) b = reduce_mean(x: a, axes: [1, 2], keep_dims: true) "
        "y = transpose(x: b, perm: [0, 3, 1, 2]) return y, b",
        "TRANSPOSE2D_GENERIC REDUCE_FP_SUM TRANSPOSE2D_GENERIC"},
+      {"x: fp16[2, 3]", "a: fp32[2, 3] = cast(x: x) y = reduce_sum(x: a) return y", "REDUCE_FP_SUM"},
       {"x: fp32[5, 16], s: fp32[16]",
        "n = reduce_l2_norm(x: x, axes: [1], keep_dims: true) b = maximum(x: n, y: 0.000001) d = real_div(x: x, y: b) "
        "m = mul(x: d, y: 4.0) y = mul(x: s, y: m) return y",
