@@ -199,8 +199,9 @@ class TracingHooks {
     const std::string full_name = tensor_name(id);
     std::string name = full_name;
     auto expected = expected_values_->find(execution_name_ + name);
-    if (expected == expected_values_->end() && name.find("view{of:") != name.npos && name.size() > 9) {
-      name = name.substr(9, name.size() - 2);
+    if (expected == expected_values_->end()) {
+      // If a tensor is a view of another one, the compiler has appended this text to the name that the caller knows.
+      name = name.substr(0, name.find("{view_of: "));
       expected = expected_values_->find(execution_name_ + name);
     }
     if (expected == expected_values_->end()) {

@@ -443,7 +443,7 @@ TEST(Execute, APlantedNanIsFoundAndNamed) {
   Sum graph;
   graph.debug_info = true;
   for (const auto& tensor : graph.builder.tensors)
-    if (tensor->storage == IR::Storage::workspace) tensor->name = "sum";
+    if (tensor->storage == IR::Storage::workspace) tensor->name = "sum{view_of: all}";
   Context context(graph);
   VELTGraphContextEnableNanAndInfChecks(context, 1);
   std::vector<float> z(6), x(6, 1), y = {1, 2, 3};
@@ -453,8 +453,8 @@ TEST(Execute, APlantedNanIsFoundAndNamed) {
   std::fflush(stdout);
   EXPECT_THAT(
       testing::internal::GetCapturedStdout(),
-      HasSubstr(
-          "VELT Error, NAN detected:\n Tensor [sum] with tensor_id [0x4000000000000003] starting at index [4] \n"));
+      HasSubstr("VELT Error, NAN detected:\n Tensor [sum{view_of: all}] with tensor_id [0x4000000000000003] starting at "
+                "index [4] \n"));
 
   // The same check compares results with expected values.
   VELTGraphContextEnableNanAndInfChecks(context, 0);
