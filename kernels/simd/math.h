@@ -22,7 +22,6 @@ inline constexpr float quiet_nan = std::numeric_limits<float>::quiet_NaN();
 
 // --- Helpers --------------------------------------------------------------------------------------------------------
 
-inline lanes broadcast_bits(uint32_t bits) { return lanes(std::bit_cast<float>(bits)); }
 template <class V> inline V abs(V x) { return and_not(V(-0.0f), x); }
 template <class V> inline V sign_bit(V x) { return x & V(-0.0f); }
 // Whether the sign bit is set, also for -0 and NaN.
