@@ -14,26 +14,41 @@
 namespace velt {
 namespace {
 
+// All offsets are in floats.
 struct blob_format {
   uint32_t tag;
   pose_sizes sizes;
 
   static constexpr size_t first_scratch_offset = 0x4000 / sizeof(float);
-  constexpr size_t second_scratch_offset() const { return first_scratch_offset + 4 * sizes.state; }
-  constexpr pose_layout layout() const { return {sizes, second_scratch_offset() + 4 * sizes.state, sizes.hidden}; }
+  constexpr size_t second_scratch_offset() const { return first_scratch_offset + sizes[pose_dimension::gates]; }
+  constexpr pose_layout layout() const {
+    const size_t last_bias_size = sizes.hidden;
+    const size_t first_tensor_offset = second_scratch_offset() + sizes[pose_dimension::gates];
+    return {sizes, last_bias_size, first_tensor_offset};
+  }
+  constexpr size_t byte_size() const { return layout().end * sizeof(float); }
 };
-constexpr blob_format blob_formats[] = {{0x7736111f, {12, 128, 192, 48}}, {0xed69670c, {12, 64, 96, 48}}};
-static_assert(blob_formats[0].layout().end * sizeof(float) == 0x259200 &&
-              blob_formats[1].layout().end * sizeof(float) == 0x9c900);
-static_assert(VELTPose_C_allocation_size_bytes >= 0x259200);
+constexpr blob_format pose_format = {
+    .tag = 0x7736111f, .sizes = {.input = 12, .hidden = 128, .state = 192, .output = 48}};
+constexpr blob_format pose_384_format = {
+    .tag = 0xed69670c, .sizes = {.input = 12, .hidden = 64, .state = 96, .output = 48}};
+constexpr blob_format blob_formats[] = {pose_format, pose_384_format};
+// Existing blobs have these sizes.
+static_assert(pose_format.byte_size() == 0x259200 && pose_384_format.byte_size() == 0x9c900);
+static_assert(VELTPose_C_allocation_size_bytes >= pose_format.byte_size());
 
 struct blob_header {
   uint32_t tag;
   float *tensors[pose_tensor_count], *scratch[2];
 };
 
-bool is_valid_blob(const void* blob) { return blob && reinterpret_cast<uintptr_t>(blob) % 256 == 0; }
+bool is_valid_blob(const void* blob) {
+  constexpr size_t alignment = 256;              // in bytes
+  return blob && reinterpret_cast<uintptr_t>(blob) % alignment == 0;
+}
 
+// Writes a blob with these tensors, which have the order and the layout of `pose_tensors`. Returns 0 on success. If the
+// blob's address is invalid, logs an error and returns -1.
 int initialize_blob(const blob_format& format, void* blob, const float* const (&tensors)[pose_tensor_count]) {
   if (!is_valid_blob(blob))
     return report_failure(
@@ -68,33 +83,45 @@ constant_map find_constants(const QEF::IRProgram& program, const QEF::IRFunction
   return constants_by_name;
 }
 
+// Returns the format whose hidden layers have the size of `encoder_0_bias`, or null if there is none.
+const blob_format* find_blob_format(const QEF::IRTensorValue& encoder_0_bias) {
+  const auto dimensions = encoder_0_bias.GetType().AsTensorType().GetDimensions();
+  if (dimensions.empty()) return nullptr;
+  for (const blob_format& format : blob_formats)
+    if (static_cast<int64_t>(format.sizes.hidden) == dimensions.back()) return &format;
+  return nullptr;
+}
+
+// Returns the elements of a tensor, or null if it has fewer than `min_count` elements or isn't fp32.
+const float* get_float_data(const QEF::IRTensorValue& tensor, size_t min_count) {
+  const auto floats = tensor.TryGetDataView<float>();
+  if (!floats || floats->size() < min_count) return nullptr;
+  return floats->data();
+}
+
 }  // namespace
 
 int PoseInitFromQEF(void* blob, const QEF::IRProgram* program) {
   if (program->GetFunctions().size() != 1) return report_failure("QEF program has more than one function\n");
   const constant_map constants = find_constants(*program, *program->GetFunctions().begin()->second);
-  const QEF::IRTensorValue* values[pose_tensor_count];
+  const QEF::IRTensorValue* tensors[pose_tensor_count];
   for (size_t i = 0; i < pose_tensor_count; ++i) {
     const auto constant = constants.find(pose_tensors[i].name);
     if (constant == constants.end())
       return report_failure("velt::PoseInitFromQEF(): QEF file does not contain expected tensor '%s'",
                             pose_tensors[i].name);
-    values[i] = constant->second;
+    tensors[i] = constant->second;
   }
 
-  const auto dimensions = values[0]->GetType().AsTensorType().GetDimensions();
-  const int64_t hidden_size = dimensions.empty() ? 0 : dimensions.back();
-  const auto format = std::ranges::find(blob_formats, hidden_size,
-                                        [](const blob_format& format) { return int64_t(format.sizes.hidden); });
-  if (format == std::end(blob_formats)) return report_failure("unexpected tensor sizes\n");
-  const float* data[pose_tensor_count];
+  const blob_format* const format = find_blob_format(*tensors[0]);
+  if (!format) return report_failure("unexpected tensor sizes\n");
+  const float* tensor_data[pose_tensor_count];
   for (size_t i = 0; i < pose_tensor_count; ++i) {
-    const auto floats = values[i]->TryGetDataView<float>();
-    const size_t count = format->sizes[pose_tensors[i].outputs] * format->sizes[pose_tensors[i].inputs];
-    if (!floats || floats->size() < count) return report_failure("unexpected tensor sizes\n");
-    data[i] = floats->data();
+    const size_t element_count = format->sizes[pose_tensors[i].outputs] * format->sizes[pose_tensors[i].inputs];
+    tensor_data[i] = get_float_data(*tensors[i], element_count);
+    if (!tensor_data[i]) return report_failure("unexpected tensor sizes\n");
   }
-  return initialize_blob(*format, blob, data);
+  return initialize_blob(*format, blob, tensor_data);
 }
 
 }  // namespace velt
@@ -107,7 +134,7 @@ int VELTPoseInitFromPointers(void* blob, const float* encoder_0_bias, const floa
                              const float* decoder_5_bias, const float* decoder_5_weight, const float* concat_0,
                              const float* concat_1, const float* concat_2, const float* concat_3, const float* concat_4,
                              const float* concat_5) {
-  return initialize_blob(blob_formats[0], blob,
+  return initialize_blob(pose_format, blob,
                          {encoder_0_bias, encoder_0_weight, encoder_2_bias, encoder_2_weight, decoder_1_bias,
                           decoder_1_weight, decoder_3_bias, decoder_3_weight, decoder_5_bias, decoder_5_weight,
                           concat_0, concat_1, concat_2, concat_3, concat_4, concat_5});
@@ -120,7 +147,7 @@ int VELTPose384InitFromPointers(void* blob, const float* encoder_0_bias, const f
                                 const float* decoder_5_weight, const float* concat_0, const float* concat_1,
                                 const float* concat_2, const float* concat_3, const float* concat_4,
                                 const float* concat_5) {
-  return initialize_blob(blob_formats[1], blob,
+  return initialize_blob(pose_384_format, blob,
                          {encoder_0_bias, encoder_0_weight, encoder_2_bias, encoder_2_weight, decoder_1_bias,
                           decoder_1_weight, decoder_3_bias, decoder_3_weight, decoder_5_bias, decoder_5_weight,
                           concat_0, concat_1, concat_2, concat_3, concat_4, concat_5});
@@ -130,11 +157,17 @@ int VELTPoseExecute(float* h_out, float* c_out, float* y_out, const float* h_in,
                     void* blob) {
   const default_fp_environment fp_environment;
   if (!is_valid_blob(blob)) return report_failure("VELT Pose Execute: blob memory is NULL");
+  const uint32_t tag = static_cast<const blob_header*>(blob)->tag;
+  const auto format = std::ranges::find(blob_formats, tag, &blob_format::tag);
+  if (format == std::end(blob_formats)) return -1;
   auto* const blob_data = static_cast<float*>(blob);
-  for (const blob_format& format : blob_formats)
-    if (static_cast<const blob_header*>(blob)->tag == format.tag)
-      return run_pose(format.layout(), blob_data,
-                      {x_in, h_in, c_in, y_out, h_out, c_out,
-                       {blob_data + blob_format::first_scratch_offset, blob_data + format.second_scratch_offset()}});
-  return -1;
+  const pose_step step = {
+      .x = x_in,
+      .h_in = h_in,
+      .c_in = c_in,
+      .y = y_out,
+      .h_out = h_out,
+      .c_out = c_out,
+      .scratch = {blob_data + blob_format::first_scratch_offset, blob_data + format->second_scratch_offset()}};
+  return run_pose(format->layout(), blob_data, step);
 }

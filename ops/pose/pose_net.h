@@ -2,6 +2,8 @@
 // public C functions, whose weights are in a memory block of the caller (blob), and by an operation of graphs.
 #pragma once
 
+#include "foundation/checked.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <iterator>
@@ -61,25 +63,25 @@ struct pose_layout {
   pose_sizes sizes;
   size_t offset[pose_tensor_count], row_stride[pose_tensor_count], end;
 
-  // `begin` is the offset of the first tensor. `last_bias_size` is the number of floats that are reserved for the bias
-  // of the last layer.
-  constexpr pose_layout(const pose_sizes& sizes, size_t begin, size_t last_bias_size)
-      : sizes(sizes), offset(), row_stride(), end() {
-    end = begin;
+  // `last_bias_size` is the number of floats that are reserved for the bias of the last layer. `first_offset` is the
+  // offset of the first tensor.
+  constexpr pose_layout(const pose_sizes& sizes, size_t last_bias_size, size_t first_offset = 0)
+      : sizes(sizes), offset(), row_stride(), end(first_offset) {
     for (size_t i = 0; i < pose_tensor_count; ++i) {
-      const auto& [name, outputs, inputs] = pose_tensors[i];
+      const pose_tensor& tensor = pose_tensors[i];
+      const bool is_last_layer = tensor.outputs == pose_dimension::output;
+      const bool is_bias = tensor.inputs == pose_dimension::none;
       offset[i] = end;
-      row_stride[i] = outputs == pose_dimension::output ? padded_row_size(sizes.output) : sizes[outputs];
-      end += outputs == pose_dimension::output && inputs == pose_dimension::none ? last_bias_size
-                                                                                 : sizes[inputs] * row_stride[i];
+      row_stride[i] = is_last_layer ? padded_row_size(sizes.output) : sizes[tensor.outputs];
+      end += is_last_layer && is_bias ? last_bias_size : sizes[tensor.inputs] * row_stride[i];
     }
   }
-  // The layout of the weights in a graph's constant. It ends with four floats that only VXA, a matrix accelerator,
-  // uses.
-  constexpr explicit pose_layout(const pose_sizes& sizes) : pose_layout(sizes, 0, padded_row_size(sizes.output)) {
-    end += 4;
+  // The layout of the weights in a graph's constant. It ends with a marker that only VXA, a matrix accelerator, uses.
+  constexpr explicit pose_layout(const pose_sizes& sizes) : pose_layout(sizes, padded_row_size(sizes.output)) {
+    end += vxa_marker_size;
   }
-  static constexpr size_t padded_row_size(size_t outputs) { return (outputs + 63) / 64 * 64; }
+  static constexpr size_t vxa_marker_size = 4;   // in floats; only the first one isn't 0
+  static constexpr size_t padded_row_size(size_t outputs) { return align_up(outputs, size_t{64}); }
 
   // Copies the network's tensors to a block of memory with this layout, and transposes the matrices. Doesn't write the
   // padding between rows.

@@ -24,7 +24,10 @@ bool generate_packed_weights(const ConstantDescriptor& output, std::span<const C
   const auto& [sizes, has_vxa_marker] = *static_cast<const PosePackingParams*>(params);
   const pose_layout layout(sizes);
   layout.pack_tensors(tensors, reinterpret_cast<float*>(output.data));
-  if (has_vxa_marker) std::memcpy(output.data + (layout.end - 4) * sizeof(float), &vxa_marker, sizeof vxa_marker);
+  if (has_vxa_marker) {
+    const size_t marker_offset = (layout.end - pose_layout::vxa_marker_size) * sizeof(float);
+    std::memcpy(output.data + marker_offset, &vxa_marker, sizeof vxa_marker);
+  }
   return true;
 }
 
@@ -34,9 +37,10 @@ std::unique_ptr<TensorConstant> make_pose_weights(const pose_sizes& sizes,
                                                   std::vector<ConstantSource::pointer> tensors, bool has_vxa_marker) {
   Tensor prototype("vio_pose_weights");
   prototype.data_type = VELTDataTypeFloat32;
-  const auto row_length = static_cast<int64_t>(sizes.hidden),
-             float_count = static_cast<int64_t>(pose_layout(sizes).end);
-  prototype.set_shape({row_length, (float_count + row_length - 1) / row_length});
+  const auto row_length = static_cast<int64_t>(sizes.hidden);
+  const auto float_count = static_cast<int64_t>(pose_layout(sizes).end);
+  const int64_t row_count = (float_count + row_length - 1) / row_length;
+  prototype.set_shape({row_length, row_count});
   auto constant = std::make_unique<TensorConstant>(prototype);
   constant->set_generator(generate_packed_weights, std::move(tensors),
                           std::make_shared<PosePackingParams>(sizes, has_vxa_marker));
