@@ -44,11 +44,11 @@ struct loss_call {
   const void* labels;
   size_t labels_stride;
   loss_weights weights;
-  void* out;                                   // null if the loss isn't needed
+  void* out = nullptr;                         // null if the loss isn't needed
   const VELTNDArrayDescriptor* in_delta;       // null if the gradient isn't needed
   size_t in_delta_stride;
-  const VELTNDArrayDescriptor* out_delta;      // incoming gradient; null means 1
-  size_t out_delta_stride;
+  const VELTNDArrayDescriptor* out_delta = nullptr;  // incoming gradient; null means 1
+  size_t out_delta_stride = 0;
 };
 
 // `count_losses` returns the number of losses that a batch item has before the reduction. There is one for each element

@@ -24,10 +24,20 @@ struct loss_traits {
   gradient_divisor divisor;
   bool sums_classes;                   // whether all classes of a position share one loss
 };
-constexpr loss_traits element_traits = {"loss", true, gradient_divisor::elements, false};
-constexpr loss_traits cosine_traits = {"loss", false, gradient_divisor::batch_items, false};
-constexpr loss_traits softmax_traits = {"softmax cross entropy loss", false, gradient_divisor::positions, true};
-constexpr loss_traits categorical_traits = {"categorical cross entropy loss", true, gradient_divisor::elements, true};
+constexpr loss_traits element_traits = {
+    .name = "loss", .divides_by_elements = true, .divisor = gradient_divisor::elements, .sums_classes = false};
+constexpr loss_traits cosine_traits = {
+    .name = "loss", .divides_by_elements = false, .divisor = gradient_divisor::batch_items, .sums_classes = false};
+constexpr loss_traits softmax_traits = {
+    .name = "softmax cross entropy loss",
+    .divides_by_elements = false,
+    .divisor = gradient_divisor::positions,
+    .sums_classes = true};
+constexpr loss_traits categorical_traits = {
+    .name = "categorical cross entropy loss",
+    .divides_by_elements = true,
+    .divisor = gradient_divisor::elements,
+    .sums_classes = true};
 
 const loss_traits& get_loss_traits(VELTLossFunction function) {
   switch (function) {
@@ -43,9 +53,11 @@ const loss_traits& get_loss_traits(VELTLossFunction function) {
 size_t count_classes(const loss_filter& filter) {
   const VELTNDArrayDescriptor& d = filter.layer.i_desc;
   const size_t rank = descriptor_size_count(d.layout);
-  if (rank == 1 || (d.layout == 0 && filter.input_width == d.size[0]))
-    return filter.layer.function == VELTLossFunctionSoftmaxCrossEntropy ? filter.input_width : 1;
-  return rank == 2 ? 1 : d.size[2];
+  // A descriptor without a layout describes a vector if all sizes except the first one are 1.
+  const bool is_vector = rank == 1 || (d.layout == 0 && filter.input_width == d.size[0]);
+  if (is_vector) return filter.layer.function == VELTLossFunctionSoftmaxCrossEntropy ? filter.input_width : 1;
+  const bool is_matrix = rank == 2;
+  return is_matrix ? 1 : d.size[2];
 }
 
 bool is_mean(VELTLossReduction reduction) {
@@ -56,14 +68,16 @@ bool is_mean(VELTLossReduction reduction) {
 // functions. If the allocation fails, the constructor logs an error, and `data` returns null.
 class inline_float_buffer {
  public:
+  static constexpr size_t default_max_inline = 1024, inline_capacity = 4096;
+
+  // `function_name` and `name` only appear in the error message.
   inline_float_buffer(const filter_parameters& parameters, size_t count, const char* function_name, const char* name,
-                      size_t max_inline = 1024)
+                      size_t max_inline = default_max_inline)
       : memory_(parameters, count <= max_inline ? 0 : count, sizeof(float)),
         data_(count <= max_inline ? inline_data_.data() : static_cast<float*>(memory_.data)) {
     if (!data_) log_error("VELT %s: malloc for %s failed", function_name, name);
   }
   float* data() const { return data_; }
-  static constexpr size_t inline_capacity = 4096;
 
  private:
   alignas(64) std::array<float, inline_capacity> inline_data_;
@@ -71,17 +85,28 @@ class inline_float_buffer {
   float* const data_;
 };
 
+// Returns the sum of `term_count` terms. sum_range(range) returns the sum of the terms with these indices.
+template <class F> float sum_precisely(size_t term_count, const F& sum_range) {
+  float sum;
+  constexpr size_t sum_count = 1;
+  accumulate_sums(&sum, sum_count, term_count, [&](range terms) { sum += sum_range(terms); });
+  return sum;
+}
+
 // Returns the sum of the losses. Eight partial sums are interleaved, and the remaining losses are added at the end.
 float sum_losses(const float* losses, size_t count) {
-  float lane_sums[8], remainder = 0;
-  const size_t blocks_end = count / 8 * 8;
-  accumulate_sums(lane_sums, 8, count / 8, [&](range block_range) {
-    for (size_t i = 8 * block_range.begin; i < 8 * block_range.end; ++i) lane_sums[i % 8] += losses[i];
+  constexpr size_t lanes = 8;
+  const size_t block_count = count / lanes;
+  float lane_sums[lanes];
+  accumulate_sums(lane_sums, lanes, block_count, [&](range blocks) {
+    for (size_t i = lanes * blocks.begin; i < lanes * blocks.end; ++i) lane_sums[i % lanes] += losses[i];
   });
-  for (size_t i = blocks_end; i < count; ++i) remainder += losses[i];
-  return (((lane_sums[0] + lane_sums[4]) + (lane_sums[2] + lane_sums[6])) +
-          ((lane_sums[1] + lane_sums[5]) + (lane_sums[3] + lane_sums[7]))) +
-         remainder;
+  // The order in which vector kernels add their lanes.
+  const float even_lanes = (lane_sums[0] + lane_sums[4]) + (lane_sums[2] + lane_sums[6]);
+  const float odd_lanes = (lane_sums[1] + lane_sums[5]) + (lane_sums[3] + lane_sums[7]);
+  float remainder = 0;
+  for (size_t i = lanes * block_count; i < count; ++i) remainder += losses[i];
+  return (even_lanes + odd_lanes) + remainder;
 }
 
 class loss_reducer {
@@ -127,17 +152,21 @@ class loss_reducer {
   float sum_weights() const {
     const size_t count = call_.weights.count;
     if (count == 0) return static_cast<float>(call_.batch_size);
-    float sum;
-    accumulate_sums(&sum, 1, count, [&](range weight_range) {
-      for (size_t i = weight_range.begin; i < weight_range.end; ++i) sum += load_weight(i);
+    // A single weight counts for every batch item.
+    if (count == 1) return load_weight(0) * static_cast<float>(call_.batch_size);
+    return sum_precisely(count, [&](range weights) {
+      float sum = 0;
+      for (size_t i = weights.begin; i < weights.end; ++i) sum += load_weight(i);
+      return sum;
     });
-    return count == 1 ? sum * static_cast<float>(call_.batch_size) : sum;
   }
   size_t count_nonzero_weights() const {
     const size_t count = call_.weights.count;
     if (count == 0) return call_.batch_size;
     size_t nonzero_count = 0;
-    for (size_t i = 0; i < count; ++i) nonzero_count += load_weight(i) != 0;
+    for (size_t i = 0; i < count; ++i)
+      if (load_weight(i) != 0) ++nonzero_count;
+    // A single weight counts for every batch item.
     return count == 1 ? nonzero_count * call_.batch_size : nonzero_count;
   }
   // Divides a total by a count. For bf16 data, rounds both to bf16 first.
@@ -150,6 +179,7 @@ class loss_reducer {
   const bool is_bf16_;
 };
 
+// Returns the address of element i, or null if `data` is null.
 template <class T> T* offset_ptr(T* data, size_t i, size_t element_size) {
   using byte = std::conditional_t<std::is_const_v<T>, const std::byte, std::byte>;
   return data ? reinterpret_cast<byte*>(data) + i * element_size : nullptr;
@@ -158,92 +188,128 @@ template <class T> T* offset_ptr(T* data, size_t i, size_t element_size) {
 class loss_batch {
  public:
   loss_batch(const loss_filter& filter, const loss_call& call)
-      : filter_(filter), call_(call), traits_(get_loss_traits(filter.layer.function)),
-        element_size_(element_bytes(type())) {
-    const loss_kernels& kernels = select_kernels_for_cpu(loss_table);
-    loss_kernel_ = (type() == VELTDataTypeBFloat16 ? kernels.bf16 : kernels.fp32)[filter.layer.function];
-    const size_t item_elements = filter.input_width, class_count = count_classes(filter);
-    const size_t weight_count = call.weights.count;
-    has_single_weight_ = weight_count < 2;
-    has_element_weights_ = !has_single_weight_ && weight_count != call.batch_size;
-    item_ = {.class_count = class_count,
-             .position_count = item_elements / class_count,
-             .x = nullptr,
-             .labels = nullptr,
-             .weights = nullptr,
-             .has_single_weight = !has_element_weights_};
-    item_.parameter = filter.layer.label_smoothing;
-    item_.scale = loss_reducer(call, type()).item_gradient_factor(reduction(), gradient_term_count());
-    item_.accumulates = is_accumulated_gradient(call.in_delta);
-    item_.has_single_out_delta = reduction() != VELTLossReductionNone;
-    item_.needs_sum = call.out != nullptr;
-    item_.uses_vector_sums = layout_rank(filter.layer.i_desc.layout) == 1 &&
-                             filter.layer.function >= VELTLossFunctionSigmoidCrossEntropy &&
-                             filter.layer.function <= VELTLossFunctionHuber;
-    loss_count_ = traits_.sums_classes ? item_.position_count : item_elements;
-    losses_per_term_ = item_.uses_vector_sums ? 8 : 1;
-  }
+      : filter_(filter), call_(call), traits_(get_loss_traits(filter.layer.function)), reducer_(call, type()),
+        element_size_(element_bytes(type())), weight_layout_(find_weight_layout(call)),
+        compute_losses_(find_loss_kernel()), item_(describe_items()), loss_count_(count_losses(filter)) {}
 
+  // Returns 0 on success, or -1 if an allocation fails.
   int compute_batch() {
-    // For images, softmax stores two values per element, and rounds their number up to whole vectors.
     const inline_float_buffer scratch(
         filter_.parameters, loss_scratch_size(filter_.layer.function, item_.class_count, item_.position_count),
         traits_.name, call_.out ? "norm_x" : "temporary_softmax_forward_output",
-        item_.position_count == 1 ? 1024 : inline_float_buffer::inline_capacity);
-    const inline_float_buffer losses(filter_.parameters, call_.out ? call_.batch_size : 0, traits_.name, "loss");
+        item_.position_count == 1 ? inline_float_buffer::default_max_inline : inline_float_buffer::inline_capacity);
+    const size_t needed_losses = call_.out ? call_.batch_size : 0;
+    const inline_float_buffer losses(filter_.parameters, needed_losses, traits_.name, "loss");
     if (!scratch.data() || !losses.data()) return -1;
     item_.scratch = scratch.data();
     for (size_t batch_item = 0; batch_item < call_.batch_size; ++batch_item) {
-      const float item_loss = compute_item_loss(batch_item);
-      if (call_.out) losses.data()[batch_item] = item_loss;
+      select_batch_item(batch_item);
+      const float loss = compute_item_loss();
+      if (call_.out) losses.data()[batch_item] = loss;
     }
-    if (call_.out && reduction() != VELTLossReductionNone)
-      store_loss(loss_reducer(call_, type()).reduce_losses(losses.data(), reduction()));
+    if (call_.out && is_reduced()) store_loss(reducer_.reduce_losses(losses.data(), reduction()));
     return 0;
   }
 
  private:
-  VELTDataType type() const { return filter_.layer.i_desc.data_type; }
-  VELTLossReduction reduction() const { return filter_.layer.reduction; }
-  size_t gradient_term_count() const {
-    return traits_.divisor == gradient_divisor::elements    ? filter_.input_width
-           : traits_.divisor == gradient_divisor::positions ? item_.position_count
-                                                            : 1;
+  // There is a single weight, or none, for all elements, or one weight for each batch item or element.
+  enum class weight_layout : uint8_t { single, per_batch_item, per_element };
+  static weight_layout find_weight_layout(const loss_call& call) {
+    if (call.weights.count < 2) return weight_layout::single;
+    return call.weights.count == call.batch_size ? weight_layout::per_batch_item : weight_layout::per_element;
   }
 
-  float compute_item_loss(size_t batch_item) {
-    const size_t item_elements = filter_.input_width;
-    const bool is_reduced = reduction() != VELTLossReductionNone;
+  VELTDataType type() const { return filter_.layer.i_desc.data_type; }
+  VELTLossReduction reduction() const { return filter_.layer.reduction; }
+  bool is_reduced() const { return reduction() != VELTLossReductionNone; }
+
+  loss_kernel find_loss_kernel() const {
+    const loss_kernels& kernels = select_kernels_for_cpu(loss_table);
+    const auto& kernels_for_type = type() == VELTDataTypeBFloat16 ? kernels.bf16 : kernels.fp32;
+    return kernels_for_type[filter_.layer.function];
+  }
+
+  // Returns the arguments of the kernel that are the same for all batch items.
+  loss_item describe_items() const {
+    const size_t class_count = count_classes(filter_);
+    const size_t position_count = filter_.input_width / class_count;
+    return {.class_count = class_count,
+            .position_count = position_count,
+            .x = nullptr,
+            .labels = nullptr,
+            .weights = nullptr,
+            .has_single_weight = weight_layout_ != weight_layout::per_element,
+            .has_single_out_delta = is_reduced(),
+            .parameter = filter_.layer.label_smoothing,
+            .scale = reducer_.item_gradient_factor(reduction(), gradient_term_count(position_count)),
+            .accumulates = is_accumulated_gradient(call_.in_delta),
+            .needs_sum = call_.out != nullptr,
+            .uses_vector_sums = uses_vector_sums(filter_.layer)};
+  }
+
+  size_t gradient_term_count(size_t position_count) const {
+    switch (traits_.divisor) {
+      case gradient_divisor::elements: return filter_.input_width;
+      case gradient_divisor::positions: return position_count;
+      default: return 1;
+    }
+  }
+
+  // Only vectors use vector sums, and only for some functions. The choice determines the order of additions, and so the
+  // last bits of the loss.
+  static bool uses_vector_sums(const loss_layer_parameters& layer) {
+    const bool is_vector = layout_rank(layer.i_desc.layout) == 1;
+    return is_vector && (layer.function == VELTLossFunctionSigmoidCrossEntropy ||
+                         layer.function == VELTLossFunctionMeanSquareError || layer.function == VELTLossFunctionHuber);
+  }
+
+  // Returns the number of weights from one batch item to the next.
+  size_t weight_stride() const {
+    switch (weight_layout_) {
+      case weight_layout::per_element: return filter_.input_width;
+      case weight_layout::per_batch_item: return 1;
+      default: return 0;
+    }
+  }
+
+  // Sets the pointers of `item_` to the data of a batch item.
+  void select_batch_item(size_t batch_item) {
     item_.x = offset_ptr(call_.in, batch_item * call_.in_stride, element_size_);
     item_.labels = offset_ptr(call_.labels, batch_item * call_.labels_stride, element_size_);
     if (call_.weights.count != 0)
-      item_.weights = offset_ptr(call_.weights.data,
-                                 has_single_weight_       ? 0
-                                 : has_element_weights_ ? batch_item * item_elements
-                                                        : batch_item,
-                                 element_size_);
+      item_.weights = offset_ptr(call_.weights.data, batch_item * weight_stride(), element_size_);
     if (call_.in_delta)
       item_.gradient = offset_ptr(call_.in_delta->data, batch_item * call_.in_delta_stride, element_size_);
-    if (call_.out_delta)
-      item_.out_delta = offset_ptr<const void>(call_.out_delta->data,
-                                               is_reduced ? 0 : batch_item * call_.out_delta_stride, element_size_);
-    if (call_.out && !is_reduced)
-      item_.losses = offset_ptr(call_.out, batch_item * (traits_.sums_classes ? item_.position_count : call_.in_stride),
-                                element_size_);
-    const float loss = loss_count_ <= max_fp32_terms ? loss_kernel_(item_, {0, loss_count_}) : sum_losses_precisely();
-    return traits_.divides_by_elements && is_mean(reduction()) ? loss / static_cast<float>(item_elements) : loss;
+    if (call_.out_delta) {
+      const void* const out_delta = call_.out_delta->data;
+      const size_t out_delta_stride = is_reduced() ? 0 : call_.out_delta_stride;
+      item_.out_delta = offset_ptr(out_delta, batch_item * out_delta_stride, element_size_);
+    }
+    if (call_.out && !is_reduced()) {
+      const size_t out_stride = traits_.sums_classes ? item_.position_count : call_.in_stride;
+      item_.losses = offset_ptr(call_.out, batch_item * out_stride, element_size_);
+    }
   }
 
-  // Not inlined, because this function needs a large stack frame.
-  [[gnu::noinline]] float sum_losses_precisely() const {
-    // number of values that are added to each partial sum
-    const size_t term_count = item_.uses_vector_sums ? (loss_count_ + 7) / 8 : loss_count_;
-    float sum;
-    accumulate_sums(&sum, 1, term_count, [&](range term_range) {
-      sum += loss_kernel_(
-          item_, {term_range.begin * losses_per_term_, std::min(term_range.end * losses_per_term_, loss_count_)});
+  // Returns the loss of the selected batch item. Also stores the losses before the reduction and the gradient, if the
+  // caller needs them.
+  float compute_item_loss() const {
+    const range all_losses{0, loss_count_};
+    const float loss = loss_count_ <= max_fp32_terms ? compute_losses_(item_, all_losses) : compute_losses_in_parts();
+    const bool is_divided = traits_.divides_by_elements && is_mean(reduction());
+    return is_divided ? loss / static_cast<float>(filter_.input_width) : loss;
+  }
+
+  // Returns the same as `compute_item_loss`, but for more losses than a single fp32 sum can add precisely. Not inlined,
+  // because this function needs a large stack frame.
+  [[gnu::noinline]] float compute_losses_in_parts() const {
+    // A vector sum adds eight losses at a time.
+    const size_t losses_per_term = item_.uses_vector_sums ? 8 : 1;
+    const size_t term_count = (loss_count_ + losses_per_term - 1) / losses_per_term;
+    return sum_precisely(term_count, [&](range terms) {
+      const range losses{terms.begin * losses_per_term, std::min(terms.end * losses_per_term, loss_count_)};
+      return compute_losses_(item_, losses);
     });
-    return sum;
   }
 
   void store_loss(float loss) const {
@@ -254,19 +320,19 @@ class loss_batch {
   const loss_filter& filter_;
   const loss_call& call_;
   const loss_traits& traits_;
+  const loss_reducer reducer_;
   const size_t element_size_;          // size of an element in bytes
-  loss_kernel loss_kernel_;
+  const weight_layout weight_layout_;
+  const loss_kernel compute_losses_;
   loss_item item_;
-  bool has_single_weight_, has_element_weights_;
-  // Number of losses of a batch item, and number of losses that are added at the same time, each to its own partial
-  // sum.
-  size_t loss_count_, losses_per_term_;
+  const size_t loss_count_;            // number of losses of a batch item before the reduction
 };
 
 }  // namespace
 
 size_t count_losses(const loss_filter& filter) {
-  return filter.input_width / (get_loss_traits(filter.layer.function).sums_classes ? count_classes(filter) : 1);
+  const bool sums_classes = get_loss_traits(filter.layer.function).sums_classes;
+  return sums_classes ? filter.input_width / count_classes(filter) : filter.input_width;
 }
 
 int compute_losses(const loss_filter& filter, const loss_call& call) {
