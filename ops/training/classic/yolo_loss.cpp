@@ -278,7 +278,8 @@ int compute_yolo_loss(const loss_filter& filter, const loss_call& call) {
   auto* const in_delta = call.in_delta ? static_cast<float*>(call.in_delta->data) : nullptr;
   const bool is_accumulated = is_accumulated_gradient(call.in_delta);
   const bool overwrites_input = in_delta == call.in || in_delta == call.labels;
-  if (!is_accumulated && !overwrites_input) {
+  const bool needs_buffer = in_delta && (is_accumulated || overwrites_input);
+  if (!needs_buffer) {
     compute_yolo_batch(filter, call, in_delta, call.in_delta_stride, scratch);
     return 0;
   }
