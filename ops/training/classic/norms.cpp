@@ -14,66 +14,98 @@ namespace {
 const float* input_ptr(const view& v, ptrdiff_t offset) { return static_cast<const float*>(v.data) + offset; }
 float* output_ptr(const view& v, ptrdiff_t offset) { return static_cast<float*>(v.data) + offset; }
 
-// Returns whether the first or the last dimension of a view is the contiguous one. Views keep the order of the
-// descriptor's dimensions.
-innermost_axis find_contiguous_dimension(const view& v) {
-  return v.rank > 1 && v.stride[0] <= v.stride[v.rank - 1] ? innermost_axis::first : innermost_axis::last;
-}
-uint32_t axes_or_all(uint32_t axes) { return axes ? axes : ~0u; }
+constexpr uint32_t all_axes = ~0u;
+uint32_t axes_or_all(uint32_t axes) { return axes ? axes : all_axes; }
 
-// A norm is computed for each group of elements, and for up to this number of groups at a time.
-constexpr size_t max_adjacent_groups = 1024;
+// --- Groups: the elements of a tensor that have a common norm -----------------------------------------------------
+
+// A plan has two operands. The first one is a tensor. The second one is another tensor with the same sizes and strides,
+// or the norms of the first one, with stride 0 along the reduced dimensions.
+enum plan_operand : size_t { tensor_operand, norms_operand };
+using operand_offsets = std::array<ptrdiff_t, 2>;
+
+// Divides a tensor into groups. A group contains all elements that differ only in their positions along the dimensions
+// in `axes`.
+axis_plan<2> plan_groups(const view& tensor, const view& second_operand, uint32_t axes) {
+  // Views keep the order of the descriptor's dimensions, so the contiguous dimension is the first or the last one.
+  const bool is_first_contiguous = tensor.rank > 1 && tensor.stride[0] <= tensor.stride[tensor.rank - 1];
+  axis_plan<2> plan = plan_axes<2>({tensor, second_operand}, axes,
+                                   is_first_contiguous ? innermost_axis::first : innermost_axis::last);
+  plan.split_off_reduced_run();
+  return plan;
+}
+
 // Whether the groups are interleaved, like the columns of a row-major matrix. Otherwise, each group consists of runs of
 // contiguous elements.
 bool has_adjacent_groups(const axis_plan<2>& plan) {
-  return plan.reduced_nest.run_length == 1 && plan.group_nest.rank > 0 && plan.group_nest.stride[0][0] == 1;
+  return plan.reduced_nest.run_length == 1 && plan.group_nest.rank > 0 &&
+         plan.group_nest.stride[tensor_operand][0] == 1;
 }
 
-// Returns the distance in elements between two adjacent groups. Each group gets its own norm.
-ptrdiff_t group_stride(const axis_plan<2>& plan, size_t operand) {
+// Returns the distance in elements between two adjacent groups.
+ptrdiff_t group_stride(const axis_plan<2>& plan, plan_operand operand) {
   return plan.group_nest.rank > 0 ? plan.group_nest.stride[operand][0] : 0;
 }
 
-template <class F> void for_each_group_chunk(const axis_plan<2>& plan, F&& process_groups) {
-  // If a chunk of groups has at most this many elements, it stays in the cache between the computation of its norms and
-  // its scaling.
+// The norms of up to this number of groups are computed at a time.
+constexpr size_t max_adjacent_groups = 1024;
+
+// Returns how many groups are processed at a time. Groups that consist of runs are so few that they stay in the cache
+// between the computation of their norms and their scaling.
+size_t find_groups_per_chunk(const axis_plan<2>& plan) {
+  if (has_adjacent_groups(plan)) return max_adjacent_groups;
   constexpr size_t cached_elements = 0x4000;
-  const size_t elements_per_group =
-                   has_adjacent_groups(plan) ? 0 : plan.reduced_nest.run_count() * plan.reduced_nest.run_length,
-               max_groups = std::clamp<size_t>(cached_elements / std::max<size_t>(elements_per_group, 1), 1,
-                                               max_adjacent_groups);
-  for_each_inner_loop(plan.group_nest, all_runs(plan.group_nest),
-                      [&](std::array<ptrdiff_t, 2> offsets, size_t group_count) {
-                        for (size_t chunk_group_count; group_count > 0; group_count -= chunk_group_count) {
-                          chunk_group_count = std::min(max_groups, group_count);
-                          process_groups(offsets, chunk_group_count);
-                          for (size_t i = 0; i < 2; ++i)
-                            offsets[i] += static_cast<ptrdiff_t>(chunk_group_count) * group_stride(plan, i);
-                        }
-                      });
+  const size_t group_size = plan.reduced_nest.run_count() * plan.reduced_nest.run_length;
+  return std::clamp<size_t>(cached_elements / std::max<size_t>(group_size, 1), 1, max_adjacent_groups);
 }
 
-// Computes the sum of squares of each of `group_count` adjacent groups. Contiguous elements are added in fp32, and the
-// results are added in double precision.
-using group_sums = std::array<double, max_adjacent_groups + 8>;
-void compute_sums_of_squares(const axis_plan<2>& plan, const float* x, size_t group_count, group_sums& sums) {
-  const optimizer_kernels& kernels = select_kernels_for_cpu(optimizer_table);
-  std::fill_n(sums.begin(), group_count, 0.0);
-  if (has_adjacent_groups(plan))
-    return for_each_inner_loop(plan.reduced_nest, all_runs(plan.reduced_nest),
-                               [&](const auto& offsets, size_t row_count) {
-                                 kernels.add_squares(sums.data(), x + offsets[0], group_count, row_count,
-                                                     plan.reduced_nest.rank ? plan.reduced_nest.stride[0][0] : 0);
-                               });
-  constexpr size_t max_fp32_run = 2048;
+// Calls process_groups(offsets, group_count) for chunks of adjacent groups. `offsets` are those of the first group.
+template <class F> void for_each_group_chunk(const axis_plan<2>& plan, const F& process_groups) {
+  const size_t groups_per_chunk = find_groups_per_chunk(plan);
+  const auto process_loop = [&](operand_offsets offsets, size_t group_count) {
+    for (size_t first_group = 0; first_group < group_count; first_group += groups_per_chunk) {
+      process_groups(offsets, std::min(groups_per_chunk, group_count - first_group));
+      for (const plan_operand operand : {tensor_operand, norms_operand})
+        offsets[operand] += static_cast<ptrdiff_t>(groups_per_chunk) * group_stride(plan, operand);
+    }
+  };
+  for_each_inner_loop(plan.group_nest, all_runs(plan.group_nest), process_loop);
+}
+
+// --- Norms and scaling of groups ----------------------------------------------------------------------------------
+
+// A sum for each group. The kernels read and write a multiple of eight sums.
+using group_sums = std::array<double, max_adjacent_groups>;
+static_assert(max_adjacent_groups % 8 == 0);
+
+void add_squares_of_adjacent_groups(const axis_plan<2>& plan, const float* x, size_t group_count, group_sums& sums) {
+  const auto add_squares = select_kernels_for_cpu(optimizer_table).add_squares;
+  const ptrdiff_t row_stride = plan.reduced_nest.rank > 0 ? plan.reduced_nest.stride[tensor_operand][0] : 0;
+  for_each_inner_loop(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offsets, size_t row_count) {
+    add_squares(sums.data(), x + offsets[tensor_operand], group_count, row_count, row_stride);
+  });
+}
+
+void add_squares_of_runs(const axis_plan<2>& plan, const float* x, size_t group_count, group_sums& sums) {
+  // Longer runs are split, and the sums of their parts are added in double precision.
+  constexpr size_t max_fp32_terms_per_sum = 2048;
+  const auto sum_squares = select_kernels_for_cpu(optimizer_table).sum_squares;
   for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offsets, size_t run_length) {
-    float run_sums[max_adjacent_groups];
-    for (size_t position = 0, chunk_length; position < run_length; position += chunk_length) {
-      chunk_length = std::min(max_fp32_run, run_length - position);
-      kernels.sum_squares(run_sums, x + offsets[0] + position, chunk_length, group_count, group_stride(plan, 0));
-      for (size_t i = 0; i < group_count; ++i) sums[i] += run_sums[i];
+    for (size_t position = 0; position < run_length; position += max_fp32_terms_per_sum) {
+      const float* const elements = x + offsets[tensor_operand] + position;
+      const size_t length = std::min(max_fp32_terms_per_sum, run_length - position);
+      float fp32_sums[max_adjacent_groups];
+      sum_squares(fp32_sums, elements, length, group_count, group_stride(plan, tensor_operand));
+      for (size_t i = 0; i < group_count; ++i) sums[i] += fp32_sums[i];
     }
   });
+}
+
+// Computes the sum of squares of each of `group_count` adjacent groups, the first of which begins at x.
+void compute_sums_of_squares(const axis_plan<2>& plan, const float* x, size_t group_count, group_sums& sums) {
+  std::fill_n(sums.begin(), group_count, 0.0);
+  if (has_adjacent_groups(plan)) add_squares_of_adjacent_groups(plan, x, group_count, sums);
+  else add_squares_of_runs(plan, x, group_count, sums);
 }
 
 void compute_norms(const axis_plan<2>& plan, const float* x, size_t group_count, float* norms) {
@@ -83,20 +115,27 @@ void compute_norms(const axis_plan<2>& plan, const float* x, size_t group_count,
 }
 
 // Multiplies the elements of each group by the group's factor, for `group_count` adjacent groups. Stores the products
-// in `out`, or adds them to `out` if `accumulate` is set. Both tensors have the strides of the plan's first tensor.
+// in `out`, or adds them to `out` if `accumulates` is set. Both tensors have the strides of the plan's first tensor.
 void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t group_count, const float* factors,
-                  bool accumulate = false) {
+                  bool accumulates = false) {
   const optimizer_kernels& kernels = select_kernels_for_cpu(optimizer_table);
+  const auto scale_run = accumulates ? kernels.add_scaled : kernels.scale;
+  const auto scale_elementwise = accumulates ? kernels.add_scaled_elementwise : kernels.scale_elementwise;
   for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offsets, size_t run_length) {
-    float* out_elements = out + offsets[0];
-    const float* x_elements = x + offsets[0];
-    if (has_adjacent_groups(plan))
-      return (accumulate ? kernels.add_scaled_elementwise : kernels.scale_elementwise)(out_elements, x_elements,
-                                                                                       group_count, factors);
-    for (size_t i = 0; i < group_count; ++i, out_elements += group_stride(plan, 0), x_elements += group_stride(plan, 0))
-      (accumulate ? kernels.add_scaled : kernels.scale)(out_elements, x_elements, run_length, factors[i]);
+    ptrdiff_t offset = offsets[tensor_operand];
+    if (has_adjacent_groups(plan)) return scale_elementwise(out + offset, x + offset, group_count, factors);
+    for (size_t i = 0; i < group_count; ++i) {
+      scale_run(out + offset, x + offset, run_length, factors[i]);
+      offset += group_stride(plan, tensor_operand);
+    }
   });
 }
+
+float compute_clip_factor(float max_norm, float norm) { return max_norm < norm ? max_norm / norm : 1; }
+
+// --- Operands of the C functions ----------------------------------------------------------------------------------
+
+// The functions below return false after logging an error. `function` is the name of the C function in the message.
 
 bool log_missing_data(const char* function) { return log_error("VELT %s: Error a tensor has no data", function); }
 
@@ -104,57 +143,50 @@ bool log_missing_data(const char* function) { return log_error("VELT %s: Error a
 struct tensor_pair {
   view dest, src;
 
-  // Converts both descriptors to views. If a descriptor is invalid or the tensors don't match, logs an error and
-  // returns false. `function` is the name of the C function for error messages.
+  // Converts both descriptors to views, and checks that they match.
   bool load_views(const char* function, const VELTNDArrayDescriptor& dest_descriptor,
                   const VELTNDArrayDescriptor& src_descriptor) {
     if (!dest_descriptor.data || !src_descriptor.data) return log_missing_data(function);
-    if (ndarray_to_canonical(src_descriptor, src) != 0 || ndarray_to_canonical(dest_descriptor, dest) != 0)
-      return false;
+    if (ndarray_to_canonical(src_descriptor, src) != 0) return false;
+    if (ndarray_to_canonical(dest_descriptor, dest) != 0) return false;
     if (src.rank != dest.rank)
       return log_error("VELT %s: Error dimensions of input tensor (%zu) and output tensor (%zu) must match", function,
                       src.rank, dest.rank);
     if (src.data_type != VELTDataTypeFloat32 || dest.data_type != VELTDataTypeFloat32)
       return log_error("VELT %s: Error only supports fp32", function);
-    return views_equal(src, dest) ||
-           log_error("VELT %s: Error sizes and strides of input tensor and output tensor must match", function);
-  }
-
-  // Divides the tensors into groups. A group contains all elements that differ only in their positions along the
-  // dimensions in `axes`.
-  axis_plan<2> plan_groups(uint32_t axes) const {
-    axis_plan<2> plan = plan_axes<2>({src, dest}, axes, find_contiguous_dimension(src));
-    plan.split_off_reduced_run();
-    return plan;
+    if (!views_equal(src, dest))
+      return log_error("VELT %s: Error sizes and strides of input tensor and output tensor must match", function);
+    return true;
   }
 };
 
-int reject_tensor_pair(message_format<size_t, size_t> format, size_t i) {
-  return report_failure_with_errno(format, i, i);
-}
-
-float compute_clip_factor(float max_norm, float norm) { return max_norm < norm ? max_norm / norm : 1; }
-
 // Changes the view of the norms so that it has the shape of `tensor`: the norms are broadcast along the dimensions in
-// `axes`. Returns false after logging an error if the norms don't have the sizes of all other dimensions.
+// `axes`. Checks that the norms have the sizes of all other dimensions.
 bool broadcast_norms(const char* function, view& norms, const view& tensor, uint32_t axes) {
   view broadcast_view = norms;
+  broadcast_view.rank = tensor.rank;
+  std::copy_n(tensor.size, tensor.rank, broadcast_view.size);
   std::fill_n(broadcast_view.stride, max_rank, 0);
   size_t kept_dims = 0, matching_dims = 0;
   for (size_t dimension = 0; dimension < tensor.rank; ++dimension) {
-    if (axes >> dimension & 1) continue;
-    if (kept_dims < norms.rank && norms.size[kept_dims] == tensor.size[dimension])
-      ++matching_dims, broadcast_view.stride[dimension] = norms.stride[kept_dims];
-    ++kept_dims;
+    const bool is_reduced = axes >> dimension & 1;
+    if (is_reduced) continue;
+    const size_t norms_dimension = kept_dims++;
+    if (norms_dimension < norms.rank && norms.size[norms_dimension] == tensor.size[dimension]) {
+      broadcast_view.stride[dimension] = norms.stride[norms_dimension];
+      ++matching_dims;
+    }
   }
-  if (kept_dims == 0) kept_dims = 1, matching_dims = norms.rank == 1 && norms.size[0] == 1;
+  if (kept_dims == 0) {                          // the whole tensor has one norm, a vector with one element
+    const bool has_one_element = norms.rank == 1 && norms.size[0] == 1;
+    kept_dims = 1;
+    matching_dims = has_one_element ? 1 : 0;
+  }
   if (kept_dims != norms.rank)
     return log_error("VELT %s: Error non-axis dimensions of input tensor (%zu) and output tensor (%zu) must match",
                     function, kept_dims, norms.rank);
   if (matching_dims != kept_dims)
     return log_error("VELT %s: Error non-axis sizes of input tensor and output tensor must match", function);
-  broadcast_view.rank = tensor.rank;
-  std::copy_n(tensor.size, tensor.rank, broadcast_view.size);
   norms = broadcast_view;
   return true;
 }
@@ -164,22 +196,60 @@ struct tensor_with_norms {
   view tensor, norms;
   axis_plan<2> plan;
 
-  // Converts both descriptors to views. If an argument is invalid or the tensors don't match, logs an error and returns
-  // false. `function` is the name of the C function for error messages.
+  // Converts both descriptors to views, checks that they match, and plans the groups.
   bool load_views(const char* function, const VELTNDArrayDescriptor& tensor_descriptor,
                   const VELTNDArrayDescriptor& norms_descriptor, int norm_type, uint32_t axes) {
     if (!tensor_descriptor.data || !norms_descriptor.data) return log_missing_data(function);
     if (norm_type != VELTL2Norm) return log_error("VELT %s: Error only supports VELTL2Norm", function);
-    if (ndarray_to_canonical(tensor_descriptor, tensor) != 0 || ndarray_to_canonical(norms_descriptor, norms) != 0)
-      return false;
+    if (ndarray_to_canonical(tensor_descriptor, tensor) != 0) return false;
+    if (ndarray_to_canonical(norms_descriptor, norms) != 0) return false;
     if (tensor.data_type != VELTDataTypeFloat32 || norms.data_type != VELTDataTypeFloat32)
       return log_error("VELT %s: Error only supports fp32", function);
     if (!broadcast_norms(function, norms, tensor, axes)) return false;
-    plan = plan_axes<2>({tensor, norms}, axes, find_contiguous_dimension(tensor));
-    plan.split_off_reduced_run();
+    plan = plan_groups(tensor, norms, axes);
     return true;
   }
 };
+
+// Checks the i-th tensors of a call that clips several tensors.
+bool check_clipped_tensor(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, size_t i) {
+  const size_t rank = descriptor_size_count(src.layout);
+  if (rank != descriptor_size_count(dest.layout))
+    return log_error("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have a different number of dimensions.\n", i, i);
+  if (!src.data || !dest.data) return log_error("VELT ClipByGlobalNorm: src[%zu] or dest[%zu] has no data.\n", i, i);
+  if (src.data_type != VELTDataTypeFloat32 || dest.data_type != VELTDataTypeFloat32)
+    return log_error("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] must contain fp32 data.", i, i);
+  const bool has_same_sizes = std::equal(src.size, src.size + rank, dest.size);
+  const bool has_same_strides = std::equal(src.stride, src.stride + rank, dest.stride);
+  if (!has_same_sizes || !has_same_strides)
+    return log_error("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have different sizes or strides.\n", i, i);
+  view unused_view;
+  return ndarray_to_canonical(src, unused_view) == 0;
+}
+
+// --- Clipping by the norm of several tensors ----------------------------------------------------------------------
+
+// Returns the view of a tensor whose descriptor was checked.
+view load_checked_view(const VELTNDArrayDescriptor& descriptor) {
+  view result;
+  ndarray_to_canonical(descriptor, result);
+  return result;
+}
+
+// Returns a plan in which the whole tensor is one group.
+axis_plan<2> plan_single_group(const view& tensor) { return plan_groups(tensor, tensor, all_axes); }
+
+float compute_norm_of_tensors(const VELTNDArrayDescriptor** tensors, size_t count) {
+  constexpr size_t group_count = 1;
+  double sum = 0;
+  for (size_t i = 0; i < count; ++i) {
+    const view tensor = load_checked_view(*tensors[i]);
+    group_sums sums;
+    compute_sums_of_squares(plan_single_group(tensor), input_ptr(tensor, 0), group_count, sums);
+    sum += sums[0];
+  }
+  return static_cast<float>(std::sqrt(sum));
+}
 
 }  // namespace
 
@@ -187,9 +257,10 @@ int clip_by_value(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor
   tensor_pair tensors;
   if (!tensors.load_views("ClipByValue", dest, src)) return -1;
   const auto clamp = select_kernels_for_cpu(optimizer_table).clamp;
-  const axis_plan<2> plan = tensors.plan_groups(~0u);
-  for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offset, size_t run_length) {
-    clamp(output_ptr(tensors.dest, offset[1]), input_ptr(tensors.src, offset[0]), run_length, low, high);
+  const axis_plan<2> plan = plan_groups(tensors.src, tensors.dest, all_axes);
+  for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offsets, size_t run_length) {
+    const ptrdiff_t offset = offsets[tensor_operand];
+    clamp(output_ptr(tensors.dest, offset), input_ptr(tensors.src, offset), run_length, low, high);
   });
   return 0;
 }
@@ -197,56 +268,30 @@ int clip_by_value(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor
 int clip_by_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, uint32_t axes, float max_norm) {
   tensor_pair tensors;
   if (!tensors.load_views("ClipByNorm", dest, src)) return -1;
-  const axis_plan<2> plan = tensors.plan_groups(axes_or_all(axes));
-  for_each_group_chunk(plan, [&](const auto& offsets, size_t group_count) {
-    float factors[max_adjacent_groups];
-    compute_norms(plan, input_ptr(tensors.src, offsets[0]), group_count, factors);
-    for (size_t i = 0; i < group_count; ++i) factors[i] = compute_clip_factor(max_norm, factors[i]);
-    scale_groups(plan, output_ptr(tensors.dest, offsets[0]), input_ptr(tensors.src, offsets[0]), group_count, factors);
+  const axis_plan<2> plan = plan_groups(tensors.src, tensors.dest, axes_or_all(axes));
+  for_each_group_chunk(plan, [&](const operand_offsets& offsets, size_t group_count) {
+    const float* const x = input_ptr(tensors.src, offsets[tensor_operand]);
+    float* const out = output_ptr(tensors.dest, offsets[tensor_operand]);
+    float norms[max_adjacent_groups], factors[max_adjacent_groups];
+    compute_norms(plan, x, group_count, norms);
+    for (size_t i = 0; i < group_count; ++i) factors[i] = compute_clip_factor(max_norm, norms[i]);
+    scale_groups(plan, out, x, group_count, factors);
   });
   return 0;
 }
 
 int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescriptor** src, size_t count, float max_norm,
                         float global_norm) {
+  for (size_t i = 0; i < count; ++i)
+    if (!check_clipped_tensor(*dest[i], *src[i], i)) return -1;
+  const float norm = global_norm != 0 ? global_norm : compute_norm_of_tensors(src, count);
+  const float factor = compute_clip_factor(max_norm, norm);
   for (size_t i = 0; i < count; ++i) {
-    const VELTNDArrayDescriptor &dest_descriptor = *dest[i], &src_descriptor = *src[i];
-    const size_t rank = descriptor_size_count(src_descriptor.layout);
-    if (rank != descriptor_size_count(dest_descriptor.layout))
-      return reject_tensor_pair(
-          "VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have a different number of dimensions.\n", i);
-    if (!src_descriptor.data || !dest_descriptor.data)
-      return reject_tensor_pair("VELT ClipByGlobalNorm: src[%zu] or dest[%zu] has no data.\n", i);
-    if (src_descriptor.data_type != VELTDataTypeFloat32 || dest_descriptor.data_type != VELTDataTypeFloat32)
-      return reject_tensor_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] must contain fp32 data.", i);
-    if (!std::equal(src_descriptor.size, src_descriptor.size + rank, dest_descriptor.size) ||
-        !std::equal(src_descriptor.stride, src_descriptor.stride + rank, dest_descriptor.stride))
-      return reject_tensor_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have different sizes or strides.\n", i);
-    if (view unused_view; ndarray_to_canonical(src_descriptor, unused_view) != 0) return -1;
-  }
-  // The destination has the same sizes and strides as the source, so its descriptor needn't be loaded.
-  const auto load_pair = [&](size_t i) {
-    tensor_pair tensors;
-    ndarray_to_canonical(*src[i], tensors.src);
-    tensors.dest = tensors.src;
-    tensors.dest.data = dest[i]->data;
-    return tensors;
-  };
-  float norm = global_norm;
-  if (norm == 0) {
-    double sum = 0;
-    for (size_t i = 0; i < count; ++i) {
-      const tensor_pair tensors = load_pair(i);
-      group_sums sums;
-      compute_sums_of_squares(tensors.plan_groups(~0u), input_ptr(tensors.src, 0), 1, sums);
-      sum += sums[0];
-    }
-    norm = static_cast<float>(std::sqrt(sum));
-  }
-  for (size_t i = 0; i < count; ++i) {
-    const tensor_pair tensors = load_pair(i);
-    const float factor = compute_clip_factor(max_norm, norm);
-    scale_groups(tensors.plan_groups(~0u), output_ptr(tensors.dest, 0), input_ptr(tensors.src, 0), 1, &factor);
+    // The destination has the same sizes and strides as the source, so only the source needs a view.
+    const view tensor = load_checked_view(*src[i]);
+    constexpr size_t group_count = 1;
+    scale_groups(plan_single_group(tensor), static_cast<float*>(dest[i]->data), input_ptr(tensor, 0), group_count,
+                 &factor);
   }
   return 0;
 }
@@ -254,11 +299,12 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
 int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, int norm_type, uint32_t axes) {
   tensor_with_norms tensors;
   if (!tensors.load_views("ComputeNorm", src, dest, norm_type, axes_or_all(axes))) return -1;
-  for_each_group_chunk(tensors.plan, [&, &plan = tensors.plan](const auto& offsets, size_t group_count) {
-    float norm_values[max_adjacent_groups];
-    compute_norms(plan, input_ptr(tensors.tensor, offsets[0]), group_count, norm_values);
-    float* out_norm = output_ptr(tensors.norms, offsets[1]);
-    for (size_t i = 0; i < group_count; ++i, out_norm += group_stride(plan, 1)) *out_norm = norm_values[i];
+  const ptrdiff_t norm_stride = group_stride(tensors.plan, norms_operand);
+  for_each_group_chunk(tensors.plan, [&](const operand_offsets& offsets, size_t group_count) {
+    float norms[max_adjacent_groups];
+    compute_norms(tensors.plan, input_ptr(tensors.tensor, offsets[tensor_operand]), group_count, norms);
+    float* const out = output_ptr(tensors.norms, offsets[norms_operand]);
+    for (size_t i = 0; i < group_count; ++i) out[static_cast<ptrdiff_t>(i) * norm_stride] = norms[i];
   });
   return 0;
 }
@@ -267,17 +313,20 @@ int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor&
 // 0, its gradient is 0, too.
 int compute_norm_backward(const void* in, const VELTNDArrayDescriptor& in_delta, const void* out,
                           const VELTNDArrayDescriptor& out_delta, int norm_type, uint32_t axes) {
-  tensor_with_norms tensors;
-  if (!tensors.load_views("ComputeNorm Backward", in_delta, out_delta, norm_type, axes_or_all(axes))) return -1;
-  for_each_group_chunk(tensors.plan, [&, &plan = tensors.plan](const auto& offsets, size_t group_count) {
+  tensor_with_norms deltas;
+  if (!deltas.load_views("ComputeNorm Backward", in_delta, out_delta, norm_type, axes_or_all(axes))) return -1;
+  const bool accumulates = in_delta.flags & VELTNDArrayFlagBackpropAccumulate;
+  const ptrdiff_t norm_stride = group_stride(deltas.plan, norms_operand);
+  for_each_group_chunk(deltas.plan, [&](const operand_offsets& offsets, size_t group_count) {
+    const float* const x = static_cast<const float*>(in) + offsets[tensor_operand];
+    const float* const norms = static_cast<const float*>(out) + offsets[norms_operand];
+    const float* const norm_deltas = input_ptr(deltas.norms, offsets[norms_operand]);
     float factors[max_adjacent_groups];
     for (size_t i = 0; i < group_count; ++i) {
-      const ptrdiff_t norm_offset = offsets[1] + static_cast<ptrdiff_t>(i) * group_stride(plan, 1);
-      const float norm = static_cast<const float*>(out)[norm_offset];
-      factors[i] = norm == 0 ? 0 : *input_ptr(tensors.norms, norm_offset) / norm;
+      const ptrdiff_t offset = static_cast<ptrdiff_t>(i) * norm_stride;
+      factors[i] = norms[offset] == 0 ? 0 : norm_deltas[offset] / norms[offset];
     }
-    scale_groups(plan, output_ptr(tensors.tensor, offsets[0]), static_cast<const float*>(in) + offsets[0], group_count,
-                 factors, in_delta.flags & VELTNDArrayFlagBackpropAccumulate);
+    scale_groups(deltas.plan, output_ptr(deltas.tensor, offsets[tensor_operand]), x, group_count, factors, accumulates);
   });
   return 0;
 }
