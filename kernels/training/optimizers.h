@@ -18,16 +18,17 @@ struct optimizer_function {
   optimizer_family family;
   // These are only set for variants of Adam: `decoupled_decay` for AdamW, and `amsgrad` if the maximum of the second
   // moment is used.
-  bool decoupled_decay = false, amsgrad = false;
-  bool clips_gradients = false;
+  bool decoupled_decay, amsgrad;
+  bool clips_gradients;
 };
+// Each row has a function's code, its family, and its values of `decoupled_decay`, `amsgrad` and `clips_gradients`.
 inline constexpr optimizer_function optimizer_functions[] = {
-    {VELTOptimizerFunctionSGD, optimizer_family::sgd},
-    {VELTOptimizerFunctionAdam, optimizer_family::adam},
-    {VELTOptimizerFunctionRMSProp, optimizer_family::rmsprop},
-    {VELTOptimizerFunctionAdamW, optimizer_family::adam, true},
-    {VELTOptimizerFunctionAdamAMSGrad, optimizer_family::adam, false, true},
-    {VELTOptimizerFunctionAdamWAMSGrad, optimizer_family::adam, true, true},
+    {VELTOptimizerFunctionSGD, optimizer_family::sgd, false, false, false},
+    {VELTOptimizerFunctionAdam, optimizer_family::adam, false, false, false},
+    {VELTOptimizerFunctionRMSProp, optimizer_family::rmsprop, false, false, false},
+    {VELTOptimizerFunctionAdamW, optimizer_family::adam, true, false, false},
+    {VELTOptimizerFunctionAdamAMSGrad, optimizer_family::adam, false, true, false},
+    {VELTOptimizerFunctionAdamWAMSGrad, optimizer_family::adam, true, true, false},
     {VELTOptimizerFunctionSGDWithClipping, optimizer_family::sgd, false, false, true},
     {VELTOptimizerFunctionAdamWithClipping, optimizer_family::adam, false, false, true},
     {VELTOptimizerFunctionRMSPropWithClipping, optimizer_family::rmsprop, false, false, true},
@@ -42,7 +43,10 @@ constexpr const optimizer_function* find_optimizer_function(VELTOptimizerFunctio
   return nullptr;
 }
 
-struct adam_factors { float step; bool decoupled_decay, amsgrad; };
+struct adam_factors {
+  float step = 0;                                // the learning rate, with the bias correction of both moments
+  bool decoupled_decay = false, amsgrad = false;
+};
 
 // An optimizer function, and the parameters that the caller has passed for it, except those for clipping by norms.
 class optimizer_rule {
@@ -52,6 +56,7 @@ class optimizer_rule {
   const optimizer_function& function() const { return function_; }
   size_t accumulator_count() const;              // number of accumulators for each parameter
   template <class Fields> Fields& fields() { return std::get<Fields>(fields_); }
+  template <class Fields> const Fields& fields() const { return std::get<Fields>(fields_); }
   float& gradient_scale();
 
   // Checks the fields, and computes constants for the updates. Must be called before the first update. Returns 0 on
@@ -63,11 +68,14 @@ class optimizer_rule {
  private:
   const optimizer_function& function_;
   std::variant<optimizer_sgd_fields, optimizer_adam_fields, optimizer_rmsprop_fields> fields_;
-  adam_factors factors_{};
+  adam_factors factors_;
 };
 
 // The kernels for `optimizer_rule`, and for functions that clip values and norms.
 struct optimizer_kernels {
+  // Update n elements of a parameter. `parameter_and_state` has the parameter, followed by its accumulators. For
+  // `rmsprop_step`, these are always the mean squares, the mean gradients and the velocities, of which the last two are
+  // null if the fields don't ask for them.
   void (*sgd_step)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* parameter_and_state);
   void (*sgd_momentum_step)(const optimizer_sgd_fields&, size_t n, const float* gradients,
                             float* const* parameter_and_state);
