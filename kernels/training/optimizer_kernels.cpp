@@ -8,32 +8,43 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Updates a parameter and the state that an optimizer keeps for it, which are arrays of n elements. Calls rule(g,
-// values) for every eight elements: g has their gradients, and values[k] their values in array k of
-// `parameter_and_state`. The rule may change `values`.
+// Calls rule(g, values) for eight elements of a parameter and its accumulators: g has their gradients, and values[k]
+// their values in arrays[k]. The rule may change `values`. Always inlined, since a function call would pass them through
+// memory.
 template <size_t N, class Rule>
-void update_arrays(size_t n, const float* gradients, const std::array<float*, N>& parameter_and_state,
-                   const Rule& rule) {
-  const auto update_block = [&](const float* g, const std::array<float*, N>& arrays) {
-    lanes values[N];
-    for (size_t k = 0; k < N; ++k) values[k] = lanes::load(arrays[k]);
-    rule(lanes::load(g), values);
-    for (size_t k = 0; k < N; ++k) values[k].store(arrays[k]);
-  };
-  std::array<float*, N> arrays = parameter_and_state;
+[[gnu::always_inline]] inline void update_eight_elements(const float* gradients, const std::array<float*, N>& arrays,
+                                                         const Rule& rule) {
+  lanes values[N];
+  for (size_t k = 0; k < N; ++k) values[k] = lanes::load(arrays[k]);
+  rule(lanes::load(gradients), values);
+  for (size_t k = 0; k < N; ++k) values[k].store(arrays[k]);
+}
+
+// Does the same for the last n elements, where n is less than 8. Copies them to buffers of eight elements first.
+template <size_t N, class Rule>
+void update_tail(size_t n, const float* gradients, const std::array<float*, N>& arrays, const Rule& rule) {
+  const size_t bytes = n * sizeof(float);
+  float gradients_buffer[8] = {}, buffers[N][8] = {};
+  std::array<float*, N> buffer_pointers;
+  std::memcpy(gradients_buffer, gradients, bytes);
+  for (size_t k = 0; k < N; ++k) {
+    std::memcpy(buffers[k], arrays[k], bytes);
+    buffer_pointers[k] = buffers[k];
+  }
+  update_eight_elements(gradients_buffer, buffer_pointers, rule);
+  for (size_t k = 0; k < N; ++k) std::memcpy(arrays[k], buffers[k], bytes);
+}
+
+// Updates a parameter and its accumulators, which are arrays of n elements. `rule` computes the new values of eight
+// elements (see `update_eight_elements`).
+template <size_t N, class Rule>
+void update_arrays(size_t n, const float* gradients, std::array<float*, N> arrays, const Rule& rule) {
   size_t i = 0;
   for (; n - i >= 8; i += 8) {
-    update_block(gradients + i, arrays);
+    update_eight_elements(gradients + i, arrays, rule);
     for (float*& array : arrays) array += 8;
   }
-  if (i == n) return;
-  float tail[N + 1][8] = {};
-  std::array<float*, N> tail_arrays;
-  const size_t bytes = (n - i) * sizeof(float);
-  std::memcpy(tail[N], gradients + i, bytes);
-  for (size_t k = 0; k < N; ++k) tail_arrays[k] = tail[k], std::memcpy(tail[k], arrays[k], bytes);
-  update_block(tail[N], tail_arrays);
-  for (size_t k = 0; k < N; ++k) std::memcpy(arrays[k], tail[k], bytes);
+  if (i < n) update_tail(n - i, gradients + i, arrays, rule);
 }
 
 // Clips, scales and regularizes gradients before an optimizer uses them.
@@ -46,10 +57,11 @@ class gradient_preprocessor {
         is_l2_(regularizes && fields.regularization_kind == VELTOptimizerRegularizationL2), clip_min_(fields.clip_min),
         clip_max_(fields.clip_max), scale_(fields.gradient_scale), regularization_(fields.regularization_scale) {}
 
+  // Returns the gradient to use instead of g, where x are the values of the parameter.
   lanes operator()(lanes g, lanes x) const {
     if (clips_) {
       g = select(is_nan(g) | (clip_min_ > g), clip_min_, g);
-      g = select(is_nan(g) | (clip_max_ < g), clip_max_, g);
+      g = select(is_nan(g) | (clip_max_ < g), clip_max_, g);     // g is only NaN here if clip_min is NaN
     }
     g = g * scale_;
     if (is_l2_) g = g + regularization_ * x;
@@ -62,90 +74,143 @@ class gradient_preprocessor {
   const lanes clip_min_, clip_max_, scale_, regularization_;
 };
 
+// --- SGD: x is the parameter, g the gradient and v the velocity ---
+
 void sgd(const optimizer_sgd_fields& fields, size_t n, const float* gradients, float* const* parameter_and_state) {
   const gradient_preprocessor preprocess(fields);
   const lanes learning_rate(fields.learning_rate);
-  update_arrays<1>(n, gradients, {parameter_and_state[0]},
-                   [&](lanes g, lanes* values) { values[0] = values[0] - preprocess(g, values[0]) * learning_rate; });
+  const std::array<float*, 1> arrays = {parameter_and_state[0]};
+  update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* values) {
+    lanes& x = values[0];
+    x = x - preprocess(gradient, x) * learning_rate;
+  });
+}
+
+// Calls rule(g, x, v) for every eight elements. The rule updates x and v.
+template <class Rule>
+void update_with_velocity(const optimizer_sgd_fields& fields, size_t n, const float* gradients,
+                          float* const* parameter_and_state, const Rule& rule) {
+  const gradient_preprocessor preprocess(fields);
+  const std::array<float*, 2> arrays = {parameter_and_state[0], parameter_and_state[1]};
+  update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* values) {
+    lanes& x = values[0];
+    lanes& v = values[1];
+    rule(preprocess(gradient, x), x, v);
+  });
+}
+
+// The velocity is the step that is added to the parameter.
+void accumulate_steps(const optimizer_sgd_fields& fields, size_t n, const float* gradients,
+                      float* const* parameter_and_state) {
+  const lanes learning_rate(fields.learning_rate), momentum(fields.momentum);
+  const bool is_nesterov = fields.nesterov;
+  update_with_velocity(fields, n, gradients, parameter_and_state, [&](lanes g, lanes& x, lanes& v) {
+    const lanes old_v = v;
+    v = momentum * old_v - g * learning_rate;
+    x = x + (is_nesterov ? v + (v - old_v) * momentum : v);
+  });
+}
+
+// The velocity is the step that is subtracted from the parameter.
+void accumulate_negative_steps(const optimizer_sgd_fields& fields, size_t n, const float* gradients,
+                               float* const* parameter_and_state) {
+  const lanes learning_rate(fields.learning_rate), momentum(fields.momentum);
+  update_with_velocity(fields, n, gradients, parameter_and_state, [&](lanes g, lanes& x, lanes& v) {
+    v = g * learning_rate + v * momentum;
+    x = x - v;
+  });
+}
+
+// The velocity doesn't include the learning rate.
+void accumulate_gradients(const optimizer_sgd_fields& fields, size_t n, const float* gradients,
+                          float* const* parameter_and_state) {
+  const lanes learning_rate(fields.learning_rate), momentum(fields.momentum);
+  const bool is_nesterov = fields.nesterov;
+  update_with_velocity(fields, n, gradients, parameter_and_state, [&](lanes g, lanes& x, lanes& v) {
+    v = v * momentum + g;
+    x = x - (is_nesterov ? v * momentum + g : v) * learning_rate;
+  });
 }
 
 void sgd_momentum(const optimizer_sgd_fields& fields, size_t n, const float* gradients,
                   float* const* parameter_and_state) {
-  const gradient_preprocessor preprocess(fields);
-  const lanes learning_rate(fields.learning_rate), momentum(fields.momentum);
-  const std::array<float*, 2> arrays = {parameter_and_state[0], parameter_and_state[1]};
-  const auto update_with_rule = [&](auto rule) {
-    update_arrays(n, gradients, arrays,
-                  [&](lanes g, lanes* values) { rule(preprocess(g, values[0]), values[0], values[1]); });
-  };
-  if (fields.momentum_variant == 0)
-    return update_with_rule([&](lanes g, lanes& x, lanes& v) {
-      const lanes old_v = v;
-      v = momentum * old_v - g * learning_rate;
-      x = x + (fields.nesterov ? v + (v - old_v) * momentum : v);
-    });
+  if (fields.momentum_variant == 0) return accumulate_steps(fields, n, gradients, parameter_and_state);
   if (fields.momentum_variant == 2 && !fields.nesterov)
-    return update_with_rule([&](lanes g, lanes& x, lanes& v) {
-      v = g * learning_rate + v * momentum;
-      x = x - v;
-    });
-  update_with_rule([&](lanes g, lanes& x, lanes& v) {
-    v = v * momentum + g;
-    x = x - (fields.nesterov ? v * momentum + g : v) * learning_rate;
-  });
+    return accumulate_negative_steps(fields, n, gradients, parameter_and_state);
+  accumulate_gradients(fields, n, gradients, parameter_and_state);
 }
 
-template <bool AMSGrad>
+// --- Adam ---
+
+template <bool has_amsgrad>
 void adam(const optimizer_adam_fields& fields, const adam_factors& factors, size_t n, const float* gradients,
           float* const* parameter_and_state) {
-  const gradient_preprocessor preprocess(fields, !factors.decoupled_decay);
-  const lanes beta1(fields.beta1), beta2(fields.beta2), one_minus_beta1(1 - fields.beta1),
-      one_minus_beta2(1 - fields.beta2), epsilon(fields.epsilon), step(factors.step),
-      decay(fields.learning_rate * fields.regularization_scale);
-  std::array<float*, AMSGrad ? 4 : 3> arrays;
+  const bool has_decoupled_decay = factors.decoupled_decay;
+  const gradient_preprocessor preprocess(fields, !has_decoupled_decay);
+  const lanes beta1(fields.beta1), one_minus_beta1(1 - fields.beta1);
+  const lanes beta2(fields.beta2), one_minus_beta2(1 - fields.beta2);
+  const lanes epsilon(fields.epsilon), step(factors.step);
+  const lanes decay(fields.learning_rate * fields.regularization_scale);
+  std::array<float*, has_amsgrad ? 4 : 3> arrays;
   std::copy_n(parameter_and_state, arrays.size(), arrays.begin());
   update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* values) {
-    const lanes g = preprocess(gradient, values[0]);
-    values[1] = one_minus_beta1 * g + beta1 * values[1];
-    values[2] = one_minus_beta2 * (g * g) + beta2 * values[2];
-    lanes divisor = values[2];
-    if constexpr (AMSGrad) divisor = values[3] = max(values[2], values[3]);
-    lanes change = values[1] * step / (sqrt(divisor) + epsilon);
-    if (factors.decoupled_decay) change = change + decay * values[0];
-    values[0] = values[0] - change;
+    lanes& x = values[0];
+    lanes& first_moment = values[1];
+    lanes& second_moment = values[2];
+    const lanes g = preprocess(gradient, x);
+    first_moment = one_minus_beta1 * g + beta1 * first_moment;
+    second_moment = one_minus_beta2 * (g * g) + beta2 * second_moment;
+    lanes divisor = second_moment;
+    if constexpr (has_amsgrad) {
+      lanes& max_second_moment = values[3];
+      max_second_moment = max(second_moment, max_second_moment);
+      divisor = max_second_moment;
+    }
+    lanes change = first_moment * step / (sqrt(divisor) + epsilon);
+    if (has_decoupled_decay) change = change + decay * x;
+    x = x - change;
   });
 }
 
 void adam_step(const optimizer_adam_fields& fields, const adam_factors& factors, size_t n, const float* gradients,
                float* const* parameter_and_state) {
-  (factors.amsgrad ? adam<true> : adam<false>)(fields, factors, n, gradients, parameter_and_state);
+  const auto kernel = factors.amsgrad ? adam<true> : adam<false>;
+  kernel(fields, factors, n, gradients, parameter_and_state);
 }
 
-template <bool Centered, bool Momentum>
+// --- RMSProp ---
+
+template <bool is_centered, bool has_momentum>
 void rmsprop(const optimizer_rmsprop_fields& fields, size_t n, const float* gradients,
              float* const* parameter_and_state) {
   const gradient_preprocessor preprocess(fields);
-  const lanes alpha(fields.alpha), one_minus_alpha(1 - fields.alpha), epsilon(fields.epsilon),
-      learning_rate(fields.learning_rate), momentum(fields.momentum);
-  std::array<float*, 2 + Centered + Momentum> arrays = {parameter_and_state[0], parameter_and_state[1]};
-  if constexpr (Centered) arrays[2] = parameter_and_state[2];
-  if constexpr (Momentum) arrays[2 + Centered] = parameter_and_state[3];
+  const lanes alpha(fields.alpha), one_minus_alpha(1 - fields.alpha);
+  const lanes epsilon(fields.epsilon), learning_rate(fields.learning_rate), momentum(fields.momentum);
+  // Only the arrays that the fields ask for are updated.
+  constexpr size_t velocity_index = is_centered ? 3 : 2;
+  constexpr size_t array_count = has_momentum ? velocity_index + 1 : velocity_index;
+  std::array<float*, array_count> arrays = {parameter_and_state[0], parameter_and_state[1]};
+  if constexpr (is_centered) arrays[2] = parameter_and_state[2];
+  if constexpr (has_momentum) arrays[velocity_index] = parameter_and_state[3];
   update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* values) {
-    const lanes g = preprocess(gradient, values[0]);
-    values[1] = g * g * one_minus_alpha + values[1] * alpha;
-    lanes variance = values[1];
-    if constexpr (Centered) {
-      values[2] = one_minus_alpha * g + values[2] * alpha;
+    lanes& x = values[0];
+    lanes& mean_square = values[1];
+    const lanes g = preprocess(gradient, x);
+    mean_square = g * g * one_minus_alpha + mean_square * alpha;
+    lanes variance = mean_square;
+    if constexpr (is_centered) {
+      lanes& mean_gradient = values[2];
+      mean_gradient = one_minus_alpha * g + mean_gradient * alpha;
       // Rounding errors could make the difference negative.
-      variance = max(lanes(0.0f), values[1] - values[2] * values[2]);
+      variance = max(lanes(0.0f), mean_square - mean_gradient * mean_gradient);
     }
     const lanes factor = lanes(1.0f) / (sqrt(variance) + epsilon) * learning_rate;
-    if constexpr (Momentum) {
-      lanes& velocity = values[2 + Centered];
+    if constexpr (has_momentum) {
+      lanes& velocity = values[velocity_index];
       velocity = momentum * velocity - g * factor;
-      values[0] = velocity + values[0];
+      x = velocity + x;
     } else {
-      values[0] = values[0] - g * factor;
+      x = x - g * factor;
     }
   });
 }
@@ -153,51 +218,65 @@ void rmsprop(const optimizer_rmsprop_fields& fields, size_t n, const float* grad
 void rmsprop_step(const optimizer_rmsprop_fields& fields, size_t n, const float* gradients,
                   float* const* parameter_and_state) {
   const bool has_momentum = fields.momentum != 0;
-  const auto kernel = fields.centered ? (has_momentum ? rmsprop<true, true> : rmsprop<true, false>)
-                                      : (has_momentum ? rmsprop<false, true> : rmsprop<false, false>);
+  const auto centered_kernel = has_momentum ? rmsprop<true, true> : rmsprop<true, false>;
+  const auto plain_kernel = has_momentum ? rmsprop<false, true> : rmsprop<false, false>;
+  const auto kernel = fields.centered ? centered_kernel : plain_kernel;
   kernel(fields, n, gradients, parameter_and_state);
 }
 
 // --- Norms and bounds ---
 
+constexpr auto square = [](auto v) { return v * v; };
+
+// Computes the sum of squares of each row. The rows are contiguous, and have a length of 1 to 8.
+template <size_t length> void sum_squares_of_short_rows(float* sums, const float* x, size_t rows) {
+  for_each_sixteen_rows<length>(x, rows, [&](size_t first_row, auto& elements, size_t row_count) {
+    for (sixteen_lanes& element : elements) element = square(element);
+    const sixteen_lanes row_sums = add_elements_per_row(sixteen_lanes(0.0f), elements);
+    if (row_count == 16) return row_sums.store(sums + first_row);
+    float tail_sums[16];
+    row_sums.store(tail_sums);
+    std::copy_n(tail_sums, row_count, sums + first_row);
+  });
+}
+
 // Computes the sum of squares of each row. The attribute `flatten` avoids a function call for each row, which would
 // take a fifth of the time.
 [[gnu::flatten]] void sum_squares(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t row_stride) {
-  const auto square = [](auto v) { return v * v; };
-  if (n == 0 || n > max_short_row_length || row_stride != static_cast<ptrdiff_t>(n)) {
-    for (size_t r = 0; r < rows; ++r, x += row_stride) sums[r] = row_sum(n, square, contiguous_reader<f32>{x});
-    return;
+  const bool is_short = n > 0 && n <= max_short_row_length;
+  const bool is_packed = row_stride == static_cast<ptrdiff_t>(n);
+  if (is_short && is_packed)
+    return with_static_length(n, [&](auto length) { sum_squares_of_short_rows<length>(sums, x, rows); });
+  for (size_t r = 0; r < rows; ++r) {
+    sums[r] = row_sum(n, square, contiguous_reader<f32>{x});
+    x += row_stride;
   }
-  with_static_length(n, [&](auto length) {
-    for_each_sixteen_rows<length>(x, rows, [&](size_t first, auto& elements, size_t count) {
-      for (sixteen_lanes& element : elements) element = square(element);
-      const sixteen_lanes row_sums = add_elements_per_row(sixteen_lanes(0.0f), elements);
-      if (count == 16) return row_sums.store(sums + first);
-      float tail_sums[16];
-      row_sums.store(tail_sums);
-      std::copy_n(tail_sums, count, sums + first);
-    });
-  });
+}
+
+// Adds the squares of all rows to one sum for each column, for a few rows.
+void add_squares_of_rows(double* sums, const float* x, size_t columns, size_t rows, ptrdiff_t row_stride) {
+  for (size_t c = 0; c < columns; c += 8) {
+    const size_t remaining = columns - c;
+    double_lanes total = double_lanes::load(sums + c);
+    const float* row = x + c;
+    for (size_t r = 0; r < rows; ++r) {
+      const lanes v = remaining >= 8 ? lanes::load(row) : f32::load(partial_block(row, remaining).raw);
+      total = total + to_double(v * v);
+      row += row_stride;
+    }
+    store(sums + c, total);
+  }
 }
 
 // Adds the squares of all rows to one sum for each column. Processes eight rows at a time, so that each sum is loaded
 // and stored only once for them.
 void add_squares(double* sums, const float* x, size_t columns, size_t rows, ptrdiff_t row_stride) {
   constexpr size_t max_rows = 8;
-  const auto add_squared_rows = [&](size_t row_count) {
-    for (size_t c = 0; c < columns; c += 8) {
-      double_lanes total = double_lanes::load(sums + c);
-      const float* row = x + c;
-      for (size_t k = 0; k < row_count; ++k, row += row_stride) {
-        const lanes v = columns - c >= 8 ? lanes::load(row) : f32::load(partial_block(row, columns - c).raw);
-        total = total + to_double(v * v);
-      }
-      store(sums + c, total);
-    }
-    x += static_cast<ptrdiff_t>(row_count) * row_stride;
-  };
-  for (; rows >= max_rows; rows -= max_rows) add_squared_rows(max_rows);
-  add_squared_rows(rows);
+  for (; rows >= max_rows; rows -= max_rows) {
+    add_squares_of_rows(sums, x, columns, max_rows, row_stride);
+    x += static_cast<ptrdiff_t>(max_rows) * row_stride;
+  }
+  add_squares_of_rows(sums, x, columns, rows, row_stride);
 }
 
 void square_roots(float* out, const double* sums, size_t n) {
@@ -238,7 +317,17 @@ void add_scaled_elementwise(float* out, const float* x, size_t n, const float* f
 }  // namespace
 
 constinit const optimizer_kernels optimizer_table = {
-    sgd, sgd_momentum, adam_step, rmsprop_step, sum_squares, add_squares,
-    square_roots, clamp, scale, add_scaled, scale_elementwise, add_scaled_elementwise};
+    .sgd_step = sgd,
+    .sgd_momentum_step = sgd_momentum,
+    .adam_step = adam_step,
+    .rmsprop_step = rmsprop_step,
+    .sum_squares = sum_squares,
+    .add_squares = add_squares,
+    .square_roots = square_roots,
+    .clamp = clamp,
+    .scale = scale,
+    .add_scaled = add_scaled,
+    .scale_elementwise = scale_elementwise,
+    .add_scaled_elementwise = add_scaled_elementwise};
 
 }  // namespace velt::VELT_ISA
