@@ -40,11 +40,12 @@ struct loss_item {
 
 // Computes the losses of a range of elements, and returns their sum. If all classes of a position share one loss, the
 // range contains positions instead of elements. The range begins at a multiple of 8, and ends at a multiple of 8 or at
-// the last element. For the cosine distance, the kernel returns a sum of products; the distance is 1 minus the total of
-// all ranges.
+// the last element. The loss of the batch item is the total of all ranges. For the cosine distance, this is 1 minus the
+// sum of all products.
 using loss_kernel = float (*)(const loss_item&, range losses);
-// The kernels of all loss functions, indexed by VELTLossFunction. The entry of the YOLO loss is null.
-struct loss_kernels { std::array<loss_kernel, 11> fp32, bf16; };
+// The kernels of all loss functions, indexed by VELTLossFunction. The entries of the YOLO loss and of 0 are null.
+using loss_kernel_table = std::array<loss_kernel, VELTLossFunctionCategoricalCrossEntropy + 1>;
+struct loss_kernels { loss_kernel_table fp32, bf16; };
 
 // Returns the maximum number of positions whose softmax is computed at once. More positions at once are faster, but
 // need a larger scratch buffer, which has values for all of their classes. If the buffer took tens of megabytes, each
@@ -56,8 +57,11 @@ constexpr size_t max_positions_at_once(bool has_many_classes) { return has_many_
 constexpr size_t loss_scratch_size(VELTLossFunction function, size_t class_count, size_t position_count) {
   if (function != VELTLossFunctionSoftmaxCrossEntropy) return 0;
   if (position_count == 1) return align_up(class_count, size_t{8});
-  return 2 * class_count *
-         std::min(align_up(position_count, size_t{8}), max_positions_at_once(class_count > max_fp32_terms));
+  const bool has_many_classes = class_count > max_fp32_terms;
+  const size_t positions_at_once =
+      std::min(align_up(position_count, size_t{8}), max_positions_at_once(has_many_classes));
+  constexpr size_t values_per_class = 2;
+  return values_per_class * class_count * positions_at_once;
 }
 
 VELT_BUILDS(loss_kernels, loss_table);
