@@ -180,9 +180,9 @@ constexpr auto add = [](lanes sums, lanes x) { return sums + x; };
 constexpr auto subtract = [](lanes sums, lanes x) { return sums - x; };
 constexpr auto keep_maximum = [](lanes maxima, lanes x) { return max(x, maxima); };
 
-// Returns N sums over all classes. sum_range(range) returns the sums over a range of classes. If there are too many
-// classes for a precise sum in fp32, the sums of several ranges are added in double precision. The sums stay in
-// registers if the caller has the attribute `flatten`.
+// Returns N sums over all classes. sum_range(range) returns an array with the N sums over a range of classes. If there
+// are too many classes for a precise sum in fp32, the sums of several ranges are added in double precision. The sums
+// stay in registers if the caller has the attribute `flatten`.
 template <class V, size_t N, bool has_many_classes, class F>
 std::array<V, N> sum_over_classes(size_t class_count, const F& sum_range) {
   if constexpr (!has_many_classes) return sum_range(range{0, class_count});
@@ -229,7 +229,7 @@ template <class E, class Loss> float elementwise_loss(const loss_item& item, ran
 
 // --- Softmax cross entropy -----------------------------------------------------------------------------------------
 
-// How many classes there are: too few for vectors of more than eight classes, or too many for a single fp32 sum.
+// The number of classes can be too small for vectors of more than eight classes, or too large for a single fp32 sum.
 enum class class_amount { few, normal, many };
 
 // Distributes a part of the labels evenly over all classes.
@@ -307,7 +307,8 @@ template <class E, class_amount amount> class softmax_row {
     const auto [losses] =
         sum_over_blocks<1>([&](range classes) { return compute_class_losses(classes, maximum, position); });
     const float loss = sum_lanes(losses);
-    if (item_.losses) store_elements<E>(item_.losses, 0, 1, lanes(loss));
+    constexpr size_t loss_index = 0, loss_count = 1;
+    if (item_.losses) store_elements<E>(item_.losses, loss_index, loss_count, lanes(loss));
     return loss;
   }
 
@@ -331,7 +332,7 @@ template <class E, class_amount amount> class softmax_row {
 
   // Sets the lanes after the last class to `fill_value`. x has the values of the classes from class i on. Only vectors
   // of eight lanes can be longer than that.
-  template <class V> V fill_tail(V x, size_t i, float fill_value) const {
+  template <class V> V fill_tail(V x, size_t i, float fill_value = 0) const {
     if constexpr (std::is_same_v<V, lanes>) {
       alignas(32) static constexpr float lane_numbers[8] = {0, 1, 2, 3, 4, 5, 6, 7};
       const lanes used_lanes(static_cast<float>(std::min<size_t>(class_count_ - i, 8)));
@@ -359,10 +360,10 @@ template <class E, class_amount amount> class softmax_row {
     for_each_wide_block<max_width>(classes, [&]<class V>(V, size_t i) {
       const V exponentials = exp(load_logits<V>(i) - V(maximum));
       exponentials.store(item_.scratch + i);
-      exp_sums = fold_lanes(exp_sums, fill_tail(exponentials, i, 0), add);
+      exp_sums = fold_lanes(exp_sums, fill_tail(exponentials, i), add);
       if (item_.has_single_weight) return;
       const V weighted_labels = load_labels<V>(i) * load_weights<V>(i);
-      label_sums = fold_lanes(label_sums, fill_tail(weighted_labels, i, 0), add);
+      label_sums = fold_lanes(label_sums, fill_tail(weighted_labels, i), add);
     });
     return {exp_sums, label_sums};
   }
@@ -377,7 +378,7 @@ template <class E, class_amount amount> class softmax_row {
       if (item_.needs_sum) {
         const V log_probability = load_logits<V>(i) - V(maximum) - position.log_exp_sum;
         const V products = weighted_log_probability(log_probability, label * weight);
-        losses = fold_lanes(losses, fill_tail(products, i, 0), subtract);
+        losses = fold_lanes(losses, fill_tail(products, i), subtract);
       }
       if (item_.gradient) {
         const V exponential = V::load(item_.scratch + i);

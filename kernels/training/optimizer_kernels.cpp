@@ -9,8 +9,8 @@ namespace velt::VELT_ISA {
 namespace {
 
 // Calls rule(g, values) for eight elements of a parameter and its accumulators: g has their gradients, and values[k]
-// their values in arrays[k]. The rule may change `values`. Always inlined, since a function call would pass them through
-// memory.
+// their values in arrays[k]. The rule may change `values`. Always inlined, since a function call would pass the values
+// through memory.
 template <size_t N, class Rule>
 [[gnu::always_inline]] inline void update_eight_elements(const float* gradients, const std::array<float*, N>& arrays,
                                                          const Rule& rule) {

@@ -222,8 +222,11 @@ int apply_weighted_loss(const loss_filter& filter, const loss_call& call) {
 
 const filter_functions loss_family = {
     .destroy = free_filter<loss_filter>,
-    .log_call = [](const filter_record&, const filter_call&,
-                   const char* about) { log_dump_line("VELT LOSS ", "", about, nullptr); },
+    .log_call = [](const filter_record&, const filter_call&, const char* call_text) {
+      constexpr const char* no_details = "";
+      constexpr const filter_parameters* no_parameters = nullptr;
+      log_dump_line("VELT LOSS ", no_details, call_text, no_parameters);
+    },
 };
 
 loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter_parameters* parameters) {

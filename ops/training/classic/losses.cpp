@@ -101,7 +101,7 @@ float sum_losses(const float* losses, size_t count) {
   accumulate_sums(lane_sums, lanes, block_count, [&](range blocks) {
     for (size_t i = lanes * blocks.begin; i < lanes * blocks.end; ++i) lane_sums[i % lanes] += losses[i];
   });
-  // The order in which vector kernels add their lanes.
+  // Vector kernels add their lanes in the same order.
   const float even_lanes = (lane_sums[0] + lane_sums[4]) + (lane_sums[2] + lane_sums[6]);
   const float odd_lanes = (lane_sums[1] + lane_sums[5]) + (lane_sums[3] + lane_sums[7]);
   float remainder = 0;
@@ -116,19 +116,9 @@ class loss_reducer {
   float reduce_losses(const float* losses, VELTLossReduction reduction) const {
     const float total = sum_losses(losses, call_.batch_size);
     switch (reduction) {
-      case VELTLossReductionWeightedMean: {
-        const float divisor = sum_weights();
-        if (divisor != 0) return total / divisor;
-        log_verbose_message("VELT Loss Warning: reduction VELTLossReductionWeightedMean sum of weights is zero");
-        return 0;
-      }
+      case VELTLossReductionWeightedMean: return divide_by_weights(total);
       case VELTLossReductionMean: return divide_in_data_type(total, call_.batch_size);
-      case VELTLossReductionNonZeroWeightMean: {
-        const size_t count = count_nonzero_weights();
-        if (count != 0) return divide_in_data_type(total, count);
-        log_with_errno("VELT Loss: Error reduction VELTLossReductionNonZeroWeightMean all weights are zero");
-        return 0;
-      }
+      case VELTLossReductionNonZeroWeightMean: return divide_by_nonzero_weights(total);
       default: return total;
     }
   }
@@ -145,6 +135,20 @@ class loss_reducer {
   }
 
  private:
+  // These functions log a message and return 0 if all weights are 0.
+  float divide_by_weights(float total) const {
+    const float weight_sum = sum_weights();
+    if (weight_sum != 0) return total / weight_sum;
+    log_verbose_message("VELT Loss Warning: reduction VELTLossReductionWeightedMean sum of weights is zero");
+    return 0;
+  }
+  float divide_by_nonzero_weights(float total) const {
+    const size_t count = count_nonzero_weights();
+    if (count != 0) return divide_in_data_type(total, count);
+    log_with_errno("VELT Loss: Error reduction VELTLossReductionNonZeroWeightMean all weights are zero");
+    return 0;
+  }
+
   float load_weight(size_t i) const {
     return is_bf16_ ? to_float(static_cast<const bf16*>(call_.weights.data)[i])
                     : static_cast<const float*>(call_.weights.data)[i];
@@ -194,10 +198,12 @@ class loss_batch {
 
   // Returns 0 on success, or -1 if an allocation fails.
   int compute_batch() {
-    const inline_float_buffer scratch(
-        filter_.parameters, loss_scratch_size(filter_.layer.function, item_.class_count, item_.position_count),
-        traits_.name, call_.out ? "norm_x" : "temporary_softmax_forward_output",
-        item_.position_count == 1 ? inline_float_buffer::default_max_inline : inline_float_buffer::inline_capacity);
+    const size_t scratch_size =
+        loss_scratch_size(filter_.layer.function, item_.class_count, item_.position_count);
+    const char* const scratch_name = call_.out ? "norm_x" : "temporary_softmax_forward_output";
+    const size_t max_inline_scratch =
+        item_.position_count == 1 ? inline_float_buffer::default_max_inline : inline_float_buffer::inline_capacity;
+    const inline_float_buffer scratch(filter_.parameters, scratch_size, traits_.name, scratch_name, max_inline_scratch);
     const size_t needed_losses = call_.out ? call_.batch_size : 0;
     const inline_float_buffer losses(filter_.parameters, needed_losses, traits_.name, "loss");
     if (!scratch.data() || !losses.data()) return -1;
@@ -295,13 +301,14 @@ class loss_batch {
   // caller needs them.
   float compute_item_loss() const {
     const range all_losses{0, loss_count_};
-    const float loss = loss_count_ <= max_fp32_terms ? compute_losses_(item_, all_losses) : compute_losses_in_parts();
+    const bool fits_fp32_sum = loss_count_ <= max_fp32_terms;
+    const float loss = fits_fp32_sum ? compute_losses_(item_, all_losses) : compute_losses_in_parts();
     const bool is_divided = traits_.divides_by_elements && is_mean(reduction());
     return is_divided ? loss / static_cast<float>(filter_.input_width) : loss;
   }
 
-  // Returns the same as `compute_item_loss`, but for more losses than a single fp32 sum can add precisely. Not inlined,
-  // because this function needs a large stack frame.
+  // Returns the sum of more losses than a single fp32 accumulator can add precisely. Not inlined, because this function
+  // needs a large stack frame.
   [[gnu::noinline]] float compute_losses_in_parts() const {
     // A vector sum adds eight losses at a time.
     const size_t losses_per_term = item_.uses_vector_sums ? 8 : 1;

@@ -11,7 +11,7 @@
 namespace velt {
 namespace {
 
-const float* input_ptr(const view& v, ptrdiff_t offset) { return static_cast<const float*>(v.data) + offset; }
+const float* input_ptr(const view& v, ptrdiff_t offset = 0) { return static_cast<const float*>(v.data) + offset; }
 float* output_ptr(const view& v, ptrdiff_t offset) { return static_cast<float*>(v.data) + offset; }
 
 constexpr uint32_t all_axes = ~0u;
@@ -245,7 +245,7 @@ float compute_norm_of_tensors(const VELTNDArrayDescriptor** tensors, size_t coun
   for (size_t i = 0; i < count; ++i) {
     const view tensor = load_checked_view(*tensors[i]);
     group_sums sums;
-    compute_sums_of_squares(plan_single_group(tensor), input_ptr(tensor, 0), group_count, sums);
+    compute_sums_of_squares(plan_single_group(tensor), input_ptr(tensor), group_count, sums);
     sum += sums[0];
   }
   return static_cast<float>(std::sqrt(sum));
@@ -290,7 +290,7 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
     // The destination has the same sizes and strides as the source, so only the source needs a view.
     const view tensor = load_checked_view(*src[i]);
     constexpr size_t group_count = 1;
-    scale_groups(plan_single_group(tensor), static_cast<float*>(dest[i]->data), input_ptr(tensor, 0), group_count,
+    scale_groups(plan_single_group(tensor), static_cast<float*>(dest[i]->data), input_ptr(tensor), group_count,
                  &factor);
   }
   return 0;
