@@ -142,18 +142,20 @@ void sgd_momentum(const optimizer_sgd_fields& fields, size_t n, const float* gra
 
 // --- Adam ---
 
-template <bool has_amsgrad>
-void adam(const optimizer_adam_fields& fields, const adam_factors& factors, size_t n, const float* gradients,
-          float* const* parameter_and_state) {
-  const bool has_decoupled_decay = factors.decoupled_decay;
-  const gradient_preprocessor preprocess(fields, !has_decoupled_decay);
-  const lanes beta1(fields.beta1), one_minus_beta1(1 - fields.beta1);
-  const lanes beta2(fields.beta2), one_minus_beta2(1 - fields.beta2);
-  const lanes epsilon(fields.epsilon), step(factors.step);
-  const lanes decay(fields.learning_rate * fields.regularization_scale);
-  std::array<float*, has_amsgrad ? 4 : 3> arrays;
-  std::copy_n(parameter_and_state, arrays.size(), arrays.begin());
-  update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* values) {
+template <bool has_amsgrad> struct adam_rule {
+  // The parameter, both moments and, for AMSGrad, the maximum of the second moment.
+  static constexpr size_t array_count = has_amsgrad ? 4 : 3;
+
+  bool has_decoupled_decay;
+  gradient_preprocessor preprocess;
+  lanes beta1, one_minus_beta1, beta2, one_minus_beta2, epsilon, step, decay;
+
+  adam_rule(const optimizer_adam_fields& fields, const adam_factors& factors)
+      : has_decoupled_decay(factors.decoupled_decay), preprocess(fields, !factors.decoupled_decay), beta1(fields.beta1),
+        one_minus_beta1(1 - fields.beta1), beta2(fields.beta2), one_minus_beta2(1 - fields.beta2),
+        epsilon(fields.epsilon), step(factors.step), decay(fields.learning_rate * fields.regularization_scale) {}
+
+  void operator()(lanes gradient, lanes* values) const {
     lanes& x = values[0];
     lanes& first_moment = values[1];
     lanes& second_moment = values[2];
@@ -169,7 +171,16 @@ void adam(const optimizer_adam_fields& fields, const adam_factors& factors, size
     lanes change = first_moment * step / (sqrt(divisor) + epsilon);
     if (has_decoupled_decay) change = change + decay * x;
     x = x - change;
-  });
+  }
+};
+
+template <bool has_amsgrad>
+void adam(const optimizer_adam_fields& fields, const adam_factors& factors, size_t n, const float* gradients,
+          float* const* parameter_and_state) {
+  using rule = adam_rule<has_amsgrad>;
+  std::array<float*, rule::array_count> arrays;
+  std::copy_n(parameter_and_state, arrays.size(), arrays.begin());
+  update_arrays(n, gradients, arrays, rule(fields, factors));
 }
 
 void adam_step(const optimizer_adam_fields& fields, const adam_factors& factors, size_t n, const float* gradients,
@@ -180,19 +191,19 @@ void adam_step(const optimizer_adam_fields& fields, const adam_factors& factors,
 
 // --- RMSProp ---
 
-template <bool is_centered, bool has_momentum>
-void rmsprop(const optimizer_rmsprop_fields& fields, size_t n, const float* gradients,
-             float* const* parameter_and_state) {
-  const gradient_preprocessor preprocess(fields);
-  const lanes alpha(fields.alpha), one_minus_alpha(1 - fields.alpha);
-  const lanes epsilon(fields.epsilon), learning_rate(fields.learning_rate), momentum(fields.momentum);
-  // Only the arrays that the fields ask for are updated.
-  constexpr size_t velocity_index = is_centered ? 3 : 2;
-  constexpr size_t array_count = has_momentum ? velocity_index + 1 : velocity_index;
-  std::array<float*, array_count> arrays = {parameter_and_state[0], parameter_and_state[1]};
-  if constexpr (is_centered) arrays[2] = parameter_and_state[2];
-  if constexpr (has_momentum) arrays[velocity_index] = parameter_and_state[3];
-  update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* values) {
+template <bool is_centered, bool has_momentum> struct rmsprop_rule {
+  // The parameter, the mean squares, and those of the mean gradients and velocities that the fields ask for.
+  static constexpr size_t velocity_index = is_centered ? 3 : 2;
+  static constexpr size_t array_count = has_momentum ? velocity_index + 1 : velocity_index;
+
+  gradient_preprocessor preprocess;
+  lanes alpha, one_minus_alpha, epsilon, learning_rate, momentum;
+
+  explicit rmsprop_rule(const optimizer_rmsprop_fields& fields)
+      : preprocess(fields), alpha(fields.alpha), one_minus_alpha(1 - fields.alpha), epsilon(fields.epsilon),
+        learning_rate(fields.learning_rate), momentum(fields.momentum) {}
+
+  void operator()(lanes gradient, lanes* values) const {
     lanes& x = values[0];
     lanes& mean_square = values[1];
     const lanes g = preprocess(gradient, x);
@@ -212,7 +223,17 @@ void rmsprop(const optimizer_rmsprop_fields& fields, size_t n, const float* grad
     } else {
       x = x - g * factor;
     }
-  });
+  }
+};
+
+template <bool is_centered, bool has_momentum>
+void rmsprop(const optimizer_rmsprop_fields& fields, size_t n, const float* gradients,
+             float* const* parameter_and_state) {
+  using rule = rmsprop_rule<is_centered, has_momentum>;
+  std::array<float*, rule::array_count> arrays = {parameter_and_state[0], parameter_and_state[1]};
+  if constexpr (is_centered) arrays[2] = parameter_and_state[2];
+  if constexpr (has_momentum) arrays[rule::velocity_index] = parameter_and_state[3];
+  update_arrays(n, gradients, arrays, rule(fields));
 }
 
 void rmsprop_step(const optimizer_rmsprop_fields& fields, size_t n, const float* gradients,

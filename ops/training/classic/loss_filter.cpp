@@ -184,6 +184,18 @@ bool check_gradient_descriptor(const char* prefix, const char* name, const char*
   return true;
 }
 
+// Checks both gradients of a backward call.
+bool check_gradients(const filter_gradients& gradients, const VELTNDArrayDescriptor& in_descriptor) {
+  constexpr const char* prefix = backward_messages.prefix;
+  const std::pair<const char*, const VELTNDArrayDescriptor*> named_gradients[] = {
+      {"in_delta", gradients.in_delta}, {"out_delta", gradients.out_delta}};
+  for (const auto& [name, delta] : named_gradients) {
+    if (!delta) return log_error("%s: Error %s is NULL", prefix, name);
+    if (!check_gradient_descriptor(prefix, name, "illegal", *delta, in_descriptor)) return false;
+  }
+  return true;
+}
+
 // There may be no weight, a single one, one for each batch item, or one for each element.
 bool is_valid_weight_count(const loss_filter& filter, size_t batch_size, size_t count) {
   return count <= 1 || count == batch_size || count == batch_size * filter.input_width;
@@ -272,7 +284,6 @@ int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, 
 int loss_filter_apply_backward_batch(const loss_filter& filter, const filter_call& call,
                                      const filter_gradients& gradients, const void* labels, size_t labels_stride,
                                      loss_weights weights) {
-  constexpr const char* prefix = backward_messages.prefix;
   const loss_layer_parameters& layer = filter.layer;
   if (!check_call_arguments(backward_messages, call, labels, labels_stride, weights, layer.i_desc.size[0])) return -1;
   if (weights.count == 0 && weights.data)
@@ -282,12 +293,7 @@ int loss_filter_apply_backward_batch(const loss_filter& filter, const filter_cal
     return report_failure_if_verbose(
         "VELT Loss Backward Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for "
         "softmax/sigmoid/categorical cross entropy, mse, mae, log, hinge, and huber");
-  const std::pair<const char*, const VELTNDArrayDescriptor*> named_gradients[] = {
-      {"in_delta", gradients.in_delta}, {"out_delta", gradients.out_delta}};
-  for (const auto& [name, delta] : named_gradients) {
-    if (!delta) return report_failure_with_errno("%s: Error %s is NULL", prefix, name);
-    if (!check_gradient_descriptor(prefix, name, "illegal", *delta, layer.i_desc)) return -1;
-  }
+  if (!check_gradients(gradients, layer.i_desc)) return -1;
   if (is_yolo) return report_failure<0>("VELT Loss: unsupported loss backward function");
   if (find_common_data_type(layer) == common_data_type::mixed)
     return report_failure_with_errno("VELT Loss: data type not supported\n");

@@ -261,6 +261,25 @@ void compute_yolo_batch(const loss_filter& filter, const loss_call& call, float*
     for (size_t i = 0; i < cell_count; ++i) loss.scale_cell_gradient(get_cell(i));
 }
 
+// Does the same, but computes the gradient in a separate buffer first. If it is accumulated, the old values must not be
+// scaled. If it overwrites an input, this input must be read first. Returns 0 on success. If an allocation fails, logs
+// an error and returns -1.
+int compute_buffered_yolo_batch(const loss_filter& filter, const loss_call& call, float* in_delta, bool accumulates,
+                                float* scratch) {
+  const size_t item_elements = filter.layer.i_desc.size[0];
+  const call_scratch gradient_buffer(filter.parameters, checked_mul(call.batch_size, item_elements), sizeof(float));
+  if (!gradient_buffer.data) return report_failure_with_errno("VELT Yolo loss: alloc failed");
+  auto* const gradient = static_cast<float*>(gradient_buffer.data);
+  compute_yolo_batch(filter, call, gradient, item_elements, scratch);
+  for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item) {
+    const float* const item_gradient = gradient + batch_item * item_elements;
+    float* const item_delta = in_delta + batch_item * call.in_delta_stride;
+    for (size_t i = 0; i < item_elements; ++i)
+      item_delta[i] = accumulates ? item_delta[i] + item_gradient[i] : item_gradient[i];
+  }
+  return 0;
+}
+
 }  // namespace
 
 int compute_yolo_loss(const loss_filter& filter, const loss_call& call) {
@@ -276,27 +295,11 @@ int compute_yolo_loss(const loss_filter& filter, const loss_call& call) {
   auto* const scratch = static_cast<float*>(softmax_scratch.data);
 
   auto* const in_delta = call.in_delta ? static_cast<float*>(call.in_delta->data) : nullptr;
-  const bool is_accumulated = is_accumulated_gradient(call.in_delta);
+  const bool accumulates = is_accumulated_gradient(call.in_delta);
   const bool overwrites_input = in_delta == call.in || in_delta == call.labels;
-  const bool needs_buffer = in_delta && (is_accumulated || overwrites_input);
-  if (!needs_buffer) {
-    compute_yolo_batch(filter, call, in_delta, call.in_delta_stride, scratch);
-    return 0;
-  }
-
-  // The gradient is computed in a separate buffer first. If it is accumulated, the old values must not be scaled. If it
-  // overwrites an input, this input must be read first.
-  const size_t item_elements = layer.i_desc.size[0];
-  const call_scratch gradient_buffer(filter.parameters, checked_mul(call.batch_size, item_elements), sizeof(float));
-  if (!gradient_buffer.data) return report_failure_with_errno("VELT Yolo loss: alloc failed");
-  auto* const gradient = static_cast<float*>(gradient_buffer.data);
-  compute_yolo_batch(filter, call, gradient, item_elements, scratch);
-  for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item) {
-    const float* const item_gradient = gradient + batch_item * item_elements;
-    float* const item_delta = in_delta + batch_item * call.in_delta_stride;
-    for (size_t i = 0; i < item_elements; ++i)
-      item_delta[i] = is_accumulated ? item_delta[i] + item_gradient[i] : item_gradient[i];
-  }
+  if (in_delta && (accumulates || overwrites_input))
+    return compute_buffered_yolo_batch(filter, call, in_delta, accumulates, scratch);
+  compute_yolo_batch(filter, call, in_delta, call.in_delta_stride, scratch);
   return 0;
 }
 
