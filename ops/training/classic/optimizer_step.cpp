@@ -9,7 +9,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
+#include <cstring>
+#include <optional>
 
 namespace velt {
 namespace {
@@ -373,7 +374,8 @@ optimizer_rmsprop_fields remove_clipping_fields(const optimizer_rmsprop_clipping
 
 template <class Fields>
 int run_with_clipping(const optimizer_function& function, const void* fields, const optimizer_tensors& tensors) {
-  const auto& options = *static_cast<const Fields*>(fields);
+  Fields options;
+  std::memcpy(&options, fields, sizeof options);           // the caller's record may be unaligned
   const auto fields_without_clipping = remove_clipping_fields(options);
   clipping clipping_options = {
       .clipping_kind = options.clipping_kind, .max_norm = options.max_norm, .global_norm = options.global_norm};
