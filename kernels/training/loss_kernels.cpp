@@ -200,13 +200,15 @@ std::array<V, N> sum_over_classes(size_t class_count, const F& sum_range) {
 // --- Losses with a value for each element --------------------------------------------------------------------------
 
 template <class E, class Loss> float elementwise_loss(const loss_item& item, range elements) {
+  // The cosine distance is 1 minus the sum of all losses. The range with the first element adds the 1.
   constexpr bool is_cosine_distance = std::is_same_v<Loss, cosine_distance>;
+  const float initial_sum = is_cosine_distance && elements.begin == 0 ? 1 : 0;
   const size_t element_count = item.class_count * item.position_count;
   const Loss loss_function(item);
   const scalar_or_array<E> weights(item.weights, item.has_single_weight);
   const scalar_or_array<E> out_deltas(item.out_delta, item.has_single_out_delta);
   lanes vector_sums(0.0f);
-  float sum = is_cosine_distance && elements.begin == 0 ? 1 : 0;
+  float sum = initial_sum;
   for (size_t i = elements.begin; i < elements.end; i += 8) {
     const size_t remaining = element_count - i;
     const lanes x = load_elements<E>(item.x, i, remaining);
@@ -297,6 +299,7 @@ template <class E, class_amount amount> class softmax_row {
 
   [[gnu::flatten]] float compute_loss() const {
     const float maximum = find_maximum();
+    // Each lane of a sum has the total of every eighth class.
     const auto [exp_sums, label_sums] =
         sum_over_blocks<2>([&](range classes) { return store_exponentials(classes, maximum); });
     const lanes exp_sum(sum_lanes(exp_sums));

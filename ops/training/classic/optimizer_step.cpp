@@ -255,7 +255,7 @@ class optimizer_step_runner {
     const auto converted_operands =
         static_cast<size_t>(std::count_if(descriptors_, descriptors_ + operand_count_, needs_conversion));
     if (converted_operands != 0) {
-      const size_t max_chunk_length = scratch_elements / converted_operands / 8 * 8;
+      const size_t max_chunk_length = scratch_elements / converted_operands / 8 * 8;     // whole vectors
       return update_in_chunks(element_count, max_chunk_length);
     }
     float* fp32_operands[max_operands] = {};

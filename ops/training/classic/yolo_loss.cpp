@@ -228,7 +228,7 @@ class yolo_loss {
 
   const loss_layer_parameters& layer_;
   const size_t cell_count_;                    // number of cells in a batch item
-  const float huber_threshold_;                // threshold of the Huber loss for widths and heights
+  const float huber_threshold_;                // for widths and heights; YOLO layers have it in `label_smoothing`
   const loss_kernel softmax_loss_;
   float* const scratch_;
   std::vector<anchor_match> anchors_;          // the matches of the current cell, if it has an object
