@@ -14,8 +14,13 @@ enum : uint32_t {
   KERNEL_CROP_RESIZE = 0x1900
 };
 
+// Serialized graphs contain the values of these types.
+enum class resize_interpolation : uint32_t { nearest, linear };
+enum class sampling_interpolation : int32_t { linear, nearest };
+enum class coordinate_range : int32_t { pixels, minus_one_to_one, zero_to_one };
+
 struct velt_graph_resize_params {
-  uint32_t interpolation_mode;           // 0: nearest, 1: linear
+  uint32_t interpolation_mode;           // a `resize_interpolation`
   uint16_t sampling_mode;                // a `resize_alignment`
   uint16_t single_thread;
   double scale_factor_height, scale_factor_width;                  // -1: target_size_... are used instead
@@ -26,9 +31,9 @@ static_assert(sizeof(velt_graph_resize_params) == 32);
 
 // How images are sampled: interpolation, padding, and the range of coordinates.
 struct sampling_rules {
-  int32_t sampling_mode;                 // 0: bilinear, 1: nearest
+  int32_t sampling_mode;                 // a `sampling_interpolation`
   int32_t padding_mode;                  // a `pixel_padding`
-  int32_t coordinates_mode;              // 0: in pixels, 1: from -1 to 1, 2: from 0 to 1
+  int32_t coordinates_mode;              // a `coordinate_range`
   uint8_t align_corners, allow_parallel, reserved[2];
   float padding_value;
 };
@@ -49,12 +54,12 @@ static_assert(sizeof(velt_graph_affine_params) == 28);
 // The parameters of crops. `one`, `zeros` and `sampling_mode_again` are never read. They are written so that equal
 // operations have equal bytes in serialized graphs.
 struct velt_graph_crop_resize_params {
-  uint8_t normalized_coordinates, reserved0[3];
+  uint8_t normalized_coordinates, reserved0[3] = {};
   float spatial_scale, pad_value;
   uint32_t sampling_mode, box_coordinate_mode, method;
-  uint32_t one, zeros[6], sampling_mode_again;
+  uint32_t one = 1, zeros[6] = {}, sampling_mode_again;
   uint64_t target_height, target_width;
-  uint8_t single_thread, reserved1[7];
+  uint8_t single_thread, reserved1[7] = {};
 
   crop_resize_parameters crop() const {
     return {normalized_coordinates, spatial_scale, pad_value, sampling_mode, box_coordinate_mode, method};

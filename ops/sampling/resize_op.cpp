@@ -28,23 +28,26 @@ bool targets_host(const Operation& op) { return get_target_hardware(target_of(op
 
 // Returns the size in bytes of the positions of one image's pixels, which targets other than the host store in scratch
 // memory.
-constexpr int64_t sampling_scratch_bytes(int32_t mode, int64_t height, int64_t width) {
+constexpr int64_t sampling_scratch_bytes(const sampling_rules& rules, int64_t height, int64_t width) {
   if (height < 0 || width < 0) return IR::dynamic_size;
-  const auto pixel_count = checked_mul(height, width),
-             bytes = pixel_count ? checked_mul(*pixel_count, int64_t{mode == 1 ? 16 : 48}) : pixel_count;
-  return bytes.value_or(INT64_MAX);
+  const bool is_nearest = sampling_interpolation{rules.sampling_mode} == sampling_interpolation::nearest;
+  const int64_t bytes_per_pixel = is_nearest ? 16 : 48;
+  return checked_mul(checked_mul(height, width), bytes_per_pixel).value_or(INT64_MAX);
 }
+
 // Returns the size in bytes of a padded copy of all images, which targets other than the host store in scratch memory.
-// Returns `min_scratch_bytes` if the copy is too large.
-constexpr int64_t padded_copy_bytes(const int64_t* sizes) {
-  int64_t bytes = 2;
-  for (size_t k = 0; k < 4; ++k) {
-    if (sizes[k] < 0) return IR::dynamic_size;
-    const auto product = checked_mul(bytes, sizes[k] + (k > 1));
+// Returns `min_scratch_bytes` if the copy is too large. `sizes` has the batch size, channels, height and width.
+constexpr int64_t padded_copy_bytes(const int64_t (&sizes)[4]) {
+  constexpr int64_t bytes_per_element = 2, copy_bytes_limit = 640 << 10;
+  int64_t bytes = bytes_per_element;
+  for (size_t axis = 0; axis < 4; ++axis) {
+    if (sizes[axis] < 0) return IR::dynamic_size;
+    const bool is_padded = axis >= 2;              // by one row and one column
+    const auto product = checked_mul(bytes, is_padded ? sizes[axis] + 1 : sizes[axis]);
     if (!product) return min_scratch_bytes;
     bytes = *product;
   }
-  return bytes < 0xa0000 ? bytes : min_scratch_bytes;
+  return bytes < copy_bytes_limit ? bytes : min_scratch_bytes;
 }
 
 }  // namespace
@@ -68,11 +71,12 @@ int resize::validate() {
   if (resize_mode >= by_shape) return reject(*this, unsupported, "resize: the interpolation is not known");
   const QEF::shape in_shape = shape_of(*in);
   if (const Tensor* shape = find_input("shape")) {
-    const size_t count = shape->rank() == 1 && shape->shape[0] >= 0 ? static_cast<size_t>(shape->shape[0]) : 8;
+    const bool is_count_known = shape->rank() == 1 && shape->shape[0] >= 0;
+    const size_t count = is_count_known ? static_cast<size_t>(shape->shape[0]) : max_rank;
     return infer_and_check_shape(*this, *out, rules::resize, in_shape, QEF::int_span::unknown_values(count),
                                  resized_dims);
   }
-  if (resize_mode <= upsample_bilinear)
+  if (is_upsampling())
     return infer_and_check_shape(*this, *out, rules::upsample, in_shape, scale_factor_height, scale_factor_width);
   return infer_and_check_shape(*this, *out, rules::resize_to, in_shape, target_size_height, target_size_width);
 }
@@ -80,14 +84,26 @@ int resize::validate() {
 TensorSet resize::shape_input_names() const { return find_inputs(*this, {"shape"}); }
 
 int resize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  velt_graph_resize_params params{
-      resize_mode % 2, static_cast<uint16_t>(sampling_mode), has_single_thread_option(*this), -1, -1, -1, -1};
-  const bool has_shape_input = find_input("shape");
-  if (resize_mode <= upsample_bilinear) {
-    params.scale_factor_height = scale_factor_height, params.scale_factor_width = scale_factor_width;
+  const bool is_linear = resize_mode == upsample_bilinear || resize_mode == resize_bilinear;
+  const auto interpolation = is_linear ? resize_interpolation::linear : resize_interpolation::nearest;
+  velt_graph_resize_params params{.interpolation_mode = static_cast<uint32_t>(interpolation),
+                                  .sampling_mode = static_cast<uint16_t>(sampling_mode),
+                                  .single_thread = has_single_thread_option(*this),
+                                  .scale_factor_height = -1,
+                                  .scale_factor_width = -1,
+                                  .target_size_height = -1,
+                                  .target_size_width = -1};
+  if (is_upsampling()) {
+    params.scale_factor_height = scale_factor_height;
+    params.scale_factor_width = scale_factor_width;
+  } else if (find_input("shape")) {
+    // The "shape" input contains the sizes of the last `resized_dims` dimensions. The other sizes don't change.
+    constexpr int32_t from_input = -1, unchanged = 0;
+    params.target_size_height = resized_dims >= 2 ? from_input : unchanged;
+    params.target_size_width = resized_dims >= 1 ? from_input : unchanged;
   } else {
-    params.target_size_height = has_shape_input ? (resized_dims >= 2 ? -1 : 0) : target_size_height;
-    params.target_size_width = has_shape_input ? (resized_dims >= 1 ? -1 : 0) : target_size_width;
+    params.target_size_height = target_size_height;
+    params.target_size_width = target_size_width;
   }
   return emit_kernel_call(builder, *this, ir_tensors, KERNEL_RESIZE, params, {"output"}, {"input", "shape?"});
 }
@@ -111,14 +127,15 @@ int resample::validate() {
 }
 
 int resample::finalize_kernel(TargetUnit) {
-  const Tensor *in = input("input"), *coordinates = input("coordinates");
+  int64_t scratch_bytes = min_scratch_bytes, input_scratch_bytes = min_scratch_bytes;
+  if (!targets_host(*this)) {
+    const auto &in_sizes = input("input")->shape, &coordinates_sizes = input("coordinates")->shape;
+    scratch_bytes = sampling_scratch_bytes(params.rules, coordinates_sizes[1], coordinates_sizes[2]);
+    input_scratch_bytes = padded_copy_bytes({in_sizes[0], in_sizes[1], in_sizes[2], in_sizes[3]});
+  }
   const std::string name = "scratch(for:" + output("output")->name();
-  const int64_t bytes =
-      sampling_scratch_bytes(params.rules.sampling_mode, coordinates->shape[1], coordinates->shape[2]);
-  const int64_t sizes[] = {in->shape[0], in->shape[1], in->shape[2], in->shape[3]};
-  set_output("scratch", add_scratch_tensor(*owner, name + ")", targets_host(*this) ? min_scratch_bytes : bytes));
-  set_output("input_scratch", add_scratch_tensor(*owner, name + "_2)",
-                                                 targets_host(*this) ? min_scratch_bytes : padded_copy_bytes(sizes)));
+  set_output("scratch", add_scratch_tensor(*owner, name + ")", scratch_bytes));
+  set_output("input_scratch", add_scratch_tensor(*owner, name + "_2)", input_scratch_bytes));
   return 0;
 }
 
@@ -145,9 +162,10 @@ int affine::validate() {
 
 int affine::finalize_kernel(TargetUnit) {
   const Tensor* out = output("output");
-  const int64_t bytes = sampling_scratch_bytes(params.rules.sampling_mode, out->shape[2], out->shape[3]);
-  set_output("scratch", add_scratch_tensor(*owner, "scratch(for:" + out->name() + ")",
-                                           targets_host(*this) ? min_scratch_bytes : bytes));
+  const int64_t scratch_bytes = targets_host(*this)
+                                    ? min_scratch_bytes
+                                    : sampling_scratch_bytes(params.rules, out->shape[2], out->shape[3]);
+  set_output("scratch", add_scratch_tensor(*owner, "scratch(for:" + out->name() + ")", scratch_bytes));
   return 0;
 }
 
@@ -165,37 +183,47 @@ std::string crop_resize::to_string() const {
          (indices ? ", " + indices->name() : "") + ")";
 }
 
+// Checks the types and ranks of a crop whose boxes have rank 5. Returns 0, or logs an error and returns 1.
+static int validate_regions(const crop_resize& op) {
+  const Tensor *in = op.input("input"), *out = op.output("output"), *boxes = op.input("boxes");
+  if (!has_floating_type(*boxes) || out->data_type != in->data_type)
+    return reject(op, error, "Mismatching data types for inputs, outputs and roi.");
+  if (!is_one_of(in->data_type, {VELTDataTypeFloat16, VELTDataTypeFloat32}))
+    return reject(op, unsupported, "Operation only supports fp16 and fp32 data types.");
+  if (out->rank() != 5) return reject(op, unsupported, "Output ranks different than 5 unsupported.");
+  return 0;
+}
+
+// Checks the types and ranks of a crop whose boxes are a matrix. Returns 0, or logs an error and returns 1.
+static int validate_boxes(const crop_resize& op) {
+  const Tensor *in = op.input("input"), *out = op.output("output"), *boxes = op.input("boxes");
+  const Tensor* indices = op.find_input("box_indices");
+  if (out->data_type != in->data_type || !is_one_of(in->data_type, {VELTDataTypeFloat16, VELTDataTypeFloat32}))
+    return reject(op, error, "Mismatching data types for inputs, outputs.");
+  if (!is_one_of(boxes->data_type, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeUInt16}))
+    return reject(op, unsupported, "Operation only supports fp16, fp32, uint16 data types for boxes.");
+  if (boxes->rank() != 2) return reject(op, unsupported, "Boxes ranks different than 2 unsupported.");
+  if (out->rank() != 4) return reject(op, unsupported, "Output ranks different than 4 unsupported.");
+  if (!indices) return 0;
+  if (!is_one_of(indices->data_type, {VELTDataTypeInt32, VELTDataTypeUInt16}))
+    return reject(op, unsupported, "Operation only supports int32, uint16 data types for box indices.");
+  if (indices->rank() != 1) return reject(op, unsupported, "Box indices ranks different than 1 unsupported.");
+  return 0;
+}
+
 int crop_resize::validate() {
-  const Tensor *in = input("input"), *out = output("output"), *boxes = input("boxes"),
-               *indices = find_input("box_indices");
-  const auto fail = [&](uint32_t level, const char* message) { return reject(*this, level, message), -1; };
-  const VELTDataType type = in->data_type;
-  const bool is_supported = is_one_of(type, {VELTDataTypeFloat16, VELTDataTypeFloat32});
-  if (in->rank() != 4) return fail(unsupported, "Input ranks other than 4 not supported.");
-  if (boxes->rank() == 5) {
-    if (!has_floating_type(*boxes) || out->data_type != type)
-      return fail(error, "Mismatching data types for inputs, outputs and roi.");
-    if (!is_supported) return fail(unsupported, "Operation only supports fp16 and fp32 data types.");
-    if (out->rank() != 5) return fail(unsupported, "Output ranks different than 5 unsupported.");
-  } else {
-    if (out->data_type != type || !is_supported) return fail(error, "Mismatching data types for inputs, outputs.");
-    if (!is_one_of(boxes->data_type, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeUInt16}))
-      return fail(unsupported, "Operation only supports fp16, fp32, uint16 data types for boxes.");
-    if (boxes->rank() != 2) return fail(unsupported, "Boxes ranks different than 2 unsupported.");
-    if (out->rank() != 4) return fail(unsupported, "Output ranks different than 4 unsupported.");
-    if (indices && !is_one_of(indices->data_type, {VELTDataTypeInt32, VELTDataTypeUInt16}))
-      return fail(unsupported, "Operation only supports int32, uint16 data types for box indices.");
-    if (indices && indices->rank() != 1) return fail(unsupported, "Box indices ranks different than 1 unsupported.");
-  }
-  if (target_height < 0 || target_width < 0) return 0;             // generate_ir rejects negative sizes
-  const QEF::shape in_shape = shape_of(*in), boxes_shape = shape_of(*boxes),
-                   indices_shape = indices ? shape_of(*indices) : QEF::shape{};
+  const Tensor *in = input("input"), *boxes = input("boxes"), *indices = find_input("box_indices");
+  if (in->rank() != 4) return reject(*this, unsupported, "Input ranks other than 4 not supported.");
   const bool has_regions = boxes->rank() == 5;
-  return infer_and_check_shape(*this, *out, rules::crop_resize, in_shape, has_regions ? &boxes_shape : nullptr,
-                               has_regions ? nullptr : &boxes_shape, indices ? &indices_shape : nullptr, target_height,
-                               target_width)
-             ? -1
-             : 0;
+  const int failure = has_regions ? validate_regions(*this) : validate_boxes(*this);
+  if (failure) return failure;
+  if (target_height < 0 || target_width < 0) return 0;             // generate_ir rejects negative sizes
+  // The shape rule has separate arguments for boxes of rank 5, which it calls regions.
+  const QEF::shape boxes_shape = shape_of(*boxes);
+  const QEF::shape indices_shape = indices ? shape_of(*indices) : QEF::shape{};
+  return infer_and_check_shape(*this, *output("output"), rules::crop_resize, shape_of(*in),
+                               has_regions ? &boxes_shape : nullptr, has_regions ? nullptr : &boxes_shape,
+                               indices ? &indices_shape : nullptr, target_height, target_width);
 }
 
 int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
@@ -203,10 +231,16 @@ int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tens
     platform::log("VELT Graph Compile: target_height or target_width invalid.");
     return -1;
   }
-  const velt_graph_crop_resize_params params{
-      crop.normalized_coordinates, {}, crop.spatial_scale, crop.pad_value, crop.sampling_mode, crop.box_coordinate_mode,
-      crop.method, 1, {}, crop.sampling_mode, uint64_t(target_height), uint64_t(target_width),
-      has_single_thread_option(*this), {}};
+  const velt_graph_crop_resize_params params{.normalized_coordinates = crop.normalized_coordinates,
+                                             .spatial_scale = crop.spatial_scale,
+                                             .pad_value = crop.pad_value,
+                                             .sampling_mode = crop.sampling_mode,
+                                             .box_coordinate_mode = crop.box_coordinate_mode,
+                                             .method = crop.method,
+                                             .sampling_mode_again = crop.sampling_mode,
+                                             .target_height = static_cast<uint64_t>(target_height),
+                                             .target_width = static_cast<uint64_t>(target_width),
+                                             .single_thread = has_single_thread_option(*this)};
   return emit_kernel_call(builder, *this, ir_tensors, KERNEL_CROP_RESIZE, params, {"output"},
                           {"input", "boxes", "box_indices?"});
 }

@@ -17,6 +17,7 @@ class resize : public Operation {
   uint32_t resized_dims = 0;
 
   explicit resize(const std::string& canonical_name);
+  bool is_upsampling() const { return resize_mode == upsample_nearest || resize_mode == upsample_bilinear; }
   std::string to_string() const override;
   int validate() override;
   bool forwards_elements() const override { return resize_mode == upsample_nearest || resize_mode == resize_nearest; }
