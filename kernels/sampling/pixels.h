@@ -9,7 +9,7 @@
 
 namespace velt {
 
-// One image of a batch, as a pointer and strides.
+// An image as a pointer and strides.
 struct sampled_image {
   std::byte* data;
   VELTDataType type;
@@ -17,16 +17,28 @@ struct sampled_image {
   int64_t height, width;
   ptrdiff_t channel_stride, row_stride, column_stride;  // strides are in elements
 
-  // The constructor takes one image of a batch. The dimensions of the batch, from `channel_dimension` on, are channels,
-  // rows and columns. `offset` is the offset of the image's first element.
-  sampled_image(const view& image, size_t channel_dimension, ptrdiff_t offset)
-      : data(element_ptr(image, offset)), type(image.data_type), channels(image.size[channel_dimension]),
-        height(static_cast<int64_t>(image.size[channel_dimension + 1])),
-        width(static_cast<int64_t>(image.size[channel_dimension + 2])), channel_stride(image.stride[channel_dimension]),
-        row_stride(image.stride[channel_dimension + 1]), column_stride(image.stride[channel_dimension + 2]) {}
+  // The last three dimensions of `image` are channels, rows and columns. Only the first image of a batch is used.
+  explicit sampled_image(const view& image)
+      : data(element_ptr(image, 0)), type(image.data_type), channels(image.size[image.rank - 3]),
+        height(static_cast<int64_t>(image.size[image.rank - 2])),
+        width(static_cast<int64_t>(image.size[image.rank - 1])), channel_stride(image.stride[image.rank - 3]),
+        row_stride(image.stride[image.rank - 2]), column_stride(image.stride[image.rank - 1]) {}
 
+  view to_view() const {
+    return {.rank = 3,
+            .size = {channels, static_cast<size_t>(height), static_cast<size_t>(width)},
+            .stride = {channel_stride, row_stride, column_stride},
+            .data = data,
+            .data_type = type};
+  }
+  std::byte* element_at(ptrdiff_t offset) const { return element_ptr(data, type, offset); }
   sampled_plane make_sampled_plane(pixel_padding padding, bool is_nearest = false) const {
-    return {height, width, row_stride, column_stride, padding, is_nearest};
+    return {.height = height,
+            .width = width,
+            .row_stride = row_stride,
+            .column_stride = column_stride,
+            .padding = padding,
+            .is_nearest = is_nearest};
   }
 };
 
@@ -45,32 +57,39 @@ class pixel_positions {
   std::vector<pixel_block> blocks_;
 };
 
-// sample_pixels computes `count` adjacent pixels in a row of `out`, in every channel, by sampling `in` at the positions
-// `pixels`. `offset` is the offset of the first output pixel in its plane. Both images must have the same type: fp32,
-// fp16 or bf16.
 struct pixel_interpolation { pixel_blend blend; bool is_nearest; float padding_value; };
-inline void sample_pixels(const sampled_image& out, ptrdiff_t offset, size_t count, const sampled_image& in,
-                          const pixel_block* pixels, const pixel_interpolation& interpolation) {
+
+// Computes a row of `out`, in every channel, by sampling `in`. `pixels` has the position in `in` of each pixel of the
+// row. Both images must have the same type: fp32, fp16 or bf16.
+inline void sample_row(const sampled_image& out, size_t row, const sampled_image& in, const pixel_positions& pixels,
+                       const pixel_interpolation& interpolation) {
   const sampling_type_kernels& kernels = get_sampling_kernels(in.type);
-  const auto sample_plane =
-      interpolation.is_nearest ? kernels.copy_nearest : kernels.blend[static_cast<size_t>(interpolation.blend)];
-  const auto element_size = static_cast<ptrdiff_t>(element_bytes(in.type));
-  for (size_t c = 0; c < out.channels; ++c) {
-    const auto channel = static_cast<ptrdiff_t>(c);
-    sample_plane({pixels, count, in.data + channel * in.channel_stride * element_size, in.row_stride,
-                  out.data + (channel * out.channel_stride + offset) * element_size, out.column_stride,
-                  interpolation.padding_value});
+  const auto blend_pixels = kernels.blend[static_cast<size_t>(interpolation.blend)];
+  const auto sample_plane = interpolation.is_nearest ? kernels.copy_nearest : blend_pixels;
+  const ptrdiff_t row_offset = static_cast<ptrdiff_t>(row) * out.row_stride;
+  for (size_t i = 0; i < out.channels; ++i) {
+    const auto channel = static_cast<ptrdiff_t>(i);
+    sample_plane({.pixel_blocks = pixels.data(),
+                  .pixel_count = static_cast<size_t>(out.width),
+                  .in_plane = in.element_at(channel * in.channel_stride),
+                  .row_stride = in.row_stride,
+                  .out = out.element_at(channel * out.channel_stride + row_offset),
+                  .out_stride = out.column_stride,
+                  .padding_value = interpolation.padding_value});
   }
 }
 
-// Converts the interpolation parameters of columns to blocks of sixteen columns, as `sampled_grid` needs them.
+// Converts the interpolation parameters of columns to blocks, as `sampled_grid` needs them.
 inline std::vector<column_tap_block> make_column_blocks(const std::vector<tap_pair>& columns) {
-  std::vector<column_tap_block> blocks((columns.size() + 15) / 16);
-  for (size_t i = 0; i < 16 * blocks.size(); ++i) {
-    const tap_pair& taps = columns[std::min(i, columns.size() - 1)];
-    column_tap_block& block = blocks[i / 16];
-    block.left_offsets[i % 16] = taps.first_offset, block.right_offsets[i % 16] = taps.second_offset;
-    block.left_weights[i % 16] = taps.first_weight, block.right_weights[i % 16] = taps.second_weight;
+  std::vector<column_tap_block> blocks((columns.size() + taps_per_block - 1) / taps_per_block);
+  for (size_t i = 0; i < taps_per_block * blocks.size(); ++i) {
+    const tap_pair& taps = columns[std::min(i, columns.size() - 1)];   // the last block repeats the last column
+    column_tap_block& block = blocks[i / taps_per_block];
+    const size_t lane = i % taps_per_block;
+    block.left_offsets[lane] = taps.first_offset;
+    block.right_offsets[lane] = taps.second_offset;
+    block.left_weights[lane] = taps.first_weight;
+    block.right_weights[lane] = taps.second_weight;
   }
   return blocks;
 }

@@ -14,30 +14,38 @@
 namespace velt {
 namespace {
 
-// Positions along an axis are computed in fp32, or in double precision if the input or output has more than 2^14
-// elements. For such sizes, as in audio signals, fp32 doesn't have enough bits for the fraction between two elements.
-constexpr int64_t max_fp32_size = 1 << 14;
+// --- Positions along an axis -----------------------------------------------------------------------------------------
 
-template <class MakeTaps>
-axis_taps make_taps_in_sufficient_precision(int64_t in_size, int64_t out_size, MakeTaps&& make_taps) {
-  return std::max(in_size, out_size) > max_fp32_size ? make_taps(double{}) : make_taps(float{});
+// Positions are computed in fp32, or in double precision if the input or output has more than 2^14 elements. For such
+// sizes, as in audio signals, fp32 doesn't have enough bits for the fraction between two elements.
+bool needs_double(int64_t in_size, int64_t out_size) {
+  constexpr int64_t max_fp32_size = 1 << 14;
+  return std::max(in_size, out_size) > max_fp32_size;
 }
 
 template <class Real> Real divide_in_double(int64_t dividend, int64_t divisor) {
   return static_cast<Real>(static_cast<double>(dividend) / static_cast<double>(divisor));
 }
 
+// compute_position(i) returns the position of output i in the input. Without `has_weights`, all weights are 0, so that
+// outputs are copies of the element before their position.
 template <class Real, class Position>
 axis_taps make_axis_taps(int64_t in_size, int64_t out_size, bool has_weights, Position&& compute_position) {
+  const auto last_position = static_cast<Real>(in_size - 1);
+  const auto last_index = static_cast<int32_t>(in_size - 1);
   axis_taps taps;
-  taps.in_size = in_size, taps.out_size = static_cast<size_t>(out_size);
+  taps.in_size = in_size;
+  taps.out_size = static_cast<size_t>(out_size);
   const size_t padded_size = padded_row_size(taps.out_size);
-  taps.input_positions.reserve(padded_size), taps.weights.reserve(padded_size);
+  taps.input_positions.reserve(padded_size);
+  taps.weights.reserve(padded_size);
   for (int64_t i = 0; i < out_size; ++i) {
     const Real position = compute_position(static_cast<Real>(i));
-    const auto index = static_cast<int32_t>(std::clamp<Real>(position, 0, static_cast<Real>(in_size - 1)));
-    taps.input_positions.push_back(std::min(index, static_cast<int32_t>(in_size - 1)));
-    const Real weight = std::clamp<Real>(position - static_cast<Real>(taps.input_positions.back()), 0, 1);
+    // `last_position` may have been rounded up, so the index is limited, too.
+    const auto floored = static_cast<int32_t>(std::clamp<Real>(position, 0, last_position));
+    const int32_t index = std::min(floored, last_index);
+    const Real weight = std::clamp<Real>(position - static_cast<Real>(index), 0, 1);
+    taps.input_positions.push_back(index);
     taps.weights.push_back(has_weights ? static_cast<float>(weight) : 0);
   }
   taps.input_positions.resize(padded_size, taps.input_positions.back());
@@ -46,62 +54,114 @@ axis_taps make_axis_taps(int64_t in_size, int64_t out_size, bool has_weights, Po
 }
 
 template <class Real>
-axis_taps make_taps_from_ratio(int64_t in_size, int64_t out_size, Real ratio, bool aligns_centres, bool is_nearest) {
+axis_taps make_ratio_taps_as(int64_t in_size, int64_t out_size, Real ratio, ratio_mapping mapping) {
   constexpr Real half = 0.5f;
-  const Real offset = aligns_centres ? half * ratio - half : 0;
-  return make_axis_taps<Real>(in_size, out_size, !is_nearest,
+  const Real offset = mapping == ratio_mapping::linear_between_centres ? half * ratio - half : 0;
+  const bool has_weights = mapping != ratio_mapping::nearest;
+  return make_axis_taps<Real>(in_size, out_size, has_weights,
                               [=](Real i) { return std::max<Real>(i * ratio + offset, 0); });
 }
 
-enum class tap_kind { nearest, linear, linear_with_offset };
 template <class Real>
-axis_taps make_aligned_taps(resize_alignment alignment, int64_t in_size, int64_t out_size, tap_kind kind) {
+axis_taps make_linear_taps_as(resize_alignment alignment, int64_t in_size, int64_t out_size,
+                              unaligned_formula formula) {
   constexpr Real half = 0.5f;
-  const Real ratio = divide_in_double<Real>(in_size, out_size), last_position = static_cast<Real>(in_size - 1);
-  const Real aligned_ratio = out_size > 1 ? divide_in_double<Real>(in_size - 1, out_size - 1) : 1,
-             offset_ratio = divide_in_double<Real>(std::max<int64_t>(in_size - 1, 1), out_size);
+  const Real ratio = divide_in_double<Real>(in_size, out_size);
+  const auto last_position = static_cast<Real>(in_size - 1);
   const auto clamp_to_input = [=](Real x) { return std::min(std::max<Real>(x, 0), last_position); };
-  const bool is_nearest = kind == tap_kind::nearest;
   const auto make_taps = [&](auto&& compute_position) {
-    return make_axis_taps<Real>(in_size, out_size, !is_nearest, compute_position);
+    constexpr bool has_weights = true;
+    return make_axis_taps<Real>(in_size, out_size, has_weights, compute_position);
   };
-  switch (is_nearest && alignment != resize_alignment::unaligned ? resize_alignment::standard : alignment) {
+  switch (alignment) {
     case resize_alignment::unaligned:
-      if (is_nearest) return make_taps([=](Real i) { return std::round(clamp_to_input((i + half) * ratio - half)); });
-      if (kind == tap_kind::linear_with_offset)
-        return make_taps_from_ratio<Real>(in_size, out_size, ratio, true, false);
+      if (formula == unaligned_formula::scaled_index)
+        return make_ratio_taps_as<Real>(in_size, out_size, ratio, ratio_mapping::linear_between_centres);
       return make_taps([=](Real i) { return clamp_to_input((i + half) * ratio - half); });
-    case resize_alignment::strictly_aligned:
-      if (out_size == 1) return make_taps([=](Real) { return static_cast<Real>((in_size - 1) / 2); });
-      [[fallthrough]];
-    case resize_alignment::aligned: return make_taps([=](Real i) { return i * aligned_ratio; });
-    case resize_alignment::offset:
+    case resize_alignment::aligned:
+    case resize_alignment::strictly_aligned: {
+      const int64_t middle = (in_size - 1) / 2;
+      const bool samples_middle = out_size == 1 && alignment == resize_alignment::strictly_aligned;
+      if (samples_middle) return make_taps([=](Real) { return static_cast<Real>(middle); });
+      const Real aligned_ratio = out_size > 1 ? divide_in_double<Real>(in_size - 1, out_size - 1) : 1;
+      return make_taps([=](Real i) { return i * aligned_ratio; });
+    }
+    case resize_alignment::offset: {
+      const Real offset_ratio = divide_in_double<Real>(std::max<int64_t>(in_size - 1, 1), out_size);
       return make_taps([=](Real i) { return clamp_to_input(i * offset_ratio + half * offset_ratio); });
+    }
     default: return make_taps([=](Real i) { return clamp_to_input(i * ratio); });
   }
 }
 
-constexpr size_t cache_line = 64, max_ring_size = 16;
+template <class Real>
+axis_taps make_nearest_taps_as(resize_alignment alignment, int64_t in_size, int64_t out_size) {
+  constexpr Real half = 0.5f;
+  const Real ratio = divide_in_double<Real>(in_size, out_size);
+  const auto last_position = static_cast<Real>(in_size - 1);
+  const auto clamp_to_input = [=](Real x) { return std::min(std::max<Real>(x, 0), last_position); };
+  const auto make_taps = [&](auto&& compute_position) {
+    constexpr bool has_weights = false;
+    return make_axis_taps<Real>(in_size, out_size, has_weights, compute_position);
+  };
+  if (alignment == resize_alignment::unaligned)
+    return make_taps([=](Real i) { return std::round(clamp_to_input((i + half) * ratio - half)); });
+  return make_taps([=](Real i) { return clamp_to_input(i * ratio); });
+}
+
+// --- Rows ------------------------------------------------------------------------------------------------------------
+
+constexpr size_t cache_line_bytes = 64;
+
+// The maximum number of resized rows in the ring buffer.
+constexpr size_t max_ring_size = 16;
+
+std::vector<tap_block> make_tap_blocks(const axis_taps& taps) {
+  std::vector<tap_block> blocks((taps.out_size - 1) / taps_per_block + 1);
+  for (size_t i = 0; i < taps_per_block * blocks.size(); ++i) {
+    tap_block& block = blocks[i / taps_per_block];
+    block.positions[i % taps_per_block] = taps.input_positions[i];
+    block.weights[i % taps_per_block] = taps.weights[i];
+  }
+  return blocks;
+}
+
+// Stores n contiguous elements of type T, `stride` elements apart.
+template <class T> void store_strided(const void* elements, size_t n, std::byte* out, ptrdiff_t stride) {
+  T* destination = reinterpret_cast<T*>(out);
+  for (size_t i = 0; i < n; ++i) {
+    *destination = static_cast<const T*>(elements)[i];
+    destination += stride;
+  }
+}
+
+// Copies the elements at the given positions of a strided row.
+template <class T>
+void copy_strided(const std::byte* in, ptrdiff_t in_stride, const axis_taps& taps, std::byte* out,
+                  ptrdiff_t out_stride) {
+  const T* const row = reinterpret_cast<const T*>(in);
+  T* destination = reinterpret_cast<T*>(out);
+  for (size_t i = 0; i < taps.out_size; ++i) {
+    *destination = row[taps.input_positions[i] * in_stride];
+    destination += out_stride;
+  }
+}
 
 }  // namespace
 
-axis_taps make_ratio_taps(int64_t in_size, int64_t out_size, double ratio, bool aligns_centres, bool is_nearest) {
-  return make_taps_in_sufficient_precision(in_size, out_size, [&]<class Real>(Real) {
-    return make_taps_from_ratio(in_size, out_size, static_cast<Real>(ratio), aligns_centres, is_nearest);
-  });
+axis_taps make_ratio_taps(int64_t in_size, int64_t out_size, double ratio, ratio_mapping mapping) {
+  if (needs_double(in_size, out_size)) return make_ratio_taps_as<double>(in_size, out_size, ratio, mapping);
+  return make_ratio_taps_as<float>(in_size, out_size, static_cast<float>(ratio), mapping);
 }
 
-axis_taps make_linear_taps(resize_alignment alignment, int64_t in_size, int64_t out_size, bool adds_offset) {
-  return make_taps_in_sufficient_precision(in_size, out_size, [&]<class Real>(Real) {
-    return make_aligned_taps<Real>(alignment, in_size, out_size,
-                                   adds_offset ? tap_kind::linear_with_offset : tap_kind::linear);
-  });
+axis_taps make_linear_taps(resize_alignment alignment, int64_t in_size, int64_t out_size, unaligned_formula formula) {
+  if (needs_double(in_size, out_size)) return make_linear_taps_as<double>(alignment, in_size, out_size, formula);
+  return make_linear_taps_as<float>(alignment, in_size, out_size, formula);
 }
 
 axis_taps make_nearest_taps(resize_alignment alignment, int64_t in_size, int64_t out_size) {
-  return make_taps_in_sufficient_precision(in_size, out_size, [&]<class Real>(Real) {
-    return make_aligned_taps<Real>(alignment, in_size, out_size, tap_kind::nearest);
-  });
+  if (needs_double(in_size, out_size)) return make_nearest_taps_as<double>(alignment, in_size, out_size);
+  return make_nearest_taps_as<float>(alignment, in_size, out_size);
 }
 
 image_resize::image_resize(axis_taps rows, axis_taps columns, VELTDataType type)
@@ -109,61 +169,77 @@ image_resize::image_resize(axis_taps rows, axis_taps columns, VELTDataType type)
   const auto is_zero = [](float x) { return x == 0; };
   copies_elements_ =
       std::ranges::all_of(row_taps_.weights, is_zero) && std::ranges::all_of(column_taps_.weights, is_zero);
-  if (!copies_elements_) column_blocks_.resize((column_taps_.out_size - 1) / 16 + 1);
-  for (size_t i = 0; i < 16 * column_blocks_.size(); ++i)
-    column_blocks_[i / 16].positions[i % 16] = column_taps_.input_positions[i],
-    column_blocks_[i / 16].weights[i % 16] = column_taps_.weights[i];
+  if (!copies_elements_) column_blocks_ = make_tap_blocks(column_taps_);
 }
 
 // Returns how many resized rows the ring buffer holds. The number is a power of two, and limited so that the rows fit
 // into L1 if possible.
 size_t image_resize::ring_slot_count() const {
-  const size_t floats_per_row = padded_row_size(column_taps_.out_size) + static_cast<size_t>(column_taps_.in_size);
-  return std::bit_floor(std::clamp<size_t>(8192 / floats_per_row, 4, max_ring_size));
+  constexpr size_t floats_in_l1 = 8192, min_ring_size = 4;
+  const size_t floats_per_row = row_length() + resized_row_size();
+  return std::bit_floor(std::clamp(floats_in_l1 / floats_per_row, min_ring_size, max_ring_size));
 }
 
+// The scratch memory consists of the ring buffer, a contiguous copy of an output row, and an fp32 copy of an input row
+// for each slot of the ring buffer. `run` aligns its beginning to a cache line.
 size_t image_resize::scratch_size() const {
   if (copies_elements_) return 0;
-  return ring_slot_count() * (static_cast<size_t>(column_taps_.in_size) + padded_row_size(column_taps_.out_size)) +
-         padded_row_size(column_taps_.out_size) + cache_line / sizeof(float);
+  const size_t ring_size = ring_slot_count() * resized_row_size();
+  const size_t fp32_rows_size = ring_slot_count() * row_length();
+  return ring_size + resized_row_size() + fp32_rows_size + cache_line_bytes / sizeof(float);
+}
+
+void image_resize::run(const void* in, plane_strides in_strides, void* out, plane_strides out_strides, float* scratch,
+                       range rows) const {
+  const auto* const in_plane = static_cast<const std::byte*>(in);
+  auto* const out_plane = static_cast<std::byte*>(out);
+  if (copies_elements_) copy_rows(in_plane, in_strides, out_plane, out_strides, rows);
+  else interpolate_rows(in_plane, in_strides, out_plane, out_strides, scratch, rows);
 }
 
 void image_resize::copy_rows(const std::byte* in, plane_strides in_strides, std::byte* out, plane_strides out_strides,
                              range rows) const {
-  const auto element_size = static_cast<ptrdiff_t>(element_bytes(type_));
-  for (size_t i = rows.begin; i < rows.end; ++i, out += out_strides.row * element_size) {
-    if (i > rows.begin && row_taps_.input_positions[i] == row_taps_.input_positions[i - 1] && out_strides.column == 1) {
-      // memmove, because rows overlap if the caller's row stride is small
-      std::memmove(out, out - out_strides.row * element_size,
-                   column_taps_.out_size * static_cast<size_t>(element_size));
-      continue;
-    }
-    const std::byte* const row = in + row_taps_.input_positions[i] * in_strides.row * element_size;
-    if (in_strides.column == 1 && out_strides.column == 1) {
-      select_kernels_for_cpu(sampling_table)
-          .gather_16_or_32_bit[element_size == 4](row, static_cast<size_t>(column_taps_.in_size),
-                                                  column_taps_.input_positions.data(), column_taps_.out_size, out);
-      continue;
-    }
-    const auto copy_elements = [&]<class T>(T* element) {
-      for (size_t k = 0; k < column_taps_.out_size; ++k, element += out_strides.column)
-        *element = reinterpret_cast<const T*>(row)[column_taps_.input_positions[k] * in_strides.column];
-    };
-    if (element_size == 4) copy_elements(reinterpret_cast<uint32_t*>(out));
-    else copy_elements(reinterpret_cast<uint16_t*>(out));
+  const ptrdiff_t in_row_bytes = in_strides.row * element_size(), out_row_bytes = out_strides.row * element_size();
+  const size_t copied_bytes = column_taps_.out_size * element_bytes(type_);
+  std::byte* out_row = out + static_cast<ptrdiff_t>(rows.begin) * out_row_bytes;
+  for (size_t i = rows.begin; i < rows.end; ++i) {
+    const int32_t in_row = row_taps_.input_positions[i];
+    const bool repeats_previous_row = i > rows.begin && in_row == row_taps_.input_positions[i - 1];
+    // memmove, because rows overlap if the caller's row stride is small
+    if (repeats_previous_row && out_strides.column == 1) std::memmove(out_row, out_row - out_row_bytes, copied_bytes);
+    else copy_row(in + in_row * in_row_bytes, in_strides.column, out_row, out_strides.column);
+    out_row += out_row_bytes;
   }
+}
+
+void image_resize::copy_row(const std::byte* in_row, ptrdiff_t in_stride, std::byte* out_row,
+                            ptrdiff_t out_stride) const {
+  const bool has_32_bit_elements = element_size() == 4;
+  if (in_stride == 1 && out_stride == 1) {
+    const auto& [gather_16_bit, gather_32_bit] = select_kernels_for_cpu(sampling_table).gather_16_or_32_bit;
+    const auto gather = has_32_bit_elements ? gather_32_bit : gather_16_bit;
+    gather(in_row, row_length(), column_taps_.input_positions.data(), column_taps_.out_size, out_row);
+    return;
+  }
+  if (has_32_bit_elements) copy_strided<uint32_t>(in_row, in_stride, column_taps_, out_row, out_stride);
+  else copy_strided<uint16_t>(in_row, in_stride, column_taps_, out_row, out_stride);
 }
 
 // Returns an input row as contiguous fp32 values: the row itself if it is contiguous fp32, and else a copy in
 // `fp32_row`.
 const float* image_resize::read_row_as_fp32(const std::byte* plane, plane_strides in_strides, int64_t row,
                                             float* fp32_row) const {
-  const auto row_length = static_cast<size_t>(column_taps_.in_size), element_size = element_bytes(type_);
-  const std::byte* const in = plane + row * in_strides.row * static_cast<ptrdiff_t>(element_size);
-  if (in_strides.column == 1 && type_ == VELTDataTypeFloat32) return reinterpret_cast<const float*>(in);
+  const std::byte* const in = plane + row * in_strides.row * element_size();
+  const bool is_contiguous = in_strides.column == 1;
+  if (is_contiguous && type_ == VELTDataTypeFloat32) return reinterpret_cast<const float*>(in);
   const element_conversion to_fp32(type_, VELTDataTypeFloat32);
-  if (in_strides.column == 1) to_fp32.convert(row_length, in, fp32_row);
-  else to_fp32.convert_transposed(1, row_length, in, static_cast<size_t>(in_strides.column), fp32_row, row_length);
+  if (is_contiguous) {
+    to_fp32.convert(row_length(), in, fp32_row);
+  } else {
+    constexpr size_t column_count = 1;   // the strided row is the only column of a transposed matrix
+    to_fp32.convert_transposed(column_count, row_length(), in, static_cast<size_t>(in_strides.column), fp32_row,
+                               row_length());
+  }
   return fp32_row;
 }
 
@@ -171,34 +247,28 @@ const float* image_resize::read_row_as_fp32(const std::byte* plane, plane_stride
 // of them are kept, because the next outputs may need them, too.
 class image_resize::resized_row_ring {
  public:
+  // `ring` and `fp32_rows` are scratch memory for `ring_slot_count` resized rows, and for as many input rows.
   resized_row_ring(const image_resize& resize, const std::byte* plane, plane_strides in_strides, float* ring,
                    float* fp32_rows)
       : resize_(resize), plane_(plane), in_strides_(in_strides), ring_(ring), fp32_rows_(fp32_rows),
-        slot_count_(resize.ring_slot_count()), slot_stride_(padded_row_size(resize.column_taps_.out_size)) {
+        slot_count_(resize.ring_slot_count()), slot_stride_(resize.resized_row_size()) {
     std::fill_n(input_row_of_slot_, slot_count_, -1);
   }
 
   // Resizes the input rows that the outputs from `output_row` on are interpolated from, until the ring buffer is full.
   // Returns the first output that needs more rows.
   size_t resize_next_rows(size_t output_row, size_t end_output_row) {
-    const float* input_rows[max_ring_size];
-    float* resized_rows[max_ring_size];
-    size_t row_count = 0;
-    const auto add_input_row = [&](int64_t row) {
-      if (row <= last_input_row_) return;
-      input_rows[row_count] = resize_.read_row_as_fp32(
-          plane_, in_strides_, row, fp32_rows_ + row_count * static_cast<size_t>(resize_.column_taps_.in_size));
-      resized_rows[row_count++] = ring_ + next_slot_ * slot_stride_;
-      input_row_of_slot_[next_slot_] = last_input_row_ = row;
-      next_slot_ = slot_after(next_slot_);
-    };
-    for (; output_row < end_output_row && row_count + 4 <= slot_count_; ++output_row) {
-      add_input_row(resize_.row_taps_.input_positions[output_row]);
-      if (resize_.needs_next_row(output_row)) add_input_row(resize_.row_taps_.input_positions[output_row] + 1);
+    constexpr size_t kept_rows = 2, max_rows_per_output = 2;
+    added_row_count_ = 0;
+    while (output_row < end_output_row && added_row_count_ + max_rows_per_output + kept_rows <= slot_count_) {
+      const int32_t upper_row = resize_.row_taps_.input_positions[output_row];
+      add_input_row(upper_row);
+      if (resize_.needs_next_row(output_row)) add_input_row(upper_row + 1);
+      ++output_row;
     }
     select_kernels_for_cpu(sampling_table)
-        .resize_rows(input_rows, row_count, static_cast<size_t>(resize_.column_taps_.in_size),
-                     resize_.column_blocks_.data(), resize_.column_taps_.out_size, resized_rows);
+        .resize_rows(added_rows_, added_row_count_, resize_.row_length(), resize_.column_blocks_.data(),
+                     resize_.column_taps_.out_size, resized_rows_);
     return output_row;
   }
 
@@ -210,44 +280,60 @@ class image_resize::resized_row_ring {
   }
 
  private:
+  // Assigns the next slot to an input row, which `resize_next_rows` then resizes. Does nothing if the row has a slot.
+  void add_input_row(int64_t row) {
+    if (row <= last_input_row_) return;
+    float* const fp32_row = fp32_rows_ + added_row_count_ * resize_.row_length();
+    added_rows_[added_row_count_] = resize_.read_row_as_fp32(plane_, in_strides_, row, fp32_row);
+    resized_rows_[added_row_count_] = ring_ + next_slot_ * slot_stride_;
+    ++added_row_count_;
+    input_row_of_slot_[next_slot_] = row;
+    last_input_row_ = row;
+    next_slot_ = slot_after(next_slot_);
+  }
+
+  // The number of slots is a power of two.
   size_t slot_after(size_t slot) const { return (slot + 1) & (slot_count_ - 1); }
 
   const image_resize& resize_;
   const std::byte* const plane_;
   const plane_strides in_strides_;
-  float *const ring_, *const fp32_rows_;
+  float* const ring_;
+  float* const fp32_rows_;
   const size_t slot_count_, slot_stride_;
   int64_t input_row_of_slot_[max_ring_size], last_input_row_ = -1;
   size_t next_slot_ = 0, upper_slot_ = 0;
+  // the rows that are resized in one call: the inputs and where their results are stored
+  const float* added_rows_[max_ring_size];
+  float* resized_rows_[max_ring_size];
+  size_t added_row_count_ = 0;
 };
 
-void image_resize::run(const void* in, plane_strides in_strides, void* out, plane_strides out_strides, float* scratch,
-                       range rows) const {
-  const auto element_size = static_cast<ptrdiff_t>(element_bytes(type_));
-  const auto* const source = static_cast<const std::byte*>(in);
-  auto* out_row = static_cast<std::byte*>(out) + static_cast<ptrdiff_t>(rows.begin) * out_strides.row * element_size;
-  if (copies_elements_) return copy_rows(source, in_strides, out_row, out_strides, rows);
+void image_resize::interpolate_rows(const std::byte* in, plane_strides in_strides, std::byte* out,
+                                    plane_strides out_strides, float* scratch, range rows) const {
   // Aligns the scratch memory to cache lines, because unaligned rows take longer to read.
-  scratch = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(scratch), uintptr_t{cache_line}));
-  float *const packed_row = scratch + ring_slot_count() * padded_row_size(column_taps_.out_size),
-               *const fp32_rows = packed_row + padded_row_size(column_taps_.out_size);
-  resized_row_ring ring(*this, source, in_strides, scratch, fp32_rows);
+  float* const ring_memory =
+      reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(scratch), uintptr_t{cache_line_bytes}));
+  float* const contiguous_row = ring_memory + ring_slot_count() * resized_row_size();
+  float* const fp32_rows = contiguous_row + resized_row_size();
+  resized_row_ring ring(*this, in, in_strides, ring_memory, fp32_rows);
+
   const auto blend_rows = get_sampling_kernels(type_).blend_rows;
-  for (size_t i = rows.begin, resized_end = i; i < rows.end; ++i, out_row += out_strides.row * element_size) {
+  const bool is_out_contiguous = out_strides.column == 1;
+  const ptrdiff_t out_row_bytes = out_strides.row * element_size();
+  std::byte* out_row = out + static_cast<ptrdiff_t>(rows.begin) * out_row_bytes;
+  size_t resized_end = rows.begin;       // the ring buffer has the rows for the outputs before this one
+  for (size_t i = rows.begin; i < rows.end; ++i) {
     if (i == resized_end) resized_end = ring.resize_next_rows(i, rows.end);
     const auto [upper, lower] = ring.find_upper_and_lower_row(i);
-    const float weight = needs_next_row(i) ? row_taps_.weights[i] : 0;
-    if (out_strides.column == 1) {
-      blend_rows(upper, lower, weight, column_taps_.out_size, out_row);
-      continue;
+    const float lower_weight = needs_next_row(i) ? row_taps_.weights[i] : 0;
+    void* const result = is_out_contiguous ? static_cast<void*>(out_row) : contiguous_row;
+    blend_rows(upper, lower, lower_weight, column_taps_.out_size, result);
+    if (!is_out_contiguous) {
+      if (element_size() == 4) store_strided<uint32_t>(result, column_taps_.out_size, out_row, out_strides.column);
+      else store_strided<uint16_t>(result, column_taps_.out_size, out_row, out_strides.column);
     }
-    blend_rows(upper, lower, weight, column_taps_.out_size, packed_row);
-    const auto store_strided = [&]<class T>(T* element) {
-      for (size_t k = 0; k < column_taps_.out_size; ++k, element += out_strides.column)
-        *element = reinterpret_cast<const T*>(packed_row)[k];
-    };
-    if (element_size == 4) store_strided(reinterpret_cast<uint32_t*>(out_row));
-    else store_strided(reinterpret_cast<uint16_t*>(out_row));
+    out_row += out_row_bytes;
   }
 }
 

@@ -1,6 +1,7 @@
 // The kernels that resize.h and pixels.h use, for each instruction set, and their arguments.
 #pragma once
 
+#include "foundation/checked.h"
 #include "foundation/kernel_builds.h"
 
 #include <velt/types.h>
@@ -10,14 +11,17 @@
 
 namespace velt {
 
+// Kernels that interpolate rows read positions and weights in blocks of this many elements.
+inline constexpr size_t taps_per_block = 16;
+
 // Number of unused floats that buffers need after the end of a row, because kernels read and write whole vectors.
 inline constexpr size_t row_end_padding = 32;
-constexpr size_t padded_row_size(size_t row_length) { return (row_length + 15) / 16 * 16 + row_end_padding; }
+constexpr size_t padded_row_size(size_t row_length) { return align_up(row_length, taps_per_block) + row_end_padding; }
 
 // The positions and weights for interpolating sixteen adjacent elements of a row. Each array fills a cache line.
 struct alignas(64) tap_block {
-  int32_t positions[16];
-  float weights[16];
+  int32_t positions[taps_per_block];
+  float weights[taps_per_block];
 };
 
 // The padding mode: what replaces elements outside of an image. Serialized graphs contain these values.
@@ -72,8 +76,8 @@ struct tap_pair {
 // The elements and weights of sixteen columns. Offsets are in ascending or descending order. The last block may repeat
 // the last column.
 struct alignas(64) column_tap_block {
-  int64_t left_offsets[16], right_offsets[16];
-  float left_weights[16], right_weights[16];
+  int64_t left_offsets[taps_per_block], right_offsets[taps_per_block];
+  float left_weights[taps_per_block], right_weights[taps_per_block];
 };
 
 // The arguments for computing a grid of pixels, one for each combination of a row and a column.
@@ -129,8 +133,9 @@ struct sampling_kernels {
 VELT_BUILDS(sampling_kernels, sampling_table);
 
 inline const sampling_type_kernels& get_sampling_kernels(VELTDataType type) {
-  const size_t index = type == VELTDataTypeFloat32 ? 0 : 1 + (type == VELTDataTypeBFloat16);
-  return select_kernels_for_cpu(sampling_table).for_type[index];
+  const auto& [fp32_kernels, fp16_kernels, bf16_kernels] = select_kernels_for_cpu(sampling_table).for_type;
+  if (type == VELTDataTypeFloat32) return fp32_kernels;
+  return type == VELTDataTypeBFloat16 ? bf16_kernels : fp16_kernels;
 }
 
 }  // namespace velt

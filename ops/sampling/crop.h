@@ -9,10 +9,16 @@
 
 namespace velt {
 
-// The first and last row and column of a box, in pixels. `batch_item` is the index of the image that the box is cropped
-// from, if boxes specify one.
+// How the rows and columns of a crop are mapped to positions in the image. These are the values of
+// `crop_resize_parameters::sampling_mode`.
+enum class crop_alignment : uint32_t { standard, aligned, whole_image, strictly_aligned, offset, count };
+
+// The first and last row, or the first and last column, of a box, in pixels.
+struct crop_interval { float start, end; };
+
+// `batch_item` is the index of the image that the box is cropped from, if boxes specify one.
 struct crop_box {
-  float y_start, y_end, x_start, x_end;
+  crop_interval rows, columns;
   uint64_t batch_item;
 };
 

@@ -33,7 +33,8 @@ void resizes(benchmark::State& state, bool is_nearest) {
   const int64_t batch = state.range(0);
   const auto threads = static_cast<size_t>(state.range(1)), plane_count = static_cast<size_t>(batch * channels);
   const axis_taps taps = is_nearest ? make_nearest_taps(resize_alignment::unaligned, in_size, out_size)
-                                 : make_linear_taps(resize_alignment::unaligned, in_size, out_size, true);
+                                 : make_linear_taps(resize_alignment::unaligned, in_size, out_size,
+                                                    unaligned_formula::scaled_index);
   const image_resize resize(taps, taps, VELTDataTypeFloat32);
   constexpr size_t in_plane = in_size * in_size, out_plane = out_size * out_size;
   bench::initialized_buffer in(plane_count * in_plane * sizeof(float)), out(plane_count * out_plane * sizeof(float));

@@ -4,6 +4,7 @@
 #include "kernels/sampling/pixels.h"
 #include "ops/sampling/classic/resize_filter.h"
 #include "ops/sampling/crop.h"
+#include "ops/sampling/images.h"
 
 #include <algorithm>
 #include <vector>
@@ -14,27 +15,48 @@ namespace {
 // Whether a layout lists the innermost dimension first. Only the layout of the input is checked, and applies to all
 // tensors of the call.
 bool is_innermost_first(VELTDataLayout layout) {
-  return layout == 0x18001 || ((layout & 0xffff) == 0x8000 && layout_rank(layout) >= 1 && layout_rank(layout) <= 8);
+  constexpr VELTDataLayout order_bits = 0xffff, last_major_order = 0x8000;
+  if (layout == VELTDataLayout1DFirstMajor) return true;
+  const size_t rank = layout_rank(layout);
+  return (layout & order_bits) == last_major_order && rank >= 1 && rank <= max_rank;
 }
 
 struct crop_views { view in, regions, out; };
+
+// Whether each region begins with the index of the image that it is cropped from: [N, 5] instead of [N, 4].
+bool has_image_indices(const crop_views& views) { return views.regions.size[1] == 5; }
+
+// Converts the tensors of a crop to views. Returns false if a descriptor or a rank is invalid.
+bool convert_to_views(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& regions,
+                      const VELTNDArrayDescriptor& out, crop_views& views) {
+  if (ndarray_to_canonical(in, views.in) != 0) return false;
+  if (ndarray_to_canonical(regions, views.regions) != 0) return false;
+  if (ndarray_to_canonical(out, views.out) != 0) return false;
+  return views.in.rank == 4 && views.regions.rank == 2 && views.out.rank == 5;
+}
+
+// Whether the output is [N, B, C, OH, OW], or [N, 1, C, OH, OW] if each region is cropped from one image.
+bool has_valid_output_size(const crop_views& views) {
+  const size_t images_per_region = has_image_indices(views) ? 1 : views.in.size[image_axis::batch];
+  return views.out.size[0] == views.regions.size[0] && views.out.size[1] == images_per_region &&
+         views.out.size[2] == views.in.size[image_axis::channel];
+}
 
 // Converts the tensors of a crop to views. Returns false and logs an error if types, sizes or modes are invalid.
 bool check_and_convert_crop(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& in,
                             const VELTNDArrayDescriptor& regions, const VELTNDArrayDescriptor& out, crop_views& views) {
   if (in.data_type != regions.data_type || in.data_type != out.data_type)
     return log_error("VELT Crop Resize: data types do not match\n");
-  const bool are_views_valid = ndarray_to_canonical(in, views.in) == 0 &&
-                               ndarray_to_canonical(regions, views.regions) == 0 &&
-                               ndarray_to_canonical(out, views.out) == 0;
-  if (!are_views_valid || views.out.rank != 5 || views.in.rank != 4 || views.regions.rank != 2)
+  if (!convert_to_views(in, regions, out, views))
     return log_error("VELT Crop Resize: dimension of input, roi, or output is not correct\n");
-  if (is_innermost_first(in.layout))
-    for (view* tensor : {&views.in, &views.regions, &views.out}) *tensor = with_reversed_dimensions(*tensor);
+  if (is_innermost_first(in.layout)) {
+    views.in = with_reversed_dimensions(views.in);
+    views.regions = with_reversed_dimensions(views.regions);
+    views.out = with_reversed_dimensions(views.out);
+  }
   if (views.regions.size[1] != 4 && views.regions.size[1] != 5)
     return log_error("VELT Crop Resize: size of roi is not [N, 4] or [N, 5]");
-  if (views.out.size[2] != views.in.size[1] || views.out.size[0] != views.regions.size[0] ||
-      views.out.size[1] != (views.regions.size[1] == 5 ? 1 : views.in.size[0]))
+  if (!has_valid_output_size(views))
     return log_error("VELT Crop Resize: size of output is not [N, B, C, OH, OW] or [N, 1, C, OH, OW]");
   if (crop.method != 1) return log_error("VELT Crop Resize: only linear method is supported now");
   if (!is_floating(in.data_type)) return log_error("VELT Crop Resize: Unsupported data type\n");
@@ -45,17 +67,63 @@ bool check_and_convert_crop(const crop_resize_parameters& crop, const VELTNDArra
 }
 
 std::vector<crop_box> read_boxes(const crop_resize_parameters& crop, const crop_views& views) {
-  return read_crop_boxes(crop, views.regions, static_cast<int64_t>(views.in.size[2]),
-                         static_cast<int64_t>(views.in.size[3]));
+  const auto height = static_cast<int64_t>(views.in.size[image_axis::row]);
+  const auto width = static_cast<int64_t>(views.in.size[image_axis::column]);
+  return read_crop_boxes(crop, views.regions, height, width);
+}
+
+// Returns a view of contiguous fp32 images with one channel, whose sizes are those of the descriptor.
+view make_contiguous_images(const VELTNDArrayDescriptor& descriptor) {
+  const size_t image_count = descriptor.size[0], height = descriptor.size[2], width = descriptor.size[3];
+  const auto image_stride = static_cast<ptrdiff_t>(height * width), row_stride = static_cast<ptrdiff_t>(width);
+  return {.rank = 4,
+          .size = {image_count, 1, height, width},
+          .stride = {image_stride, image_stride, row_stride, 1},
+          .data = descriptor.data,
+          .data_type = VELTDataTypeFloat32};
+}
+
+// Returns evenly spaced coordinates from -1 to 1, or 0 for a single element.
+std::vector<float> make_normalized_coordinates(size_t count) {
+  std::vector<float> coordinates(count, 0);
+  if (count <= 1) return coordinates;
+  const float step = 2 / (static_cast<float>(count) - 1);
+  for (size_t i = 0; i < count; ++i) coordinates[i] = static_cast<float>(i) * step - 1;
+  coordinates.back() = 1;                // exactly, although `step` is rounded
+  return coordinates;
+}
+
+// Converts a coordinate from -1 to 1 to a position from 0 to `max_position`. Returns 0 for a NaN.
+float to_clamped_position(float coordinate, float max_position) {
+  const float position = (coordinate + 1) * (max_position * 0.5f);
+  return position > 0 ? std::min(position, max_position) : 0;
+}
+
+// Samples the image `in` on a regular grid of positions that is transformed by `transform`.
+void sample_transformed_grid(const sampled_image& out, const sampled_image& in, const affine_transform& transform) {
+  const float max_x = static_cast<float>(in.width - 1), max_y = static_cast<float>(in.height - 1);
+  const size_t height = static_cast<size_t>(out.height), width = static_cast<size_t>(out.width);
+  const std::vector<float> xs = make_normalized_coordinates(width), ys = make_normalized_coordinates(height);
+  std::vector<float> x_positions(width), y_positions(width);
+  pixel_positions pixels;
+  for (size_t row = 0; row < height; ++row) {
+    for (size_t column = 0; column < width; ++column) {
+      x_positions[column] = to_clamped_position(transform.transform_x(xs[column], ys[row]), max_x);
+      y_positions[column] = to_clamped_position(transform.transform_y(xs[column], ys[row]), max_y);
+    }
+    pixels.locate(in.make_sampled_plane(pixel_padding::border), x_positions, y_positions);
+    sample_row(out, row, in, pixels, {.blend = pixel_blend::lerps, .is_nearest = false, .padding_value = 0});
+  }
 }
 
 }  // namespace
 
 int crop_resize_forward(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& in,
                         const VELTNDArrayDescriptor& regions, const VELTNDArrayDescriptor& out) {
+  constexpr bool single_thread = true;
   crop_views views;
   if (!check_and_convert_crop(crop, in, regions, out, views)) return -1;
-  return crop_images(crop, read_boxes(crop, views), views.regions.size[1] == 5, views.in, views.out, true);
+  return crop_images(crop, read_boxes(crop, views), has_image_indices(views), views.in, views.out, single_thread);
 }
 
 int crop_resize_backward(const crop_resize_parameters& crop, const VELTNDArrayDescriptor& in_delta,
@@ -63,62 +131,34 @@ int crop_resize_backward(const crop_resize_parameters& crop, const VELTNDArrayDe
   crop_views views;
   if (!check_and_convert_crop(crop, in_delta, regions, out_delta, views)) return -1;
   if (!is_accumulated_gradient(&in_delta)) canonical_zero_fill(views.in, views.in.data);
-  return crop_images_backward(crop, read_boxes(crop, views), views.regions.size[1] == 5, views.in, views.out);
+  return crop_images_backward(crop, read_boxes(crop, views), has_image_indices(views), views.in, views.out);
 }
 
 int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELTNDArrayDescriptor& in,
                        const VELTNDArrayDescriptor& transform, const VELTNDArrayDescriptor& out) {
+  constexpr size_t coefficient_count = 6;
+  constexpr size_t max_image_size = size_t{1} << 30;   // in rows and columns
   const auto is_fp32 = [](const VELTNDArrayDescriptor& descriptor) {
     return descriptor.data_type == VELTDataTypeFloat32 && descriptor.data;
   };
-  const auto has_supported_size = [](const VELTNDArrayDescriptor& descriptor) {
-    return descriptor.size[2] - 1 < 1u << 30 && descriptor.size[3] - 1 < 1u << 30;
-  };
+  const auto is_supported_size = [](size_t size) { return size >= 1 && size <= max_image_size; };
   if (sampling.grid_mode != 1 || sampling.sample_mode != 1)
     return report_failure_with_errno("VELT Affine Resize: layer parameter is not supported\n");
-  if (!is_fp32(in) || in.size[0] != 1 || in.size[1] != 1 || !has_supported_size(in))
+  if (!is_fp32(in) || in.size[0] != 1 || in.size[1] != 1 || !is_supported_size(in.size[2]) ||
+      !is_supported_size(in.size[3]))
     return report_failure_with_errno("VELT Affine Resize: input data type or size is not supported\n");
-  if (!is_fp32(transform) || transform.size[1] != 6)
+  if (!is_fp32(transform) || transform.size[1] != coefficient_count)
     return report_failure_with_errno("VELT Affine Resize: affine data type or size is not supported\n");
   if (!is_fp32(out) || out.size[0] != transform.size[0] || out.size[1] != 1)
     return report_failure_with_errno("VELT Affine Resize: output data type or size is not supported\n");
 
-  view image{};
-  image.rank = 3, image.data = in.data, image.data_type = in.data_type;
-  image.size[0] = 1, image.size[1] = in.size[2], image.size[2] = in.size[3];
-  image.stride[1] = static_cast<ptrdiff_t>(in.size[3]), image.stride[2] = 1;
-  view out_image = image;
-  out_image.data = out.data, out_image.size[1] = out.size[2], out_image.size[2] = out.size[3];
-  out_image.stride[1] = static_cast<ptrdiff_t>(out.size[3]);
-  const sampled_image in_image(image, 0, 0);
-  const size_t out_height = out.size[2], out_width = out.size[3];
-  const auto make_normalized_coordinates = [](size_t count) {
-    std::vector<float> positions(count, 0);
-    const float step = 2 / (static_cast<float>(count) - 1);
-    for (size_t i = 0; count > 1 && i < count; ++i)
-      positions[i] = i + 1 == count ? 1 : static_cast<float>(i) * step + -1;
-    return positions;
-  };
-  const std::vector<float> xs = make_normalized_coordinates(out_width), ys = make_normalized_coordinates(out_height);
-  const float max_x = static_cast<float>(in_image.width - 1), max_y = static_cast<float>(in_image.height - 1);
-  // Clamps a position to the image. Returns 0 for a NaN.
-  const auto clamp_to_image = [](float x, float max_position) { return x > 0 ? std::min(x, max_position) : 0; };
-  pixel_positions pixels;
-  std::vector<float> x_positions(out_width), y_positions(out_width);
-  for (size_t transform_index = 0; transform_index < transform.size[0]; ++transform_index) {
-    const float* const matrix = static_cast<const float*>(transform.data) + 6 * transform_index;
-    const sampled_image out_plane(out_image, 0, static_cast<ptrdiff_t>(transform_index * out_height * out_width));
-    for (size_t row = 0; row < out_height; ++row) {
-      for (size_t k = 0; k < out_width; ++k) {
-        const float x = ((matrix[0] * xs[k] + matrix[1] * ys[row]) + matrix[2] + 1) * (max_x * 0.5f),
-                    y = ((matrix[3] * xs[k] + matrix[4] * ys[row]) + matrix[5] + 1) * (max_y * 0.5f);
-        x_positions[k] = clamp_to_image(x, max_x), y_positions[k] = clamp_to_image(y, max_y);
-      }
-      pixels.locate(in_image.make_sampled_plane(pixel_padding::border), x_positions, y_positions);
-      sample_pixels(out_plane, static_cast<ptrdiff_t>(row) * out_plane.row_stride, out_width, in_image, pixels.data(),
-                    {pixel_blend::lerps, false, 0});
-    }
-  }
+  const sampled_image in_image(make_contiguous_images(in));
+  const view out_images = make_contiguous_images(out);
+  const view transforms =
+      matrix_view(transform.data, VELTDataTypeFloat32, transform.size[0], coefficient_count, coefficient_count, 1);
+  for (size_t i = 0; i < transform.size[0]; ++i)
+    sample_transformed_grid(sampled_image(select_item(out_images, i)), in_image,
+                            read_affine_transform(select_item(transforms, i)));
   return 0;
 }
 

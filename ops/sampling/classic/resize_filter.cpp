@@ -17,27 +17,32 @@
 namespace velt {
 namespace {
 
+// Checks the sizes and the method of a layer, and sets `filter.direction`. Returns false and logs an error if they are
+// invalid.
 bool check_layer(const resize_layer_parameters& layer, resize_filter& filter) {
+  constexpr size_t size_limit = size_t{1} << 31;
   if (filter.input.rank != filter.output.rank)
     return log_error("VELT Resize: Input and output have different number of dimensions\n");
   int grown_dimensions = 0, shrunk_dimensions = 0;
   for (size_t k = 0; k < filter.input.rank; ++k) {
     const size_t in = filter.input.size[k], out = filter.output.size[k];
-    if (in == 0 || out == 0 || in >= size_t{1} << 31 || out >= size_t{1} << 31)
+    if (in == 0 || out == 0 || in >= size_limit || out >= size_limit)
       return log_error("VELT Resize: a dimension is empty or too large\n");
-    grown_dimensions += out > in, shrunk_dimensions += out < in;
+    if (out > in) ++grown_dimensions;
+    if (out < in) ++shrunk_dimensions;
   }
-  if (grown_dimensions && shrunk_dimensions)
+  if (grown_dimensions > 0 && shrunk_dimensions > 0)
     return log_error(
         "VELT Resize: resize must be in same direction for all direction (request %d downsample and %d upsample)\n",
         shrunk_dimensions, grown_dimensions);
   filter.direction = grown_dimensions - shrunk_dimensions;
   if (layer.method != 0 && layer.method != 1)
     return log_error("VELT Resize: Unsupported interpolation method %d\n", int(layer.method));
-  if (layer.method == 1 && grown_dimensions + shrunk_dimensions > 2)
+  const int resized_dimensions = grown_dimensions + shrunk_dimensions;
+  if (!filter.is_nearest() && resized_dimensions > 2)
     return log_error(
         "VELT Resize: Linear interpolation requires resize in at most two dimensions, but %d dimensions are resized\n",
-        grown_dimensions + shrunk_dimensions);
+        resized_dimensions);
   return true;
 }
 
@@ -61,37 +66,39 @@ void dump_resize(const filter_record& record, const filter_call&, const char* ca
 
 // --- Traversal, for both passes --------------------------------------------------------------------------------------
 
-// How to resize images along one or two dimensions: how to interpolate along these dimensions, and a loop nest over all
-// other dimensions.
+// The two dimensions along which images are resized as columns and rows. An index that isn't less than the rank stands
+// for no dimension.
+struct plane_dimensions { size_t column, row; };
+
+// How to resize images along two dimensions: how to interpolate along these dimensions, and a loop nest over all other
+// dimensions.
 struct resize_plan {
+  plane_dimensions dimensions;
   axis_taps column_taps, row_taps;
-  size_t column_dimension, row_dimension;  // if only one dimension is resized, the other index may be the rank, which
-                                           // stands for no dimension
   loop_nest<2> outer_nest;               // strides of the output, and of the input
 };
 
 axis_taps make_filter_taps(const resize_filter& filter, size_t dimension) {
-  if (dimension == filter.input.rank) return make_ratio_taps(1, 1, 1, false, filter.method == 0);
-  const auto in_size = static_cast<int64_t>(filter.input.size[dimension]),
-             out_size = static_cast<int64_t>(filter.output.size[dimension]);
-  const bool is_aligned = filter.align_corners && filter.method == 1;
-  const double ratio = !is_aligned   ? static_cast<double>(in_size) / static_cast<double>(out_size)
-                       : out_size == 1 ? 0
-                                       : static_cast<double>(in_size - 1) / static_cast<double>(out_size - 1);
-  return make_ratio_taps(in_size, out_size, ratio, !is_aligned && filter.method != 0, filter.method == 0);
+  const bool has_dimension = dimension < filter.input.rank;
+  const int64_t in_size = has_dimension ? static_cast<int64_t>(filter.input.size[dimension]) : 1;
+  const int64_t out_size = has_dimension ? static_cast<int64_t>(filter.output.size[dimension]) : 1;
+  const double ratio = static_cast<double>(in_size) / static_cast<double>(out_size);
+  if (filter.is_nearest()) return make_ratio_taps(in_size, out_size, ratio, ratio_mapping::nearest);
+  if (!filter.align_corners) return make_ratio_taps(in_size, out_size, ratio, ratio_mapping::linear_between_centres);
+  const double aligned_ratio =
+      out_size == 1 ? 0 : static_cast<double>(in_size - 1) / static_cast<double>(out_size - 1);
+  return make_ratio_taps(in_size, out_size, aligned_ratio, ratio_mapping::linear);
 }
 
-// Plans resizing along two dimensions. `out` and `in` must have the sizes of the layer's tensors, but may have other
-// strides.
-resize_plan make_resize_plan(const resize_filter& filter, const view& out, const view& in, size_t column_dimension,
-                             size_t row_dimension) {
-  resize_plan plan{make_filter_taps(filter, column_dimension),
-                   make_filter_taps(filter, row_dimension),
-                   column_dimension,
-                   row_dimension,
-                   {}};
+// `out` and `in` must have the sizes of the layer's tensors, but may have other strides.
+resize_plan make_resize_plan(const resize_filter& filter, const view& out, const view& in,
+                             plane_dimensions dimensions) {
+  resize_plan plan{.dimensions = dimensions,
+                   .column_taps = make_filter_taps(filter, dimensions.column),
+                   .row_taps = make_filter_taps(filter, dimensions.row),
+                   .outer_nest = {}};
   for (size_t k = 0; k < out.rank; ++k)
-    if (k != column_dimension && k != row_dimension)
+    if (k != dimensions.column && k != dimensions.row)
       plan.outer_nest.add_dimension(out.size[k], {out.stride[k], in.stride[k]});
   return plan;
 }
@@ -104,25 +111,34 @@ std::vector<size_t> find_resized_dimensions(const resize_filter& filter) {
   return dimensions;
 }
 
-ptrdiff_t stride_or_zero(const view& tensor, size_t dimension) {
-  return dimension < tensor.rank ? tensor.stride[dimension] : 0;
+plane_strides strides_of_plane(const view& tensor, plane_dimensions dimensions) {
+  const auto stride_or_zero = [&](size_t k) { return k < tensor.rank ? tensor.stride[k] : 0; };
+  return {.row = stride_or_zero(dimensions.row), .column = stride_or_zero(dimensions.column)};
 }
 
-int check_downsampling(const resize_filter& filter, bool is_backward) {
-  if (filter.direction >= 0) return 0;
-  if (filter.direction == -1 && filter.input.rank > 2)
+enum class resize_pass { forward, backward };
+
+// Returns 0 if the layer doesn't shrink images, or if the pass supports it. Otherwise logs an error and returns -1.
+int check_downsampling(const resize_filter& filter, resize_pass pass) {
+  const int shrunk_dimensions = -filter.direction;
+  if (shrunk_dimensions <= 0) return 0;
+  if (shrunk_dimensions == 1 && filter.input.rank > 2)
     return report_failure_with_errno("Downsampling not supported for dimension > 2.");
-  if (filter.direction == -1 || filter.input.rank == 2) return 0;
-  // Both error messages are part of the interface, because callers may compare them.
-  return report_failure_with_errno((filter.method == 0) != is_backward
-                                       ? "VELT Resize: downsampling has no support for 3 or more dimensions.\n"
-                                       : "VELT Resize: downsampling has no support for 3 or higher dimension.\n");
+  if (shrunk_dimensions == 1 || filter.input.rank == 2) return 0;
+  // Which of the two messages is logged is part of the interface, because callers may compare them.
+  const bool is_forward = pass == resize_pass::forward;
+  if (filter.is_nearest() == is_forward)
+    return report_failure_with_errno("VELT Resize: downsampling has no support for 3 or more dimensions.\n");
+  return report_failure_with_errno("VELT Resize: downsampling has no support for 3 or higher dimension.\n");
 }
 
-// Returns a view of the first element of each plane: the row and column dimensions have size 1.
-view collapse_plane(view tensor, size_t column_dimension, size_t row_dimension) {
-  tensor.size[column_dimension] = tensor.size[row_dimension] = 1;
-  return tensor;
+// Advances `index` to the next element in all dimensions except the first one. Dimension 1 changes fastest.
+void advance_outer_index(const view& tensor, size_t* index) {
+  for (size_t k = 1; k < tensor.rank; ++k) {
+    ++index[k];
+    if (index[k] < tensor.size[k]) return;
+    index[k] = 0;
+  }
 }
 
 // Calls process_pair(out_offset, in_offset) for each output element and the input element nearest to it. Any number of
@@ -131,17 +147,31 @@ template <class F>
 void for_each_nearest_pair(const resize_filter& filter, const view& out, const view& in, F&& process_pair) {
   std::vector<axis_taps> taps;
   for (size_t k = 0; k < out.rank; ++k) taps.push_back(make_filter_taps(filter, k));
+  const size_t row_count = element_count(out) / out.size[0];
   size_t out_index[max_rank] = {};
-  for (size_t remaining_rows = element_count(out) / out.size[0]; remaining_rows > 0; --remaining_rows) {
+  for (size_t row = 0; row < row_count; ++row) {
     ptrdiff_t out_offset = 0, in_offset = 0;
     for (size_t k = 1; k < out.rank; ++k) {
       out_offset += static_cast<ptrdiff_t>(out_index[k]) * out.stride[k];
       in_offset += taps[k].input_positions[out_index[k]] * in.stride[k];
     }
-    for (size_t i = 0; i < out.size[0]; ++i, out_offset += out.stride[0])
+    for (size_t i = 0; i < out.size[0]; ++i) {
       process_pair(out_offset, in_offset + taps[0].input_positions[i] * in.stride[0]);
-    for (size_t k = 1; k < out.rank && ++out_index[k] == out.size[k]; ++k) out_index[k] = 0;
+      out_offset += out.stride[0];
+    }
+    advance_outer_index(out, out_index);
   }
+}
+
+// Calls process_plane(out_offset, in_offset) for each output plane and the input plane nearest to it. Any number of
+// dimensions may be resized.
+template <class F>
+void for_each_nearest_plane(const resize_filter& filter, view out, const view& in, plane_dimensions dimensions,
+                            F&& process_plane) {
+  // visits only the first element of each plane
+  out.size[dimensions.column] = 1;
+  out.size[dimensions.row] = 1;
+  for_each_nearest_pair(filter, out, in, process_plane);
 }
 
 }  // namespace
@@ -170,40 +200,46 @@ resize_filter* resize_filter_create(const resize_layer_parameters& layer, const 
   return memory ? new (memory) resize_filter(filter) : nullptr;
 }
 
-int resize_filter_apply_batch(const resize_filter& filter, const filter_call& call) {
-  if (!call.in) return report_failure_with_errno("VELT Resize: input is NULL\n");
-  if (const int status = check_downsampling(filter, false)) return status;
-  const size_t element_size = element_bytes(filter.input.data_type);
+namespace {
+
+// Returns the dimensions that the forward pass processes as columns and rows.
+plane_dimensions choose_plane_dimensions(const resize_filter& filter) {
   std::vector<size_t> resized_dimensions = find_resized_dimensions(filter);
   // Nearest-neighbour resizing copies elements, so it may process the dimensions in any order. The dimension with the
   // smallest stride comes first and is processed as the columns, because this is the fastest order.
-  if (filter.method == 0) std::ranges::sort(resized_dimensions, {}, [&](size_t k) { return filter.output.stride[k]; });
-  const auto item_ptr = [&](auto* data, size_t stride, size_t batch_item) {
-    return data + batch_item * stride * element_size;
-  };
-  const auto *in = static_cast<const std::byte*>(call.in);
-  auto* out = static_cast<std::byte*>(call.out);
-  // If fewer than two dimensions are resized, another dimension is processed as rows or columns, without a change of
-  // its size.
-  size_t column_dimension = resized_dimensions.empty() ? 0 : resized_dimensions[0],
-         row_dimension = resized_dimensions.size() > 1 ? resized_dimensions[1] : filter.input.rank;
-  if (resized_dimensions.size() < 2)
-    for (size_t k = filter.input.rank; k-- > 0;)
-      if (k != column_dimension) row_dimension = k;
-  const resize_plan plan = make_resize_plan(filter, filter.output, filter.input, column_dimension, row_dimension);
-  const image_resize resize(plan.row_taps, plan.column_taps, filter.input.data_type);
+  if (filter.is_nearest())
+    std::ranges::sort(resized_dimensions, {}, [&](size_t k) { return filter.output.stride[k]; });
+  if (resized_dimensions.size() >= 2) return {.column = resized_dimensions[0], .row = resized_dimensions[1]};
+  // Another dimension is processed as rows, without a change of its size.
+  const size_t column = resized_dimensions.empty() ? 0 : resized_dimensions[0];
+  const size_t row = column == 0 ? 1 : 0;
+  return {.column = column, .row = row};
+}
+
+}  // namespace
+
+int resize_filter_apply_batch(const resize_filter& filter, const filter_call& call) {
+  if (!call.in) return report_failure_with_errno("VELT Resize: input is NULL\n");
+  const int status = check_downsampling(filter, resize_pass::forward);
+  if (status != 0) return status;
+
+  const VELTDataType type = filter.input.data_type;
+  const plane_dimensions dimensions = choose_plane_dimensions(filter);
+  const plane_strides in_strides = strides_of_plane(filter.input, dimensions);
+  const plane_strides out_strides = strides_of_plane(filter.output, dimensions);
+  const resize_plan plan = make_resize_plan(filter, filter.output, filter.input, dimensions);
+  const image_resize resize(plan.row_taps, plan.column_taps, type);
   std::vector<float> scratch(resize.scratch_size());
+  const bool are_outer_dimensions_resized = find_resized_dimensions(filter).size() > 2;
   for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item) {
+    const std::byte* const in = element_ptr(call.in, type, batch_item * call.in_stride);
+    std::byte* const out = element_ptr(call.out, type, batch_item * call.out_stride);
     const auto resize_plane = [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
-      resize.run(item_ptr(in, call.in_stride, batch_item) + in_offset * ptrdiff_t(element_size),
-                 {stride_or_zero(filter.input, row_dimension), stride_or_zero(filter.input, column_dimension)},
-                 item_ptr(out, call.out_stride, batch_item) + out_offset * ptrdiff_t(element_size),
-                 {stride_or_zero(filter.output, row_dimension), stride_or_zero(filter.output, column_dimension)},
+      resize.run(element_ptr(in, type, in_offset), in_strides, element_ptr(out, type, out_offset), out_strides,
                  scratch.data());
     };
-    if (resized_dimensions.size() > 2)
-      for_each_nearest_pair(filter, collapse_plane(filter.output, column_dimension, row_dimension), filter.input,
-                            resize_plane);
+    if (are_outer_dimensions_resized)
+      for_each_nearest_plane(filter, filter.output, filter.input, dimensions, resize_plane);
     else
       for_each_run(plan.outer_nest, all_runs(plan.outer_nest),
                    [&](const auto& offsets, size_t) { resize_plane(offsets[0], offsets[1]); });
@@ -232,173 +268,269 @@ bool check_delta(const view& delta, const view& tensor, const char* delta_name, 
 
 float round_to_type(VELTDataType type, float x) { return type == VELTDataTypeFloat32 ? x : to_float(to_half(x)); }
 
-// Adds the gradient of an output row to rows of the input's gradient. The taps of an input element are the outputs that
-// were interpolated from it, with their weights. Memory contains the first tap of each element, then the second tap of
-// each element, and so on. So the kernel adds them in the order of the outputs.
-class row_gradient_taps {
+// Converts the interpolation along an axis to that of its gradient. The taps of an input element are the outputs that
+// were interpolated from it, with their weights. The first blocks have the first tap of each element, the next blocks
+// the second tap of each element, and so on. So the kernel adds them in the order of the outputs.
+class gradient_taps {
  public:
-  row_gradient_taps(const axis_taps& taps, VELTDataType type)
-      : type_(type), column_count_(static_cast<size_t>(taps.in_size)), block_count_((column_count_ - 1) / 16 + 1),
-        output_count_(taps.out_size), converted_deltas_(padded_row_size(taps.out_size)) {
-    std::vector<size_t> tap_counts(column_count_);
-    const auto add_tap = [&](int64_t in_index, size_t out_index, float weight) {
-      const auto i = static_cast<size_t>(in_index);
-      const size_t block_index = tap_counts[i]++ * block_count_ + i / 16;
-      if (block_index >= taps_.size()) taps_.resize(taps_.size() + block_count_, empty_block());
-      taps_[block_index].positions[i % 16] = static_cast<int32_t>(out_index),
-      taps_[block_index].weights[i % 16] = weight;
-    };
+  gradient_taps(const axis_taps& taps, VELTDataType type)
+      : element_count_(static_cast<size_t>(taps.in_size)),
+        blocks_per_tap_((element_count_ - 1) / taps_per_block + 1) {
+    const int64_t last_element = taps.in_size - 1;
+    std::vector<size_t> tap_counts(element_count_);
     for (size_t i = 0; i < taps.out_size; ++i) {
+      const int64_t left = taps.input_positions[i], right = std::min(left + 1, last_element);
       const float right_weight = round_to_type(type, taps.weights[i]);
-      add_tap(taps.input_positions[i], i, round_to_type(type, 1 - right_weight));
-      if (right_weight != 0) add_tap(std::min<int64_t>(taps.input_positions[i] + 1, taps.in_size - 1), i, right_weight);
+      const float left_weight = round_to_type(type, 1 - right_weight);
+      add_tap(static_cast<size_t>(left), i, left_weight, tap_counts);
+      if (right_weight != 0) add_tap(static_cast<size_t>(right), i, right_weight, tap_counts);
     }
-    // Missing taps get the position of the next tap, so that positions are ascending, as kernels need them.
-    auto next_position = static_cast<int32_t>(taps.out_size - 1);
-    for (size_t i = 16 * taps_.size(); i-- > 0;) {
-      int32_t& position = taps_[i / 16].positions[i % 16];
-      if (taps_[i / 16].weights[i % 16] < 0) position = next_position;
-      next_position = i % (16 * block_count_) == 0 ? static_cast<int32_t>(taps.out_size - 1) : position;
+    set_positions_of_missing_taps(static_cast<int32_t>(taps.out_size - 1));
+  }
+
+  const tap_block* blocks() const { return blocks_.data(); }
+  size_t taps_per_element() const { return blocks_.size() / blocks_per_tap_; }
+
+ private:
+  // Kernels ignore taps with a negative weight.
+  static constexpr float missing_weight = -1;
+
+  void add_tap(size_t element, size_t output, float weight, std::vector<size_t>& tap_counts) {
+    const size_t tap = tap_counts[element]++;
+    if (tap == taps_per_element()) {
+      tap_block missing_taps{};
+      std::ranges::fill(missing_taps.weights, missing_weight);
+      blocks_.resize(blocks_.size() + blocks_per_tap_, missing_taps);
+    }
+    tap_block& block = blocks_[tap * blocks_per_tap_ + element / taps_per_block];
+    block.positions[element % taps_per_block] = static_cast<int32_t>(output);
+    block.weights[element % taps_per_block] = weight;
+  }
+
+  // Missing taps get the position of the next element's tap, so that positions are ascending, as kernels need them.
+  void set_positions_of_missing_taps(int32_t last_output) {
+    for (size_t tap = 0; tap < taps_per_element(); ++tap) {
+      int32_t next_position = last_output;
+      for (size_t i = taps_per_block * blocks_per_tap_; i-- > 0;) {
+        tap_block& block = blocks_[tap * blocks_per_tap_ + i / taps_per_block];
+        int32_t& position = block.positions[i % taps_per_block];
+        if (block.weights[i % taps_per_block] == missing_weight) position = next_position;
+        next_position = position;
+      }
     }
   }
 
-  struct weighted_row { float* data; ptrdiff_t stride; float weight; };
+  size_t element_count_, blocks_per_tap_;
+  std::vector<tap_block> blocks_;
+};
 
-  // Adds the gradient `out_delta` of an output row to two rows, which may be the same one. `readable_floats_after` is
-  // the number of elements that can be read after the end of `out_delta`.
-  void add_output_row_gradient(const std::byte* out_delta, ptrdiff_t out_stride, size_t readable_floats_after,
-                               weighted_row upper, weighted_row lower) {
-    const float* fp32_deltas = converted_deltas_.data();
-    if (type_ == VELTDataTypeFloat32 && out_stride == 1 && readable_floats_after >= row_end_padding)
-      fp32_deltas = reinterpret_cast<const float*>(out_delta);
-    if (fp32_deltas == converted_deltas_.data())
-      out_stride == 1 ? to_fp32_.convert(output_count_, out_delta, converted_deltas_.data())
-                      : to_fp32_.convert_transposed(1, output_count_, out_delta, static_cast<size_t>(out_stride),
-                                                    converted_deltas_.data(), output_count_);
-    const bool is_same_row = upper.data == lower.data;
-    float* const packed_upper = pack_row(upper, packed_rows_[0]);
-    float* const packed_lower = is_same_row || lower.weight == 0 ? packed_upper : pack_row(lower, packed_rows_[1]);
-    select_kernels_for_cpu(sampling_table)
-        .add_row_gradient({fp32_deltas, taps_.data(), taps_.size() / block_count_, packed_upper, packed_lower,
-                           column_count_, upper.weight, lower.weight});
-    unpack_row(packed_upper, upper);
-    if (packed_lower != packed_upper) unpack_row(packed_lower, lower);
+// A plane of the input's fp32 gradient.
+struct gradient_plane {
+  float* data;
+  plane_strides strides;
+  float* row(int64_t y) const { return data + y * strides.row; }
+};
+
+// Adds the gradient of output rows to the gradient of the input.
+class row_gradients {
+ public:
+  // `out_delta` is the gradient of the output.
+  row_gradients(const resize_plan& plan, const view& out_delta)
+      : plan_(plan), out_delta_(out_delta), out_strides_(strides_of_plane(out_delta, plan.dimensions)),
+        taps_(plan.column_taps, out_delta.data_type), to_fp32_(out_delta.data_type, VELTDataTypeFloat32),
+        fp32_deltas_(padded_row_size(plan.column_taps.out_size)) {}
+
+  // Adds the gradient of some output rows to a plane. `out_offset` is the offset of the output plane.
+  void add_rows(ptrdiff_t out_offset, range rows, const gradient_plane& sums) {
+    const axis_taps& row_taps = plan_.row_taps;
+    for (size_t i = rows.begin; i < rows.end; ++i) {
+      const int64_t upper_row = row_taps.input_positions[i];
+      const int64_t lower_row = std::min(upper_row + 1, row_taps.in_size - 1);
+      const float lower_weight = round_to_type(out_delta_.data_type, row_taps.weights[i]);
+      const weighted_rows sum_rows{.upper = sums.row(upper_row),
+                                   .lower = sums.row(lower_row),
+                                   .upper_weight = round_to_type(out_delta_.data_type, 1 - lower_weight),
+                                   .lower_weight = lower_weight};
+      const float* const row_deltas = read_output_row(out_offset, i);
+      if (sums.strides.column == 1) add_row(row_deltas, sum_rows);
+      else add_row_to_strided(row_deltas, sum_rows, sums.strides.column);
+    }
   }
 
  private:
-  static tap_block empty_block() {
-    tap_block block{};
-    std::fill_n(block.weights, 16, -1.0f);
-    return block;
+  // Two rows of the input's gradient, and their weights in an output row. Both may be the same row.
+  struct weighted_rows {
+    float *upper, *lower;
+    float upper_weight, lower_weight;
+  };
+
+  // Returns the gradient of an output row as contiguous fp32 values, with `row_end_padding` readable values after them.
+  const float* read_output_row(ptrdiff_t out_offset, size_t row) {
+    const size_t row_length = plan_.column_taps.out_size;
+    const std::byte* const deltas =
+        element_ptr(out_delta_, out_offset + static_cast<ptrdiff_t>(row) * out_strides_.row);
+    const bool is_row_contiguous = out_strides_.column == 1;
+    const bool are_rows_adjacent = out_strides_.row == static_cast<ptrdiff_t>(row_length);
+    const size_t floats_after_row = are_rows_adjacent ? (plan_.row_taps.out_size - 1 - row) * row_length : 0;
+    if (out_delta_.data_type == VELTDataTypeFloat32 && is_row_contiguous && floats_after_row >= row_end_padding)
+      return reinterpret_cast<const float*>(deltas);
+    if (is_row_contiguous) {
+      to_fp32_.convert(row_length, deltas, fp32_deltas_.data());
+    } else {
+      constexpr size_t column_count = 1;   // the strided row is the only column of a transposed matrix
+      to_fp32_.convert_transposed(column_count, row_length, deltas, static_cast<size_t>(out_strides_.column),
+                                  fp32_deltas_.data(), row_length);
+    }
+    return fp32_deltas_.data();
   }
 
-  // Returns the elements of a row as a contiguous array: the row itself if possible, and else a copy.
-  float* pack_row(weighted_row row, std::vector<float>& packed_copy) const {
-    if (row.stride == 1) return row.data;
-    packed_copy.resize(column_count_);
-    for (size_t i = 0; i < column_count_; ++i) packed_copy[i] = row.data[static_cast<ptrdiff_t>(i) * row.stride];
-    return packed_copy.data();
-  }
-  void unpack_row(const float* values, weighted_row row) const {
-    if (values != row.data)
-      for (size_t i = 0; i < column_count_; ++i) row.data[static_cast<ptrdiff_t>(i) * row.stride] = values[i];
+  void add_row(const float* row_deltas, const weighted_rows& sums) const {
+    select_kernels_for_cpu(sampling_table)
+        .add_row_gradient({.out_delta = row_deltas,
+                           .taps = taps_.blocks(),
+                           .taps_per_element = taps_.taps_per_element(),
+                           .upper_row = sums.upper,
+                           .lower_row = sums.lower,
+                           .row_length = static_cast<size_t>(plan_.column_taps.in_size),
+                           .upper_weight = sums.upper_weight,
+                           .lower_weight = sums.lower_weight});
   }
 
-  VELTDataType type_;
-  element_conversion to_fp32_{type_, VELTDataTypeFloat32};
-  size_t column_count_, block_count_, output_count_;
-  std::vector<float> converted_deltas_;
-  std::vector<float> packed_rows_[2];
-  std::vector<tap_block> taps_;          // `block_count_` blocks with the first tap of each element, then as many with
-                                         // the second tap, and so on
+  // Copies strided rows to contiguous ones, because the kernel only adds to these, and back.
+  void add_row_to_strided(const float* row_deltas, const weighted_rows& sums, ptrdiff_t stride) {
+    const bool uses_lower_row = sums.lower != sums.upper && sums.lower_weight != 0;
+    copy_from_strided(sums.upper, stride, upper_copy_);
+    if (uses_lower_row) copy_from_strided(sums.lower, stride, lower_copy_);
+    weighted_rows copies = sums;
+    copies.upper = upper_copy_.data();
+    copies.lower = uses_lower_row ? lower_copy_.data() : upper_copy_.data();
+    add_row(row_deltas, copies);
+    copy_to_strided(upper_copy_, sums.upper, stride);
+    if (uses_lower_row) copy_to_strided(lower_copy_, sums.lower, stride);
+  }
+
+  void copy_from_strided(const float* row, ptrdiff_t stride, std::vector<float>& copy) const {
+    copy.resize(static_cast<size_t>(plan_.column_taps.in_size));
+    for (size_t i = 0; i < copy.size(); ++i) copy[i] = row[static_cast<ptrdiff_t>(i) * stride];
+  }
+  static void copy_to_strided(const std::vector<float>& copy, float* row, ptrdiff_t stride) {
+    for (size_t i = 0; i < copy.size(); ++i) row[static_cast<ptrdiff_t>(i) * stride] = copy[i];
+  }
+
+  const resize_plan& plan_;
+  const view& out_delta_;
+  const plane_strides out_strides_;
+  const gradient_taps taps_;
+  const element_conversion to_fp32_;
+  std::vector<float> fp32_deltas_;
+  std::vector<float> upper_copy_, lower_copy_;
 };
 
-// Computes the gradient of all planes by calling add_row_gradients(out_offset, rows, sums, strides), which has to add
-// the gradients of some output rows to `sums`. If an element would get more than `max_fp32_terms` terms, the rows are
-// split into ranges, whose sums are added in double precision.
-template <class F>
-void accumulate_plane_gradients(const resize_plan& plan, float* delta, plane_strides strides, F&& add_row_gradients) {
+// Adds the gradient of a whole output plane. The rows are split into ranges of `max_rows`, whose sums are added in
+// double precision. `sums` and `totals` are scratch memory for one plane.
+void add_plane_precisely(const resize_plan& plan, row_gradients& gradients, ptrdiff_t out_offset, size_t max_rows,
+                         const gradient_plane& in_delta, std::vector<float>& sums, std::vector<double>& totals) {
+  const range all_rows{0, plan.row_taps.out_size};
+  const gradient_plane contiguous_sums{.data = sums.data(),
+                                       .strides = {.row = plan.column_taps.in_size, .column = 1}};
+  std::ranges::fill(sums, 0.0f);
+  precise_sums(sums.data(), sums.size(), totals.data()).sum_in_parts(all_rows, max_rows, [&](range rows) {
+    gradients.add_rows(out_offset, rows, contiguous_sums);
+  });
+  const float* sum = sums.data();
+  for (int64_t y = 0; y < plan.row_taps.in_size; ++y)
+    for (int64_t x = 0; x < plan.column_taps.in_size; ++x) in_delta.row(y)[x * in_delta.strides.column] += *sum++;
+}
+
+// Adds the gradient of all planes, if only rows and columns are resized.
+void add_planes(const resize_plan& plan, row_gradients& gradients, const view& in_delta) {
   const auto height = static_cast<size_t>(plan.row_taps.in_size), width = static_cast<size_t>(plan.column_taps.in_size);
-  const size_t outputs_per_column = (plan.column_taps.out_size - 1) / width + 1,
-               max_rows = std::max<size_t>(max_fp32_terms / outputs_per_column, 1);
-  if (plan.row_taps.out_size / height <= max_rows)
-    return for_each_run(plan.outer_nest, all_runs(plan.outer_nest), [&](const auto& offset, size_t) {
-      add_row_gradients(offset[0], range{0, plan.row_taps.out_size}, delta + offset[1], strides);
+  const range all_rows{0, plan.row_taps.out_size};
+  const plane_strides strides = strides_of_plane(in_delta, plan.dimensions);
+  const auto plane_at = [&](ptrdiff_t in_offset) {
+    return gradient_plane{.data = static_cast<float*>(in_delta.data) + in_offset, .strides = strides};
+  };
+  // An element of the input's gradient is the sum of about outputs_per_column * outputs_per_row terms.
+  const size_t outputs_per_column = (plan.column_taps.out_size - 1) / width + 1;
+  const size_t outputs_per_row = plan.row_taps.out_size / height;
+  const size_t max_rows = std::max<size_t>(max_fp32_terms / outputs_per_column, 1);
+  if (outputs_per_row <= max_rows) {
+    for_each_run(plan.outer_nest, all_runs(plan.outer_nest), [&](const auto& offset, size_t) {
+      gradients.add_rows(offset[0], all_rows, plane_at(offset[1]));
     });
+    return;
+  }
   std::vector<float> sums(height * width);
   std::vector<double> totals(sums.size());
   for_each_run(plan.outer_nest, all_runs(plan.outer_nest), [&](const auto& offset, size_t) {
-    std::ranges::fill(sums, 0.0f);
-    precise_sums(sums.data(), sums.size(), totals.data())
-        .sum_in_parts({0, plan.row_taps.out_size}, max_rows, [&](range rows) {
-          add_row_gradients(offset[0], rows, sums.data(), plane_strides{plan.column_taps.in_size, 1});
-        });
-    for (size_t i = 0; i < sums.size(); ++i) {
-      const auto y = static_cast<ptrdiff_t>(i / width), x = static_cast<ptrdiff_t>(i % width);
-      delta[offset[1] + y * strides.row + x * strides.column] += sums[i];
-    }
+    add_plane_precisely(plan, gradients, offset[0], max_rows, plane_at(offset[1]), sums, totals);
   });
 }
 
-void accumulate_input_gradient(const resize_filter& filter, const view& out, const view& in) {
-  auto* const delta = static_cast<float*>(in.data);
-  const VELTDataType type = out.data_type;
+// Adds each element of the output's gradient to the nearest element of the input's gradient.
+void add_to_nearest_elements(const resize_filter& filter, const view& out_delta, const view& in_delta) {
+  auto* const sums = static_cast<float*>(in_delta.data);
+  const bool is_fp32 = out_delta.data_type == VELTDataTypeFloat32;
+  for_each_nearest_pair(filter, out_delta, in_delta, [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
+    sums[in_offset] += is_fp32 ? static_cast<const float*>(out_delta.data)[out_offset]
+                               : to_float(static_cast<const half*>(out_delta.data)[out_offset]);
+  });
+}
+
+// Adds the gradient of the input to `in_delta`, which is fp32.
+void accumulate_input_gradient(const resize_filter& filter, const view& out_delta, const view& in_delta) {
   const std::vector<size_t> resized_dimensions = find_resized_dimensions(filter);
-  size_t column_dimension = resized_dimensions.empty() ? 0 : resized_dimensions[0],
-         row_dimension = resized_dimensions.size() > 1 ? resized_dimensions[1] : in.rank;
-  // With three or more resized dimensions and short or strided rows, adding single elements is faster than adding rows.
-  if (resized_dimensions.size() > 2 && (out.size[column_dimension] < 32 || out.stride[column_dimension] != 1))
-    return for_each_nearest_pair(filter, out, in, [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
-      delta[in_offset] += type == VELTDataTypeFloat32 ? static_cast<const float*>(out.data)[out_offset]
-                                                      : to_float(static_cast<const half*>(out.data)[out_offset]);
+  const size_t no_dimension = in_delta.rank;
+  const size_t column = resized_dimensions.empty() ? 0 : resized_dimensions[0];
+
+  if (resized_dimensions.size() > 2) {
+    // For short or strided rows, adding single elements is faster than adding rows.
+    constexpr size_t min_row_length = 32;
+    if (out_delta.size[column] < min_row_length || out_delta.stride[column] != 1)
+      return add_to_nearest_elements(filter, out_delta, in_delta);
+    const plane_dimensions dimensions{.column = column, .row = resized_dimensions[1]};
+    const resize_plan plan = make_resize_plan(filter, out_delta, in_delta, dimensions);
+    row_gradients gradients(plan, out_delta);
+    const range all_rows{0, plan.row_taps.out_size};
+    const plane_strides in_strides = strides_of_plane(in_delta, dimensions);
+    for_each_nearest_plane(filter, out_delta, in_delta, dimensions, [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
+      gradients.add_rows(out_offset, all_rows, {static_cast<float*>(in_delta.data) + in_offset, in_strides});
     });
-  // accumulate_plane_gradients only splits long sums by rows, so the only resized dimension is processed as the rows.
-  if (row_dimension == in.rank && out.size[column_dimension] / in.size[column_dimension] > max_fp32_terms)
-    std::swap(column_dimension, row_dimension);
-  const resize_plan plan = make_resize_plan(filter, out, in, column_dimension, row_dimension);
-  row_gradient_taps gradient_taps(plan.column_taps, type);
-  const plane_strides delta_strides{stride_or_zero(in, row_dimension), stride_or_zero(in, column_dimension)};
-  const auto add_row_gradients = [&](ptrdiff_t out_offset, range rows, float* sums, plane_strides strides) {
-    for (size_t out_row = rows.begin; out_row < rows.end; ++out_row) {
-      const float lower_weight = round_to_type(type, plan.row_taps.weights[out_row]),
-                  upper_weight = round_to_type(type, 1 - lower_weight);
-      const int64_t upper_row = plan.row_taps.input_positions[out_row],
-                    lower_row = std::min(upper_row + 1, plan.row_taps.in_size - 1);
-      const auto make_sum_row = [&](int64_t y, float weight) {
-        return row_gradient_taps::weighted_row{sums + y * strides.row, strides.column, weight};
-      };
-      const bool is_packed = stride_or_zero(out, row_dimension) == static_cast<ptrdiff_t>(plan.column_taps.out_size);
-      gradient_taps.add_output_row_gradient(
-          element_ptr(out, out_offset + static_cast<ptrdiff_t>(out_row) * stride_or_zero(out, row_dimension)),
-          stride_or_zero(out, column_dimension),
-          is_packed ? (plan.row_taps.out_size - 1 - out_row) * plan.column_taps.out_size : 0,
-          make_sum_row(upper_row, upper_weight), make_sum_row(lower_row, lower_weight));
-    }
-  };
-  if (resized_dimensions.size() < 3) return accumulate_plane_gradients(plan, delta, delta_strides, add_row_gradients);
-  for_each_nearest_pair(filter, collapse_plane(out, column_dimension, row_dimension), in,
-                        [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
-                          add_row_gradients(out_offset, {0, plan.row_taps.out_size}, delta + in_offset, delta_strides);
-                        });
+    return;
+  }
+
+  plane_dimensions dimensions{.column = column, .row = no_dimension};
+  if (resized_dimensions.size() == 2) {
+    dimensions.row = resized_dimensions[1];
+  } else if (out_delta.size[column] / in_delta.size[column] > max_fp32_terms) {
+    // add_planes only splits long sums by rows, so the only resized dimension is processed as the rows.
+    dimensions = {.column = no_dimension, .row = column};
+  }
+  const resize_plan plan = make_resize_plan(filter, out_delta, in_delta, dimensions);
+  row_gradients gradients(plan, out_delta);
+  add_planes(plan, gradients, in_delta);
 }
 
 }  // namespace
 
 int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch_size,
                                        const filter_gradients& gradients) {
-  view in, out;
-  if (ndarray_to_canonical(*gradients.in_delta, in) != 0 || ndarray_to_canonical(*gradients.out_delta, out) != 0)
-    return -1;
-  if (!check_delta(in, filter.input, "input", "input") || !check_delta(out, filter.output, "output", "output"))
-    return -1;
-  if (const int status = check_downsampling(filter, true)) return status;
-  in.data_type = out.data_type = filter.input.data_type;
+  view in_delta, out_delta;
+  if (ndarray_to_canonical(*gradients.in_delta, in_delta) != 0) return -1;
+  if (ndarray_to_canonical(*gradients.out_delta, out_delta) != 0) return -1;
+  if (!check_delta(in_delta, filter.input, "input", "input")) return -1;
+  if (!check_delta(out_delta, filter.output, "output", "output")) return -1;
+  const int status = check_downsampling(filter, resize_pass::backward);
+  if (status != 0) return status;
+
+  in_delta.data_type = filter.input.data_type;
+  out_delta.data_type = filter.input.data_type;
   for (size_t batch_item = 0; batch_item < batch_size; ++batch_item) {
-    view delta = in, out_item = out;
-    delta.data = element_ptr(in, batch_item * gradients.in_delta_stride),
-    out_item.data = element_ptr(out, batch_item * gradients.out_delta_stride);
-    if (!is_accumulated_gradient(gradients.in_delta)) canonical_zero_fill(delta, delta.data);
-    accumulate_in_fp32(delta, [&](const view& sums) { accumulate_input_gradient(filter, out_item, sums); });
+    view in_item = in_delta, out_item = out_delta;
+    in_item.data = element_ptr(in_delta, batch_item * gradients.in_delta_stride);
+    out_item.data = element_ptr(out_delta, batch_item * gradients.out_delta_stride);
+    if (!is_accumulated_gradient(gradients.in_delta)) canonical_zero_fill(in_item, in_item.data);
+    accumulate_in_fp32(in_item, [&](const view& sums) { accumulate_input_gradient(filter, out_item, sums); });
   }
   return 0;
 }

@@ -16,6 +16,8 @@ struct resize_filter : filter_record {
   view input, output;                    // sizes and strides, with dimensions in the order of the descriptors
   bool align_corners;
   stored_filter_parameters parameters;
+
+  bool is_nearest() const { return method == 0; }
 };
 
 extern const filter_functions resize_family;

@@ -1,0 +1,68 @@
+// Steps that several operations on images share.
+#pragma once
+
+#include "foundation/view.h"
+#include "foundation/work_split.h"
+#include "kernels/conversion/conversion.h"
+#include "ops/data_movement/arrange.h"
+#include "ops/data_movement/fill/fill_exec.h"
+
+namespace velt {
+
+// The dimensions of a batch of images [B, C, H, W].
+namespace image_axis {
+inline constexpr size_t batch = 0, channel = 1, row = 2, column = 3;
+}
+
+// Returns the part of a tensor with the given index in its first dimension, such as an image of a batch.
+inline view select_item(view tensor, size_t index) {
+  constexpr size_t first_axis = 0;
+  const ptrdiff_t offset = select_index(tensor, first_axis, index);
+  advance_data(tensor, offset);
+  return tensor;
+}
+
+// Returns an element of any type as fp32. `offset` is the offset of the element in the tensor.
+inline float read_as_float(const view& tensor, ptrdiff_t offset) {
+  constexpr size_t element_count = 1;
+  float value = 0;
+  convert_elements(element_count, tensor.data_type, element_ptr(tensor, offset), VELTDataTypeFloat32, &value);
+  return value;
+}
+
+// An affine transform of coordinates.
+struct affine_transform {
+  float xx, xy, x0, yx, yy, y0;
+
+  float transform_x(float x, float y) const { return xx * x + xy * y + x0; }
+  float transform_y(float x, float y) const { return yx * x + yy * y + y0; }
+};
+
+// Reads a transform from a tensor with its six coefficients, in the order of `affine_transform`.
+inline affine_transform read_affine_transform(const view& coefficients) {
+  const auto read = [&](ptrdiff_t i) { return read_as_float(coefficients, i * coefficients.stride[0]); };
+  return {.xx = read(0), .xy = read(1), .x0 = read(2), .yx = read(3), .yy = read(4), .y0 = read(5)};
+}
+
+// Sets all elements of a floating-point tensor to `value`.
+inline void fill_with_value(const view& tensor, float value) {
+  constexpr size_t element_count = 1;
+  std::byte element[sizeof(float)];
+  convert_elements(element_count, VELTDataTypeFloat32, &value, tensor.data_type, element);
+  fill_view(tensor, element);
+}
+
+// Calls process_items(range) for each chunk of a split, on several threads. The runs of the split are indivisible
+// items, such as rows or crops.
+template <class F> void for_each_item_chunk(const work_split& split, F&& process_items) {
+  constexpr size_t run_length = 1, unlimited_threads = 0;
+  for_each_chunk(split, run_length, unlimited_threads, [&](range items, size_t, size_t) { process_items(items); });
+}
+
+// Splits independent items with the same number of elements into chunks for `for_each_item_chunk`.
+inline work_split split_items(size_t item_count, size_t elements_per_item, bool single_thread) {
+  constexpr size_t run_length = 1;
+  return split_groups(item_count, run_length, elements_per_item, single_thread);
+}
+
+}  // namespace velt
