@@ -32,6 +32,12 @@ struct sampled_image {
             .data_type = type};
   }
   std::byte* element_at(ptrdiff_t offset) const { return element_ptr(data, type, offset); }
+  // Returns the image of the same batch that begins `offset` elements after this one.
+  sampled_image image_at(ptrdiff_t offset) const {
+    sampled_image image = *this;
+    image.data = element_at(offset);
+    return image;
+  }
   sampled_plane make_sampled_plane(pixel_padding padding, bool is_nearest = false) const {
     return {.height = height,
             .width = width,
@@ -47,7 +53,7 @@ class pixel_positions {
  public:
   void locate(const sampled_plane& plane, const std::vector<float>& xs, const std::vector<float>& ys,
               const coordinate_transform& x_transform = {}, const coordinate_transform& y_transform = {}) {
-    blocks_.resize((xs.size() + 7) / 8);
+    blocks_.resize((xs.size() + pixels_per_block - 1) / pixels_per_block);
     select_kernels_for_cpu(sampling_table)
         .locate_pixels(plane, xs.data(), x_transform, ys.data(), y_transform, xs.size(), blocks_.data());
   }

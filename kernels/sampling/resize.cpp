@@ -259,16 +259,27 @@ class image_resize::resized_row_ring {
   // Returns the first output that needs more rows.
   size_t resize_next_rows(size_t output_row, size_t end_output_row) {
     constexpr size_t kept_rows = 2, max_rows_per_output = 2;
-    added_row_count_ = 0;
-    while (output_row < end_output_row && added_row_count_ + max_rows_per_output + kept_rows <= slot_count_) {
-      const int32_t upper_row = resize_.row_taps_.input_positions[output_row];
-      add_input_row(upper_row);
-      if (resize_.needs_next_row(output_row)) add_input_row(upper_row + 1);
+    const float* input_rows[max_ring_size];
+    float* resized_rows[max_ring_size];
+    size_t row_count = 0;
+    while (output_row < end_output_row && row_count + max_rows_per_output + kept_rows <= slot_count_) {
+      const int64_t upper_row = resize_.row_taps_.input_positions[output_row];
+      const int64_t lower_row = resize_.needs_next_row(output_row) ? upper_row + 1 : upper_row;
+      // The ring buffer already has the rows up to `last_input_row_`.
+      for (int64_t row = std::max(upper_row, last_input_row_ + 1); row <= lower_row; ++row) {
+        float* const fp32_row = fp32_rows_ + row_count * resize_.row_length();
+        input_rows[row_count] = resize_.read_row_as_fp32(plane_, in_strides_, row, fp32_row);
+        resized_rows[row_count] = ring_ + next_slot_ * slot_stride_;
+        ++row_count;
+        input_row_of_slot_[next_slot_] = row;
+        next_slot_ = slot_after(next_slot_);
+        last_input_row_ = row;
+      }
       ++output_row;
     }
     select_kernels_for_cpu(sampling_table)
-        .resize_rows(added_rows_, added_row_count_, resize_.row_length(), resize_.column_blocks_.data(),
-                     resize_.column_taps_.out_size, resized_rows_);
+        .resize_rows(input_rows, row_count, resize_.row_length(), resize_.column_blocks_.data(),
+                     resize_.column_taps_.out_size, resized_rows);
     return output_row;
   }
 
@@ -280,18 +291,6 @@ class image_resize::resized_row_ring {
   }
 
  private:
-  // Assigns the next slot to an input row, which `resize_next_rows` then resizes. Does nothing if the row has a slot.
-  void add_input_row(int64_t row) {
-    if (row <= last_input_row_) return;
-    float* const fp32_row = fp32_rows_ + added_row_count_ * resize_.row_length();
-    added_rows_[added_row_count_] = resize_.read_row_as_fp32(plane_, in_strides_, row, fp32_row);
-    resized_rows_[added_row_count_] = ring_ + next_slot_ * slot_stride_;
-    ++added_row_count_;
-    input_row_of_slot_[next_slot_] = row;
-    last_input_row_ = row;
-    next_slot_ = slot_after(next_slot_);
-  }
-
   // The number of slots is a power of two.
   size_t slot_after(size_t slot) const { return (slot + 1) & (slot_count_ - 1); }
 
@@ -303,10 +302,6 @@ class image_resize::resized_row_ring {
   const size_t slot_count_, slot_stride_;
   int64_t input_row_of_slot_[max_ring_size], last_input_row_ = -1;
   size_t next_slot_ = 0, upper_slot_ = 0;
-  // the rows that are resized in one call: the inputs and where their results are stored
-  const float* added_rows_[max_ring_size];
-  float* resized_rows_[max_ring_size];
-  size_t added_row_count_ = 0;
 };
 
 void image_resize::interpolate_rows(const std::byte* in, plane_strides in_strides, std::byte* out,

@@ -15,11 +15,12 @@ template <class Offset>
 [[gnu::always_inline]] inline void load_adjacent_pairs(const float* row, const Offset* offsets, lanes& left,
                                                        lanes& right) {
   const auto load_two_pairs = [&](int i) {
-    const __m128 low = _mm_castsi128_ps(_mm_loadu_si64(row + offsets[i]));
-    return _mm_loadh_pi(low, reinterpret_cast<const __m64*>(row + offsets[i + 1]));
+    const __m128 first_pair = _mm_castsi128_ps(_mm_loadu_si64(row + offsets[i]));
+    return _mm_loadh_pi(first_pair, reinterpret_cast<const __m64*>(row + offsets[i + 1]));
   };
-  const __m128 a = load_two_pairs(0), b = load_two_pairs(2), c = load_two_pairs(4), d = load_two_pairs(6);
-  deinterleave(concatenate_halves(a, b), concatenate_halves(c, d), left, right);
+  const lanes first_four_pairs = concatenate_halves(load_two_pairs(0), load_two_pairs(2));
+  const lanes last_four_pairs = concatenate_halves(load_two_pairs(4), load_two_pairs(6));
+  deinterleave(first_four_pairs, last_four_pairs, left, right);
 }
 
 #ifdef __AVX512F__
@@ -28,15 +29,19 @@ template <class Offset>
 __m512i offsets_from_first(const int32_t* positions) {
   return _mm512_sub_epi32(_mm512_loadu_si512(positions), _mm512_set1_epi32(positions[0]));
 }
+
+// Returns sixteen elements of 1, 2 or 4 registers. Index i selects lane i % 16 of register i / 16.
 template <size_t n> lane_pair permute_lanes(const lane_pair (&registers)[n], __m512i indices) {
   if constexpr (n == 1) {
     return _mm512_permutexvar_ps(indices, registers[0].v);
   } else if constexpr (n == 2) {
     return _mm512_permutex2var_ps(registers[0].v, indices, registers[1].v);
   } else {
-    return _mm512_mask_mov_ps(_mm512_permutex2var_ps(registers[0].v, indices, registers[1].v),
-                              _mm512_test_epi32_mask(indices, _mm512_set1_epi32(32)),
-                              _mm512_permutex2var_ps(registers[2].v, indices, registers[3].v));
+    // The instruction permutes only two registers, and ignores the bit of the index that selects the last two.
+    const __m512 from_first_two = _mm512_permutex2var_ps(registers[0].v, indices, registers[1].v);
+    const __m512 from_last_two = _mm512_permutex2var_ps(registers[2].v, indices, registers[3].v);
+    const __mmask16 is_in_last_two = _mm512_test_epi32_mask(indices, _mm512_set1_epi32(32));
+    return _mm512_mask_mov_ps(from_first_two, is_in_last_two, from_last_two);
   }
 }
 
@@ -45,71 +50,133 @@ template <size_t n> lane_pair permute_lanes(const lane_pair (&registers)[n], __m
 template <class E, size_t n> struct permuted_pairs {
   int64_t first_position, available_elements;
   __m512i left_indices, right_indices;   // indices relative to `first_position`
+
   void load(const typename E::type* row, lane_pair& left_elements, lane_pair& right_elements) const {
-    const bounded_row<E> elements{row + first_position, 0, available_elements, 0};
+    const bounded_row<E> elements{
+        .data = row + first_position, .first = 0, .end = available_elements, .outside_value = 0};
     lane_pair registers[n];
     for (size_t k = 0; k < n; ++k) registers[k] = elements.template load<lane_pair>(static_cast<int64_t>(16 * k));
-    left_elements = permute_lanes(registers, left_indices), right_elements = permute_lanes(registers, right_indices);
+    left_elements = permute_lanes(registers, left_indices);
+    right_elements = permute_lanes(registers, right_indices);
   }
+  void prefetch(const typename E::type*) const {}  // the hardware prefetcher detects adjacent elements
+};
+#endif
+
+// The rows that are resized horizontally in one call, and where their results are stored. Functions copy the members
+// first: stores could alias them, so the compiler would reload them.
+struct resized_rows {
+  const float* const* in;
+  float* const* out;
+  size_t count;
+  int32_t length;                        // number of elements of each input row
 };
 
+#ifdef __AVX512F__
+// Computes sixteen columns, whose elements must be within 16 * n adjacent elements of a row.
 template <size_t n>
-void resize_block_by_permutation(const float* const* rows, size_t row_count, int32_t row_length, const tap_block& taps,
-                                 float* const* out, size_t out_column) {
+void resize_columns_by_permutation(const resized_rows& rows, const tap_block& taps, size_t first_column) {
+  constexpr size_t prefetch_distance = 256;                  // in elements, further along the row
+  const auto [in, out, row_count, row_length] = rows;
   const int32_t first_position = taps.positions[0], available_elements = row_length - first_position;
-  const __m512i left_indices = offsets_from_first(taps.positions),
-                right_indices = _mm512_min_epi32(_mm512_add_epi32(left_indices, _mm512_set1_epi32(1)),
-                                                 _mm512_set1_epi32(available_elements - 1));
-  const permuted_pairs<f32, n> elements{first_position, available_elements, left_indices, right_indices};
-  const lane_pair right_weight = lane_pair::load(taps.weights), left_weight = lane_pair(1.0f) - right_weight;
-  for (size_t row = 0; row < row_count; ++row) {
-    // prefetches elements further along the row
-    for (size_t k = 0; k < n; ++k) __builtin_prefetch(rows[row] + first_position + 256 + 16 * k);
-    lane_pair left_elements, right_elements;
-    elements.load(rows[row], left_elements, right_elements);
-    (left_weight * left_elements + right_weight * right_elements).store(out[row] + out_column);
+  const __m512i left_indices = offsets_from_first(taps.positions);
+  const __m512i next_indices = _mm512_add_epi32(left_indices, _mm512_set1_epi32(1));
+  const __m512i last_index = _mm512_set1_epi32(available_elements - 1);
+  const permuted_pairs<f32, n> element_pairs{.first_position = first_position,
+                                             .available_elements = available_elements,
+                                             .left_indices = left_indices,
+                                             .right_indices = _mm512_min_epi32(next_indices, last_index)};
+  const lane_pair right_weight = lane_pair::load(taps.weights);
+  const lane_pair left_weight = lane_pair(1.0f) - right_weight;
+  for (size_t r = 0; r < row_count; ++r) {
+    for (size_t k = 0; k < n; ++k) __builtin_prefetch(in[r] + first_position + prefetch_distance + 16 * k);
+    lane_pair left, right;
+    element_pairs.load(in[r], left, right);
+    (left_weight * left + right_weight * right).store(out[r] + first_column);
   }
 }
 #endif
+
+// Computes eight columns, each from two adjacent elements inside the row.
+void resize_columns_by_pairs(const resized_rows& rows, const int32_t* positions, const float* weights,
+                             size_t first_column) {
+  constexpr int32_t prefetch_distance = 256;                 // in elements
+  const auto [in, out, row_count, row_length] = rows;
+  const bool needs_prefetching = row_length > 1024;          // otherwise, the hardware prefetcher is sufficient
+  const lanes right_weight = lanes::load(weights);
+  const lanes left_weight = lanes(1.0f) - right_weight;
+  for (size_t r = 0; r < row_count; ++r) {
+    const float* const row = in[r];
+    if (needs_prefetching)
+      for (size_t k = 0; k < 8; k += 2) __builtin_prefetch(row + positions[k] + prefetch_distance);
+    lanes left, right;
+    load_adjacent_pairs(row, positions, left, right);
+    (left_weight * left + right_weight * right).store(out[r] + first_column);
+  }
+}
+
+// Computes eight columns at the end of the row, whose last element is also used as the next one.
+void resize_last_columns(const resized_rows& rows, const int32_t* positions, const float* weights,
+                         size_t first_column) {
+  const auto [in, out, row_count, row_length] = rows;
+  const int32_t last_position = row_length - 1;
+  const lanes right_weight = lanes::load(weights);
+  const lanes left_weight = lanes(1.0f) - right_weight;
+  for (size_t r = 0; r < row_count; ++r) {
+    float left[8], right[8];
+    for (size_t k = 0; k < 8; ++k) {
+      left[k] = in[r][positions[k]];
+      right[k] = in[r][std::min(positions[k] + 1, last_position)];
+    }
+    (left_weight * lanes::load(left) + right_weight * lanes::load(right)).store(out[r] + first_column);
+  }
+}
+
+// Computes sixteen columns.
+void resize_columns(const resized_rows& rows, const tap_block& taps, size_t first_column) {
+#ifdef __AVX512F__
+  const int32_t needed_elements = taps.positions[15] + 2 - taps.positions[0];
+  if (needed_elements <= 16) return resize_columns_by_permutation<1>(rows, taps, first_column);
+  if (needed_elements <= 32) return resize_columns_by_permutation<2>(rows, taps, first_column);
+  if (needed_elements <= 64) return resize_columns_by_permutation<4>(rows, taps, first_column);
+#endif
+  for (size_t k = 0; k < taps_per_block; k += 8) {
+    const int32_t* const positions = taps.positions + k;
+    const bool has_next_elements = positions[7] + 1 < rows.length;
+    if (has_next_elements) resize_columns_by_pairs(rows, positions, taps.weights + k, first_column + k);
+    else resize_last_columns(rows, positions, taps.weights + k, first_column + k);
+  }
+}
 
 void resize_rows(const float* const* rows, size_t row_count, size_t row_length, const tap_block* taps,
                  size_t output_length, float* const* out) {
-  const auto last_position = static_cast<int32_t>(row_length - 1);
-  for (size_t i = 0; i < output_length; i += 16, ++taps) {
-    const auto& [positions, weights] = *taps;
+  const resized_rows all_rows{
+      .in = rows, .out = out, .count = row_count, .length = static_cast<int32_t>(row_length)};
+  for (size_t column = 0; column < output_length; column += taps_per_block)
+    resize_columns(all_rows, taps[column / taps_per_block], column);
+}
+
 #ifdef __AVX512F__
-    if (const int32_t span = positions[15] - positions[0]; span < 63) {
-      const auto resize_block = span < 15   ? resize_block_by_permutation<1>
-                                : span < 31 ? resize_block_by_permutation<2>
-                                            : resize_block_by_permutation<4>;
-      resize_block(rows, row_count, last_position + 1, *taps, out, i);
-      continue;
-    }
-#endif
-    for (size_t k = 0; k < 16; k += 8) {
-      const lanes right_weight = lanes::load(weights + k), left_weight = lanes(1.0f) - right_weight;
-      const auto store_blend = [&](size_t r, lanes left, lanes right) {
-        (left_weight * left + right_weight * right).store(out[r] + i + k);
-      };
-      if (positions[k + 7] < last_position) {
-        for (size_t r = 0; r < row_count; ++r) {
-          lanes left, right;
-          if (last_position >= 1024)                 // for shorter rows, the hardware prefetcher is sufficient
-            for (size_t j = k; j < k + 8; j += 2) __builtin_prefetch(rows[r] + positions[j] + 256);
-          load_adjacent_pairs(rows[r], positions + k, left, right);
-          store_blend(r, left, right);
-        }
-        continue;
-      }
-      for (size_t r = 0; r < row_count; ++r) {
-        float left[8], right[8];
-        for (size_t j = 0; j < 8; ++j)
-          left[j] = rows[r][positions[k + j]], right[j] = rows[r][std::min(positions[k + j] + 1, last_position)];
-        store_blend(r, lanes::load(left), lanes::load(right));
-      }
-    }
+// Computes up to sixteen elements out[i] = row[positions[i]]. The positions must be within sixteen adjacent elements.
+template <class T>
+void gather_by_permutation(const T* row, size_t row_length, const int32_t* positions, size_t output_count, T* out) {
+  const auto mask_of_first = [](size_t n) {
+    return static_cast<__mmask16>((uint64_t{1} << std::min<size_t>(16, n)) - 1);
+  };
+  const T* const elements = row + positions[0];
+  const __mmask16 load_mask = mask_of_first(row_length - static_cast<size_t>(positions[0]));
+  const __mmask16 store_mask = mask_of_first(output_count);
+  const __m512i indices = offsets_from_first(positions);
+  if constexpr (sizeof(T) == 4) {
+    const __m512i loaded = _mm512_maskz_loadu_epi32(load_mask, elements);
+    _mm512_mask_storeu_epi32(out, store_mask, _mm512_permutexvar_epi32(indices, loaded));
+  } else {
+    const __m256i loaded = _mm256_maskz_loadu_epi16(load_mask, elements);
+    const __m256i indices_16_bit = _mm512_cvtepi32_epi16(indices);
+    _mm256_mask_storeu_epi16(out, store_mask, _mm256_permutexvar_epi16(indices_16_bit, loaded));
   }
 }
+#endif
 
 template <class T>
 void gather_elements(const void* in, [[maybe_unused]] size_t row_length, const int32_t* positions, size_t output_count,
@@ -118,112 +185,110 @@ void gather_elements(const void* in, [[maybe_unused]] size_t row_length, const i
   T* const out_row = static_cast<T*>(out);
   size_t i = 0;
 #ifdef __AVX512F__
-  for (; i < output_count && positions[i + 15] - positions[i] < 16; i += 16) {
-    const auto load_mask =
-                   static_cast<__mmask16>((uint64_t{1} << std::min<size_t>(16, row_length - size_t(positions[i]))) - 1),
-               store_mask = static_cast<__mmask16>((uint64_t{1} << std::min<size_t>(16, output_count - i)) - 1);
-    const __m512i indices = offsets_from_first(positions + i);
-    if constexpr (sizeof(T) == 4)
-      _mm512_mask_storeu_epi32(
-          out_row + i, store_mask,
-          _mm512_permutexvar_epi32(indices, _mm512_maskz_loadu_epi32(load_mask, row + positions[i])));
-    else
-      _mm256_mask_storeu_epi16(out_row + i, store_mask,
-                               _mm256_permutexvar_epi16(_mm512_cvtepi32_epi16(indices),
-                                                        _mm256_maskz_loadu_epi16(load_mask, row + positions[i])));
-  }
+  for (; i < output_count && positions[i + 15] - positions[i] < 16; i += 16)
+    gather_by_permutation(row, row_length, positions + i, output_count - i, out_row + i);
 #endif
   for (; i < output_count; ++i) out_row[i] = row[positions[i]];
+}
+
+// Returns the elements at sixteen ascending positions.
+twice<lanes> gather_sixteen(const float* row, const int32_t* positions) {
+#ifdef __AVX512F__
+  if (positions[15] - positions[0] < 32) {
+    const float* const first = row + positions[0];
+    return _mm512_permutex2var_ps(_mm512_loadu_ps(first), offsets_from_first(positions), _mm512_loadu_ps(first + 16));
+  }
+#endif
+  const auto load_four = [&](int i) {
+    return _mm_setr_ps(row[positions[i]], row[positions[i + 1]], row[positions[i + 2]], row[positions[i + 3]]);
+  };
+  const lanes first_eight = concatenate_halves(load_four(0), load_four(4));
+  const lanes last_eight = concatenate_halves(load_four(8), load_four(12));
+  return {first_eight, last_eight};
 }
 
 // Returns weight * out_delta[position] for sixteen taps. A negative weight marks a missing tap, for which the result is
 // -0, because adding -0 doesn't change any sum.
 twice<lanes> load_weighted_deltas(const float* out_delta, const tap_block& taps) {
-  const auto& [positions, weights] = taps;
-  const auto load_four = [&](int i) {
-    return _mm_setr_ps(out_delta[positions[i]], out_delta[positions[i + 1]], out_delta[positions[i + 2]],
-                       out_delta[positions[i + 3]]);
-  };
+  const auto weights = twice<lanes>::load(taps.weights);
+  const twice<lanes> deltas = gather_sixteen(out_delta, taps.positions);
 #ifdef __AVX512F__
-  const lane_pair weight = lane_pair::load(weights);
-  lane_pair elements;
-  if (positions[15] - positions[0] < 32) {
-    const float* const first_delta = out_delta + positions[0];
-    elements = _mm512_permutex2var_ps(_mm512_loadu_ps(first_delta), offsets_from_first(positions),
-                                      _mm512_loadu_ps(first_delta + 16));
-  } else {
-    elements =
-        lane_pair(concatenate_halves(load_four(0), load_four(4)), concatenate_halves(load_four(8), load_four(12)));
-  }
-  return _mm512_mask_mul_ps(_mm512_set1_ps(-0.0f), _mm512_cmp_ps_mask(weight.v, _mm512_setzero_ps(), _CMP_GE_OQ),
-                            weight.v, elements.v);
+  const __mmask16 has_tap = _mm512_cmp_ps_mask(weights.v, _mm512_setzero_ps(), _CMP_GE_OQ);
+  return _mm512_mask_mul_ps(_mm512_set1_ps(-0.0f), has_tap, weights.v, deltas.v);
 #else
-  const auto load_eight_taps = [&](int i) {
-    const lanes weight = lanes::load(weights + i);
-    return select(weight < lanes(0.0f), lanes(-0.0f), weight * concatenate_halves(load_four(i), load_four(i + 4)));
-  };
-  return {load_eight_taps(0), load_eight_taps(8)};
+  return select(weights < twice<lanes>(0.0f), twice<lanes>(-0.0f), weights * deltas);
 #endif
 }
 
 void add_row_gradient(const row_gradient& args) {
   using float_vector = twice<lanes>;
   const auto row_length = static_cast<int64_t>(args.row_length), block_count = (row_length - 1) / 16 + 1;
-  const bool has_lower_row = args.lower_weight != 0, is_same_row = has_lower_row && args.upper_row == args.lower_row;
-  const auto load_block = [row_length](const float* row, int64_t i) {
-    return bounded_row<f32>{row, 0, row_length, 0}.load<float_vector>(16 * i);
+  const bool has_lower_row = args.lower_weight != 0;
+  const bool is_same_row = has_lower_row && args.upper_row == args.lower_row;
+  const bool has_separate_lower_row = has_lower_row && !is_same_row;
+  const float_vector upper_weight(args.upper_weight), lower_weight(args.lower_weight);
+  const auto load_sums = [row_length](const float* row, int64_t first) {
+    const bounded_row<f32> sums{.data = row, .first = 0, .end = row_length, .outside_value = 0};
+    return sums.load<float_vector>(first);
   };
-  for (int64_t i = 0; i < block_count; ++i) {
-    float_vector upper_sums = load_block(args.upper_row, i),
-                 lower_sums = has_lower_row && !is_same_row ? load_block(args.lower_row, i) : upper_sums;
-    for (size_t k = 0; k < args.taps_per_element; ++k) {
-      const float_vector gradient =
-          load_weighted_deltas(args.out_delta, args.taps[static_cast<int64_t>(k) * block_count + i]);
-      upper_sums = upper_sums + float_vector(args.upper_weight) * gradient;
-      if (is_same_row) upper_sums = upper_sums + float_vector(args.lower_weight) * gradient;
-      else lower_sums = lower_sums + float_vector(args.lower_weight) * gradient;
+  for (int64_t block = 0; block < block_count; ++block) {
+    const int64_t first = 16 * block;
+    float_vector upper_sums = load_sums(args.upper_row, first);
+    float_vector lower_sums = has_separate_lower_row ? load_sums(args.lower_row, first) : upper_sums;
+    for (size_t tap = 0; tap < args.taps_per_element; ++tap) {
+      const tap_block& taps = args.taps[static_cast<int64_t>(tap) * block_count + block];
+      const float_vector gradient = load_weighted_deltas(args.out_delta, taps);
+      upper_sums = upper_sums + upper_weight * gradient;
+      if (is_same_row) upper_sums = upper_sums + lower_weight * gradient;
+      else lower_sums = lower_sums + lower_weight * gradient;
     }
-    store_first_lanes<f32>(args.upper_row + 16 * i, upper_sums, row_length - 16 * i);
-    if (has_lower_row && !is_same_row) store_first_lanes<f32>(args.lower_row + 16 * i, lower_sums, row_length - 16 * i);
+    store_first_lanes<f32>(args.upper_row + first, upper_sums, row_length - first);
+    if (has_separate_lower_row) store_first_lanes<f32>(args.lower_row + first, lower_sums, row_length - first);
   }
 }
 
 template <class E> void blend_rows(const float* upper, const float* lower, float weight, size_t row_length, void* out) {
   auto* const out_row = static_cast<typename E::type*>(out);
-  if (weight == 0)
-    return transform_blocks<E>(out_row, row_length, [](lanes x) { return x; }, contiguous_reader<f32>{upper});
+  if (weight == 0) {
+    const auto copy = [](lanes x) { return x; };
+    return transform_blocks<E>(out_row, row_length, copy, contiguous_reader<f32>{upper});
+  }
   const auto blend = [=]<class V>(V x, V y) { return V(1.0f - weight) * x + V(weight) * y; };
-  const size_t blocks_end = row_length - row_length % 16;
-  for (size_t i = 0; i < blocks_end; i += 16)
+  const size_t tail_begin = row_length - row_length % 16;
+  for (size_t i = 0; i < tail_begin; i += 16)
     store_blocks<E>(out_row + i, blend(twice<lanes>::load(upper + i), twice<lanes>::load(lower + i)));
-  transform_blocks<E>(out_row + blocks_end, row_length - blocks_end, blend, contiguous_reader<f32>{upper + blocks_end},
-                      contiguous_reader<f32>{lower + blocks_end});
+  transform_blocks<E>(out_row + tail_begin, row_length - tail_begin, blend, contiguous_reader<f32>{upper + tail_begin},
+                      contiguous_reader<f32>{lower + tail_begin});
 }
 
-// --- Pixels --------------------------------------------------------------------------------------------------------
+// --- Positions of pixels -------------------------------------------------------------------------------------------
+
+// Positions are limited to this number, so that they and the next ones fit into 32 bits.
+constexpr int32_t max_position = 1 << 30;
 
 // Returns the index of the element that a position outside the axis is mirrored to. `symmetric` padding repeats the
 // element at the edge, and `reflection` doesn't.
 int64_t mirror_index(pixel_padding padding, int64_t axis_size, int64_t position) {
-  const bool repeats_edge = padding == pixel_padding::symmetric;
-  if (position < 0) position = -position - repeats_edge;
-  const int64_t period = std::max<int64_t>(1, 2 * axis_size - 2 + 2 * repeats_edge);
-  position %= period;
-  return position < axis_size ? position : period - position - repeats_edge;
+  const bool is_inside = position >= 0 && position < axis_size;
+  if (is_inside) return position;
+  const int64_t edge_repeats = padding == pixel_padding::symmetric ? 1 : 0;
+  const int64_t distance = position < 0 ? -position - edge_repeats : position;
+  const int64_t period = std::max<int64_t>(1, 2 * (axis_size - 1 + edge_repeats));
+  const int64_t index = distance % period;
+  return index < axis_size ? index : period - index - edge_repeats;
 }
 
-// Replaces positions outside the axis by those that the padding mode uses instead, or by -1 for constant padding.
+// Replaces positions outside the axis by those that the padding mode uses instead, or by -1 for constant padding. If
+// the axis is empty, all positions become -1.
 int_lanes replace_outside_positions(pixel_padding padding, int64_t axis_size, int_lanes positions) {
-  const int_lanes last_position(static_cast<int32_t>(std::min<int64_t>(axis_size - 1, (1 << 30) + 1))),
-      clamped = min(max(positions, int_lanes(0)), last_position);
+  const auto last_position = static_cast<int32_t>(std::min<int64_t>(axis_size - 1, max_position + 1));
+  const int_lanes clamped = min(max(positions, int_lanes(0)), int_lanes(last_position));
   if (axis_size <= 0 || padding == pixel_padding::border) return clamped;
   if (padding == pixel_padding::constant) return select(clamped == positions, positions, int_lanes(-1));
-  int32_t position_values[8];
-  positions.store(position_values);
-  for (int32_t& position : position_values)
-    if (position < 0 || position >= axis_size)
-      position = static_cast<int32_t>(mirror_index(padding, axis_size, position));
-  return int_lanes::load(position_values);
+  int32_t indices[8];
+  positions.store(indices);
+  for (int32_t& index : indices) index = static_cast<int32_t>(mirror_index(padding, axis_size, index));
+  return int_lanes::load(indices);
 }
 
 // Eight positions along an axis. Each position is between the elements `index_before` and `index_after`, and `fraction`
@@ -233,63 +298,98 @@ struct axis_positions {
   int_lanes index_before, index_after;
 
   axis_positions(lanes coordinates, const coordinate_transform& transform, bool is_nearest) {
-    const lanes position = (coordinates + lanes(transform.offset)) * lanes(transform.scale) + lanes(transform.shift),
-                clamped = min(max(position, lanes(-0x1p30f)), lanes(0x1p30f));
+    const lanes position = (coordinates + lanes(transform.offset)) * lanes(transform.scale) + lanes(transform.shift);
+    const lanes limit(static_cast<float>(max_position));
+    const lanes clamped = min(max(position, -limit), limit);
     if (is_nearest) {                    // rounds halves away from zero
-      const lanes almost_half = lanes(0x1.fffffep-2f) | (clamped & lanes(-0.0f));
-      index_before = index_after = truncate_to_int(clamped + almost_half);
+      const lanes sign = clamped & lanes(-0.0f);
+      const lanes almost_half = lanes(0x1.fffffep-2f) | sign;
+      index_before = truncate_to_int(clamped + almost_half);
+      index_after = index_before;
       return;
     }
     const lanes floored = floor(clamped);
     fraction = position - floored;
-    index_before = truncate_to_int(floored), index_after = index_before + int_lanes(1);
+    index_before = truncate_to_int(floored);
+    index_after = index_before + int_lanes(1);
   }
+
   // Returns lanes whose sign bit is set if `index_before` or `index_after` is outside the axis.
   int_lanes sign_bits_if_outside(int64_t axis_size) const {
-    return index_before | (int_lanes(static_cast<int32_t>(std::min<int64_t>(axis_size, 1 << 30) - 1)) - index_after);
+    const auto last_index = static_cast<int32_t>(std::min<int64_t>(axis_size, max_position) - 1);
+    return index_before | (int_lanes(last_index) - index_after);
   }
   void apply_padding_mode(pixel_padding padding, int64_t axis_size) {
-    index_before = replace_outside_positions(padding, axis_size, index_before),
+    index_before = replace_outside_positions(padding, axis_size, index_before);
     index_after = replace_outside_positions(padding, axis_size, index_after);
+  }
+};
+
+// Loads eight coordinates. If there are fewer, repeats the last one.
+lanes load_coordinates(const float* coordinates, size_t count) {
+  if (count >= 8) return lanes::load(coordinates);
+  float padded[8];
+  for (size_t k = 0; k < 8; ++k) padded[k] = coordinates[std::min(k, count - 1)];
+  return lanes::load(padded);
+}
+
+// Computes the offsets of elements in a plane.
+struct element_offsets {
+  ptrdiff_t row_stride, column_stride;
+  bool fit_int32;
+
+  explicit element_offsets(const sampled_plane& plane)
+      : row_stride(plane.row_stride), column_stride(plane.column_stride),
+        fit_int32(plane.height * row_stride + plane.width * column_stride < (int64_t{1} << 31)) {}
+
+  // Stores the offsets of eight elements, or -1 for those whose row or column is -1.
+  void store(int_lanes rows, int_lanes columns, int64_t (&offsets)[8]) const {
+    if (fit_int32) {
+      const int_lanes row_offsets = rows * int_lanes(static_cast<int32_t>(row_stride));
+      const int_lanes column_offsets = columns * int_lanes(static_cast<int32_t>(column_stride));
+      const int_lanes missing_mask = shift_right(rows | columns, 31);          // -1 if the row or the column is -1
+      return sign_extend((row_offsets + column_offsets) | missing_mask).store(offsets);
+    }
+    int32_t row_indices[8], column_indices[8];
+    rows.store(row_indices);
+    columns.store(column_indices);
+    for (size_t k = 0; k < 8; ++k) {
+      const bool is_missing = row_indices[k] < 0 || column_indices[k] < 0;
+      offsets[k] = is_missing ? -1 : row_indices[k] * row_stride + column_indices[k] * column_stride;
+    }
   }
 };
 
 void locate_pixels(const sampled_plane& plane, const float* xs, const coordinate_transform& x_transform,
                    const float* ys, const coordinate_transform& y_transform, size_t pixel_count, pixel_block* pixels) {
+  // Copies the plane: stores could alias it, so the compiler would reload it.
   const auto [height, width, row_stride, column_stride, padding, is_nearest] = plane;
-  const bool fits_int32 = height * row_stride + width * column_stride < (int64_t{1} << 31);
-  const auto store_offsets = [=](int_lanes row, int_lanes column, int64_t(&offsets)[8]) {
-    if (fits_int32) {
-      const int_lanes offset = row * int_lanes(static_cast<int32_t>(row_stride)) +
-                               column * int_lanes(static_cast<int32_t>(column_stride));
-      return sign_extend(offset | shift_right(row | column, 31)).store(offsets);
+  const element_offsets offsets(plane);
+  // Inside the image, interpolation loads left and right elements in pairs, which needs contiguous columns.
+  const bool supports_inside_blocks = column_stride == 1 || is_nearest;
+  for (size_t i = 0; i < pixel_count; i += pixels_per_block) {
+    pixel_block& block = pixels[i / pixels_per_block];
+    axis_positions x(load_coordinates(xs + i, pixel_count - i), x_transform, is_nearest);
+    axis_positions y(load_coordinates(ys + i, pixel_count - i), y_transform, is_nearest);
+    const int_lanes outside_sign_bits = x.sign_bits_if_outside(width) | y.sign_bits_if_outside(height);
+    const bool are_inside = mask_bits(from_bits(outside_sign_bits)) == 0;
+    if (!are_inside) {
+      x.apply_padding_mode(padding, width);
+      y.apply_padding_mode(padding, height);
     }
-    int32_t rows[8], columns[8];
-    row.store(rows), column.store(columns);
-    for (size_t k = 0; k < 8; ++k)
-      offsets[k] = rows[k] < 0 || columns[k] < 0 ? -1 : rows[k] * row_stride + columns[k] * column_stride;
-  };
-  for (size_t i = 0; i < pixel_count; i += 8, ++pixels) {
-    const auto load_coordinates = [=](const float* coordinates) {
-      if (pixel_count - i >= 8) return lanes::load(coordinates + i);
-      float last_coordinates[8];
-      for (size_t k = 0; k < 8; ++k) last_coordinates[k] = coordinates[std::min(i + k, pixel_count - 1)];
-      return lanes::load(last_coordinates);
-    };
-    axis_positions x(load_coordinates(xs), x_transform, is_nearest), y(load_coordinates(ys), y_transform, is_nearest);
-    const bool are_inside = mask_bits(from_bits(x.sign_bits_if_outside(width) | y.sign_bits_if_outside(height))) == 0;
-    if (!are_inside) x.apply_padding_mode(padding, width), y.apply_padding_mode(padding, height);
-    // inside the image, interpolation loads left and right elements in pairs, which needs contiguous columns
-    pixels->are_inside_image = are_inside && (column_stride == 1 || is_nearest);
-    store_offsets(y.index_before, x.index_before, pixels->upper_left);
+    block.are_inside_image = are_inside && supports_inside_blocks;
+    offsets.store(y.index_before, x.index_before, block.upper_left);
     if (is_nearest) continue;
-    x.fraction.store(pixels->x_fraction), y.fraction.store(pixels->y_fraction);
-    if (pixels->are_inside_image) continue;
-    store_offsets(y.index_before, x.index_after, pixels->upper_right);
-    store_offsets(y.index_after, x.index_before, pixels->lower_left),
-        store_offsets(y.index_after, x.index_after, pixels->lower_right);
+    x.fraction.store(block.x_fraction);
+    y.fraction.store(block.y_fraction);
+    if (block.are_inside_image) continue;
+    offsets.store(y.index_before, x.index_after, block.upper_right);
+    offsets.store(y.index_after, x.index_before, block.lower_left);
+    offsets.store(y.index_after, x.index_after, block.lower_right);
   }
 }
+
+// --- Pixels --------------------------------------------------------------------------------------------------------
 
 // Gathers eight elements. Returns the padding value for negative offsets.
 template <class E>
@@ -297,17 +397,19 @@ lanes load_or_pad(const typename E::type* plane, const int64_t* offsets, const t
   return gather_eight<E>([&](int i) { return *(offsets[i] < 0 ? &padding_value : plane + offsets[i]); });
 }
 
+// Loads eight pairs of adjacent elements, and converts them to fp32.
 template <class E> void load_pairs(const typename E::type* plane, const int64_t* offsets, lanes& left, lanes& right) {
   if constexpr (std::is_same_v<E, f32>) {
     load_adjacent_pairs(plane, offsets, left, right);
   } else {
-    const auto load_pair_bits = [&](int i) {
-      int32_t bits;
-      std::memcpy(&bits, plane + offsets[i], sizeof bits);
-      return bits;
+    // Both 16-bit elements of a pair are loaded as one integer. The left element has the lower bits.
+    const auto load_pair = [&](int i) {
+      int32_t pair;
+      std::memcpy(&pair, plane + offsets[i], sizeof pair);
+      return pair;
     };
-    const int_lanes pairs(_mm_setr_epi32(load_pair_bits(0), load_pair_bits(1), load_pair_bits(2), load_pair_bits(3)),
-                          _mm_setr_epi32(load_pair_bits(4), load_pair_bits(5), load_pair_bits(6), load_pair_bits(7)));
+    const int_lanes pairs(_mm_setr_epi32(load_pair(0), load_pair(1), load_pair(2), load_pair(3)),
+                          _mm_setr_epi32(load_pair(4), load_pair(5), load_pair(6), load_pair(7)));
     left = E::to_fp32(to_words(pairs & int_lanes(0xffff)));
     right = E::to_fp32(to_words(shift_right_logical(pairs, 16)));
   }
@@ -315,33 +417,37 @@ template <class E> void load_pairs(const typename E::type* plane, const int64_t*
 
 // For each of eight pixels, the four elements around it, and its position between them.
 struct pixel_corners { lanes upper_left, upper_right, lower_left, lower_right, x_fraction, y_fraction; };
+
 template <class E>
 pixel_corners load_corners(const pixel_block& block, const sampled_pixels& args,
                            const typename E::type& padding_value) {
   const auto* const plane = static_cast<const typename E::type*>(args.in_plane);
   pixel_corners corners;
-  corners.x_fraction = lanes::load(block.x_fraction), corners.y_fraction = lanes::load(block.y_fraction);
+  corners.x_fraction = lanes::load(block.x_fraction);
+  corners.y_fraction = lanes::load(block.y_fraction);
   if (block.are_inside_image) {
     load_pairs<E>(plane, block.upper_left, corners.upper_left, corners.upper_right);
     load_pairs<E>(plane + args.row_stride, block.upper_left, corners.lower_left, corners.lower_right);
     return corners;
   }
-  const auto load_corner = [&](const int64_t* offsets) { return load_or_pad<E>(plane, offsets, padding_value); };
-  corners.upper_left = load_corner(block.upper_left), corners.upper_right = load_corner(block.upper_right);
-  corners.lower_left = load_corner(block.lower_left), corners.lower_right = load_corner(block.lower_right);
+  corners.upper_left = load_or_pad<E>(plane, block.upper_left, padding_value);
+  corners.upper_right = load_or_pad<E>(plane, block.upper_right, padding_value);
+  corners.lower_left = load_or_pad<E>(plane, block.lower_left, padding_value);
+  corners.lower_right = load_or_pad<E>(plane, block.lower_right, padding_value);
   return corners;
 }
 
 template <pixel_blend formula> lanes blend_pixels(const pixel_corners& corners) {
-  const lanes one(1.0f);
+  const auto& [upper_left, upper_right, lower_left, lower_right, x, y] = corners;
   if constexpr (formula == pixel_blend::weighted_sums) {
-    const lanes upper = (one - corners.x_fraction) * corners.upper_left + corners.x_fraction * corners.upper_right,
-                lower = (one - corners.x_fraction) * corners.lower_left + corners.x_fraction * corners.lower_right;
-    return (one - corners.y_fraction) * upper + corners.y_fraction * lower;
+    const lanes one(1.0f);
+    const lanes upper = (one - x) * upper_left + x * upper_right;
+    const lanes lower = (one - x) * lower_left + x * lower_right;
+    return (one - y) * upper + y * lower;
   } else {
-    const lanes upper = corners.upper_left + corners.x_fraction * (corners.upper_right - corners.upper_left),
-                lower = corners.lower_left + corners.x_fraction * (corners.lower_right - corners.lower_left);
-    return upper + corners.y_fraction * (lower - upper);
+    const lanes upper = upper_left + x * (upper_right - upper_left);
+    const lanes lower = lower_left + x * (lower_right - lower_left);
+    return upper + y * (lower - upper);
   }
 }
 
@@ -357,10 +463,12 @@ void store_strided(typename E::type* out, ptrdiff_t stride, const V& values, siz
 template <class E, pixel_blend formula> [[gnu::flatten]] void sample_interpolated(const sampled_pixels& args) {
   auto* const out = static_cast<typename E::type*>(args.out);
   const auto padding_value = from_float<typename E::type>(args.padding_value);
-  for (size_t i = 0; i < args.pixel_count; i += 8)
-    store_strided<E>(out + static_cast<ptrdiff_t>(i) * args.out_stride, args.out_stride,
-                     blend_pixels<formula>(load_corners<E>(args.pixel_blocks[i / 8], args, padding_value)),
-                     std::min<size_t>(8, args.pixel_count - i));
+  for (size_t i = 0; i < args.pixel_count; i += pixels_per_block) {
+    const pixel_block& block = args.pixel_blocks[i / pixels_per_block];
+    const lanes pixels = blend_pixels<formula>(load_corners<E>(block, args, padding_value));
+    const size_t count = std::min(pixels_per_block, args.pixel_count - i);
+    store_strided<E>(out + static_cast<ptrdiff_t>(i) * args.out_stride, args.out_stride, pixels, count);
+  }
 }
 
 template <class E> void sample_nearest(const sampled_pixels& args) {
@@ -369,19 +477,27 @@ template <class E> void sample_nearest(const sampled_pixels& args) {
   const T padding_value = from_float<T>(args.padding_value);
   const ptrdiff_t out_stride = args.out_stride;
   T* out = static_cast<T*>(args.out);
-  for (size_t i = 0; i < args.pixel_count; i += 8, out += 8 * out_stride) {
-    const pixel_block& block = args.pixel_blocks[i / 8];
+  for (size_t i = 0; i < args.pixel_count; i += pixels_per_block) {
+    const pixel_block& block = args.pixel_blocks[i / pixels_per_block];
     const int64_t* const offsets = block.upper_left;
-    if (block.are_inside_image && out_stride == 1 && args.pixel_count - i >= 8) {
-      for (size_t k = 0; k < 8; ++k) out[k] = plane[offsets[k]];
-      continue;
+    const size_t count = std::min(pixels_per_block, args.pixel_count - i);
+    if (block.are_inside_image && out_stride == 1 && count == pixels_per_block) {
+      for (size_t k = 0; k < pixels_per_block; ++k) out[k] = plane[offsets[k]];
+    } else {
+      for (size_t k = 0; k < count; ++k)
+        out[static_cast<ptrdiff_t>(k) * out_stride] = offsets[k] < 0 ? padding_value : plane[offsets[k]];
     }
-    for (size_t k = 0; k < std::min<size_t>(8, args.pixel_count - i); ++k)
-      out[static_cast<ptrdiff_t>(k) * out_stride] = offsets[k] < 0 ? padding_value : plane[offsets[k]];
+    out += static_cast<ptrdiff_t>(pixels_per_block) * out_stride;
   }
 }
 
 // --- Crops ----------------------------------------------------------------------------------------------------------
+
+// Rounds x if E is bf16. Crops of this type are rounded after each step, and others only at the end.
+template <class E, class V> V round_step(V x) {
+  if constexpr (std::is_same_v<E, b16>) return rounded<E>(x);
+  else return x;
+}
 
 // Computes a vector of columns, beginning with first_column, in all rows of the grid. `element_pairs` loads the left
 // and right elements between which these columns are interpolated.
@@ -390,58 +506,49 @@ void sample_grid_columns(const sampled_grid& args, size_t first_column, const El
   using T = typename E::type;
   const auto* const in = static_cast<const T*>(args.in);
   auto* out = static_cast<T*>(args.out) + static_cast<ptrdiff_t>(first_column) * args.out_column_stride;
-  const column_tap_block& columns = args.column_blocks[first_column / 16];
+  const column_tap_block& columns = args.column_blocks[first_column / taps_per_block];
   const V left_weight = V::load(columns.left_weights), right_weight = V::load(columns.right_weights);
   const size_t column_count = std::min(lane_count<V>, args.column_count - first_column);
-  const auto multiply_by_weights = [](V x, float vertical, V horizontal) {
-    if constexpr (std::is_same_v<E, b16>) return rounded<E>(rounded<E>(x * V(vertical)) * horizontal);
-    else return x * V(vertical) * horizontal;
+  const auto weigh = [](V elements, float row_weight, V column_weight) {
+    return round_step<E>(round_step<E>(elements * V(row_weight)) * column_weight);
   };
-  const auto add = [](V x, V y) {
-    if constexpr (std::is_same_v<E, b16>) return rounded<E>(x + y);
-    else return x + y;
-  };
-  for (size_t r = 0; r < args.row_count; ++r, out += args.out_row_stride) {
+  for (size_t r = 0; r < args.row_count; ++r) {
     const tap_pair& row = args.row_taps[r];
     V upper_left, upper_right, lower_left, lower_right;
-    element_pairs.load(in + row.first_offset, upper_left, upper_right),
-        element_pairs.load(in + row.second_offset, lower_left, lower_right);
-    if constexpr (requires { element_pairs.prefetch(in); })
-      if (args.prefetch_offset)
-        element_pairs.prefetch(in + row.first_offset + args.prefetch_offset),
-            element_pairs.prefetch(in + row.second_offset + args.prefetch_offset);
-    const V upper = add(multiply_by_weights(upper_left, row.first_weight, left_weight),
-                        multiply_by_weights(upper_right, row.first_weight, right_weight));
-    store_strided<E>(out, args.out_column_stride,
-                     add(add(upper, multiply_by_weights(lower_left, row.second_weight, left_weight)),
-                         multiply_by_weights(lower_right, row.second_weight, right_weight)),
-                     column_count);
+    element_pairs.load(in + row.first_offset, upper_left, upper_right);
+    element_pairs.load(in + row.second_offset, lower_left, lower_right);
+    if (args.prefetch_offset != 0) {
+      element_pairs.prefetch(in + row.first_offset + args.prefetch_offset);
+      element_pairs.prefetch(in + row.second_offset + args.prefetch_offset);
+    }
+    V sum = round_step<E>(weigh(upper_left, row.first_weight, left_weight) +
+                          weigh(upper_right, row.first_weight, right_weight));
+    sum = round_step<E>(sum + weigh(lower_left, row.second_weight, left_weight));
+    sum = round_step<E>(sum + weigh(lower_right, row.second_weight, right_weight));
+    store_strided<E>(out, args.out_column_stride, sum, column_count);
+    out += args.out_row_stride;
   }
 }
 
 #ifdef __AVX512F__
-// Computes sixteen columns if the elements that they need are within 64 adjacent elements of a row. Otherwise returns
-// false.
-template <class E> bool try_sample_by_permutation(const sampled_grid& args, size_t first_column) {
-  const auto& [left_offsets, right_offsets, left_weights, right_weights] = args.column_blocks[first_column / 16];
-  const auto [min_offset, max_offset] =
-      std::minmax({left_offsets[0], left_offsets[15], right_offsets[0], right_offsets[15]});
-  if (max_offset - min_offset >= 64) return false;
-  const auto to_indices = [first_offset = _mm512_set1_epi64(min_offset)](const int64_t* offsets) {
-    const auto to_eight_indices = [&](const int64_t* eight_offsets) {
-      return _mm512_cvtepi64_epi32(_mm512_sub_epi64(_mm512_loadu_si512(eight_offsets), first_offset));
-    };
-    return _mm512_inserti64x4(_mm512_castsi256_si512(to_eight_indices(offsets)), to_eight_indices(offsets + 8), 1);
+// Returns offsets[i] - first_offset for sixteen offsets, as 32-bit integers.
+__m512i to_relative_indices(const int64_t* offsets, int64_t first_offset) {
+  const auto to_eight_indices = [=](const int64_t* eight_offsets) {
+    return _mm512_cvtepi64_epi32(_mm512_sub_epi64(_mm512_loadu_si512(eight_offsets), _mm512_set1_epi64(first_offset)));
   };
-  const auto sample_from_registers = [&]<size_t n>(std::integral_constant<size_t, n>) {
-    sample_grid_columns<E, lane_pair>(args, first_column,
-                                      permuted_pairs<E, n>{min_offset, max_offset - min_offset + 1,
-                                                           to_indices(left_offsets), to_indices(right_offsets)});
-  };
-  if (max_offset - min_offset < 16) sample_from_registers(std::integral_constant<size_t, 1>{});
-  else if (max_offset - min_offset < 32) sample_from_registers(std::integral_constant<size_t, 2>{});
-  else sample_from_registers(std::integral_constant<size_t, 4>{});
-  return true;
+  return _mm512_inserti64x4(_mm512_castsi256_si512(to_eight_indices(offsets)), to_eight_indices(offsets + 8), 1);
+}
+
+// Computes sixteen columns, whose elements must be within 16 * n adjacent elements of a row.
+template <class E, size_t n>
+void sample_columns_by_permutation(const sampled_grid& args, size_t first_column, int64_t first_offset,
+                                   int64_t needed_elements) {
+  const column_tap_block& columns = args.column_blocks[first_column / taps_per_block];
+  const permuted_pairs<E, n> element_pairs{.first_position = first_offset,
+                                           .available_elements = needed_elements,
+                                           .left_indices = to_relative_indices(columns.left_offsets, first_offset),
+                                           .right_indices = to_relative_indices(columns.right_offsets, first_offset)};
+  sample_grid_columns<E, lane_pair>(args, first_column, element_pairs);
 }
 #endif
 
@@ -450,49 +557,68 @@ template <class E> bool try_sample_by_permutation(const sampled_grid& args, size
 template <class E> struct gathered_pairs {
   using T = typename E::type;
   const int64_t *left_offsets, *right_offsets;
+
   void load(const T* row, lanes& left_elements, lanes& right_elements) const {
-    if (right_offsets[0] == left_offsets[0] + 1 && right_offsets[7] == left_offsets[7] + 1)
-      return load_pairs<E>(row, left_offsets, left_elements, right_elements);
-    left_elements = gather_eight<E>([&](int k) { return row[left_offsets[k]]; }),
+    // Only pairs at the end of a row can differ from the others. Offsets are ascending or descending, so these pairs
+    // are the first or the last ones.
+    const bool are_pairs_adjacent =
+        right_offsets[0] == left_offsets[0] + 1 && right_offsets[7] == left_offsets[7] + 1;
+    if (are_pairs_adjacent) return load_pairs<E>(row, left_offsets, left_elements, right_elements);
+    left_elements = gather_eight<E>([&](int k) { return row[left_offsets[k]]; });
     right_elements = gather_eight<E>([&](int k) { return row[right_offsets[k]]; });
   }
   void load(const T* row, twice<lanes>& left_elements, twice<lanes>& right_elements) const {
-    lanes left_halves[2], right_halves[2];
-    load(row, left_halves[0], right_halves[0]),
-        gathered_pairs{left_offsets + 8, right_offsets + 8}.load(row, left_halves[1], right_halves[1]);
-    left_elements = {left_halves[0], left_halves[1]}, right_elements = {right_halves[0], right_halves[1]};
+    const gathered_pairs last_eight_pairs{.left_offsets = left_offsets + 8, .right_offsets = right_offsets + 8};
+    lanes first_left, first_right, last_left, last_right;
+    load(row, first_left, first_right);
+    last_eight_pairs.load(row, last_left, last_right);
+    left_elements = {first_left, last_left};
+    right_elements = {first_right, last_right};
   }
   [[gnu::always_inline]] void prefetch(const T* row) const {
     for (int k = 0; k < 8; ++k) __builtin_prefetch(row + left_offsets[k]);
   }
 };
 
-template <class E> void sample_grid(const sampled_grid& args) {
-  for (size_t first_column = 0; first_column < args.column_count; first_column += 16) {
+// Computes up to sixteen columns.
+template <class E> void sample_columns(const sampled_grid& args, size_t first_column) {
+  const column_tap_block& columns = args.column_blocks[first_column / taps_per_block];
 #ifdef __AVX512F__
-    if (try_sample_by_permutation<E>(args, first_column)) continue;
+  // Offsets are in ascending or descending order, so the first and the last ones are the limits.
+  const auto [min_offset, max_offset] = std::minmax(
+      {columns.left_offsets[0], columns.left_offsets[15], columns.right_offsets[0], columns.right_offsets[15]});
+  const int64_t needed_elements = max_offset - min_offset + 1;
+  if (needed_elements <= 16)
+    return sample_columns_by_permutation<E, 1>(args, first_column, min_offset, needed_elements);
+  if (needed_elements <= 32)
+    return sample_columns_by_permutation<E, 2>(args, first_column, min_offset, needed_elements);
+  if (needed_elements <= 64)
+    return sample_columns_by_permutation<E, 4>(args, first_column, min_offset, needed_elements);
 #endif
-    const gathered_pairs<E> element_pairs{args.column_blocks[first_column / 16].left_offsets,
-                                          args.column_blocks[first_column / 16].right_offsets};
-    if (args.column_count - first_column <= 8) sample_grid_columns<E, lanes>(args, first_column, element_pairs);
-    else sample_grid_columns<E, twice<lanes>>(args, first_column, element_pairs);
-  }
+  const gathered_pairs<E> element_pairs{.left_offsets = columns.left_offsets, .right_offsets = columns.right_offsets};
+  if (args.column_count - first_column <= 8) sample_grid_columns<E, lanes>(args, first_column, element_pairs);
+  else sample_grid_columns<E, twice<lanes>>(args, first_column, element_pairs);
+}
+
+template <class E> void sample_grid(const sampled_grid& args) {
+  for (size_t column = 0; column < args.column_count; column += taps_per_block) sample_columns<E>(args, column);
 }
 
 template <class E>
 constexpr sampling_type_kernels kernels = {
-    {sample_interpolated<E, pixel_blend::weighted_sums>, sample_interpolated<E, pixel_blend::lerps>},
-    sample_nearest<E>,
-    blend_rows<E>,
-    sample_grid<E>};
+    .blend = {sample_interpolated<E, pixel_blend::weighted_sums>, sample_interpolated<E, pixel_blend::lerps>},
+    .copy_nearest = sample_nearest<E>,
+    .blend_rows = blend_rows<E>,
+    .sample_grid = sample_grid<E>};
 
 }  // namespace
 
 extern const sampling_kernels sampling_table;
-const sampling_kernels sampling_table = {{kernels<f32>, kernels<f16>, kernels<b16>},
-                                         resize_rows,
-                                         {gather_elements<uint16_t>, gather_elements<uint32_t>},
-                                         add_row_gradient,
-                                         locate_pixels};
+const sampling_kernels sampling_table = {
+    .for_type = {kernels<f32>, kernels<f16>, kernels<b16>},
+    .resize_rows = resize_rows,
+    .gather_16_or_32_bit = {gather_elements<uint16_t>, gather_elements<uint32_t>},
+    .add_row_gradient = add_row_gradient,
+    .locate_pixels = locate_pixels};
 
 }  // namespace velt::VELT_ISA

@@ -40,12 +40,15 @@ struct coordinate_transform {
   float offset = 0, scale = 1, shift = 0;
 };
 
+inline constexpr size_t pixels_per_block = 8;
+
 // The positions of eight pixels in a plane: the offsets of the four elements around each pixel, and the pixel's
 // position between them. The offset is -1 for elements that constant padding replaces. When sampling the nearest
 // element, only `upper_left` is set.
 struct alignas(64) pixel_block {
-  int64_t upper_left[8], upper_right[8], lower_left[8], lower_right[8];
-  float x_fraction[8], y_fraction[8];
+  int64_t upper_left[pixels_per_block], upper_right[pixels_per_block];
+  int64_t lower_left[pixels_per_block], lower_right[pixels_per_block];
+  float x_fraction[pixels_per_block], y_fraction[pixels_per_block];
   bool are_inside_image;                 // all four elements are in the image; then only `upper_left` is set
 };
 

@@ -57,9 +57,9 @@ std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const 
   std::vector<crop_box> crop_boxes;
   crop_boxes.reserve(box_count);
   for (size_t i = 0; i < box_count; ++i) {
-    const view box = select_item(boxes, i);
     float values[5];
-    for (size_t k = 0; k < value_count; ++k) values[k] = read_as_float(box, static_cast<ptrdiff_t>(k) * box.stride[0]);
+    for (size_t k = 0; k < value_count; ++k)
+      values[k] = read_as_float(boxes, offset_along(boxes, 0, i) + offset_along(boxes, 1, k));
     if (has_batch_items) {
       crop_boxes.push_back(make_crop_box(crop, values + 1, height, width));
       crop_boxes.back().batch_item = to_batch_item(values[0]);
@@ -180,6 +180,8 @@ int check_crops(const crop_resize_parameters& crop, size_t box_count, bool has_b
 template <class F>
 void for_each_crop(crop_alignment alignment, const std::vector<crop_box>& boxes, range box_range, bool has_batch_items,
                    const view& in, const view& out, F&& process_crop) {
+  const size_t image_count = in.size[image_axis::batch];
+  const sampled_image first_image(in), first_crop(out);
   const sampled_axis image_rows{in.size[image_axis::row], in.stride[image_axis::row]};
   const sampled_axis image_columns{in.size[image_axis::column], in.stride[image_axis::column]};
   crop_grid grid{.rows = {.size = out.size[out.rank - 2]}, .columns = {.size = out.size[out.rank - 1]}};
@@ -187,15 +189,16 @@ void for_each_crop(crop_alignment alignment, const std::vector<crop_box>& boxes,
     const crop_box& box = boxes[i];
     grid.rows.compute_taps(alignment, box.rows, image_rows, out.data_type);
     grid.columns.compute_taps(alignment, box.columns, image_columns, out.data_type);
-    const view crops_of_box = select_item(out, i);
-    if (has_batch_items) {
-      const bool does_image_exist = box.batch_item < in.size[image_axis::batch];
-      if (!does_image_exist) continue;
-      process_crop(sampled_image(select_item(in, box.batch_item)), sampled_image(crops_of_box), grid);
-      continue;
+    const ptrdiff_t crop_offset = offset_along(out, 0, i);
+    const auto process_image = [&](size_t image, ptrdiff_t offset) {
+      process_crop(first_image.image_at(offset_along(in, image_axis::batch, image)), first_crop.image_at(offset), grid);
+    };
+    if (!has_batch_items) {
+      for (size_t image = 0; image < image_count; ++image)
+        process_image(image, crop_offset + offset_along(out, 1, image));
+    } else if (box.batch_item < image_count) {
+      process_image(box.batch_item, crop_offset);
     }
-    for (size_t image = 0; image < in.size[image_axis::batch]; ++image)
-      process_crop(sampled_image(select_item(in, image)), sampled_image(select_item(crops_of_box, image)), grid);
   }
 }
 
@@ -304,7 +307,9 @@ range find_covered_range(crop_alignment alignment, const std::vector<crop_box>& 
   crop_axis axis{.size = crop_size};
   for (const crop_box& box : boxes) {
     axis.compute_taps(alignment, box.*interval, image_axis, VELTDataTypeFloat32);
-    for (const tap_pair& taps : axis.taps) {
+    if (axis.taps.empty()) continue;
+    // Positions are in ascending or descending order, so the first and the last one are the limits.
+    for (const tap_pair& taps : {axis.taps.front(), axis.taps.back()}) {
       covered.begin = std::min(covered.begin, static_cast<size_t>(taps.first_offset));
       covered.end = std::max(covered.end, static_cast<size_t>(taps.second_offset) + 1);
     }

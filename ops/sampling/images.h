@@ -14,12 +14,9 @@ namespace image_axis {
 inline constexpr size_t batch = 0, channel = 1, row = 2, column = 3;
 }
 
-// Returns the part of a tensor with the given index in its first dimension, such as an image of a batch.
-inline view select_item(view tensor, size_t index) {
-  constexpr size_t first_axis = 0;
-  const ptrdiff_t offset = select_index(tensor, first_axis, index);
-  advance_data(tensor, offset);
-  return tensor;
+// Returns the offset of the element with this index in a dimension.
+inline ptrdiff_t offset_along(const view& tensor, size_t axis, size_t index) {
+  return static_cast<ptrdiff_t>(index) * tensor.stride[axis];
 }
 
 // Returns an element of any type as fp32. `offset` is the offset of the element in the tensor.
@@ -38,9 +35,10 @@ struct affine_transform {
   float transform_y(float x, float y) const { return yx * x + yy * y + y0; }
 };
 
-// Reads a transform from a tensor with its six coefficients, in the order of `affine_transform`.
-inline affine_transform read_affine_transform(const view& coefficients) {
-  const auto read = [&](ptrdiff_t i) { return read_as_float(coefficients, i * coefficients.stride[0]); };
+// Reads a transform from a row of a matrix, which has the six coefficients in the order of `affine_transform`.
+inline affine_transform read_affine_transform(const view& matrix, size_t row) {
+  const ptrdiff_t row_offset = offset_along(matrix, 0, row);
+  const auto read = [&](size_t column) { return read_as_float(matrix, row_offset + offset_along(matrix, 1, column)); };
   return {.xx = read(0), .xy = read(1), .x0 = read(2), .yx = read(3), .yy = read(4), .y0 = read(5)};
 }
 

@@ -13,6 +13,8 @@
 
 #include <algorithm>
 #include <array>
+#include <numeric>
+#include <vector>
 
 namespace velt {
 namespace {
@@ -251,11 +253,13 @@ void sample_rows(const view& out, const view& in, const sampling_rules& rules, r
       .is_nearest = sampling_interpolation{rules.sampling_mode} == sampling_interpolation::nearest,
       .padding_value = rules.padding_value};
   const size_t out_height = out.size[image_axis::row], out_width = out.size[image_axis::column];
+  const sampled_image first_in_image(in), first_out_image(out);
   pixel_positions pixels;
   std::vector<float> xs(out_width), ys(out_width);
   for (size_t i = row_range.begin; i < row_range.end; ++i) {
     const size_t image = i / out_height, row = i % out_height;
-    const sampled_image in_image(select_item(in, image)), out_image(select_item(out, image));
+    const sampled_image in_image = first_in_image.image_at(offset_along(in, image_axis::batch, image));
+    const sampled_image out_image = first_out_image.image_at(offset_along(out, image_axis::batch, image));
     read_coordinates(image, row, xs.data(), ys.data());
     pixels.locate(in_image.make_sampled_plane(pixel_padding{rules.padding_mode}, interpolation.is_nearest), xs, ys,
                   x_transform, y_transform);
@@ -305,16 +309,18 @@ void read_contiguous_pairs(VELTDataType type, const std::byte* pairs, size_t pai
   });
 }
 
-// Reads a matrix with a row for each pixel, which contains the pixel's two coordinates.
-void read_coordinate_pairs(const view& pairs, float* first, float* second) {
-  const size_t pair_count = pairs.size[0];
-  const auto [pair_stride, coordinate_stride] = std::array{pairs.stride[0], pairs.stride[1]};
-  if (pair_stride == 2 && coordinate_stride == 1)
-    return read_contiguous_pairs(pairs.data_type, element_ptr(pairs, 0), pair_count, first, second);
+// Reads the coordinates of a row of pixels, which begins at `row_offset` in `coordinates` [B, H, W, 2].
+void read_coordinate_pairs(const view& coordinates, ptrdiff_t row_offset, float* first, float* second) {
+  const size_t pair_count = coordinates.size[2];
+  const ptrdiff_t pair_stride = coordinates.stride[2], coordinate_stride = coordinates.stride[3];
+  if (pair_stride == 2 && coordinate_stride == 1) {
+    const std::byte* const pairs = element_ptr(coordinates, row_offset);
+    return read_contiguous_pairs(coordinates.data_type, pairs, pair_count, first, second);
+  }
   for (size_t i = 0; i < pair_count; ++i) {
-    const ptrdiff_t offset = static_cast<ptrdiff_t>(i) * pair_stride;
-    first[i] = read_as_float(pairs, offset);
-    second[i] = read_as_float(pairs, offset + coordinate_stride);
+    const ptrdiff_t pair_offset = row_offset + static_cast<ptrdiff_t>(i) * pair_stride;
+    first[i] = read_as_float(coordinates, pair_offset);
+    second[i] = read_as_float(coordinates, pair_offset + coordinate_stride);
   }
 }
 
@@ -329,11 +335,11 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
     return -1;
   const bool is_y_first = params.coordinates_format == 1, is_relative = params.coordinates_type == 1;
   sample_images(out, in, params.rules, [&](size_t image, size_t row, float* xs, float* ys) {
-    const view pairs = select_item(select_item(coordinates, image), row);
-    if (is_y_first) read_coordinate_pairs(pairs, ys, xs);
-    else read_coordinate_pairs(pairs, xs, ys);
+    const ptrdiff_t row_offset = offset_along(coordinates, 0, image) + offset_along(coordinates, 1, row);
+    if (is_y_first) read_coordinate_pairs(coordinates, row_offset, ys, xs);
+    else read_coordinate_pairs(coordinates, row_offset, xs, ys);
     if (!is_relative) return;
-    for (size_t column = 0; column < pairs.size[0]; ++column) {
+    for (size_t column = 0; column < out.size[image_axis::column]; ++column) {
       xs[column] += static_cast<float>(column);
       ys[column] += static_cast<float>(row);
     }
@@ -354,7 +360,7 @@ int execute_affine_op(const OpCall& call, const view& out, const view& in) {
   for (size_t k = 0; k < column_coordinates.size(); ++k) column_coordinates[k] = to_coordinate(x_transform, k);
 
   sample_images(out, in, params.rules, [&](size_t image, size_t row, float* xs, float* ys) {
-    const affine_transform transform = read_affine_transform(select_item(matrices, has_matrix_per_image ? image : 0));
+    const affine_transform transform = read_affine_transform(matrices, has_matrix_per_image ? image : 0);
     const float y = to_coordinate(y_transform, row);
     for (size_t column = 0; column < column_coordinates.size(); ++column) {
       xs[column] = transform.transform_x(column_coordinates[column], y);

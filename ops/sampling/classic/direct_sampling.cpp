@@ -136,7 +136,7 @@ int crop_resize_backward(const crop_resize_parameters& crop, const VELTNDArrayDe
 
 int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELTNDArrayDescriptor& in,
                        const VELTNDArrayDescriptor& transform, const VELTNDArrayDescriptor& out) {
-  constexpr size_t coefficient_count = 6;
+  constexpr size_t coefficient_count = sizeof(affine_transform) / sizeof(float);
   constexpr size_t max_image_size = size_t{1} << 30;   // in rows and columns
   const auto is_fp32 = [](const VELTNDArrayDescriptor& descriptor) {
     return descriptor.data_type == VELTDataTypeFloat32 && descriptor.data;
@@ -154,11 +154,11 @@ int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELT
 
   const sampled_image in_image(make_contiguous_images(in));
   const view out_images = make_contiguous_images(out);
-  const view transforms =
-      matrix_view(transform.data, VELTDataTypeFloat32, transform.size[0], coefficient_count, coefficient_count, 1);
+  const sampled_image first_out_image(out_images);
+  const auto* const transforms = static_cast<const affine_transform*>(transform.data);
   for (size_t i = 0; i < transform.size[0]; ++i)
-    sample_transformed_grid(sampled_image(select_item(out_images, i)), in_image,
-                            read_affine_transform(select_item(transforms, i)));
+    sample_transformed_grid(first_out_image.image_at(offset_along(out_images, image_axis::batch, i)), in_image,
+                            transforms[i]);
   return 0;
 }
 
