@@ -6,8 +6,9 @@
 #include "ops/data_movement/packed_floats.h"
 #include "ops/sampling/images.h"
 
+#include <algorithm>
+#include <bit>
 #include <cmath>
-#include <numeric>
 
 namespace velt {
 namespace {
@@ -206,7 +207,7 @@ void for_each_crop(crop_alignment alignment, const std::vector<crop_box>& boxes,
 
 // Returns the distance in elements at which kernels prefetch the next channel of an image, or 0 for no prefetching.
 ptrdiff_t choose_prefetch_offset(const sampled_image& image, const crop_grid& grid) {
-  // Kernels load the cache lines of closer channels anyway.
+  // In elements. The cache lines of closer channels are mostly those of this channel.
   constexpr ptrdiff_t min_prefetch_offset = 17;
   // The elements of the next channel stay in L1 until they are used if the crop has fewer pixels than this.
   constexpr size_t max_prefetched_pixels = 1024;
@@ -285,7 +286,9 @@ void add_gradient_of_channels(const sampled_image& in_delta, const sampled_image
 // to the same cache set. So the larger the power of two that divides the stride, the fewer sets the channels use.
 size_t count_channels_in_l1(ptrdiff_t channel_stride) {
   constexpr size_t lines_per_set = 8, floats_per_4_kb = 1024;
-  return lines_per_set * (floats_per_4_kb / std::gcd(static_cast<size_t>(channel_stride), floats_per_4_kb));
+  // log2 of the largest power of two that divides both the stride and 4 KB
+  const int common_zero_bits = std::countr_zero(static_cast<size_t>(channel_stride) | floats_per_4_kb);
+  return lines_per_set * (floats_per_4_kb >> common_zero_bits);
 }
 
 // Adds the gradient of a crop to the fp32 gradient of an image, for all channels.

@@ -477,35 +477,39 @@ void add_to_nearest_elements(const resize_filter& filter, const view& out_delta,
   });
 }
 
+// Adds the gradient of each output plane to the nearest plane of the input's gradient.
+void add_to_nearest_planes(const resize_filter& filter, const view& out_delta, const view& in_delta,
+                           plane_dimensions dimensions) {
+  const resize_plan plan = make_resize_plan(filter, out_delta, in_delta, dimensions);
+  const range all_rows{0, plan.row_taps.out_size};
+  const plane_strides strides = strides_of_plane(in_delta, dimensions);
+  auto* const sums = static_cast<float*>(in_delta.data);
+  row_gradients gradients(plan, out_delta);
+  for_each_nearest_plane(filter, out_delta, in_delta, dimensions, [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
+    gradients.add_rows(out_offset, all_rows, {.data = sums + in_offset, .strides = strides});
+  });
+}
+
 // Adds the gradient of the input to `in_delta`, which is fp32.
 void accumulate_input_gradient(const resize_filter& filter, const view& out_delta, const view& in_delta) {
   const std::vector<size_t> resized_dimensions = find_resized_dimensions(filter);
   const size_t no_dimension = in_delta.rank;
   const size_t column = resized_dimensions.empty() ? 0 : resized_dimensions[0];
+  const size_t row = resized_dimensions.size() > 1 ? resized_dimensions[1] : no_dimension;
+  plane_dimensions dimensions{.column = column, .row = row};
 
   if (resized_dimensions.size() > 2) {
     // For short or strided rows, adding single elements is faster than adding rows.
     constexpr size_t min_row_length = 32;
-    if (out_delta.size[column] < min_row_length || out_delta.stride[column] != 1)
-      return add_to_nearest_elements(filter, out_delta, in_delta);
-    const plane_dimensions dimensions{.column = column, .row = resized_dimensions[1]};
-    const resize_plan plan = make_resize_plan(filter, out_delta, in_delta, dimensions);
-    row_gradients gradients(plan, out_delta);
-    const range all_rows{0, plan.row_taps.out_size};
-    const plane_strides in_strides = strides_of_plane(in_delta, dimensions);
-    for_each_nearest_plane(filter, out_delta, in_delta, dimensions, [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
-      gradients.add_rows(out_offset, all_rows, {static_cast<float*>(in_delta.data) + in_offset, in_strides});
-    });
+    const bool has_long_rows = out_delta.size[column] >= min_row_length && out_delta.stride[column] == 1;
+    if (has_long_rows) add_to_nearest_planes(filter, out_delta, in_delta, dimensions);
+    else add_to_nearest_elements(filter, out_delta, in_delta);
     return;
   }
 
-  plane_dimensions dimensions{.column = column, .row = no_dimension};
-  if (resized_dimensions.size() == 2) {
-    dimensions.row = resized_dimensions[1];
-  } else if (out_delta.size[column] / in_delta.size[column] > max_fp32_terms) {
-    // add_planes only splits long sums by rows, so the only resized dimension is processed as the rows.
-    dimensions = {.column = no_dimension, .row = column};
-  }
+  const bool has_long_sums = out_delta.size[column] / in_delta.size[column] > max_fp32_terms;
+  // add_planes only splits long sums by rows, so the only resized dimension is processed as the rows.
+  if (row == no_dimension && has_long_sums) dimensions = {.column = no_dimension, .row = column};
   const resize_plan plan = make_resize_plan(filter, out_delta, in_delta, dimensions);
   row_gradients gradients(plan, out_delta);
   add_planes(plan, gradients, in_delta);
