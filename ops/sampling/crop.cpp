@@ -75,26 +75,34 @@ namespace {
 
 // --- Positions -------------------------------------------------------------------------------------------------------
 
-// Returns the position in the image of row or column i of a crop with `crop_size` rows or columns. The position is
-// computed with a single division, so that positions of whole pixels are exact. Otherwise, rounding errors could put
-// the first position outside of the image.
-double compute_sample_position(crop_alignment alignment, crop_interval interval, double image_size, double crop_size,
-                               double i) {
+// Computes the positions in the image of all rows or all columns of a crop. Each position is computed with a single
+// division, so that positions of whole pixels are exact. Otherwise, rounding errors could put the first position
+// outside of the image.
+void compute_sample_positions(crop_alignment alignment, crop_interval interval, size_t axis_size,
+                              std::vector<float>& positions) {
   const double start = interval.start, end = interval.end;
+  const auto image_size = static_cast<double>(axis_size), crop_size = static_cast<double>(positions.size());
+  const auto fill = [&](auto&& position_of) {
+    for (size_t i = 0; i < positions.size(); ++i)
+      positions[i] = static_cast<float>(position_of(static_cast<double>(i)));
+  };
+  const bool is_single = positions.size() == 1;
   switch (alignment) {
     case crop_alignment::aligned:
-      if (crop_size == 1) return (start + end) * 0.5;
-      return (start * (crop_size - 1 - i) + end * i) / (crop_size - 1);
+      if (is_single) return fill([=](double) { return (start + end) * 0.5; });
+      return fill([=](double i) { return (start * (crop_size - 1 - i) + end * i) / (crop_size - 1); });
     case crop_alignment::strictly_aligned:
-      if (crop_size == 1) return start;
-      return (start * (crop_size - 1 - i) + end * i) / (crop_size - 1);
+      if (is_single) return fill([=](double) { return start; });
+      return fill([=](double i) { return (start * (crop_size - 1 - i) + end * i) / (crop_size - 1); });
     case crop_alignment::whole_image:                        // ignores the box
-      return ((2 * i + 1) * image_size - crop_size) / (2 * crop_size);
-    case crop_alignment::offset:
-      return (2 * start * crop_size + (2 * i + 1) * std::max(end - start, 1.0)) / (2 * crop_size);
+      return fill([=](double i) { return ((2 * i + 1) * image_size - crop_size) / (2 * crop_size); });
+    case crop_alignment::offset: {
+      const double length = std::max(end - start, 1.0);
+      return fill([=](double i) { return (2 * start * crop_size + (2 * i + 1) * length) / (2 * crop_size); });
+    }
     default:                                                 // the pixel at `end` belongs to the box
-      if (crop_size == 1) return start;
-      return (start * crop_size + i * (end - start + 1)) / crop_size;
+      if (is_single) return fill([=](double) { return start; });
+      return fill([=](double i) { return (start * crop_size + i * (end - start + 1)) / crop_size; });
   }
 }
 
@@ -131,18 +139,18 @@ struct crop_axis {
   size_t size;                           // number of rows or columns of the crop
   size_t first_inside_index = 0;         // index of the first row or column that is inside the image
   std::vector<tap_pair> taps = {};       // interpolation of the rows or columns inside the image
+  std::vector<float> positions = {};     // positions of all rows or columns in the image
 
   bool are_all_inside() const { return taps.size() == size; }
 
   void compute_taps(crop_alignment alignment, crop_interval interval, sampled_axis image_axis, VELTDataType type) {
-    const auto image_size = static_cast<double>(image_axis.size), crop_size = static_cast<double>(size);
+    positions.resize(size);
+    compute_sample_positions(alignment, interval, image_axis.size, positions);
     taps.clear();
     for (size_t i = 0; i < size; ++i) {
-      const auto position = static_cast<float>(
-          compute_sample_position(alignment, interval, image_size, crop_size, static_cast<double>(i)));
-      if (!is_inside_axis(position, image_axis.size)) continue;
+      if (!is_inside_axis(positions[i], image_axis.size)) continue;
       if (taps.empty()) first_inside_index = i;
-      taps.push_back(make_tap_pair(position, image_axis, type));
+      taps.push_back(make_tap_pair(positions[i], image_axis, type));
     }
   }
 };
