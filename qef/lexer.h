@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <stdexcept>
 #include <string>
@@ -25,7 +26,7 @@ struct token {
 
   kind_t kind = end;
   bool has_escapes = false;         // whether a string contains backslashes
-  std::string_view text;            // text of the token, without quotation marks or backquotes
+  std::string_view text = {};       // text of the token, without quotation marks or backquotes
   position pos;
 
   bool is(char c) const { return kind == symbol && text[0] == c; }
@@ -43,7 +44,10 @@ class Lexer {
  private:
   position current_position() const { return {line_, static_cast<uint32_t>(cursor_ - line_start_) + 1}; }
   void skip_whitespace();
-  void skip_character(const char* context);
+  void skip_character(std::string_view context);
+  bool skip_any_of(std::string_view characters);
+  bool skip_digits();
+  std::optional<token::kind_t> skip_number();
   token read_number_token(position pos);
   token read_delimited_token(char delimiter, position pos);
 

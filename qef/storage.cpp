@@ -15,21 +15,32 @@ using velt::platform::large_page_size, velt::platform::map_memory, velt::platfor
 // Blocks up to this size are allocated on the heap, which reuses freed memory. Small programs have no larger blocks.
 constexpr size_t max_heap_block = size_t{1} << 17;
 
+// Returns the first address from `address` on that is a multiple of `alignment`, a power of two.
+static std::byte* align_address(std::byte* address, size_t alignment) {
+  const size_t misalignment = reinterpret_cast<uintptr_t>(address) & (alignment - 1);
+  return misalignment == 0 ? address : address + (alignment - misalignment);
+}
+
+static size_t round_up_to_large_pages(size_t size) {
+  return (size + large_page_size - 1) / large_page_size * large_page_size;
+}
+
 // Allocates a new block of memory for the arena, and returns its first aligned address. Each block is twice as large as
-// the previous one, up to the size of a large page.
+// the previous one, up to the size of a large page. An object that needs more gets a block of its own size.
 std::byte* Arena::start_new_block(size_t size, size_t alignment) {
-  const size_t default_size = blocks_.empty() ? 1024 : std::min(2 * blocks_.back().size, large_page_size);
-  const size_t required_size = std::max(default_size, size + alignment);
-  blocks_.push_back({nullptr, required_size < large_page_size
-                                  ? required_size
-                                  : (required_size + large_page_size - 1) / large_page_size * large_page_size});
-  Block& block = blocks_.back();
-  block.start =
-      static_cast<std::byte*>(block.size <= max_heap_block ? ::operator new(block.size)
-                                                           : map_memory(block.size, block.size >= large_page_size));
-  if (!block.start) throw std::bad_alloc();
-  end_ = block.start + block.size;
-  return block.start + (-reinterpret_cast<uintptr_t>(block.start) & (alignment - 1));
+  constexpr size_t first_block_size = 1024;
+  size_t block_size = blocks_.empty() ? first_block_size : std::min(2 * blocks_.back().size, large_page_size);
+  block_size = std::max(block_size, size + alignment);
+  const bool uses_large_pages = block_size >= large_page_size;
+  if (uses_large_pages) block_size = round_up_to_large_pages(block_size);
+
+  // Add the block before its memory is allocated, so that no memory leaks if the vector can't grow.
+  Block& block = blocks_.emplace_back(Block{.start = nullptr, .size = block_size});
+  void* memory = block_size <= max_heap_block ? ::operator new(block_size) : map_memory(block_size, uses_large_pages);
+  if (!memory) throw std::bad_alloc();
+  block.start = static_cast<std::byte*>(memory);
+  end_ = block.start + block_size;
+  return align_address(block.start, alignment);
 }
 
 Arena::~Arena() {
@@ -47,42 +58,61 @@ Storage::~Storage() {
 Storage::File* Storage::map_file(const std::string& folder, std::string_view name, std::string& error) {
   if (const auto mapped = files_.find(name); mapped != files_.end()) return &mapped->second;
 
-  const std::string file_name(name), path = folder + file_name;
+  const std::string file_name(name);
+  const std::string path = folder + file_name;
   const auto set_error = [&](const char* reason) -> File* {
     error = file_name + ": " + reason;
     return nullptr;
   };
-  if (name.empty() || name == "." || name == ".." || name.find('/') != name.npos || name.find('\0') != name.npos)
-    return set_error("only the name of a file beside the program is allowed");
+  constexpr std::string_view excluded_characters("/\0", 2);
+  const bool is_file_name = !name.empty() && name != "." && name != ".." &&
+                            name.find_first_of(excluded_characters) == name.npos;
+  if (!is_file_name) return set_error("only the name of a file beside the program is allowed");
 
   // Programs are untrusted, so their data files must not be symbolic links, and opening a pipe must not block.
   const int descriptor = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-  if (descriptor < 0) return set_error(errno == ELOOP ? "links are not followed" : std::strerror(errno));
+  if (descriptor < 0) {
+    const bool is_link = errno == ELOOP;
+    return set_error(is_link ? "links are not followed" : std::strerror(errno));
+  }
   std::span<const std::byte> bytes;
   const int error_code = velt::platform::map_read_only(descriptor, bytes);
   close(descriptor);
-  if (error_code != 0) return set_error(error_code == ENODEV ? "this is no regular file" : std::strerror(error_code));
-  return &files_.emplace(file_name, File{path, bytes, {}}).first->second;
+  if (error_code == ENODEV) return set_error("this is no regular file");
+  if (error_code != 0) return set_error(std::strerror(error_code));
+  const auto [added, is_new] = files_.emplace(file_name, File{.path = path, .bytes = bytes, .checked_ranges = {}});
+  return &added->second;
+}
+
+// Whether all bytes are 0 or 1. Has no branch in its loop, so that the compiler can vectorize it.
+static bool are_booleans(std::span<const std::byte> bytes) {
+  constexpr std::byte value_bit{1};
+  std::byte used_bits{};
+  for (std::byte b : bytes) used_bits |= b;
+  return (used_bits & ~value_bit) == std::byte{};
 }
 
 bool Storage::File::contains_only_booleans(size_t begin, size_t end) {
-  auto next_checked_range = checked_ranges.upper_bound(begin);
+  // Begin with the last range that starts at `begin` or before, if it reaches `begin`, otherwise with the next one.
+  auto checked_range = checked_ranges.upper_bound(begin);
+  if (checked_range != checked_ranges.begin() && std::prev(checked_range)->second >= begin) --checked_range;
+
+  // Check the gaps between the ranges, and replace all ranges on the way by a single one.
+  size_t merged_begin = begin;
   size_t position = begin;
-  if (next_checked_range != checked_ranges.begin() && std::prev(next_checked_range)->second >= begin)
-    begin = (--next_checked_range)->first;
   while (position < end) {
-    if (next_checked_range != checked_ranges.end() && next_checked_range->first <= position) {
-      position = std::max(position, next_checked_range->second);
-      next_checked_range = checked_ranges.erase(next_checked_range);
+    const bool has_next_range = checked_range != checked_ranges.end();
+    if (has_next_range && checked_range->first <= position) {
+      merged_begin = std::min(merged_begin, checked_range->first);
+      position = std::max(position, checked_range->second);
+      checked_range = checked_ranges.erase(checked_range);
       continue;
     }
-    const size_t unchecked_end =
-        next_checked_range == checked_ranges.end() ? end : std::min(end, next_checked_range->first);
-    std::byte invalid_bits{};
-    for (; position < unchecked_end; ++position) invalid_bits |= bytes[position] & std::byte{0xfe};
-    if (invalid_bits != std::byte{}) return false;
+    const size_t gap_end = has_next_range ? std::min(end, checked_range->first) : end;
+    if (!are_booleans(bytes.subspan(position, gap_end - position))) return false;
+    position = gap_end;
   }
-  if (begin < position) checked_ranges[begin] = position;
+  if (merged_begin < position) checked_ranges[merged_begin] = position;
   return true;
 }
 
