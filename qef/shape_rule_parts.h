@@ -71,6 +71,9 @@ constexpr std::optional<size_t> normalize_axis(int64_t axis, size_t rank) {
 // Returns the product of the sizes, a negative value if a size is unknown, or `saturated_size` after an overflow.
 int64_t count_elements(std::span<const int64_t> sizes);
 
+// Convolutions, pools and similar operators have an input [N, C, ...]. All dimensions from this one on are spatial.
+inline constexpr size_t first_spatial_dim = 2;
+
 inline constexpr int64_t saturated_size = std::numeric_limits<int64_t>::max();
 inline constexpr text too_many_dimensions = "the result would have more than 8 dimensions";
 
@@ -79,6 +82,10 @@ std::string describe(int64_t size);
 std::string describe(const shape& x);
 
 constexpr bool are_compatible_sizes(int64_t a, int64_t b) { return a < 0 || b < 0 || a == b; }
+// Whether two shapes have the same rank and compatible sizes.
+constexpr bool are_compatible_shapes(const shape& a, const shape& b) {
+  return std::ranges::equal(a.sizes(), b.sizes(), are_compatible_sizes);
+}
 // Returns the size of a dimension that has size a in one operand and size b in another. If one of them is unknown, the
 // result is unknown, so that both are compared at run time.
 constexpr int64_t merge_sizes(int64_t a, int64_t b) { return a < 0 || b < 0 ? shape::unknown : a; }
@@ -86,6 +93,23 @@ constexpr int64_t merge_sizes(int64_t a, int64_t b) { return a < 0 || b < 0 ? sh
 // Used for arithmetic with sizes, which can't overflow in 128 bits. `saturate` converts the result to 64 bits.
 using int128 = __int128;
 constexpr int64_t saturate(int128 n) { return n > saturated_size ? saturated_size : static_cast<int64_t>(n); }
+
+// Arithmetic with sizes that may be unknown. The result is unknown if an operand is.
+constexpr int64_t add_sizes(int64_t a, int64_t b) { return a < 0 || b < 0 ? shape::unknown : saturate(int128{a} + b); }
+constexpr int64_t multiply_sizes(int64_t a, int64_t b) {
+  return a < 0 || b < 0 ? shape::unknown : saturate(int128{a} * b);
+}
+
+// Returns n / divisor, rounded up. n must not be negative. Unlike (n + divisor - 1) / divisor, this can't overflow.
+constexpr int64_t ceil_div(int64_t n, int64_t divisor) {
+  const bool has_remainder = n % divisor != 0;
+  return has_remainder ? n / divisor + 1 : n / divisor;
+}
+
+// Appends sizes to a shape, which must have at most 8 dimensions afterwards.
+constexpr void append_sizes(shape& x, std::span<const int64_t> sizes) {
+  for (int64_t n : sizes) x.add(n);
+}
 
 inline std::string axis_out_of_range_error(text name, int64_t axis, size_t rank) {
   return std::string(name) + " " + std::to_string(axis) + " lies outside the " + std::to_string(rank) + " dimensions";

@@ -1,9 +1,6 @@
 #include "qef/shape_rules.h"
 
-#include "foundation/checked.h"
-
 #include <cmath>
-#include <utility>
 
 namespace QEF::shape_rules {
 
@@ -11,20 +8,22 @@ std::string describe(int64_t size) { return size < 0 ? "?" : std::to_string(size
 
 std::string describe(const shape& x) {
   std::string result = "[";
-  for (size_t i = 0; i < x.rank; ++i) result += (i ? ", " : "") + describe(x[i]);
+  for (size_t i = 0; i < x.rank; ++i) {
+    if (i > 0) result += ", ";
+    result += describe(x[i]);
+  }
   return result + "]";
 }
 
 int64_t count_elements(std::span<const int64_t> sizes) {
+  const bool has_unknown_size = std::ranges::any_of(sizes, [](int64_t n) { return n < 0; });
+  if (has_unknown_size) return shape::unknown;
+  // With a size of 0, the tensor is empty, even if the product of the other sizes overflows.
+  const bool is_empty = std::ranges::find(sizes, 0) != sizes.end();
+  if (is_empty) return 0;
   int64_t product = 1;
-  bool is_too_large = false;
-  for (int64_t n : sizes) {
-    if (n < 0) return shape::unknown;
-    const auto next_product = velt::checked_mul(product, n);
-    is_too_large |= !next_product;
-    product = n == 0 ? 0 : next_product.value_or(product);
-  }
-  return is_too_large && product != 0 ? saturated_size : product;
+  for (int64_t n : sizes) product = saturate(int128{product} * n);
+  return product;
 }
 
 shape_error check_and_mark_axes(text name, int_span axes, size_t rank, std::bitset<shape::capacity>& marked_axes) {
@@ -51,12 +50,17 @@ shape_error broadcast(shapes operands, shape& result) {
     bool is_known = true;
     for (const shape& x : operands) {
       const size_t missing_dimensions = output.rank - x.rank;
-      const int64_t operand_size = i < missing_dimensions ? 1 : x[i - missing_dimensions];
-      if (operand_size < 0) is_known = false;
-      else if (size == 1) size = operand_size;
-      else if (operand_size != 1 && operand_size != size)
+      if (i < missing_dimensions) continue;                 // A missing dimension is broadcast, as one of size 1.
+      const int64_t operand_size = x[i - missing_dimensions];
+      if (operand_size == 1) continue;
+      if (operand_size < 0) {
+        is_known = false;
+        continue;
+      }
+      if (size != 1 && size != operand_size)
         return "sizes " + std::to_string(size) + " and " + std::to_string(operand_size) + " do not go together in " +
                describe(operands[0]) + " and " + describe(operands[1]);
+      size = operand_size;
     }
     output[i] = is_known ? size : shape::unknown;
   }
@@ -93,22 +97,29 @@ shape_error band_part(const shape& x, shape& result) {
 
 // --- Reshaping and permuting
 
+static shape remove_unit_dimensions(const shape& x) {
+  shape remaining;
+  for (int64_t n : x.sizes())
+    if (n != 1) remaining.add(n);
+  return remaining;
+}
+
 // Checks that two shapes are equal except for dimensions of size 1. Sizes that are unknown in `declared` are copied
 // from x.
 static shape_error complete_ignoring_unit_dimensions(const shape& x, shape& declared) {
-  const auto remove_unit_dimensions = [](const shape& source) {
-    shape remaining;
-    for (int64_t n : source.sizes())
-      if (n != 1) remaining.add(n);
-    return remaining;
+  const shape squeezed_x = remove_unit_dimensions(x);
+  const shape squeezed_declared = remove_unit_dimensions(declared);
+  const auto accepts_size = [](int64_t declared_size, int64_t size) {
+    return declared_size < 0 || declared_size == size;
   };
-  const shape squeezed_x = remove_unit_dimensions(x), squeezed_declared = remove_unit_dimensions(declared);
-  if (!std::ranges::equal(squeezed_x.sizes(), squeezed_declared.sizes(), [](int64_t size, int64_t declared_size) {
-        return declared_size < 0 || size == declared_size;
-      }))
+  if (!std::ranges::equal(squeezed_declared.sizes(), squeezed_x.sizes(), accepts_size))
     return describe(x) + " can't become " + describe(declared);
-  for (size_t i = 0, x_index = 0; i < declared.rank; ++i)
-    if (declared[i] != 1) declared[i] = squeezed_x[x_index++];
+  size_t squeezed_dim = 0;
+  for (size_t i = 0; i < declared.rank; ++i) {
+    if (declared[i] == 1) continue;
+    declared[i] = squeezed_x[squeezed_dim];
+    ++squeezed_dim;
+  }
   return {};
 }
 
@@ -118,8 +129,11 @@ shape_error squeeze(const shape& x, int_span axes, shape& result) {
   if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, removed_axes)) return error;
   shape remaining;
   for (size_t i = 0; i < x.rank; ++i) {
-    if (!removed_axes[i]) remaining.add(x[i]);
-    else if (!are_compatible_sizes(x[i], 1))
+    if (!removed_axes[i]) {
+      remaining.add(x[i]);
+      continue;
+    }
+    if (!are_compatible_sizes(x[i], 1))
       return "dimension " + std::to_string(i) + " has size " + describe(x[i]) + ", not 1";
   }
   result = remaining;
@@ -133,67 +147,105 @@ shape_error expand_dims(const shape& x, int_span axes, shape& result) {
   std::bitset<shape::capacity> added_axes;
   if (const shape_error error = check_and_mark_axes("axes", axes, rank, added_axes)) return error;
   shape expanded;
-  for (size_t i = 0, x_index = 0; i < rank; ++i) expanded.add(added_axes[i] ? 1 : x[x_index++]);
+  size_t next_x_dim = 0;
+  for (size_t i = 0; i < rank; ++i) {
+    if (added_axes[i]) {
+      expanded.add(1);
+      continue;
+    }
+    expanded.add(x[next_x_dim]);
+    ++next_x_dim;
+  }
   result = expanded;
   return {};
+}
+
+// Returns x with an additional dimension, which is dimension `dim` of the result. x has at most 7 dimensions.
+static shape insert_dimension(const shape& x, size_t dim, int64_t size) {
+  shape expanded;
+  append_sizes(expanded, x.sizes().first(dim));
+  expanded.add(size);
+  append_sizes(expanded, x.sizes().subspan(dim));
+  return expanded;
 }
 
 shape_error flatten2d(const shape& x, int64_t axis, shape& result) {
   const int64_t dim = axis < 0 ? axis + x.rank : axis;
   if (dim < 0 || dim > x.rank) return axis_out_of_range_error("axis", axis, x.rank);
-  const auto sizes = x.sizes();
-  result = {count_elements(sizes.first(static_cast<size_t>(dim))),
-            count_elements(sizes.subspan(static_cast<size_t>(dim)))};
+  const size_t row_rank = static_cast<size_t>(dim);         // the number of dimensions that become the first one
+  result = {count_elements(x.sizes().first(row_rank)), count_elements(x.sizes().subspan(row_rank))};
+  return {};
+}
+
+static std::string element_count_error(const shape& x, const shape& target) {
+  return describe(x) + " can't become " + describe(target) + ": the numbers of elements differ";
+}
+
+// Checks the argument `shape` of `reshape`: its entries are sizes, 0, and at most one -1. Sets `inferred_dim` to the
+// dimension with the -1.
+static shape_error check_reshape_target(int_span target, std::optional<size_t>& inferred_dim) {
+  if (target.size() > shape::capacity) return std::string(too_many_dimensions);
+  for (size_t i = 0; i < target.size(); ++i) {
+    if (target[i] >= 0 || target[i] == unknown_value) continue;
+    if (target[i] != -1) return "shape holds " + std::to_string(target[i]);
+    if (inferred_dim) return "shape has more than one -1";
+    inferred_dim = i;
+  }
   return {};
 }
 
 shape_error reshape(const shape& x, int_span target, shape& result) {
-  if (target.size() > shape::capacity) return std::string(too_many_dimensions);
-  // A 0 in `target` stands for the size of x in the same dimension, counted from the last one. `uncopied_sizes` has the
-  // sizes of x that aren't used in this way, and 1 for the others.
-  shape reshaped, target_shape, uncopied_sizes = x;
-  int64_t explicit_element_count = 1;
   std::optional<size_t> inferred_dim;
+  if (const shape_error error = check_reshape_target(target, inferred_dim)) return error;
+
+  // A 0 in `target` copies the size of x in the same dimension, counted from the last one. If x has fewer dimensions,
+  // the 0 stands for size 1.
+  shape reshaped;
+  shape uncopied_sizes = x;                     // Copied sizes are replaced by 1.
+  int64_t explicit_element_count = 1;           // product of the sizes that `target` states
   bool is_target_known = true;
   for (size_t i = 0; i < target.size(); ++i) {
     const int64_t n = target[i];
-    reshaped.add(n);
-    target_shape.add(n);
     const size_t distance_from_end = target.size() - i;
-    if (n == unknown_value) {
-      is_target_known = false;
-    } else if (n == 0) {
-      reshaped[i] = distance_from_end <= x.rank ? std::exchange(uncopied_sizes[x.rank - distance_from_end], 1) : 1;
-    } else if (n == -1) {
-      if (inferred_dim) return "shape has more than one -1";
-      inferred_dim = i;
-    } else if (n < 0) {
-      return "shape holds " + std::to_string(n);
+    if (n != 0) {
+      reshaped.add(n);
+    } else if (distance_from_end > x.rank) {
+      reshaped.add(1);
     } else {
-      explicit_element_count = saturate(int128{explicit_element_count} * n);
+      int64_t& copied_size = uncopied_sizes[x.rank - distance_from_end];
+      reshaped.add(copied_size);
+      copied_size = 1;
     }
+    if (n > 0) explicit_element_count = saturate(int128{explicit_element_count} * n);
+    if (n == unknown_value) is_target_known = false;
   }
-  if (is_target_known) {
-    const int64_t uncopied_element_count = count_elements(uncopied_sizes.sizes());
+  if (!is_target_known) {
+    result = reshaped;
+    return {};
+  }
+
+  // The uncopied sizes and the stated ones must have the same number of elements.
+  const int64_t uncopied_element_count = count_elements(uncopied_sizes.sizes());
+  const bool is_count_known = uncopied_element_count >= 0;
+  if (inferred_dim) {
+    if (is_count_known && uncopied_element_count % explicit_element_count != 0) return element_count_error(x, reshaped);
+    reshaped[*inferred_dim] = is_count_known ? uncopied_element_count / explicit_element_count : shape::unknown;
+  } else if (uncopied_element_count != explicit_element_count) {
     // If x is empty, a 0 in `target` may also mean size 0.
-    if (!inferred_dim && uncopied_element_count != explicit_element_count && count_elements(x.sizes()) == 0 &&
-        count_elements(target_shape.sizes()) == 0)
-      return result = target_shape, shape_error{};
-    if (uncopied_element_count >= 0 && (inferred_dim ? uncopied_element_count % explicit_element_count != 0
-                                                     : uncopied_element_count != explicit_element_count))
-      return describe(x) + " can't become " + describe(reshaped) + ": the numbers of elements differ";
-    if (inferred_dim)
-      reshaped[*inferred_dim] =
-          uncopied_element_count < 0 ? shape::unknown : uncopied_element_count / explicit_element_count;
+    shape literal_target;
+    for (size_t i = 0; i < target.size(); ++i) literal_target.add(target[i]);
+    const bool are_both_empty = count_elements(x.sizes()) == 0 && count_elements(literal_target.sizes()) == 0;
+    if (are_both_empty) reshaped = literal_target;
+    else if (is_count_known) return element_count_error(x, reshaped);
   }
   result = reshaped;
   return {};
 }
 
 shape_error reshape_like(const shape& x, shape& result) {
-  const int64_t actual_count = count_elements(x.sizes()), expected_count = count_elements(result.sizes());
-  if (actual_count >= 0 && expected_count >= 0 && actual_count != expected_count)
-    return describe(x) + " can't become " + describe(result) + ": the numbers of elements differ";
+  const int64_t element_count = count_elements(x.sizes());
+  const int64_t declared_element_count = count_elements(result.sizes());
+  if (!are_compatible_sizes(element_count, declared_element_count)) return element_count_error(x, result);
   return {};
 }
 
@@ -216,12 +268,15 @@ shape_error reverse(const shape& x, int_span axes, shape& result) {
 
 shape_error reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis, int64_t batch_axis,
                              shape& result) {
-  const auto sequence = normalize_axis(seq_axis, x.rank), batch = normalize_axis(batch_axis, x.rank);
-  if (!sequence) return axis_out_of_range_error("seq_axis", seq_axis, x.rank);
-  if (!batch) return axis_out_of_range_error("batch_axis", batch_axis, x.rank);
-  if (sequence == batch) return "seq_axis and batch_axis are both " + std::to_string(*batch);
-  if (lengths.rank != 1 || !are_compatible_sizes(lengths[0], x[*batch]))
-    return "lengths is " + describe(lengths) + ", not one length for each of " + describe(x[*batch]) + " sequences";
+  const auto sequence_dim = normalize_axis(seq_axis, x.rank);
+  const auto batch_dim = normalize_axis(batch_axis, x.rank);
+  if (!sequence_dim) return axis_out_of_range_error("seq_axis", seq_axis, x.rank);
+  if (!batch_dim) return axis_out_of_range_error("batch_axis", batch_axis, x.rank);
+  if (sequence_dim == batch_dim) return "seq_axis and batch_axis are both " + std::to_string(*batch_dim);
+  const int64_t sequence_count = x[*batch_dim];
+  if (lengths.rank != 1 || !are_compatible_sizes(lengths[0], sequence_count))
+    return "lengths is " + describe(lengths) + ", not one length for each of " + describe(sequence_count) +
+           " sequences";
   return copy_shape(x, result);
 }
 
@@ -231,23 +286,20 @@ shape_error concat(shapes values, int64_t axis, bool interleave, shape& result) 
   // Scalars are treated as lists with one element.
   const auto scalar_as_vector = [](const shape& x) { return x.rank == 0 ? shape{1} : x; };
   const shape first = scalar_as_vector(values[0]);
+  const auto concatenated_dim = normalize_axis(axis, first.rank);
+  if (!concatenated_dim) return axis_out_of_range_error("axis", axis, first.rank);
+  if (interleave && first.rank == shape::capacity) return "interleaved values have at most 7 dimensions";
+
   shape concatenated = first;
-  const auto dim = normalize_axis(axis, concatenated.rank);
-  if (!dim) return axis_out_of_range_error("axis", axis, concatenated.rank);
-  if (interleave && concatenated.rank == shape::capacity) return "interleaved values have at most 7 dimensions";
   for (const shape& value : values.subspan(1)) {
     const shape x = scalar_as_vector(value);
-    if (x.rank != concatenated.rank) return describe(x) + " can't follow " + describe(values[0]);
+    // All sizes must be the same, except in the concatenated dimension if the values aren't interleaved.
+    shape expected_shape = concatenated;
+    expected_shape[*concatenated_dim] = interleave ? first[*concatenated_dim] : shape::unknown;
+    if (!are_compatible_shapes(x, expected_shape)) return describe(x) + " can't follow " + describe(values[0]);
     for (size_t i = 0; i < x.rank; ++i) {
-      int64_t& concatenated_size = concatenated[i];
-      if (i != *dim || interleave) {
-        if (!are_compatible_sizes(i == *dim ? first[i] : concatenated_size, x[i]))
-          return describe(x) + " can't follow " + describe(values[0]);
-        if (i != *dim) concatenated_size = merge_sizes(concatenated_size, x[i]);
-      }
-      if (i == *dim)
-        concatenated_size =
-            concatenated_size < 0 || x[i] < 0 ? shape::unknown : saturate(int128{concatenated_size} + x[i]);
+      const bool is_concatenated = i == *concatenated_dim;
+      concatenated[i] = is_concatenated ? add_sizes(concatenated[i], x[i]) : merge_sizes(concatenated[i], x[i]);
     }
   }
   result = concatenated;
@@ -257,18 +309,15 @@ shape_error concat(shapes values, int64_t axis, bool interleave, shape& result) 
 shape_error stack(shapes values, int64_t axis, shape& result) {
   const shape& first = values[0];
   if (first.rank == shape::capacity) return std::string(too_many_dimensions);
-  const auto dim = normalize_axis(axis, first.rank + size_t{1});
-  if (!dim) return axis_out_of_range_error("axis", axis, first.rank + size_t{1});
-  shape sizes = first;
+  const size_t stacked_rank = first.rank + size_t{1};
+  const auto stacked_dim = normalize_axis(axis, stacked_rank);
+  if (!stacked_dim) return axis_out_of_range_error("axis", axis, stacked_rank);
+  shape value_shape = first;
   for (const shape& x : values.subspan(1)) {
-    if (!std::ranges::equal(x.sizes(), first.sizes(), are_compatible_sizes))
-      return "values differ: " + describe(first) + " and " + describe(x);
-    for (size_t i = 0; i < x.rank; ++i) sizes[i] = merge_sizes(sizes[i], x[i]);
+    if (!are_compatible_shapes(x, first)) return "values differ: " + describe(first) + " and " + describe(x);
+    for (size_t i = 0; i < x.rank; ++i) value_shape[i] = merge_sizes(value_shape[i], x[i]);
   }
-  shape stacked;
-  for (size_t i = 0, size_index = 0; i <= first.rank; ++i)
-    stacked.add(i == *dim ? static_cast<int64_t>(values.size()) : sizes[size_index++]);
-  result = stacked;
+  result = insert_dimension(value_shape, *stacked_dim, static_cast<int64_t>(values.size()));
   return {};
 }
 
@@ -279,30 +328,32 @@ shape_error tile(const shape& x, int_span reps, shape& result) {
   for (size_t i = 0; i < x.rank; ++i) {
     const int64_t repetitions = reps[i];
     if (repetitions < 0 && repetitions != unknown_value) return "reps holds " + std::to_string(repetitions);
-    tiled.add(repetitions < 0 || x[i] < 0 ? shape::unknown : saturate(int128{repetitions} * x[i]));
+    tiled.add(multiply_sizes(repetitions, x[i]));
   }
   result = tiled;
   return {};
 }
 
 shape_error pad(const shape& x, int_span amounts, shape& result) {
-  const size_t padded_dimensions = amounts.size() / 2;
-  if (amounts.size() % 2 != 0 || padded_dimensions > x.rank)
+  const size_t padded_dim_count = amounts.size() / 2;
+  if (amounts.size() % 2 != 0 || padded_dim_count > x.rank)
     return "pad has " + std::to_string(amounts.size()) +
            " amounts; two per dimension are allowed, last dimensions last";
+  const size_t first_padded_dim = x.rank - padded_dim_count;
   shape padded_shape = x;
-  for (size_t i = 0; i < padded_dimensions; ++i) {
-    int64_t& size = padded_shape[x.rank - padded_dimensions + i];
-    const int64_t pad_before = amounts[2 * i], pad_after = amounts[2 * i + 1];
-    if (size < 0 || pad_before == unknown_value || pad_after == unknown_value) {
-      size = shape::unknown;
+  for (size_t i = 0; i < padded_dim_count; ++i) {
+    const size_t dim = first_padded_dim + i;
+    const int64_t pad_before = amounts[2 * i];
+    const int64_t pad_after = amounts[2 * i + 1];
+    if (x[dim] < 0 || pad_before == unknown_value || pad_after == unknown_value) {
+      padded_shape[dim] = shape::unknown;
       continue;
     }
-    const int128 padded_size = int128{size} + pad_before + pad_after;
+    // Negative amounts remove elements.
+    const int128 padded_size = int128{x[dim]} + pad_before + pad_after;
     if (padded_size < 0)
-      return "pad takes more than the " + describe(size) + " of dimension " +
-             std::to_string(x.rank - padded_dimensions + i);
-    size = saturate(padded_size);
+      return "pad takes more than the " + describe(x[dim]) + " of dimension " + std::to_string(dim);
+    padded_shape[dim] = saturate(padded_size);
   }
   result = padded_shape;
   return {};
@@ -313,36 +364,42 @@ shape_error pad(const shape& x, int_span amounts, shape& result) {
 shape_error depth_to_space(const shape& x, int64_t factor, shape& result) {
   if (x.rank != 4) return wrong_shape_error("x", x, "[N, C, H, W]");
   if (factor < 1) return "the factor is " + std::to_string(factor) + ", not 1 or more";
-  const int128 area = int128{factor} * factor;
-  if (x[1] >= 0 && x[1] % area != 0)
-    return describe(x[1]) + " channels can't be cut by " + std::to_string(factor) + " squared";
-  const auto multiply = [&](int64_t n) { return n < 0 ? shape::unknown : saturate(int128{n} * factor); };
-  result = {x[0], x[1] < 0 ? shape::unknown : static_cast<int64_t>(x[1] / area), multiply(x[2]), multiply(x[3])};
+  const int64_t batch = x[0], channels = x[1], height = x[2], width = x[3];
+  const int128 block_area = int128{factor} * factor;
+  if (channels >= 0 && channels % block_area != 0)
+    return describe(channels) + " channels can't be cut by " + std::to_string(factor) + " squared";
+  const int64_t output_channels = channels < 0 ? shape::unknown : static_cast<int64_t>(channels / block_area);
+  result = {batch, output_channels, multiply_sizes(height, factor), multiply_sizes(width, factor)};
   return {};
 }
 
 shape_error space_to_depth(const shape& x, int64_t factor, shape& result) {
   if (x.rank != 4) return wrong_shape_error("x", x, "[N, C, H, W]");
   if (factor < 1) return "the factor is " + std::to_string(factor) + ", not 1 or more";
-  for (size_t i : {2, 3})
-    if (x[i] >= 0 && x[i] % factor != 0)
-      return "size " + describe(x[i]) + " can't be cut into parts of " + std::to_string(factor);
-  const auto divide = [&](int64_t n) { return n < 0 ? shape::unknown : n / factor; };
-  result = {x[0], x[1] < 0 ? shape::unknown : saturate(int128{x[1]} * factor * factor), divide(x[2]), divide(x[3])};
+  const int64_t batch = x[0], channels = x[1], height = x[2], width = x[3];
+  for (int64_t size : {height, width})
+    if (size >= 0 && size % factor != 0)
+      return "size " + describe(size) + " can't be cut into parts of " + std::to_string(factor);
+  const auto divide_by_factor = [&](int64_t size) { return size < 0 ? shape::unknown : size / factor; };
+  const int64_t output_channels = multiply_sizes(multiply_sizes(channels, factor), factor);
+  result = {batch, output_channels, divide_by_factor(height), divide_by_factor(width)};
   return {};
 }
 
 // Checks that `block_shape` has one positive value for each spatial dimension of x, and `amounts` has two non-negative
-// ones.
+// ones: for the begin and the end of the dimension. `name` is the name of `amounts` in error messages.
 static shape_error check_block_parameters(const shape& x, int_span block_shape, text name, int_span amounts) {
-  if (x.rank < 2) return wrong_shape_error("x", x, "[N, C, ...]");
-  const size_t spatial_rank = x.rank - size_t{2};
+  if (x.rank < first_spatial_dim) return wrong_shape_error("x", x, "[N, C, ...]");
+  const size_t spatial_rank = x.rank - first_spatial_dim;
   if (block_shape.size() != spatial_rank) return "block_shape needs " + std::to_string(spatial_rank) + " factors";
   if (amounts.size() != 2 * spatial_rank)
     return std::string(name) + " needs " + std::to_string(2 * spatial_rank) + " amounts";
-  for (size_t i = 0; i < 2 * spatial_rank; ++i) {
-    if (amounts[i] < 0) return std::string(name) + " holds " + std::to_string(amounts[i]);
-    if (block_shape[i / 2] < 1) return "block_shape holds " + std::to_string(block_shape[i / 2]);
+  for (size_t i = 0; i < spatial_rank; ++i) {
+    const int64_t amount_before = amounts[2 * i];
+    const int64_t amount_after = amounts[2 * i + 1];
+    if (amount_before < 0) return std::string(name) + " holds " + std::to_string(amount_before);
+    if (block_shape[i] < 1) return "block_shape holds " + std::to_string(block_shape[i]);
+    if (amount_after < 0) return std::string(name) + " holds " + std::to_string(amount_after);
   }
   return {};
 }
@@ -350,17 +407,21 @@ static shape_error check_block_parameters(const shape& x, int_span block_shape, 
 shape_error batch_to_space(const shape& x, int_span block_shape, int_span crops, shape& result) {
   if (const shape_error error = check_block_parameters(x, block_shape, "crops", crops)) return error;
   shape output = x;
-  int128 block_count = 1;
-  for (size_t i = 2; i < x.rank; ++i) {
-    const int64_t factor = block_shape[i - 2];
-    block_count = saturate(block_count * factor);
-    const int128 size = int128{x[i]} * factor - crops[2 * i - 4] - crops[2 * i - 3];
-    if (x[i] >= 0 && size < 0) return "crops take more than there is of dimension " + std::to_string(i);
-    output[i] = x[i] < 0 ? shape::unknown : saturate(size);
+  int64_t block_size = 1;                       // the number of batch items that become one
+  for (size_t i = 0; i < block_shape.size(); ++i) {
+    const size_t dim = first_spatial_dim + i;
+    block_size = multiply_sizes(block_size, block_shape[i]);
+    if (x[dim] < 0) continue;
+    const int128 cropped_size = int128{x[dim]} * block_shape[i] - crops[2 * i] - crops[2 * i + 1];
+    if (cropped_size < 0) return "crops take more than there is of dimension " + std::to_string(dim);
+    output[dim] = saturate(cropped_size);
   }
-  if (x[0] >= 0 && x[0] % block_count != 0)
-    return "a batch of " + describe(x[0]) + " can't be cut into " + std::to_string(saturate(block_count)) + " blocks";
-  if (x[0] >= 0) output[0] = static_cast<int64_t>(x[0] / block_count);
+  const int64_t batch = x[0];
+  if (batch >= 0) {
+    if (batch % block_size != 0)
+      return "a batch of " + describe(batch) + " can't be cut into " + std::to_string(block_size) + " blocks";
+    output[0] = batch / block_size;
+  }
   result = output;
   return {};
 }
@@ -368,16 +429,16 @@ shape_error batch_to_space(const shape& x, int_span block_shape, int_span crops,
 shape_error space_to_batch(const shape& x, int_span block_shape, int_span paddings, shape& result) {
   if (const shape_error error = check_block_parameters(x, block_shape, "paddings", paddings)) return error;
   shape output = x;
-  int128 batch = x[0];
-  for (size_t i = 2; i < x.rank; ++i) {
-    const int64_t factor = block_shape[i - 2];
-    const int128 size = int128{x[i]} + paddings[2 * i - 4] + paddings[2 * i - 3];
-    if (x[i] >= 0 && size % factor != 0)
-      return "size " + std::to_string(saturate(size)) + " can't be cut into blocks of " + std::to_string(factor);
-    output[i] = x[i] < 0 ? shape::unknown : saturate(size / factor);
-    batch = saturate(batch * factor);
+  for (size_t i = 0; i < block_shape.size(); ++i) {
+    const size_t dim = first_spatial_dim + i;
+    const int64_t factor = block_shape[i];
+    output[0] = multiply_sizes(output[0], factor);
+    if (x[dim] < 0) continue;
+    const int128 padded_size = int128{x[dim]} + paddings[2 * i] + paddings[2 * i + 1];
+    if (padded_size % factor != 0)
+      return "size " + std::to_string(saturate(padded_size)) + " can't be cut into blocks of " + std::to_string(factor);
+    output[dim] = saturate(padded_size / factor);
   }
-  output[0] = x[0] < 0 ? shape::unknown : saturate(batch);
   result = output;
   return {};
 }
@@ -397,28 +458,34 @@ shape_error fill(int_span sizes, shape& result) {
 
 shape_error one_hot(const shape& indices, int64_t one_hot_vector_size, int64_t axis, shape& result) {
   if (indices.rank == shape::capacity) return std::string(too_many_dimensions);
-  const size_t rank = indices.rank + size_t{1};
-  const auto dim = normalize_axis(axis, rank);
-  if (!dim) return axis_out_of_range_error("axis", axis, rank);
+  const size_t output_rank = indices.rank + size_t{1};
+  const auto vector_dim = normalize_axis(axis, output_rank);
+  if (!vector_dim) return axis_out_of_range_error("axis", axis, output_rank);
   if (one_hot_vector_size < 0 && one_hot_vector_size != unknown_value)
     return "one_hot_vector_size is " + std::to_string(one_hot_vector_size);
-  shape output;
-  for (size_t i = 0, indices_dim = 0; i < rank; ++i)
-    output.add(i == *dim ? one_hot_vector_size : indices[indices_dim++]);
-  result = output;
+  result = insert_dimension(indices, *vector_dim, one_hot_vector_size);
   return {};
 }
 
 std::optional<int64_t> range_length(int64_t start, int64_t end, int64_t step) {
+  if (step == 0) return std::nullopt;
   const int128 distance = int128{end} - start;
-  if (step == 0 || (distance < 0 && step > 0) || (distance > 0 && step < 0)) return std::nullopt;
-  return saturate((distance + step + (step > 0 ? -1 : 1)) / step);
+  const bool has_wrong_sign = (distance < 0 && step > 0) || (distance > 0 && step < 0);
+  if (has_wrong_sign) return std::nullopt;
+  // Round the quotient up. Both operands have the same sign.
+  const int128 rounding = step > 0 ? int128{step} - 1 : int128{step} + 1;
+  return saturate((distance + rounding) / step);
 }
 
 std::optional<int64_t> range_length(float start, float end, float step) {
-  const float distance = end - start, steps = std::fabs(distance / step) + 0.5f;
-  if (step == 0 || !std::isfinite(steps) || steps >= 0x1p63f || distance * step < 0) return std::nullopt;
-  return static_cast<int64_t>(steps);
+  constexpr float int64_limit = 0x1p63f;
+  if (step == 0) return std::nullopt;
+  const float distance = end - start;
+  const bool has_wrong_sign = distance * step < 0;
+  if (has_wrong_sign) return std::nullopt;
+  const float length = std::fabs(distance / step) + 0.5f;
+  if (!std::isfinite(length) || length >= int64_limit) return std::nullopt;
+  return static_cast<int64_t>(length);
 }
 
 shape_error shape_of(const shape& x, shape& result) {
@@ -434,8 +501,9 @@ shape_error non_zero(const shape& x, shape& result) {
 shape_error random_categorical(const shape& x, int64_t size, shape& result) {
   if (x.rank == 0) return "x has no dimensions";
   if (size < 0) return "size is " + std::to_string(size);
+  const size_t last_dim = x.rank - size_t{1};
   shape output = x;
-  output[x.rank - size_t{1}] = size;
+  output[last_dim] = size;
   result = output;
   return {};
 }
