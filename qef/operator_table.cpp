@@ -20,84 +20,98 @@ using namespace shape_rules;
 // Infers the results of `squeeze` and `expand_dims`. If the axes are omitted, the declared type of the result
 // determines which dimensions are removed or inserted.
 template <auto rule> std::string infer_with_optional_axes(OperatorCall& call) {
-  if (!call.has_argument(1) && !call.declared_tensor_type(0))
-    return "without axes the type of the result must be written";
+  constexpr size_t axes = 1;
+  const bool has_declared_shape = call.declared_tensor_type(0) != nullptr;
+  if (!call.has_argument(axes) && !has_declared_shape) return "without axes the type of the result must be written";
   return infer<rule>(call);
 }
 
 // Infers the result of `range_1d`. Its length is known if all three arguments are constant. The elements are int32 if
 // all arguments are int32.
 std::string infer_range_1d(OperatorCall& call) {
+  constexpr size_t start = 0, end = 1, step = 2;
   bool are_all_ints = true, are_all_constant = true;
-  for (size_t i : {0, 1, 2}) {
-    are_all_ints &= call.argument_type(i).AsTensorType().GetDataType() == IRDataType::Int32;
-    are_all_constant &= call.constant_value(i) != nullptr;
+  for (size_t parameter : {start, end, step}) {
+    if (call.argument_type(parameter).AsTensorType().GetDataType() != IRDataType::Int32) are_all_ints = false;
+    if (!call.constant_value(parameter)) are_all_constant = false;
   }
+
   call.result_shapes[0] = {shape::unknown};
   if (are_all_constant) {
-    const auto read_float = [&](size_t i) { return static_cast<float>(call.float_value(i)); };
-    const auto length = are_all_ints ? range_length(call.int_value(0), call.int_value(1), call.int_value(2))
-                                     : range_length(read_float(0), read_float(1), read_float(2));
+    const auto read_float = [&](size_t parameter) { return static_cast<float>(call.float_value(parameter)); };
+    const auto length = are_all_ints ? range_length(call.int_value(start), call.int_value(end), call.int_value(step))
+                                     : range_length(read_float(start), read_float(end), read_float(step));
     if (!length) return "no step leads from start to end";
     call.result_shapes[0] = {*length};
   }
-  const IRTensorValueType* declared_type = call.declared_tensor_type(0);
-  call.results[0].data_type = declared_type  ? declared_type->GetDataType()
-                              : are_all_ints ? IRDataType::Int32
-                                             : IRDataType::Fp32;
+
+  call.results[0].data_type = are_all_ints ? IRDataType::Int32 : IRDataType::Fp32;
+  if (const IRTensorValueType* declared_type = call.declared_tensor_type(0))
+    call.results[0].data_type = declared_type->GetDataType();
   return {};
 }
 
-// Infers the result of the operator `shape`. If all sizes are known, the result is a constant. Sizes of 0 are excluded,
-// because `reshape` interprets a 0 as "keep this size".
+// Infers the result of the operator `shape`. If all sizes are known, the result is a constant.
 std::string infer_shape(OperatorCall& call) {
   const shape& x = call.tensor_shape(0);
   const IRTensorValueType* declared_type = call.declared_tensor_type(0);
+  const bool has_int32_result = !declared_type || declared_type->GetDataType() == IRDataType::Int32;
+  // Sizes of 0 are excluded, because `reshape` interprets a 0 as "keep this size".
   const auto is_positive_int32 = [](int64_t n) { return n > 0 && n <= std::numeric_limits<int32_t>::max(); };
-  if (!call.has_unknown_rank() && std::ranges::all_of(x.sizes(), is_positive_int32) &&
-      (!declared_type || declared_type->GetDataType() == IRDataType::Int32)) {
-    const std::vector<int32_t> sizes(x.sizes().begin(), x.sizes().end());
+  const bool are_sizes_constant = !call.has_unknown_rank() && std::ranges::all_of(x.sizes(), is_positive_int32);
+  if (are_sizes_constant && has_int32_result) {
     Storage& storage = call.storage();
-    call.results[0].value = storage.make<IRTensorValue>(
-        storage, *storage.make<IRTensorValueType>(IRDataType::Int32, shape{x.rank}),
-        storage.copy(std::span<const int32_t>(sizes)).data(), sizes.size());
+    const std::vector<int32_t> sizes(x.sizes().begin(), x.sizes().end());
+    const std::span<const int32_t> stored_sizes = storage.copy(std::span<const int32_t>(sizes));
+    const auto* type = storage.make<IRTensorValueType>(IRDataType::Int32, shape{x.rank});
+    call.results[0].value = storage.make<IRTensorValue>(storage, *type, stored_sizes.data(), stored_sizes.size());
   }
   return infer<shape_of>(call);
 }
 
-std::string infer_non_maximum_suppression(OperatorCall& call) {
-  const double max_boxes = call.float_value(2);
-  const shape &boxes = call.tensor_shape(0), &scores = call.tensor_shape(1);
-  if (call.has_unknown_rank()) return {};
-  if (!(max_boxes >= 0 && max_boxes < 0x1p31)) return "max_boxes is no count";
-  return non_maximum_suppression(boxes, scores, static_cast<int64_t>(max_boxes), call.has_argument(5),
-                                 call.result_shapes);
-}
-
-template <int64_t gates> std::string infer_recurrent(OperatorCall& call) {
-  const shape &x = call.tensor_shape(0), &initial_h = call.tensor_shape(1), &weight_ih = call.tensor_shape(2),
-              &weight_hh = call.tensor_shape(3);
-  const shape *bias = call.optional_tensor_shape(4), *input_bias = gates == 3 ? call.optional_tensor_shape(5) : nullptr;
-  if (call.has_unknown_rank()) return {};
-  return recurrent(x, initial_h, weight_ih, weight_hh, bias, input_bias, gates, call.int_value(gates == 3 ? 6 : 5) != 0,
-                   call.result_shapes);
-}
-
-std::string infer_lstm(OperatorCall& call) {
-  const shape &x = call.tensor_shape(0), &initial_h = call.tensor_shape(1), &initial_c = call.tensor_shape(2);
-  const lstm_weights forward{&call.tensor_shape(3), &call.tensor_shape(4), call.optional_tensor_shape(5)};
-  const lstm_weights backward{call.optional_tensor_shape(6), call.optional_tensor_shape(7),
-                              call.optional_tensor_shape(8)};
-  if (call.has_unknown_rank()) return {};
-  return lstm(x, initial_h, initial_c, forward, backward, call.string_value(9) == "bidirectional",
-              call.int_value(10) != 0, call.result_shapes);
-}
-
 std::string infer_sparse_to_dense(OperatorCall& call) {
-  const IRTensorValueType &data = call.argument_type(0).AsTensorType(), &mask = call.argument_type(1).AsTensorType();
+  const IRTensorValueType& nonzero_data = call.argument_type(0).AsTensorType();
+  const IRTensorValueType& mask = call.argument_type(1).AsTensorType();
   const IRTensorValueType* result = call.declared_tensor_type(0);
-  if (!result || result->GetDataType() != data.GetDataType()) return "the result must have the type of nonzero_data";
-  return constexpr_sparse_to_dense(mask.GetShape(), FindDataType(mask.GetDataType())->bits, call.result_shapes[0]);
+  if (!result || result->GetDataType() != nonzero_data.GetDataType())
+    return "the result must have the type of nonzero_data";
+  const int64_t mask_width = FindDataType(mask.GetDataType())->bits;
+  return constexpr_sparse_to_dense(mask.GetShape(), mask_width, call.result_shapes[0]);
+}
+
+// Shape rules that have the parameters of an operator, in the same order, and call a rule with other parameters.
+
+shape_error infer_selected_boxes(const shape& boxes, const shape& scores, double max_boxes, double /*iou_threshold*/,
+                                 bool /*per_class_suppression*/, const shape* score_threshold,
+                                 std::span<shape> results) {
+  constexpr double max_boxes_limit = 0x1p31;
+  const bool is_count = max_boxes >= 0 && max_boxes < max_boxes_limit;        // false for NaN
+  if (!is_count) return "max_boxes is no count";
+  const bool has_score_threshold = score_threshold != nullptr;
+  return non_maximum_suppression(boxes, scores, static_cast<int64_t>(max_boxes), has_score_threshold, results);
+}
+
+shape_error rnn(const shape& x, const shape& initial_h, const shape& weight_ih, const shape& weight_hh,
+                const shape* bias, bool output_sequence, std::span<shape> results) {
+  constexpr int64_t gates = 1;
+  const shape* const input_bias = nullptr;
+  return recurrent(x, initial_h, weight_ih, weight_hh, bias, input_bias, gates, output_sequence, results);
+}
+
+shape_error gru(const shape& x, const shape& initial_h, const shape& weight_ih, const shape& weight_hh,
+                const shape* bias, const shape* input_bias, bool output_sequence, std::span<shape> results) {
+  constexpr int64_t gates = 3;
+  return recurrent(x, initial_h, weight_ih, weight_hh, bias, input_bias, gates, output_sequence, results);
+}
+
+shape_error lstm_with_direction(const shape& x, const shape& initial_h, const shape& initial_c, const shape& weight_ih,
+                                const shape& weight_hh, const shape* bias, const shape* weight_ih_back,
+                                const shape* weight_hh_back, const shape* bias_back, text direction,
+                                bool output_sequence, std::span<shape> results) {
+  const lstm_weights forward{.ih = &weight_ih, .hh = &weight_hh, .bias = bias};
+  const lstm_weights backward{.ih = weight_ih_back, .hh = weight_hh_back, .bias = bias_back};
+  const bool is_bidirectional = direction == "bidirectional";
+  return lstm(x, initial_h, initial_c, forward, backward, is_bidirectional, output_sequence, results);
 }
 
 std::string reject_const(OperatorCall&) { return "a constant is written as const name = value"; }
@@ -177,7 +191,7 @@ constexpr Row operator_table[] = {
      "x", infer<affine>},
     {"non_maximum_suppression",
      "boxes, scores, max_boxes=f, iou_threshold=f, per_class_suppression=b?, score_threshold=f?",
-     "boxes, scores, int32, int32?", infer_non_maximum_suppression},
+     "boxes, scores, int32, int32?", infer<infer_selected_boxes>},
 
     // Matrix products and attention
     {"linear", "x, weight, bias?", "x", infer<linear>},
@@ -245,16 +259,16 @@ constexpr Row operator_table[] = {
 
     // Recurrent layers
     {"rnn", "x, initial_h, weight_ih, weight_hh, bias?, output_sequence=b?, direction=s?, activation=s?", "x, x",
-     infer_recurrent<1>},
+     infer<rnn>},
     {"gru",
      "x, initial_h, weight_ih, weight_hh, bias?, input_bias?, output_sequence=b?, direction=s?, reset_after=b?, "
      "activation=s?, recurrent_activation=s?",
-     "x, x", infer_recurrent<3>},
+     "x, x", infer<gru>},
     {"lstm",
      "x, initial_h, initial_c, weight_ih, weight_hh, bias?, weight_ih_back?, weight_hh_back?, bias_back?, "
      "direction=s?, output_sequence=b?, peephole?, peephole_back?, activation=s?, recurrent_activation=s?, "
      "cell_activation=s?, clip=f?",
-     "x, x, x", infer_lstm},
+     "x, x, x", infer<lstm_with_direction>},
 
     // Lists, control flow, calls, states, buffers
     {"make_list", "init_length~i, elem_shape~i..., dtype=s?", "written", infer_make_list},
@@ -287,22 +301,26 @@ class CommonOpset : public IROpset {
   explicit CommonOpset(std::string_view name) : name_(name) {
     const bool is_legacy = name != "tza18";
     for (const Row& row : operator_table) {
-      const IROperator definition =
-          IROperator::Make(is_legacy && !row.legacy_parameters.empty() ? row.legacy_parameters : row.parameters,
-                           row.results, nullptr, row.infer);
-      for (std::string_view names = row.names; !names.empty();) {
-        const size_t name_end = names.find(' ');
-        RegisterOp(names.substr(0, name_end), definition);
-        names.remove_prefix(name_end == names.npos ? names.size() : name_end + 1);
-      }
+      const bool has_legacy_parameters = is_legacy && !row.legacy_parameters.empty();
+      const std::string_view parameters = has_legacy_parameters ? row.legacy_parameters : row.parameters;
+      RegisterNames(row.names, IROperator::Make(parameters, row.results, row.infer));
     }
     // In older opsets, this operator has the shape of its result as an attribute.
     if (is_legacy)
-      RegisterOp("constexpr_lut_to_dense", IROperator::Make("@shape=u[], @lut, @indices", "lut", nullptr, infer<fill>));
+      RegisterOp("constexpr_lut_to_dense", IROperator::Make("@shape=u[], @lut, @indices", "lut", infer<fill>));
   }
   std::string_view GetName() const override { return name_; }
 
  private:
+  // Registers the operator under each name in a list that is separated by blanks.
+  void RegisterNames(std::string_view names, const IROperator& definition) {
+    while (!names.empty()) {
+      const std::string_view first_name = names.substr(0, names.find(' '));
+      RegisterOp(first_name, definition);
+      names.remove_prefix(std::min(first_name.size() + 1, names.size()));
+    }
+  }
+
   std::string_view name_;
 };
 

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <charconv>
 #include <numeric>
-#include <tuple>
 
 namespace QEF {
 namespace {
@@ -67,70 +66,93 @@ template <class F> void for_each_entry(std::string_view text, F&& process_entry)
   }
 }
 
+// Returns the kind whose letter begins the text, or null.
+const ParameterKind* find_kind(std::string_view text) {
+  for (const ParameterKind& kind : parameter_kinds)
+    if (text.starts_with(kind.letter)) return &kind;
+  return nullptr;
+}
+
+// Parses a parameter in the syntax of `IRParameter::Parse`, such as "axis=i?-1".
+IRParameter parse_parameter(std::string_view text) {
+  IRParameter parameter{.data_types = all_tensor_types_mask};
+  parameter.is_attribute = consume_prefix(text, "@");
+  const size_t name_end = std::min(text.find_first_of("=~:.?"), text.size());
+  parameter.name = text.substr(0, name_end);
+  text.remove_prefix(name_end);
+  if (parameter.name == "*") {
+    parameter.accepts = IRParameter::Accepts::any;
+    parameter.is_optional = true;
+  }
+
+  parameter.must_be_constant = text.starts_with('=') || parameter.is_attribute;
+  const bool has_kind = consume_prefix(text, "=") || consume_prefix(text, "~") || consume_prefix(text, ":");
+  if (has_kind) {
+    if (const ParameterKind* kind = find_kind(text)) {
+      parameter.accepts = kind->accepts;
+      parameter.data_types = kind->data_types;
+      text.remove_prefix(1);
+    }
+    if (consume_prefix(text, "[]")) parameter.accepts = IRParameter::Accepts::list;
+  }
+
+  parameter.is_variadic = consume_prefix(text, "...");
+  if (consume_prefix(text, "?")) {
+    parameter.is_optional = true;
+    // The rest is the default value. If there is none, the value stays 0.
+    std::from_chars(text.data(), text.data() + text.size(), parameter.default_value);
+  }
+  return parameter;
+}
+
+// Returns a list such as "int8, int16 or int32", or an empty text if all types of tensors are accepted.
+std::string describe_data_types(uint32_t data_types) {
+  if (data_types == all_tensor_types_mask) return {};
+  std::string description;
+  int remaining_type_count = std::popcount(data_types);
+  for (const IRDataTypeInfo& type_info : data_type_table) {
+    const bool is_accepted = data_types & data_type_mask({type_info.type});
+    if (!is_accepted) continue;
+    description += type_info.name;
+    --remaining_type_count;
+    if (remaining_type_count > 1) description += ", ";
+    if (remaining_type_count == 1) description += " or ";
+  }
+  return description;
+}
+
 }  // namespace
 
 std::vector<IRParameter> IRParameter::Parse(std::string_view text) {
   std::vector<IRParameter> parameters;
-  for_each_entry(text, [&](std::string_view entry) {
-    IRParameter parameter{.data_types = all_tensor_types_mask};
-    parameter.is_attribute = consume_prefix(entry, "@");
-    const size_t name_end = std::min(entry.find_first_of("=~:.?"), entry.size());
-    parameter.name = entry.substr(0, name_end);
-    entry.remove_prefix(name_end);
-    if (parameter.name == "*")
-      parameter = {.name = "*", .accepts = Accepts::any, .data_types = all_tensor_types_mask, .is_optional = true};
-    parameter.must_be_constant = entry.starts_with('=') || parameter.is_attribute;
-    if (consume_prefix(entry, "=") || consume_prefix(entry, "~") || consume_prefix(entry, ":")) {
-      for (const ParameterKind& kind : parameter_kinds)
-        if (entry.starts_with(kind.letter)) {
-          parameter.accepts = kind.accepts;
-          parameter.data_types = kind.data_types;
-          entry.remove_prefix(1);
-          break;
-        }
-      if (consume_prefix(entry, "[]")) parameter.accepts = Accepts::list;
-    }
-    parameter.is_variadic = consume_prefix(entry, "...");
-    if (consume_prefix(entry, "?")) {
-      parameter.is_optional = true;
-      std::from_chars(entry.data(), entry.data() + entry.size(), parameter.default_value);
-    }
-    parameters.push_back(parameter);
-  });
+  for_each_entry(text, [&](std::string_view entry) { parameters.push_back(parse_parameter(entry)); });
   return parameters;
 }
 
 std::string IRParameter::Describe() const {
+  const std::string types = describe_data_types(data_types);
+  const std::string types_prefix = types.empty() ? "" : types + " ";
   switch (accepts) {
     case Accepts::tensor_list: return "a list of tensors";
     case Accepts::state: return "a state";
     case Accepts::buffer: return "a buffer";
     case Accepts::any: return "a tensor or a list";
-    default: break;
+    case Accepts::tensor: return types.empty() ? "a tensor" : "a tensor of " + types;
+    case Accepts::scalar: return "one " + types_prefix + "value";
+    case Accepts::list: break;
   }
-  std::string types;
-  if (data_types != all_tensor_types_mask) {
-    int remaining_type_count = std::popcount(data_types);
-    for (const IRDataTypeInfo& type_info : data_type_table)
-      if (data_types & data_type_mask({type_info.type})) {
-        types += type_info.name;
-        if (--remaining_type_count > 0) types += remaining_type_count == 1 ? " or " : ", ";
-      }
-  }
-  if (accepts == Accepts::tensor) return types.empty() ? "a tensor" : "a tensor of " + types;
-  if (accepts == Accepts::scalar) return "one " + (types.empty() ? "" : types + " ") + "value";
-  return "a list of " + (types.empty() ? "" : types + " ") + "values";
+  return "a list of " + types_prefix + "values";
 }
 
-IROperator IROperator::Make(std::string_view parameters, std::string_view results, Validate validate, Infer infer) {
+IROperator IROperator::Make(std::string_view parameters, std::string_view results, Infer infer, Validate validate) {
   IROperator definition;
+  definition.validate_ = validate;
+  definition.infer_ = infer;
   definition.parameters_ = IRParameter::Parse(parameters);
   if (definition.parameters_.size() > max_parameters) throw std::length_error("an operator with too many parameters");
   for_each_entry(results, [&](std::string_view entry) {
-    ResultDefinition result;
     const std::string_view type = entry.substr(0, entry.find_first_of(".?"));
-    result.is_optional = entry.ends_with('?');
-    result.is_variadic = entry.find("...") != entry.npos;
+    ResultDefinition result{.is_optional = entry.ends_with('?'), .is_variadic = entry.find("...") != entry.npos};
     const auto parameter = std::ranges::find(definition.parameters_, type, &IRParameter::name);
     if (parameter != definition.parameters_.end())
       result.parameter = static_cast<size_t>(parameter - definition.parameters_.begin());
@@ -138,8 +160,6 @@ IROperator IROperator::Make(std::string_view parameters, std::string_view result
       result.data_type = info->type;
     definition.results_.push_back(result);
   });
-  definition.validate_ = validate;
-  definition.infer_ = infer;
   return definition;
 }
 
@@ -172,7 +192,7 @@ size_t edit_distance(std::string_view a, std::string_view b) {
   for (size_t i = 0; i < a.size(); ++i) {
     size_t diagonal = std::exchange(distances[0], i + 1);
     for (size_t j = 0; j < b.size(); ++j) {
-      const size_t replacement_distance = diagonal + (a[i] != b[j]);
+      const size_t replacement_distance = a[i] == b[j] ? diagonal : diagonal + 1;
       diagonal = distances[j + 1];
       distances[j + 1] = std::min({replacement_distance, diagonal + 1, distances[j] + 1});
     }
@@ -180,31 +200,45 @@ size_t edit_distance(std::string_view a, std::string_view b) {
   return distances.back();
 }
 
+std::string to_lowercase(std::string_view name) {
+  std::string lowercase(name);
+  for (char& c : lowercase)
+    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+  return lowercase;
+}
+
+// An operator that may be suggested for an unknown name. The smallest one is suggested: the one with the smallest edit
+// distance, and among several, one that the unknown name begins with. This makes `conv` the suggestion for `conv2d`.
+struct Suggestion {
+  size_t distance;
+  bool is_no_prefix;
+  std::string_view name;
+  friend auto operator<=>(const Suggestion&, const Suggestion&) = default;
+};
+
 }  // namespace
 
 std::string IROpset::DescribeUnknownOperator(std::string_view name) const {
-  const std::string error_text = "there is no operator `" + std::string(name) + "`";
   // the opset's prefix, such as "veltx.", which is also put before the suggestion
   const std::string_view prefix = name.substr(0, name.find('.') + 1);
-  std::string lowercase_name(name.substr(prefix.size()));
   // Convert to lower case, so that ReLU is similar to relu.
-  for (char& c : lowercase_name) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
-  // The operator with the smallest tuple is suggested. A tuple contains the edit distance, whether the unknown name
-  // doesn't begin with the operator's name, and the operator's name. The second element makes `conv` the suggestion for
-  // `conv2d`.
-  using candidate = std::tuple<size_t, bool, std::string_view>;
-  candidate best_candidate{std::min<size_t>(lowercase_name.size() / 3, 3) + 1, false, {}};
-  for (const auto& [op_name, definition] : operators_) {
+  const std::string unknown_name = to_lowercase(name.substr(prefix.size()));
+  // Up to a third of the letters may differ, but no more than 3.
+  const size_t max_distance = std::min<size_t>(unknown_name.size() / 3, 3);
+  Suggestion best{.distance = max_distance + 1, .is_no_prefix = false, .name = {}};
+  for (const auto& [candidate, definition] : operators_) {
     // The difference of the names' lengths is a lower bound of their edit distance. It excludes most names.
-    if (std::max(op_name.size(), lowercase_name.size()) - std::min(op_name.size(), lowercase_name.size()) >
-        std::get<0>(best_candidate))
-      continue;
-    best_candidate = std::min(best_candidate, candidate{edit_distance(lowercase_name, op_name),
-                                                        !lowercase_name.starts_with(op_name), op_name});
+    const auto [min_length, max_length] = std::minmax(candidate.size(), unknown_name.size());
+    if (max_length - min_length > best.distance) continue;
+    const Suggestion suggestion{.distance = edit_distance(unknown_name, candidate),
+                                .is_no_prefix = !unknown_name.starts_with(candidate),
+                                .name = candidate};
+    best = std::min(best, suggestion);
   }
-  const std::string_view suggestion = std::get<2>(best_candidate);
-  return suggestion.empty() ? error_text
-                            : error_text + ": did you mean `" + std::string(prefix) + std::string(suggestion) + "`?";
+
+  const std::string error_text = "there is no operator `" + std::string(name) + "`";
+  if (best.name.empty()) return error_text;
+  return error_text + ": did you mean `" + std::string(prefix) + std::string(best.name) + "`?";
 }
 
 QEFContext::QEFContext() = default;

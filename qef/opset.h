@@ -67,8 +67,8 @@ class IROperator {
   // Determines the data type of a result: the type of an argument (`parameter`), or a fixed type (`data_type`). If the
   // argument is omitted, the first argument's type is used. If neither member is set, programs must declare the type.
   struct ResultDefinition {
-    std::optional<size_t> parameter;
-    std::optional<IRDataType> data_type;
+    std::optional<size_t> parameter = {};
+    std::optional<IRDataType> data_type = {};
     bool is_optional = false;           // the result can be omitted
     bool is_variadic = false;           // the operation can have several such results
 
@@ -78,7 +78,8 @@ class IROperator {
   // Creates the definition of an operator. `parameters` is parsed by `IRParameter::Parse`. `results` lists the data
   // type of each result: the name of a parameter, a data type, or "written" if programs must declare the type. An entry
   // ends in ? for an optional result, and in ... for a result that can occur several times.
-  static IROperator Make(std::string_view parameters, std::string_view results, Validate validate, Infer infer);
+  static IROperator Make(std::string_view parameters, std::string_view results, Infer infer,
+                         Validate validate = nullptr);
 
   std::span<const IRParameter> GetParameters() const { return parameters_; }
   const IRParameter* FindParameter(std::string_view name) const;      // returns null if there is no such parameter

@@ -2,43 +2,60 @@
 
 #include "qef/shape_rules.h"
 
-#include <iterator>
-
 namespace QEF::shape_rules {
 namespace {
 
-// Checks that an operand has the expected number of elements, in any shape. With `allows_scalar`, a single element is
-// also accepted. The operand may be null.
-shape_error check_element_count(text name, const shape* operand, int64_t expected, bool allows_scalar = false) {
+// Whether an operand may have one element instead of one for each channel.
+enum class single_element { rejected, accepted };
+
+// Checks that an operand has the expected number of elements, in any shape. The operand may be null.
+shape_error check_element_count(text name, const shape* operand, int64_t expected_count,
+                                single_element single = single_element::rejected) {
   if (!operand) return {};
   const int64_t element_count = count_elements(operand->sizes());
-  if (are_compatible_sizes(element_count, expected) || (allows_scalar && element_count == 1)) return {};
-  return std::string(name) + " needs " + describe(expected) + " values, not " + describe(element_count);
+  if (are_compatible_sizes(element_count, expected_count)) return {};
+  if (single == single_element::accepted && element_count == 1) return {};
+  return std::string(name) + " needs " + describe(expected_count) + " values, not " + describe(element_count);
 }
 
-struct channel_operand { text name; const shape* operand; bool allows_scalar; };
+struct channel_operand {
+  text name;
+  const shape* operand;                         // null if the operand is omitted
+  single_element single = single_element::rejected;
+};
 
 shape_error check_per_channel_operands(const shape& x, std::initializer_list<channel_operand> operands, shape& result) {
   if (x.rank < 2) return wrong_shape_error("x", x, "[N, C, ...]");
-  for (const auto& [name, operand, allows_scalar] : operands)
-    if (const shape_error error = check_element_count(name, operand, x[1], allows_scalar)) return error;
+  const int64_t channels = x[1];
+  for (const auto& [name, operand, single] : operands)
+    if (const shape_error error = check_element_count(name, operand, channels, single)) return error;
   return copy_shape(x, result);
 }
 
-shape drop_trailing_dimensions(const shape& x, size_t dropped_count) {
-  shape remaining;
-  for (size_t i = 0; i + dropped_count < x.rank; ++i) remaining.add(x[i]);
-  return remaining;
+struct matrix_size { int64_t rows, columns; };
+
+// Returns the size of the matrices in a tensor of at least 2 dimensions, after they have been transposed if necessary.
+matrix_size read_matrix_size(const shape& x, bool is_transposed) {
+  const int64_t rows = x[x.rank - size_t{2}], columns = x[x.rank - size_t{1}];
+  if (is_transposed) return {.rows = columns, .columns = rows};
+  return {.rows = rows, .columns = columns};
+}
+
+// Returns the batch dimensions of a matrix operand. A vector has none.
+shape drop_matrix_dimensions(const shape& x) {
+  shape batch_shape;
+  if (x.rank > 2) append_sizes(batch_shape, x.sizes().first(x.rank - size_t{2}));
+  return batch_shape;
 }
 
 }  // namespace
 
 shape_error prelu(const shape& x, const shape& alpha, shape& result) {
-  return check_per_channel_operands(x, {{"alpha", &alpha, false}}, result);
+  return check_per_channel_operands(x, {{"alpha", &alpha}}, result);
 }
 
 shape_error softplus_parametric(const shape& x, const shape& alpha, const shape& beta, shape& result) {
-  return check_per_channel_operands(x, {{"alpha", &alpha, false}, {"beta", &beta, false}}, result);
+  return check_per_channel_operands(x, {{"alpha", &alpha}, {"beta", &beta}}, result);
 }
 
 // --- Matrix products and attention
@@ -46,112 +63,182 @@ shape_error softplus_parametric(const shape& x, const shape& alpha, const shape&
 shape_error linear(const shape& x, const shape& weight, const shape* bias, shape& result) {
   if (x.rank == 0) return "x has no dimensions";
   if (weight.rank != 2) return wrong_shape_error("weight", weight, "[N, K]");
-  const int64_t columns = x[x.rank - size_t{1}];
-  if (!are_compatible_sizes(columns, weight[1]))
-    return "x has " + describe(columns) + " columns, weight " + describe(weight[1]);
-  if (const shape_error error = check_element_count("bias", bias, weight[0])) return error;
+  const int64_t output_columns = weight[0], weight_columns = weight[1];
+  const size_t last_dim = x.rank - size_t{1};
+  if (!are_compatible_sizes(x[last_dim], weight_columns))
+    return "x has " + describe(x[last_dim]) + " columns, weight " + describe(weight_columns);
+  if (const shape_error error = check_element_count("bias", bias, output_columns)) return error;
   shape product = x;
-  product[x.rank - size_t{1}] = weight[0];
+  product[last_dim] = output_columns;
   result = product;
   return {};
 }
 
 shape_error matmul(const shape& x, const shape& y, bool transpose_x, bool transpose_y, shape& result) {
   if (x.rank == 0 || y.rank == 0) return "x and y need at least one dimension";
+
+  // A vector x is a row, and a vector y a column. Vectors aren't transposed, and the result has no dimension for them.
   const bool is_x_vector = x.rank == 1, is_y_vector = y.rank == 1;
-  const size_t x_last = x.rank - size_t{1}, y_last = y.rank - size_t{1};
-  const int64_t x_columns = is_x_vector || !transpose_x ? x[x_last] : x[x_last - 1];
-  const int64_t y_rows = is_y_vector || transpose_y ? y[y_last] : y[y_last - 1];
-  if (!are_compatible_sizes(x_columns, y_rows))
-    return "x has " + describe(x_columns) + " columns, y " + describe(y_rows) + " rows";
+  const matrix_size x_size = is_x_vector ? matrix_size{.rows = 1, .columns = x[0]} : read_matrix_size(x, transpose_x);
+  const matrix_size y_size = is_y_vector ? matrix_size{.rows = y[0], .columns = 1} : read_matrix_size(y, transpose_y);
+  if (!are_compatible_sizes(x_size.columns, y_size.rows))
+    return "x has " + describe(x_size.columns) + " columns, y " + describe(y_size.rows) + " rows";
+
   shape product;
-  if (const shape_error error =
-          broadcast(std::array{drop_trailing_dimensions(x, 2), drop_trailing_dimensions(y, 2)}, product))
-    return error;
-  if (!is_x_vector) product.add(transpose_x ? x[x_last] : x[x_last - 1]);
-  if (!is_y_vector) product.add(transpose_y ? y[y_last - 1] : y[y_last]);
+  const std::array batch_shapes{drop_matrix_dimensions(x), drop_matrix_dimensions(y)};
+  if (const shape_error error = broadcast(batch_shapes, product)) return error;
+  if (!is_x_vector) product.add(x_size.rows);
+  if (!is_y_vector) product.add(y_size.columns);
   result = product;
   return {};
 }
 
-shape_error einsum(shapes values, text equation, shape& result) {
-  const auto make_error = [&](const std::string& text) {
-    return "equation \"" + std::string(equation) + "\": " + text;
-  };
-  if (values.size() > 2) return "there are " + std::to_string(values.size()) + " values, not one or two";
-  if (equation.size() > 100) return "the equation is too long";
-  std::string letters;                                       // the equation without blanks, such as "ij,jk->ik"
-  std::ranges::copy_if(equation, std::back_inserter(letters), [](char c) { return c != ' '; });
-  const size_t arrow = std::min(letters.find("->"), letters.size());      // Without an arrow, the result is a scalar.
-  const text output_letters = text(letters).substr(std::min(arrow + 2, letters.size()));
-  const size_t comma = std::min(letters.find(','), arrow);
-  const text input_letters[] = {text(letters).substr(0, comma),
-                                comma < arrow ? text(letters).substr(comma + 1, arrow - comma - 1) : text()};
-  if ((values.size() == 2) != (comma < arrow))
-    return make_error("it does not name " + std::to_string(values.size()) + " values");
+// --- Einsum
 
-  // For each letter of the equation, the size of its dimension in the first and the second operand.
-  std::array<std::array<std::optional<int64_t>, 2>, 26> sizes_by_letter;
-  for (size_t v = 0; v < values.size(); ++v) {
-    const shape& x = values[v];
-    if (input_letters[v].size() != x.rank)
-      return make_error(std::string(input_letters[v]) + " does not name the dimensions of " + describe(x));
-    for (size_t i = 0; i < x.rank; ++i) {
-      const char letter = input_letters[v][i];
-      if (letter < 'a' || letter > 'z') return make_error("dimensions are named by letters from a to z");
-      auto& size = sizes_by_letter[static_cast<size_t>(letter - 'a')][v];
-      if (size && !are_compatible_sizes(*size, x[i]))
-        return make_error(std::string(1, letter) + " is both " + describe(*size) + " and " + describe(x[i]));
-      size = size ? merge_sizes(*size, x[i]) : x[i];
-    }
+namespace {
+
+// The parts of an equation such as "ij,jk->ik". Each letter names a dimension.
+struct einsum_equation {
+  text inputs[2];                               // The second one is empty if there is only one operand.
+  text output;
+  bool has_two_inputs;
+};
+
+// Splits an equation without blanks. The result refers to its text. Without an arrow, the output is a scalar.
+einsum_equation split_equation(text equation) {
+  const size_t arrow = equation.find("->");
+  const text input_list = equation.substr(0, arrow);
+  const size_t comma = input_list.find(',');
+  einsum_equation parts{.inputs = {input_list.substr(0, comma)}, .output = {}, .has_two_inputs = comma != text::npos};
+  if (parts.has_two_inputs) parts.inputs[1] = input_list.substr(comma + 1);
+  if (arrow != text::npos) parts.output = equation.substr(arrow + 2);
+  return parts;
+}
+
+bool is_dimension_letter(char c) { return c >= 'a' && c <= 'z'; }
+
+// The size of the dimension that each letter names in an operand. Letters that the operand doesn't have are nullopt.
+class letter_sizes {
+ public:
+  std::optional<int64_t>& operator[](char letter) { return sizes_[static_cast<size_t>(letter - 'a')]; }
+
+ private:
+  std::array<std::optional<int64_t>, 26> sizes_;
+};
+
+std::string letter_size_error(char letter, int64_t size, int64_t other_size) {
+  return std::string(1, letter) + " is both " + describe(size) + " and " + describe(other_size);
+}
+
+// Reads the sizes of x, whose dimensions are named by `letters`. A letter that occurs twice selects a diagonal.
+shape_error read_letter_sizes(text letters, const shape& x, letter_sizes& sizes) {
+  if (letters.size() != x.rank) return std::string(letters) + " does not name the dimensions of " + describe(x);
+  for (size_t i = 0; i < x.rank; ++i) {
+    const char letter = letters[i];
+    if (!is_dimension_letter(letter)) return "dimensions are named by letters from a to z";
+    std::optional<int64_t>& size = sizes[letter];
+    if (size && !are_compatible_sizes(*size, x[i])) return letter_size_error(letter, *size, x[i]);
+    size = size ? merge_sizes(*size, x[i]) : x[i];
   }
+  return {};
+}
+
+// Checks that letter i of the output occurs in an input, and not before in the output.
+shape_error check_output_letter(const einsum_equation& equation, size_t i) {
+  const char letter = equation.output[i];
+  const bool is_input_letter = equation.inputs[0].find(letter) != text::npos ||
+                               equation.inputs[1].find(letter) != text::npos;
+  if (!is_dimension_letter(letter) || !is_input_letter) return "no value has " + std::string(1, letter);
+  if (equation.output.find(letter) != i) return "the result has " + std::string(1, letter) + " twice";
+  return {};
+}
+
+// Returns the size of an output dimension that both inputs have. One of them may be broadcast.
+int64_t broadcast_sizes(int64_t first_size, int64_t second_size) {
+  if (first_size < 0 || second_size < 0) return shape::unknown;
+  return first_size == 1 ? second_size : first_size;
+}
+
+}  // namespace
+
+shape_error einsum(shapes values, text equation, shape& result) {
+  constexpr size_t max_equation_length = 100;
+  if (values.size() > 2) return "there are " + std::to_string(values.size()) + " values, not one or two";
+  if (equation.size() > max_equation_length) return "the equation is too long";
+  const auto describe_error = [&](const std::string& error) {
+    return "equation \"" + std::string(equation) + "\": " + error;
+  };
+  std::string equation_without_blanks(equation);
+  std::erase(equation_without_blanks, ' ');
+  const einsum_equation parts = split_equation(equation_without_blanks);
+  const bool has_two_values = values.size() == 2;
+  if (parts.has_two_inputs != has_two_values)
+    return describe_error("it does not name " + std::to_string(values.size()) + " values");
+
+  letter_sizes first_sizes, second_sizes;
+  if (const shape_error error = read_letter_sizes(parts.inputs[0], values[0], first_sizes))
+    return describe_error(error);
+  if (has_two_values)
+    if (const shape_error error = read_letter_sizes(parts.inputs[1], values[1], second_sizes))
+      return describe_error(error);
+
   shape product;
-  for (size_t i = 0; i < output_letters.size(); ++i) {
-    const char letter = output_letters[i];
-    if (letter < 'a' || letter > 'z' || input_letters[0].find(letter) + input_letters[1].find(letter) == 2 * text::npos)
-      return make_error("no value has " + std::string(1, letter));
-    if (output_letters.find(letter) != i) return make_error("the result has " + std::string(1, letter) + " twice");
-    if (!product.add(0)) return std::string(too_many_dimensions);
+  for (size_t i = 0; i < parts.output.size(); ++i) {
+    if (const shape_error error = check_output_letter(parts, i)) return describe_error(error);
+    if (product.rank == shape::capacity) return std::string(too_many_dimensions);
+    product.add(shape::unknown);                // replaced below
   }
-  for (size_t letter_index = 0; letter_index < sizes_by_letter.size(); ++letter_index) {
-    const auto [first_size, second_size] = sizes_by_letter[letter_index];
-    const char letter = static_cast<char>('a' + letter_index);
-    const size_t dim = output_letters.find(letter);
-    if (first_size && second_size && !are_compatible_sizes(*first_size, *second_size) &&
-        (dim == text::npos || (*first_size != 1 && *second_size != 1)))
-      return make_error(std::string(1, letter) + " is both " + describe(*first_size) + " and " +
-                        describe(*second_size));
-    if (dim != text::npos)
-      product[dim] = first_size && second_size ? (*first_size < 0 || *second_size < 0 ? shape::unknown
-                                                  : *first_size == 1                  ? *second_size
-                                                                                      : *first_size)
-                     : first_size              ? *first_size
-                                               : *second_size;
+  for (char letter = 'a'; letter <= 'z'; ++letter) {
+    const std::optional<int64_t> first_size = first_sizes[letter], second_size = second_sizes[letter];
+    const size_t output_dim = parts.output.find(letter);
+    const bool is_summed = output_dim == text::npos;
+    if (first_size && second_size) {
+      // Only dimensions of the output can be broadcast.
+      const bool is_broadcast = !is_summed && (*first_size == 1 || *second_size == 1);
+      if (!is_broadcast && !are_compatible_sizes(*first_size, *second_size))
+        return describe_error(letter_size_error(letter, *first_size, *second_size));
+      if (!is_summed) product[output_dim] = broadcast_sizes(*first_size, *second_size);
+    } else if (!is_summed) {
+      product[output_dim] = first_size ? *first_size : *second_size;
+    }
   }
   result = product;
   return {};
+}
+
+// --- Attention
+
+// Checks that an operand of the attention agrees with `reference`, the query or key, in dimension `dim`, and with the
+// query in all batch dimensions.
+static shape_error check_attention_operand(text name, const shape& x, const shape& query, size_t dim,
+                                           const shape& reference) {
+  const size_t row_dim = query.rank - size_t{2}, column_dim = query.rank - size_t{1};
+  shape expected_shape = query;
+  expected_shape[row_dim] = shape::unknown;
+  expected_shape[column_dim] = shape::unknown;
+  expected_shape[dim] = reference[dim];
+  if (are_compatible_shapes(x, expected_shape)) return {};
+  return std::string(name) + " " + describe(x) + " does not go with " + describe(reference);
 }
 
 shape_error scaled_dot_product_attention(const shape& query, const shape& key, const shape& value,
                                          const shape* attn_mask, shape& result) {
   if (query.rank < 2) return wrong_shape_error("query", query, "[..., L, E]");
-  const size_t row_dim = query.rank - size_t{2}, column_dim = row_dim + 1;
-  const auto check_operand = [&](text name, const shape& x, size_t dim, const shape& reference) -> shape_error {
-    bool is_valid = x.rank == query.rank && are_compatible_sizes(x[dim], reference[dim]);
-    for (size_t i = 0; is_valid && i < row_dim; ++i) is_valid = are_compatible_sizes(x[i], query[i]);
-    return is_valid ? shape_error()
-                    : std::string(name) + " " + describe(x) + " does not go with " + describe(reference);
-  };
-  if (const shape_error error = check_operand("key", key, column_dim, query)) return error;
-  if (const shape_error error = check_operand("value", value, row_dim, key)) return error;
-  shape scores = query, masked_scores, output = query;
-  scores[column_dim] = key[row_dim];
+  const size_t row_dim = query.rank - size_t{2}, column_dim = query.rank - size_t{1};
+  if (const shape_error error = check_attention_operand("key", key, query, column_dim, query)) return error;
+  if (const shape_error error = check_attention_operand("value", value, query, row_dim, key)) return error;
   if (attn_mask) {
+    // The mask may be broadcast, but must not enlarge the scores, which have a row for each query and a column for each
+    // key.
+    shape scores = query;
+    scores[column_dim] = key[row_dim];
+    shape masked_scores;
     if (const shape_error error = broadcast(std::array{scores, *attn_mask}, masked_scores))
       return "attn_mask: " + error;
-    if (!std::ranges::equal(masked_scores.sizes(), scores.sizes(), are_compatible_sizes))
+    if (!are_compatible_shapes(masked_scores, scores))
       return wrong_shape_error("attn_mask", *attn_mask, describe(scores));
   }
+  shape output = query;
   for (size_t i = 0; i < row_dim; ++i) output[i] = merge_sizes(merge_sizes(query[i], key[i]), value[i]);
   output[column_dim] = value[column_dim];
   result = output;
@@ -162,27 +249,28 @@ shape_error scaled_dot_product_attention(const shape& query, const shape& key, c
 
 shape_error batch_norm(const shape& x, const shape& mean, const shape& variance, const shape* gamma, const shape* beta,
                        shape& result) {
-  return check_per_channel_operands(
-      x, {{"mean", &mean, false}, {"variance", &variance, false}, {"gamma", gamma, true}, {"beta", beta, true}},
-      result);
+  return check_per_channel_operands(x, {{"mean", &mean}, {"variance", &variance},
+                                        {"gamma", gamma, single_element::accepted},
+                                        {"beta", beta, single_element::accepted}}, result);
 }
 
 shape_error instance_norm(const shape& x, const shape* gamma, const shape* beta, shape& result) {
-  return check_per_channel_operands(x, {{"gamma", gamma, true}, {"beta", beta, true}}, result);
+  return check_per_channel_operands(
+      x, {{"gamma", gamma, single_element::accepted}, {"beta", beta, single_element::accepted}}, result);
 }
 
 shape_error layer_norm(const shape& x, const shape* gamma, const shape* beta, int_span axes, shape& result) {
-  std::bitset<shape::capacity> normalized_axes;
+  std::bitset<shape::capacity> normalized_axes;             // none if the list is omitted
   if (axes.is_given())
     if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, normalized_axes)) return error;
   shape normalized_shape;
   for (size_t i = 0; i < x.rank; ++i)
     if (normalized_axes[i]) normalized_shape.add(x[i]);
-  for (const auto& [name, operand, allows_scalar] :
-       {channel_operand{"gamma", gamma, true}, channel_operand{"beta", beta, true}})
-    if (const shape_error error =
-            check_element_count(name, operand, count_elements(normalized_shape.sizes()), allows_scalar))
-      return error;
+  const int64_t parameter_count = count_elements(normalized_shape.sizes());
+  if (const shape_error error = check_element_count("gamma", gamma, parameter_count, single_element::accepted))
+    return error;
+  if (const shape_error error = check_element_count("beta", beta, parameter_count, single_element::accepted))
+    return error;
   return copy_shape(x, result);
 }
 
@@ -196,8 +284,10 @@ shape_error reduce(const shape& x, int_span axes, bool keep_dims, shape& result)
   std::bitset<shape::capacity> reduced_axes;
   if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, reduced_axes)) return error;
   shape remaining;
-  for (size_t i = 0; i < x.rank; ++i)
-    if (!reduced_axes[i] || keep_dims) remaining.add(reduced_axes[i] ? 1 : x[i]);
+  for (size_t i = 0; i < x.rank; ++i) {
+    if (!reduced_axes[i]) remaining.add(x[i]);
+    else if (keep_dims) remaining.add(1);
+  }
   result = remaining;
   return {};
 }
@@ -224,46 +314,58 @@ shape_error recurrent(const shape& x, const shape& initial_h, const shape& weigh
                       const shape* bias, const shape* input_bias, int64_t gates, bool output_sequence,
                       std::span<shape> results) {
   if (x.rank != 3) return wrong_shape_error("x", x, "[T, B, I]");
-  if (initial_h.rank != 2 || !are_compatible_sizes(initial_h[0], x[1]))
-    return wrong_shape_error("initial_h", initial_h, "[" + describe(x[1]) + ", H]");
-  const int64_t hidden_size = initial_h[1],
-                weight_rows = hidden_size < 0 ? shape::unknown : saturate(int128{hidden_size} * gates);
-  const auto check_weight = [&](text name, const shape& weight, int64_t columns) -> shape_error {
-    if (weight.rank == 2 && are_compatible_sizes(weight[0], weight_rows) && are_compatible_sizes(weight[1], columns))
-      return {};
+  const int64_t steps = x[0], batch = x[1], input_size = x[2];
+  if (initial_h.rank != 2 || !are_compatible_sizes(initial_h[0], batch))
+    return wrong_shape_error("initial_h", initial_h, "[" + describe(batch) + ", H]");
+  const int64_t hidden_size = initial_h[1];
+  const int64_t weight_rows = multiply_sizes(hidden_size, gates);
+  const auto check_weight_shape = [&](text name, const shape& weight, int64_t columns) -> shape_error {
+    if (are_compatible_shapes(weight, {weight_rows, columns})) return {};
     return wrong_shape_error(name, weight, "[" + describe(weight_rows) + ", " + describe(columns) + "]");
   };
-  if (const shape_error error = check_weight("weight_ih", weight_ih, x[2])) return error;
-  if (const shape_error error = check_weight("weight_hh", weight_hh, hidden_size)) return error;
+  if (const shape_error error = check_weight_shape("weight_ih", weight_ih, input_size)) return error;
+  if (const shape_error error = check_weight_shape("weight_hh", weight_hh, hidden_size)) return error;
   if (const shape_error error = check_element_count("bias", bias, weight_rows)) return error;
   if (const shape_error error = check_element_count("input_bias", input_bias, weight_rows)) return error;
-  const int64_t batch = merge_sizes(x[1], initial_h[0]);
-  results[0] = {output_sequence ? x[0] : 1, batch, hidden_size};
-  for (shape& state : results.subspan(1)) state = {batch, hidden_size};
+
+  const int64_t output_batch = merge_sizes(batch, initial_h[0]);
+  results[0] = {output_sequence ? steps : 1, output_batch, hidden_size};
+  for (shape& last_state : results.subspan(1)) last_state = {output_batch, hidden_size};
   return {};
 }
 
 shape_error lstm(const shape& x, const shape& initial_h, const shape& initial_c, const lstm_weights& forward,
                  const lstm_weights& backward, bool bidirectional, bool output_sequence, std::span<shape> results) {
   if (initial_h.rank != 2) return wrong_shape_error("initial_h", initial_h, "[B, H]");
-  if (!std::ranges::equal(initial_c.sizes(), initial_h.sizes(), are_compatible_sizes))
+  if (!are_compatible_shapes(initial_c, initial_h))
     return wrong_shape_error("initial_c", initial_c, describe(initial_h));
+  const int64_t state_columns = initial_h[1];
   shape state_per_direction = initial_h;
   if (bidirectional) {
     if (!backward.ih || !backward.hh) return "weight_ih_back and weight_hh_back are needed for both directions";
-    if (!forward.bias != !backward.bias) return "bias and bias_back belong together";
-    if (initial_h[1] >= 0 && initial_h[1] % 2 != 0)
-      return "the states of both directions can't share " + describe(initial_h[1]) + " columns";
-    if (initial_h[1] >= 0) state_per_direction[1] = initial_h[1] / 2;
+    const bool has_bias = forward.bias != nullptr, has_backward_bias = backward.bias != nullptr;
+    if (has_bias != has_backward_bias) return "bias and bias_back belong together";
+    // The states of both directions are concatenated.
+    if (state_columns >= 0) {
+      if (state_columns % 2 != 0)
+        return "the states of both directions can't share " + describe(state_columns) + " columns";
+      state_per_direction[1] = state_columns / 2;
+    }
   }
+
   const auto infer_direction = [&](const lstm_weights& weights) {
-    return recurrent(x, state_per_direction, *weights.ih, *weights.hh, weights.bias, nullptr, 4, output_sequence,
+    constexpr int64_t gates = 4;
+    const shape* const input_bias = nullptr;                // Only GRUs have a second bias.
+    return recurrent(x, state_per_direction, *weights.ih, *weights.hh, weights.bias, input_bias, gates, output_sequence,
                      results);
   };
   if (const shape_error error = infer_direction(forward)) return error;
   if (bidirectional)
     if (const shape_error error = infer_direction(backward)) return "backward: " + error;
-  for (shape& state : results) state[state.rank - size_t{1}] = initial_h[1];
+  for (shape& output : results) {
+    const size_t last_dim = output.rank - size_t{1};
+    output[last_dim] = state_columns;
+  }
   return {};
 }
 
@@ -271,94 +373,120 @@ shape_error lstm(const shape& x, const shape& initial_h, const shape& initial_c,
 
 shape_error quantize(const shape& input, const shape& scale, const shape* zero_point, std::optional<int64_t> axis,
                      shape& result) {
-  const auto dim = axis ? normalize_axis(*axis, input.rank) : std::nullopt;
-  if (axis && !dim) return axis_out_of_range_error("axis", *axis, input.rank);
-  const int64_t expected_count = dim ? input[*dim] : 1;
-  if (const shape_error error = check_element_count("scale", &scale, expected_count)) return error;
-  if (const shape_error error = check_element_count("zero_point", zero_point, expected_count)) return error;
+  int64_t scale_count = 1;                      // Without an axis, all elements have the same scale.
+  if (axis) {
+    const auto dim = normalize_axis(*axis, input.rank);
+    if (!dim) return axis_out_of_range_error("axis", *axis, input.rank);
+    scale_count = input[*dim];
+  }
+  if (const shape_error error = check_element_count("scale", &scale, scale_count)) return error;
+  if (const shape_error error = check_element_count("zero_point", zero_point, scale_count)) return error;
   return copy_shape(input, result);
 }
 
+static bool is_empty(const shape& x) { return std::ranges::find(x.sizes(), 0) != x.sizes().end(); }
+
+// Checks the scales or offsets of blocks, each of which belongs to a part of `data`. The operand may be null.
+static shape_error check_block_operand(text name, const shape* operand, const shape& data) {
+  if (!operand) return {};
+  if (operand->rank != data.rank)
+    return std::string(name) + " " + describe(*operand) + " has another rank than data " + describe(data);
+  if (is_empty(*operand)) return std::string(name) + " is empty";
+  return {};
+}
+
 shape_error constexpr_blockwise_shift_scale(const shape& data, const shape& scale, const shape* offset, shape& result) {
-  for (const auto& [name, operand] : {std::pair<text, const shape*>{"scale", &scale}, {"offset", offset}}) {
-    if (!operand) continue;
-    if (operand->rank != data.rank)
-      return std::string(name) + " " + describe(*operand) + " has another rank than data " + describe(data);
-    if (std::ranges::find(operand->sizes(), 0) != operand->sizes().end()) return std::string(name) + " is empty";
-  }
+  if (const shape_error error = check_block_operand("scale", &scale, data)) return error;
+  if (const shape_error error = check_block_operand("offset", offset, data)) return error;
   return copy_shape(data, result);
 }
 
 shape_error constexpr_affine_dequantize(const shape& data, const shape& zero_point, const shape& scale, int64_t axis,
                                         shape& result) {
   const auto dim = normalize_axis(axis, data.rank);
-  for (const auto& [name, operand] : {std::pair<text, const shape*>{"zero_point", &zero_point}, {"scale", &scale}}) {
-    if (operand->rank == 0) continue;
-    if (!dim) return axis_out_of_range_error("axis", axis, data.rank);
-    if (const shape_error error = check_element_count(name, operand, data[*dim])) return error;
-  }
+  const bool are_both_scalars = zero_point.rank == 0 && scale.rank == 0;
+  if (!are_both_scalars && !dim) return axis_out_of_range_error("axis", axis, data.rank);
+  if (zero_point.rank > 0)
+    if (const shape_error error = check_element_count("zero_point", &zero_point, data[*dim])) return error;
+  if (scale.rank > 0)
+    if (const shape_error error = check_element_count("scale", &scale, data[*dim])) return error;
   return copy_shape(data, result);
 }
 
 shape_error constexpr_lut_to_dense(const shape& indices, const shape& lut, std::optional<int64_t> vector_axis,
                                    shape& result) {
-  if (lut.rank == 0 || std::ranges::find(lut.sizes(), 0) != lut.sizes().end())
-    return wrong_shape_error("lut", lut, "a table");
-  const int64_t length = lut[lut.rank - size_t{1}];
-  const auto dim = vector_axis ? normalize_axis(*vector_axis, indices.rank) : std::nullopt;
-  if (vector_axis && !dim) return axis_out_of_range_error("vector_axis", *vector_axis, indices.rank);
-  if (!dim && length > 1) return "vector_axis is needed for vectors of " + describe(length);
+  if (lut.rank == 0 || is_empty(lut)) return wrong_shape_error("lut", lut, "a table");
+  const int64_t vector_length = lut.sizes().back();
+  if (!vector_axis) {
+    if (vector_length > 1) return "vector_axis is needed for vectors of " + describe(vector_length);
+    return copy_shape(indices, result);
+  }
+  // Each index is replaced by a vector.
+  const auto dim = normalize_axis(*vector_axis, indices.rank);
+  if (!dim) return axis_out_of_range_error("vector_axis", *vector_axis, indices.rank);
   shape dense = indices;
-  if (dim) dense[*dim] = dense[*dim] < 0 || length < 0 ? shape::unknown : saturate(int128{dense[*dim]} * length);
+  dense[*dim] = multiply_sizes(indices[*dim], vector_length);
   result = dense;
   return {};
 }
 
 shape_error constexpr_sparse_to_dense(const shape& mask, int64_t mask_width, shape& result) {
-  const int64_t words = count_elements(mask.sizes()), elements = count_elements(result.sizes());
-  if (elements < 0 || !are_compatible_sizes(words, elements / mask_width + (elements % mask_width != 0)))
+  const int64_t mask_word_count = count_elements(mask.sizes());
+  const int64_t element_count = count_elements(result.sizes());
+  if (element_count < 0 || !are_compatible_sizes(mask_word_count, ceil_div(element_count, mask_width)))
     return "mask " + describe(mask) + " does not hold a bit for each element of " + describe(result);
   return {};
 }
 
-// Infers the shapes of the quantized values and of the scales, for a tensor with shape x.
+// The shapes of a tensor that `kbit_quantize` has quantized.
+struct kbit_shapes {
+  shape packed_values;                          // bytes, with the values of a row packed without gaps
+  shape scales;                                 // one scale for each group of elements
+};
+
 static shape_error infer_kbit_shapes(const shape& x, int64_t bits, int64_t group_size, int64_t axis,
-                                     shape& packed_shape, shape& scales_shape) {
-  const auto dim = normalize_axis(axis, x.rank);
-  if (!dim) return axis_out_of_range_error("axis", axis, x.rank);
+                                     kbit_shapes& quantized) {
+  const auto grouped_dim = normalize_axis(axis, x.rank);
+  if (!grouped_dim) return axis_out_of_range_error("axis", axis, x.rank);
   if (bits < 1 || bits > 8) return "bits is " + std::to_string(bits) + ", not 1 to 8";
   if (group_size < 0) return "group_size is " + std::to_string(group_size);
-  packed_shape = scales_shape = x;
-  int64_t &packed_row_size = packed_shape[x.rank - size_t{1}], &scale_count = scales_shape[*dim];
-  if (packed_row_size >= 0) packed_row_size = saturate((int128{packed_row_size} * bits + 7) / 8);
-  if (group_size == 0) scale_count = 1;
-  else if (scale_count >= 0) scale_count = scale_count / group_size + (scale_count % group_size != 0);
+
+  const size_t last_dim = x.rank - size_t{1};
+  quantized.packed_values = x;
+  if (x[last_dim] >= 0) {
+    const int128 row_bits = int128{x[last_dim]} * bits;
+    quantized.packed_values[last_dim] = saturate((row_bits + 7) / 8);
+  }
+  quantized.scales = x;
+  int64_t& group_count = quantized.scales[*grouped_dim];
+  if (group_size == 0) group_count = 1;
+  else if (group_count >= 0) group_count = ceil_div(group_count, group_size);
   return {};
 }
 
 shape_error kbit_quantize(const shape& x, int64_t bits, int64_t group_size, int64_t axis, std::span<shape> results) {
-  shape packed_shape, scales_shape;
-  if (const shape_error error = infer_kbit_shapes(x, bits, group_size, axis, packed_shape, scales_shape)) return error;
-  results[0] = packed_shape;
-  for (shape& result_shape : results.subspan(1)) result_shape = scales_shape;
+  kbit_shapes quantized;
+  if (const shape_error error = infer_kbit_shapes(x, bits, group_size, axis, quantized)) return error;
+  results[0] = quantized.packed_values;
+  std::ranges::fill(results.subspan(1), quantized.scales);
   return {};
 }
 
 shape_error kbit_dequantize(const shape& x, const shape& scale, const shape* zero_point, int64_t bits,
                             int64_t group_size, int64_t axis, int_span output_shape, shape& result) {
-  shape dense_shape, packed_shape, scales_shape;
   int64_t sizes[shape::capacity];                        // In `output_shape`, -1 stands for an unknown size.
   for (size_t i = 0; i < output_shape.size() && i < shape::capacity; ++i)
     sizes[i] = output_shape[i] == -1 ? unknown_value : output_shape[i];
-  shape_error error = fill({sizes, output_shape.size()}, dense_shape);
-  if (!error) error = infer_kbit_shapes(dense_shape, bits, group_size, axis, packed_shape, scales_shape);
-  if (error) return error;
-  if (!std::ranges::equal(x.sizes(), packed_shape.sizes(), are_compatible_sizes))
-    return wrong_shape_error("x", x, describe(packed_shape));
-  if (!std::ranges::equal(scale.sizes(), scales_shape.sizes(), are_compatible_sizes))
-    return wrong_shape_error("scale", scale, describe(scales_shape));
-  if (zero_point && !std::ranges::equal(zero_point->sizes(), scales_shape.sizes(), are_compatible_sizes))
-    return wrong_shape_error("zero_point", *zero_point, describe(scales_shape));
+  shape dense_shape;
+  if (const shape_error error = fill({sizes, output_shape.size()}, dense_shape)) return error;
+  kbit_shapes quantized;
+  if (const shape_error error = infer_kbit_shapes(dense_shape, bits, group_size, axis, quantized)) return error;
+  if (!are_compatible_shapes(x, quantized.packed_values))
+    return wrong_shape_error("x", x, describe(quantized.packed_values));
+  if (!are_compatible_shapes(scale, quantized.scales))
+    return wrong_shape_error("scale", scale, describe(quantized.scales));
+  if (zero_point && !are_compatible_shapes(*zero_point, quantized.scales))
+    return wrong_shape_error("zero_point", *zero_point, describe(quantized.scales));
   result = dense_shape;
   return {};
 }

@@ -33,7 +33,9 @@ struct window_settings {
 
 shape_error window_settings::check_list_arguments(size_t spatial_rank) const {
   const struct { text name; int_span list; size_t expected_count; int64_t min_value; } list_arguments[] = {
-      {"strides", strides, spatial_rank, 1}, {"dilations", dilations, spatial_rank, 1}, {"pad", pad, 2 * spatial_rank, 0}};
+      {"strides", strides, spatial_rank, 1},
+      {"dilations", dilations, spatial_rank, 1},
+      {"pad", pad, 2 * spatial_rank, 0}};
   for (const auto& [name, list, expected_count, min_value] : list_arguments) {
     if (!list.is_given()) continue;
     if (list.size() != expected_count)
