@@ -9,25 +9,28 @@ namespace {
 
 using TypeSpan = std::span<const IRNamedValueType>;
 
-const IRListValueType& get_list_type(const OperatorCall& call) { return *call.argument_type(0).TryAsListType(); }
+// The parameters of the operators on lists, in the order of the operator table. The index is a list of indices in
+// `list_gather` and `list_scatter`.
+constexpr size_t list_parameter = 0, index_parameter = 1, value_parameter = 2;
 
-// Returns the shape of a tensor that stacks `count` elements of a list: `count`, followed by the sizes of an element.
-shape prepend_size(int64_t count, const IRTensorValueType& element) {
-  shape sizes{count};
-  for (int64_t n : element.GetDimensions()) sizes.add(n);
-  return sizes;
+const IRListValueType& get_list_type(const OperatorCall& call) {
+  return *call.argument_type(list_parameter).TryAsListType();
 }
 
-int64_t get_index_count(const int_span& indices) {
-  return indices.size() == 0 ? shape::unknown : static_cast<int64_t>(indices.size());
+// Returns the shape of a tensor that stacks elements of a list: the number of indices, followed by the sizes of an
+// element.
+shape infer_stacked_shape(OperatorCall& call) {
+  const int_span indices = call.int_list(index_parameter);
+  const bool is_count_known = indices.size() > 0;
+  shape stacked{is_count_known ? static_cast<int64_t>(indices.size()) : shape::unknown};
+  shape_rules::append_sizes(stacked, get_list_type(call).GetElementType().GetDimensions());
+  return stacked;
 }
 
-std::string check_list_value_shape(OperatorCall& call, size_t parameter, const shape& expected_shape) {
-  const shape& value_shape = call.tensor_shape(parameter);
-  if (std::ranges::equal(value_shape.sizes(), expected_shape.sizes(), shape_rules::are_compatible_sizes) ||
-      call.has_unknown_rank())
-    return {};
-  return "value is " + call.argument_type(parameter).ToString() + ", the list holds " +
+std::string check_list_value_shape(OperatorCall& call, const shape& expected_shape) {
+  const bool is_valid = shape_rules::are_compatible_shapes(call.tensor_shape(value_parameter), expected_shape);
+  if (is_valid || call.has_unknown_rank()) return {};
+  return "value is " + call.argument_type(value_parameter).ToString() + ", the list holds " +
          get_list_type(call).GetElementType().ToString();
 }
 
@@ -36,10 +39,10 @@ std::string check_list_value_shape(OperatorCall& call, size_t parameter, const s
 const IRValueType* find_common_type(const IRValueType& a, const IRValueType& b, Storage& storage) {
   if (is_assignable(a, b)) return &b;
   if (is_assignable(b, a)) return &a;
-  const IRTensorValueType *tensor_a = a.TryAsTensorType(), *tensor_b = b.TryAsTensorType();
-  if (!tensor_a || !tensor_b || tensor_a->GetDataType() != tensor_b->GetDataType() ||
-      tensor_a->Rank() != tensor_b->Rank())
-    return nullptr;
+  const IRTensorValueType* tensor_a = a.TryAsTensorType();
+  const IRTensorValueType* tensor_b = b.TryAsTensorType();
+  if (!tensor_a || !tensor_b) return nullptr;
+  if (tensor_a->GetDataType() != tensor_b->GetDataType() || tensor_a->Rank() != tensor_b->Rank()) return nullptr;
   shape sizes = tensor_a->GetShape();
   for (size_t i = 0; i < sizes.rank; ++i)
     if (sizes[i] != tensor_b->GetShape()[i]) sizes[i] = shape::unknown;
@@ -63,9 +66,10 @@ const IRTensorValueType* get_stored_tensor_type(const IRValueType& type, Storage
   if (!layout) return type.TryAsTensorType();
   if (const IRTensorBufferType* buffer = layout->TryAsTensorBufferType()) return &buffer->GetTensorType();
   const IRPixelBufferType& pixels = *layout->TryAsPixelBufferType();
+  const bool has_channel_dimension = pixels.GetChannels() > 0;
   shape sizes;
-  for (int64_t n : pixels.GetDimensions()) sizes.add(n);
-  if (pixels.GetChannels() > 0) sizes.add(pixels.GetChannels());
+  shape_rules::append_sizes(sizes, pixels.GetDimensions());
+  if (has_channel_dimension) sizes.add(pixels.GetChannels());
   return storage.make<IRTensorValueType>(pixels.GetDataType(), sizes);
 }
 
@@ -74,20 +78,24 @@ const IRTensorValueType* get_stored_tensor_type(const IRValueType& type, Storage
 // --- Lists
 
 std::string infer_make_list(OperatorCall& call) {
-  const IRListValueType* list = call.results[0].declared_type->TryAsListType();
-  if (!list) return "the result is " + call.results[0].declared_type->ToString() + ", not a list";
-  const OperatorCall::Arguments sizes = call.arguments(1);
-  const std::span<const int64_t> declared = list->GetElementType().GetDimensions();
-  if (declared.size() != sizes.size())
-    return "elem_shape has " + std::to_string(sizes.size()) + " entries for elements of " +
-           list->GetElementType().ToString();
+  constexpr size_t elem_shape = 1;
+  const IRValueType& declared_type = *call.results[0].declared_type;
+  const IRListValueType* list = declared_type.TryAsListType();
+  if (!list) return "the result is " + declared_type.ToString() + ", not a list";
+  const IRTensorValueType& element = list->GetElementType();
+  const std::span<const int64_t> declared_sizes = element.GetDimensions();
+  const OperatorCall::Arguments sizes = call.arguments(elem_shape);
+  if (declared_sizes.size() != sizes.size())
+    return "elem_shape has " + std::to_string(sizes.size()) + " entries for elements of " + element.ToString();
   for (size_t i = 0; i < sizes.size(); ++i) {
+    if (declared_sizes[i] < 0) continue;
+    const auto describe_error = [&](const std::string& size) {
+      return "entry " + std::to_string(i) + " of elem_shape is " + size + ", the elements are " + element.ToString();
+    };
     const IRValue* value = sizes[i].TryGetValue();
-    const int64_t size = value ? value->GetScalar<int32_t>() : shape::unknown;
-    if (declared[i] >= 0 && declared[i] != size)
-      return "entry " + std::to_string(i) + " of elem_shape is " +
-             (value ? std::to_string(size) : "known only at run time") + ", the elements are " +
-             list->GetElementType().ToString();
+    if (!value) return describe_error("known only at run time");
+    const int32_t size = value->GetScalar<int32_t>();
+    if (size != declared_sizes[i]) return describe_error(std::to_string(size));
   }
   call.results[0].type = list;
   return {};
@@ -99,21 +107,19 @@ std::string infer_list_read(OperatorCall& call) {
 }
 
 std::string infer_list_gather(OperatorCall& call) {
-  const IRTensorValueType& element = get_list_type(call).GetElementType();
-  const int64_t count = get_index_count(call.int_list(1));
-  call.results[0].type = call.storage().make<IRTensorValueType>(element.GetDataType(), prepend_size(count, element));
+  const IRDataType data_type = get_list_type(call).GetElementType().GetDataType();
+  call.results[0].type = call.storage().make<IRTensorValueType>(data_type, infer_stacked_shape(call));
   return {};
 }
 
 std::string infer_list_write(OperatorCall& call) {
-  call.results[0].type = &call.argument_type(0);
-  return check_list_value_shape(call, 2, get_list_type(call).GetElementType().GetShape());
+  call.results[0].type = &call.argument_type(list_parameter);
+  return check_list_value_shape(call, get_list_type(call).GetElementType().GetShape());
 }
 
 std::string infer_list_scatter(OperatorCall& call) {
-  call.results[0].type = &call.argument_type(0);
-  const int64_t count = get_index_count(call.int_list(1));
-  return check_list_value_shape(call, 2, prepend_size(count, get_list_type(call).GetElementType()));
+  call.results[0].type = &call.argument_type(list_parameter);
+  return check_list_value_shape(call, infer_stacked_shape(call));
 }
 
 std::string infer_scalar(OperatorCall& call) {
@@ -124,34 +130,44 @@ std::string infer_scalar(OperatorCall& call) {
 // --- Blocks and calls
 
 std::string infer_cond(OperatorCall& call) {
-  const auto branches = call.blocks();
-  if (branches.size() != 2) return "two blocks are needed, one for true and one for false";
-  const TypeSpan true_outputs = branches[0]->GetOutputs(), false_outputs = branches[1]->GetOutputs();
-  if (!branches[0]->GetInputs().empty() || !branches[1]->GetInputs().empty()) return "its blocks take no inputs";
-  if (true_outputs.size() != call.results.size() || false_outputs.size() != call.results.size())
-    return "there are " + std::to_string(call.results.size()) + " results, the blocks return " +
+  const auto blocks = call.blocks();
+  if (blocks.size() != 2) return "two blocks are needed, one for true and one for false";
+  const IRBlock &true_block = *blocks[0], &false_block = *blocks[1];
+  if (!true_block.GetInputs().empty() || !false_block.GetInputs().empty()) return "its blocks take no inputs";
+  const TypeSpan true_outputs = true_block.GetOutputs();
+  const TypeSpan false_outputs = false_block.GetOutputs();
+  const size_t result_count = call.results.size();
+  if (true_outputs.size() != result_count || false_outputs.size() != result_count)
+    return "there are " + std::to_string(result_count) + " results, the blocks return " +
            std::to_string(true_outputs.size()) + " and " + std::to_string(false_outputs.size());
-  for (size_t i = 0; i < call.results.size(); ++i) {
-    call.results[i].type = find_common_type(true_outputs[i].GetType(), false_outputs[i].GetType(), call.storage());
+  for (size_t i = 0; i < result_count; ++i) {
+    const IRValueType& true_type = true_outputs[i].GetType();
+    const IRValueType& false_type = false_outputs[i].GetType();
+    call.results[i].type = find_common_type(true_type, false_type, call.storage());
     if (!call.results[i].type)
-      return "the blocks return " + true_outputs[i].GetType().ToString() + " and " +
-             false_outputs[i].GetType().ToString();
+      return "the blocks return " + true_type.ToString() + " and " + false_type.ToString();
   }
   return {};
 }
 
 std::string infer_while_loop(OperatorCall& call) {
+  constexpr size_t loop_vars = 0;
   const auto blocks = call.blocks();
   if (blocks.size() != 2) return "two blocks are needed, the condition and the body";
-  const TypeSpan variables = blocks[1]->GetInputs(), condition_inputs = blocks[0]->GetInputs();
-  const TypeSpan next_values = blocks[1]->GetOutputs(), condition_outputs = blocks[0]->GetOutputs();
-  const OperatorCall::Arguments initial_values = call.arguments(0);
-  if (variables.size() != initial_values.size() || condition_inputs.size() != initial_values.size() ||
-      next_values.size() != initial_values.size() || call.results.size() != initial_values.size())
-    return "loop_vars, the inputs of both blocks, what the body returns and the results must be equally many";
+  const IRBlock &condition = *blocks[0], &body = *blocks[1];
+  const OperatorCall::Arguments initial_values = call.arguments(loop_vars);
+  const TypeSpan variables = body.GetInputs();
+  const TypeSpan next_values = body.GetOutputs();
+  const TypeSpan condition_inputs = condition.GetInputs();
+  const TypeSpan condition_outputs = condition.GetOutputs();
+  for (size_t count : {variables.size(), condition_inputs.size(), next_values.size(), call.results.size()})
+    if (count != initial_values.size())
+      return "loop_vars, the inputs of both blocks, what the body returns and the results must be equally many";
   if (condition_outputs.size() != 1 || !is_single_boolean(condition_outputs[0].GetType()))
     return "the condition must return one bool";
-  for (size_t i = 0; i < initial_values.size(); ++i) {
+
+  // The inputs of the body determine the types of all other values.
+  for (size_t i = 0; i < variables.size(); ++i) {
     const IRValueType& type = variables[i].GetType();
     if (condition_inputs[i].GetType().ToString() != type.ToString())
       return describe_mismatch(condition_inputs[i].GetName(), condition_inputs[i].GetType(), type);
@@ -171,18 +187,22 @@ std::string infer_call(OperatorCall& call) {
 
 // --- States and buffers
 
+// Returns the type of the tensor in the state that is the first argument.
+static const IRTensorValueType& get_state_tensor_type(OperatorCall& call) {
+  const IRStateValueType& state = *call.argument_type(0).TryCastAsStateType();
+  return *get_stored_tensor_type(state.GetWrappedType(), call.storage());
+}
+
 std::string infer_read_state(OperatorCall& call) {
-  call.results[0].type =
-      get_stored_tensor_type(call.argument_type(0).TryCastAsStateType()->GetWrappedType(), call.storage());
+  call.results[0].type = &get_state_tensor_type(call);
   return {};
 }
 
 std::string infer_write_state(OperatorCall& call) {
-  const IRTensorValueType& stored_type =
-      *get_stored_tensor_type(call.argument_type(0).TryCastAsStateType()->GetWrappedType(), call.storage());
-  return is_assignable(call.argument_type(1), stored_type)
-             ? std::string()
-             : describe_mismatch("data", call.argument_type(1), stored_type);
+  const IRTensorValueType& state_type = get_state_tensor_type(call);
+  const IRValueType& data_type = call.argument_type(1);
+  if (!is_assignable(data_type, state_type)) return describe_mismatch("data", data_type, state_type);
+  return {};
 }
 
 std::string infer_buffer_to_tensor(OperatorCall& call) {
@@ -191,15 +211,18 @@ std::string infer_buffer_to_tensor(OperatorCall& call) {
 }
 
 std::string infer_tensor_to_buffer(OperatorCall& call) {
-  const IRValueType& declared = *call.results[0].declared_type;
-  const IRTensorValueType& input = call.argument_type(0).AsTensorType();
-  const IRTensorValueType* stored_type =
-      declared.TryCastAsMemoryLayoutType() ? get_stored_tensor_type(declared, call.storage()) : nullptr;
-  if (!stored_type) return "the result is " + declared.ToString() + ", not a buffer";
-  if (!is_assignable(IRTensorValueType(stored_type->GetDataType(), input.GetShape()), *stored_type))
-    return describe_mismatch("input", input, *stored_type);
-  if (call.has_argument(1) && call.int_list(1).size() != input.Rank()) return "strides needs one entry per dimension";
-  call.results[0].type = &declared;
+  constexpr size_t input_parameter = 0, strides_parameter = 1;
+  const IRValueType& declared_type = *call.results[0].declared_type;
+  const bool is_buffer = declared_type.TryCastAsMemoryLayoutType() != nullptr;
+  if (!is_buffer) return "the result is " + declared_type.ToString() + ", not a buffer";
+  const IRTensorValueType& stored_type = *get_stored_tensor_type(declared_type, call.storage());
+  const IRTensorValueType& input = call.argument_type(input_parameter).AsTensorType();
+  // The data types may differ, because the elements are converted.
+  const IRTensorValueType converted_input(stored_type.GetDataType(), input.GetShape());
+  if (!is_assignable(converted_input, stored_type)) return describe_mismatch("input", input, stored_type);
+  if (call.has_argument(strides_parameter) && call.int_list(strides_parameter).size() != input.Rank())
+    return "strides needs one entry per dimension";
+  call.results[0].type = &declared_type;
   return {};
 }
 

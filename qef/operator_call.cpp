@@ -51,10 +51,12 @@ int_span OperatorCall::int_list(size_t parameter) {
     return list;
   }
   const IRTensorValueType& tensor = argument_type(parameter).AsTensorType();
-  if (tensor.GetShape().known())
-    return int_span::unknown_values(tensor.Rank() == 0 ? 1 : static_cast<size_t>(tensor.GetDimensions()[0]));
-  has_unknown_rank_ = true;
-  return int_span::unknown_values(0);
+  if (!tensor.GetShape().known()) {
+    has_unknown_rank_ = true;
+    return int_span::unknown_values(0);
+  }
+  const bool is_scalar = tensor.Rank() == 0;                  // A scalar counts as a list with one element.
+  return int_span::unknown_values(is_scalar ? 1 : static_cast<size_t>(tensor.GetDimensions()[0]));
 }
 
 int64_t OperatorCall::int_value(size_t parameter) {
@@ -67,11 +69,11 @@ int64_t OperatorCall::int_value(size_t parameter) {
 
 double OperatorCall::float_value(size_t parameter) const {
   const IRValue* value = constant_value(parameter);
-  double result = std::nan("");
-  if (!value) return result;
+  if (!value) return std::nan("");
   if (const float* fp32 = value->TryGetScalar<float>()) return *fp32;
   if (const Fp16* fp16 = value->TryGetScalar<Fp16>()) return fp16->GetFloat();
   if (const Bf16* bf16 = value->TryGetScalar<Bf16>()) return bf16->GetFloat();
+  double result = std::nan("");
   with_int_elements(value->AsTensor(), [&](auto view) { result = static_cast<double>(view[0]); });
   return result;
 }

@@ -47,9 +47,8 @@ class OperatorCall {
   std::optional<int64_t> optional_int_value(size_t parameter) {
     return has_argument(parameter) ? std::optional(int_value(parameter)) : std::nullopt;
   }
-  double float_value(size_t parameter) const;
-  // returns an empty text if the argument is missing
-  std::string_view string_value(size_t parameter) const;
+  double float_value(size_t parameter) const;                 // returns NaN if the argument isn't constant
+  std::string_view string_value(size_t parameter) const;      // returns an empty text if the argument is missing
 
   // Whether one of the functions above has read a tensor of unknown rank, or a list of unknown length. In this case,
   // shape rules can't be applied, and the ranks of the results are unknown.
