@@ -217,9 +217,9 @@ std::string infer_tensor_to_buffer(OperatorCall& call) {
   if (!is_buffer) return "the result is " + declared_type.ToString() + ", not a buffer";
   const IRTensorValueType& stored_type = *get_stored_tensor_type(declared_type, call.storage());
   const IRTensorValueType& input = call.argument_type(input_parameter).AsTensorType();
-  // The data types may differ, because the elements are converted.
-  const IRTensorValueType converted_input(stored_type.GetDataType(), input.GetShape());
-  if (!is_assignable(converted_input, stored_type)) return describe_mismatch("input", input, stored_type);
+  // Only the shapes are compared, not the data types.
+  const IRTensorValueType expected_type(stored_type.GetDataType(), input.GetShape());
+  if (!is_assignable(expected_type, stored_type)) return describe_mismatch("input", input, stored_type);
   if (call.has_argument(strides_parameter) && call.int_list(strides_parameter).size() != input.Rank())
     return "strides needs one entry per dimension";
   call.results[0].type = &declared_type;

@@ -31,6 +31,7 @@ struct token {
 
   bool is(char c) const { return kind == symbol && text[0] == c; }
   bool is(std::string_view expected) const { return kind == word && text == expected; }
+  bool is_name() const { return kind == word || kind == quoted; }       // true for reserved words, too
   std::string describe() const;     // returns the quoted token for error messages
   std::string unescape() const;
 };

@@ -61,12 +61,18 @@ class OperatorCall {
     const IRValueType* type = nullptr;                        // inferred type; null for a tensor with the shape
                                                               // result_shapes[i]
     const IRValue* value = nullptr;                           // value of the result if it is constant, otherwise null
-    std::optional<IRDataType> data_type;                      // replaces the data type from the operator's definition
+    std::optional<IRDataType> data_type = {};                 // replaces the data type from the operator's definition
   };
   std::vector<InferredResult> results;
   std::vector<shape> result_shapes;                           // declared shapes, which shape rules replace by the
                                                               // inferred ones
 
+  // Adds a result. `declared_type` is null if the program declares no type.
+  void add_result(const IRValueType* declared_type) {
+    results.push_back({.declared_type = declared_type});
+    const IRTensorValueType* tensor = declared_type ? declared_type->TryAsTensorType() : nullptr;
+    result_shapes.push_back(tensor && tensor->HasFixedRank() ? tensor->GetShape() : shape());
+  }
   const IRTensorValueType* declared_tensor_type(size_t i) const {
     return results[i].declared_type ? results[i].declared_type->TryAsTensorType() : nullptr;
   }

@@ -4,6 +4,7 @@
 #include <velt/qef/context.h>
 #include <velt/qef/program.h>
 
+#include <algorithm>
 #include <unordered_map>
 #include <vector>
 
@@ -85,6 +86,8 @@ class IROperator {
   const IRParameter* FindParameter(std::string_view name) const;      // returns null if there is no such parameter
   bool AcceptsAnyParameterName() const { return !parameters_.empty() && parameters_.back().name == "*"; }
   std::span<const ResultDefinition> GetResults() const { return results_; }
+  // Returns the definition of result i. The last definition is also that of all further results.
+  const ResultDefinition& GetResult(size_t i) const { return results_[std::min(i, results_.size() - 1)]; }
   ValidationResult RunValidate(const IROperation& operation) const {
     return validate_ ? validate_(operation) : ValidationResult();
   }

@@ -193,13 +193,17 @@ class Parser {
   OperatorReference find_prefixed_operator(const Symbol& opset_symbol, Symbol& operator_symbol, position pos);
   const IROperator* find_operator(const IROpset& opset, Symbol& symbol) const;
   NamedSpan<IRParameterArguments> parse_arguments(const IROperator* definition);
+  IRArgument parse_argument_value();
   // Adds an argument to the current operation. Its values are taken from `argument_values_`.
   void add_argument(const IROperator* definition, std::string_view name, position pos);
   NamedSpan<IRParameterArguments> copy_sorted_arguments();
   void check_arguments(const OperatorReference& op, const NamedSpan<IRAttribute>& attributes);
   std::span<const IRNamedValueType> infer_results(const OperatorReference& op,
                                                   std::span<const DeclaredResult> declared_results);
-  const IRValueType& infer_result_type(const IROperator::ResultDefinition& result_definition, size_t i,
+  std::span<const IRNamedValueType> copy_declared_results(const OperatorReference& op,
+                                                          std::span<const DeclaredResult> declared_results);
+  static void check_declared_type(const DeclaredResult& result, const IRValueType& inferred_type);
+  const IRValueType& infer_result_type(const IROperator::ResultDefinition& definition, size_t i,
                                        const DeclaredResult& declared_result);
   const IROperation* make_operation(const OperatorReference& op, IROperation::Parts& parts, position pos,
                                     const Annotations& annotations, std::span<const DeclaredResult> declared_results);
