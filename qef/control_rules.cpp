@@ -43,10 +43,8 @@ const IRValueType* find_common_type(const IRValueType& a, const IRValueType& b, 
   const IRTensorValueType* tensor_b = b.TryAsTensorType();
   if (!tensor_a || !tensor_b) return nullptr;
   if (tensor_a->GetDataType() != tensor_b->GetDataType() || tensor_a->Rank() != tensor_b->Rank()) return nullptr;
-  shape sizes = tensor_a->GetShape();
-  for (size_t i = 0; i < sizes.rank; ++i)
-    if (sizes[i] != tensor_b->GetShape()[i]) sizes[i] = shape::unknown;
-  return storage.make<IRTensorValueType>(tensor_a->GetDataType(), sizes);
+  const shape common_shape = shape_rules::find_common_shape(tensor_a->GetShape(), tensor_b->GetShape());
+  return storage.make<IRTensorValueType>(tensor_a->GetDataType(), common_shape);
 }
 
 std::string describe_mismatch(std::string_view name, const IRValueType& actual, const IRValueType& expected) {

@@ -174,9 +174,9 @@ token Lexer::next_token() {
                                                      : " is not ASCII: names with it stand in backquotes"));
 }
 
-// Skips the next character if it is one of `characters`. Returns whether it was skipped.
-bool Lexer::skip_any_of(std::string_view characters) {
-  if (cursor_ == end_ || characters.find(*cursor_) == characters.npos) return false;
+// Skips the next character if it is c. Returns whether it was skipped.
+bool Lexer::accept(char c) {
+  if (cursor_ == end_ || *cursor_ != c) return false;
   ++cursor_;
   return true;
 }
@@ -192,7 +192,7 @@ bool Lexer::skip_digits() {
 // kind, or nullopt if digits are missing.
 std::optional<token::kind_t> Lexer::skip_number() {
   constexpr std::string_view infinity = "inf";
-  skip_any_of("-");
+  accept('-');
   if (std::string_view(cursor_, end_).starts_with(infinity)) {
     cursor_ += infinity.size();
     return token::decimal;
@@ -200,13 +200,13 @@ std::optional<token::kind_t> Lexer::skip_number() {
 
   token::kind_t kind = token::integer;
   if (!skip_digits()) return std::nullopt;
-  if (skip_any_of(".")) {
+  if (accept('.')) {
     kind = token::decimal;
     if (!skip_digits()) return std::nullopt;
   }
-  if (skip_any_of("eE")) {
+  if (accept('e') || accept('E')) {
     kind = token::decimal;
-    skip_any_of("-+");
+    if (!accept('-')) accept('+');
     if (!skip_digits()) return std::nullopt;
   }
   return kind;

@@ -46,7 +46,7 @@ class Lexer {
   position current_position() const { return {line_, static_cast<uint32_t>(cursor_ - line_start_) + 1}; }
   void skip_whitespace();
   void skip_character(std::string_view context);
-  bool skip_any_of(std::string_view characters);
+  bool accept(char c);
   bool skip_digits();
   std::optional<token::kind_t> skip_number();
   token read_number_token(position pos);

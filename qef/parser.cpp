@@ -14,8 +14,14 @@ namespace QEF {
 
 // --- Names
 
-SymbolTable::SymbolTable(Arena& arena, size_t text_size)
-    : arena_(arena), slots_(std::bit_ceil(text_size / 32 + 128)) {
+// Returns the initial size of the hash table, which is a power of two. Most programs have fewer names than one for each
+// 32 characters, so that the table doesn't have to grow.
+static size_t estimate_slot_count(size_t text_size) {
+  constexpr size_t min_slot_count = 128, characters_per_name = 32;
+  return std::bit_ceil(min_slot_count + text_size / characters_per_name);
+}
+
+SymbolTable::SymbolTable(Arena& arena, size_t text_size) : arena_(arena), slots_(estimate_slot_count(text_size)) {
   for (std::string_view word : reserved_words()) (*this)[word].is_reserved = true;
 }
 
@@ -23,27 +29,26 @@ Symbol*& SymbolTable::find_slot(size_t hash, std::string_view text) {
   // The maximum number of steps of a lookup. It limits the time that a program with colliding hashes can take. A lookup
   // usually takes a few steps, and some dozens in the largest programs.
   constexpr size_t max_probes = 1000;
-  const size_t mask = slots_.size() - 1;
+  const size_t mask = slots_.size() - 1;        // the number of slots is a power of two
   for (size_t probe = 0; probe < max_probes; ++probe) {
     Symbol*& symbol = slots_[(hash + probe) & mask];
-    if (!symbol || (symbol->hash == hash && symbol->text == text)) return symbol;
+    const bool is_free = symbol == nullptr;
+    if (is_free || (symbol->hash == hash && symbol->text == text)) return symbol;
   }
   throw ParseError({}, "the names of this program were chosen to have equal hashes");
 }
 
 Symbol& SymbolTable::operator[](std::string_view text) {
   const size_t hash = std::hash<std::string_view>()(text);
-  Symbol** symbol = &find_slot(hash, text);
-  if (!*symbol) {
-    if (2 * ++count_ > slots_.size()) {
-      grow();
-      symbol = &find_slot(hash, text);
-    }
-    *symbol = arena_.make<Symbol>(Symbol{.hash = hash});
-    // The text is allocated after the entry, so that both are adjacent in memory and usually share a cache line.
-    (*symbol)->text = arena_.copy(text);
-  }
-  return **symbol;
+  if (Symbol* symbol = find_slot(hash, text)) return *symbol;
+
+  ++count_;
+  if (2 * count_ > slots_.size()) grow();
+  Symbol* symbol = arena_.make<Symbol>(Symbol{.hash = hash});
+  // The text is allocated after the entry, so that both are adjacent in memory and usually share a cache line.
+  symbol->text = arena_.copy(text);
+  find_slot(hash, text) = symbol;
+  return *symbol;
 }
 
 void SymbolTable::grow() {
@@ -55,7 +60,7 @@ void SymbolTable::grow() {
 
 void Parser::define_symbol(Symbol& symbol, position pos, const IRNamedValueType& value) {
   if (symbol.value && symbol.block_id == block_id_) throw ParseError(pos, quote(symbol.text) + " is defined already");
-  shadowed_symbols_.push_back({&symbol, symbol.value, symbol.block_id});
+  shadowed_symbols_.push_back({.symbol = &symbol, .value = symbol.value, .block_id = symbol.block_id});
   symbol.value = &value;
   symbol.block_id = block_id_;
 }
@@ -81,24 +86,23 @@ void Parser::throw_expected(std::string_view expected) const {
 Symbol& Parser::get_unreserved_symbol(const token& word) {
   Symbol& symbol = symbols_[word.text];
   if (symbol.is_reserved && word.kind == token::word)
-    throw ParseError(word.pos,
-                      quote(word.text) + " is a reserved word; as a name it stands in backquotes");
+    throw ParseError(word.pos, quote(word.text) + " is a reserved word; as a name it stands in backquotes");
   return symbol;
 }
 
 Symbol& Parser::parse_name(std::string_view expected) {
-  if (next_token_.kind != token::word && next_token_.kind != token::quoted) throw_expected(expected);
+  if (!next_token_.is_name()) throw_expected(expected);
   return get_unreserved_symbol(take_token());
 }
 
 std::string_view Parser::parse_unique_name(uint32_t name_list_id, std::string_view expected) {
-  if (next_token_.kind != token::word && next_token_.kind != token::quoted) throw_expected(expected);
+  if (!next_token_.is_name()) throw_expected(expected);
   const position pos = next_token_.pos;
   return check_unique_name(name_list_id, symbols_[take_token().text], pos);
 }
 std::string_view Parser::check_unique_name(uint32_t name_list_id, Symbol& symbol, position pos) const {
-  if (std::exchange(symbol.last_name_list_id, name_list_id) == name_list_id)
-    throw ParseError(pos, quote(symbol.text) + " is given already");
+  if (symbol.last_name_list_id == name_list_id) throw ParseError(pos, quote(symbol.text) + " is given already");
+  symbol.last_name_list_id = name_list_id;
   return symbol.text;
 }
 
@@ -112,9 +116,9 @@ Parser::Parser(const std::shared_ptr<const QEFContext>& context, const ParserOpt
       lexer_(text),
       symbols_(*arena_, text.size()) {
   const std::string_view path = options.GetPath();
-  const size_t slash = path.rfind('/');
-  folder_ = path.substr(0, slash == path.npos ? 0 : slash + 1);
-  file_ = arena_->copy(path.substr(folder_.size()));
+  const size_t file_begin = path.rfind('/') + 1;            // 0 if there is no slash, because npos + 1 is 0
+  folder_ = path.substr(0, file_begin);
+  file_ = arena_->copy(path.substr(file_begin));
 }
 
 std::unique_ptr<IRProgram> Parser::parse() {
@@ -163,7 +167,8 @@ void Parser::parse_function() {
 
 void Parser::check_function_name(std::string_view name, position pos, position name_pos) const {
   if (functions_.contains(name)) throw ParseError(name_pos, "function " + quote(name) + " is defined already");
-  if (functions_.size() == 1024) throw ParseError(pos, "there are more than 1024 functions");
+  constexpr size_t max_functions = 1024;
+  if (functions_.size() == max_functions) throw ParseError(pos, "there are more than 1024 functions");
 }
 
 void Parser::select_opset(std::string_view name, position pos) {
@@ -187,7 +192,7 @@ const IRBlock* Parser::parse_block(std::span<const IRNamedValueType> inputs) {
   const BlockScope scope = open_block(inputs);
   expect('{');
   while (!next_token_.is("return")) {
-    if (next_token_.kind != token::word && next_token_.kind != token::quoted) throw_expected("a statement or `return`");
+    if (!next_token_.is_name()) throw_expected("a statement or `return`");
     operations_.push_back(next_token_.is("const") ? parse_constant() : parse_statement());
   }
   skip_token();
@@ -203,20 +208,28 @@ const IRBlock* Parser::parse_block(std::span<const IRNamedValueType> inputs) {
   return scope.block;
 }
 
+// Whether a block can return values of this type: tensors except strings, lists and buffers.
+static bool is_returnable(const IRValueType& type) {
+  if (const IRTensorValueType* tensor = type.TryAsTensorType()) return tensor->GetDataType() != IRDataType::String;
+  return type.TryAsListType() || type.TryCastAsMemoryLayoutType();
+}
+
 const IRNamedValueType& Parser::check_returned_value(const Symbol& symbol, position pos) const {
   const IRNamedValueType& value = find_value(symbol, pos);
-  const IRTensorValueType* tensor = value.GetType().TryAsTensorType();
-  const bool is_returnable = tensor ? tensor->GetDataType() != IRDataType::String
-                                    : value.GetType().TryAsListType() || value.GetType().TryCastAsMemoryLayoutType();
-  if (!is_returnable)
+  if (!is_returnable(value.GetType()))
     throw ParseError(pos, quote(value.GetName()) + " is " + value.GetType().ToString() + ", which no block can return");
   return value;
 }
 
 Parser::BlockScope Parser::open_block(std::span<const IRNamedValueType> inputs) {
-  IRBlock* block = arena_->make<IRBlock>(inputs, current_block_);
-  const BlockScope scope{block, shadowed_symbols_.size(), operations_.size(),
-                         std::exchange(block_id_, ++last_block_id_), std::exchange(current_block_, block)};
+  const BlockScope scope{.block = arena_->make<IRBlock>(inputs, current_block_),
+                         .first_shadowed_symbol = shadowed_symbols_.size(),
+                         .first_operation = operations_.size(),
+                         .outer_block_id = block_id_,
+                         .outer_block = current_block_};
+  ++last_block_id_;
+  block_id_ = last_block_id_;
+  current_block_ = scope.block;
   for (size_t i = 0; i < inputs.size(); ++i)
     define_symbol(symbols_[inputs[i].GetName()], input_positions_[i], inputs[i]);
   return scope;
@@ -240,23 +253,23 @@ void Parser::restore_shadowed_symbols(size_t first_shadowed_symbol) {
   }
 }
 
+// Parses the attributes and the location that can follow a statement. `first_attribute` is added before the others.
 Parser::Annotations Parser::parse_annotations(std::optional<IRAttribute> first_attribute) {
-  Annotations annotations;
-  if (first_attribute || next_token_.is("with")) {
-    std::vector<IRAttribute> attributes;
-    if (first_attribute) attributes.push_back(*first_attribute);
-    if (accept("with")) {
-      expect('(');
-      const uint32_t name_list_id = ++last_name_list_id_;
-      if (first_attribute) symbols_[first_attribute->name].last_name_list_id = name_list_id;
-      parse_comma_separated(')', [&] {
-        const std::string_view name = parse_unique_name(name_list_id, "the name of an attribute");
-        expect(':');
-        attributes.push_back({name, &parse_literal()});
-      });
-    }
-    annotations.attributes = NamedSpan(arena_->copy(std::span<const IRAttribute>(attributes)));
+  std::vector<IRAttribute> attributes;
+  if (first_attribute) attributes.push_back(*first_attribute);
+  if (accept("with")) {
+    expect('(');
+    const uint32_t name_list_id = ++last_name_list_id_;
+    if (first_attribute) symbols_[first_attribute->name].last_name_list_id = name_list_id;
+    parse_comma_separated(')', [&] {
+      const std::string_view name = parse_unique_name(name_list_id, "the name of an attribute");
+      expect(':');
+      attributes.push_back({.name = name, .value = &parse_literal()});
+    });
   }
+
+  Annotations annotations;
+  if (!attributes.empty()) annotations.attributes = NamedSpan(arena_->copy(std::span<const IRAttribute>(attributes)));
   if (accept("loc")) {
     if (next_token_.kind != token::string) throw_expected("the text of a location in \"");
     annotations.location = arena_->copy(take_token().unescape());
@@ -266,22 +279,25 @@ Parser::Annotations Parser::parse_annotations(std::optional<IRAttribute> first_a
 
 // --- Statements
 
+// Parses a statement such as `const x = [1, 2]`. It becomes an operation whose attribute `val` has the value.
 const IROperation* Parser::parse_constant() {
-  const position pos = take_token().pos, name_pos = next_token_.pos;
-  Symbol& constant_symbol = parse_name("the name of a constant");
+  const position pos = next_token_.pos;
+  expect("const");
+  const position name_pos = next_token_.pos;
+  Symbol& symbol = parse_name("the name of a constant");
   expect('=');
   const IRValue& value = parse_literal();
-  const Annotations annotations = parse_annotations(IRAttribute{"val", &value});
-  const IRNamedValueType output_type(constant_symbol.text, value.GetType(), &value);
-  const auto output = arena_->copy(std::span(&output_type, 1));
-  define_symbol(constant_symbol, name_pos, output[0]);
-  return arena_->make<IROperation>(
-      make_location(pos, annotations.location), annotations.attributes,
-      IROperation::Parts{.name = "const", .definition = opset_->FindOperator("const"), .outputs = output});
+  const Annotations annotations = parse_annotations(IRAttribute{.name = "val", .value = &value});
+
+  const IRNamedValueType result(symbol.text, value.GetType(), &value);
+  const std::span<const IRNamedValueType> outputs = arena_->copy(std::span(&result, 1));
+  define_symbol(symbol, name_pos, outputs[0]);
+  const IROperation::Parts parts{.name = "const", .definition = opset_->FindOperator("const"), .outputs = outputs};
+  return arena_->make<IROperation>(make_location(pos, annotations.location), annotations.attributes, parts);
 }
 
 void Parser::parse_result_declaration(Symbol& symbol, position pos) {
-  DeclaredResult result{&symbol, pos, nullptr, {}};
+  DeclaredResult result{.symbol = &symbol, .pos = pos, .type = nullptr, .type_pos = {}};
   if (accept(':')) {
     result.type_pos = next_token_.pos;
     result.type = &parse_type();
@@ -289,23 +305,38 @@ void Parser::parse_result_declaration(Symbol& symbol, position pos) {
   declared_results_.push_back(result);
 }
 
-const IROperation* Parser::parse_statement() {
-  const size_t first_result = declared_results_.size();
+// Parses the begin of a statement, up to the operator: `relu` or `y: fp32[2], z = relu`. Adds the results to
+// `declared_results_`.
+Parser::OperatorReference Parser::parse_results_and_operator() {
   const token first_token = take_token();
-  OperatorReference op;
-  if (next_token_.is('(') || next_token_.is('.')) {
-    op = parse_operator_name(first_token);
-  } else {
-    parse_result_declaration(get_unreserved_symbol(first_token), first_token.pos);
-    while (accept(',')) {
-      const position pos = next_token_.pos;
-      parse_result_declaration(parse_name("the name of a result"), pos);
-    }
-    expect('=');
-    if (next_token_.kind != token::word && next_token_.kind != token::quoted) throw_expected("the name of an operator");
-    op = parse_operator_name(take_token());
-  }
+  const bool has_results = !next_token_.is('(') && !next_token_.is('.');
+  if (!has_results) return parse_operator_name(first_token);
 
+  parse_result_declaration(get_unreserved_symbol(first_token), first_token.pos);
+  while (accept(',')) {
+    const position pos = next_token_.pos;
+    parse_result_declaration(parse_name("the name of a result"), pos);
+  }
+  expect('=');
+  if (!next_token_.is_name()) throw_expected("the name of an operator");
+  return parse_operator_name(take_token());
+}
+
+// Parses the blocks of an operation, each of which begins with `do`.
+std::span<const IRBlock* const> Parser::parse_operation_blocks() {
+  std::vector<const IRBlock*> blocks;
+  while (accept("do")) {
+    std::span<const IRNamedValueType> inputs;
+    if (accept('(')) inputs = parse_inputs();
+    blocks.push_back(parse_block(inputs));
+  }
+  return arena_->copy(std::span<const IRBlock* const>(blocks));
+}
+
+const IROperation* Parser::parse_statement() {
+  const position pos = next_token_.pos;
+  const size_t first_result = declared_results_.size();
+  const OperatorReference op = parse_results_and_operator();
   IROperation::Parts parts{.name = op.name, .opset = op.opset, .definition = op.definition};
   expect('(');
   parts.parameters = parse_arguments(op.definition);
@@ -313,18 +344,13 @@ const IROperation* Parser::parse_statement() {
   if (op.definition) check_arguments(op, annotations.attributes);
   if (next_token_.is("do")) {
     const OperatorCall outer_call = operator_call_;           // the operations in the blocks overwrite `operator_call_`
-    std::vector<const IRBlock*> blocks;
-    while (accept("do")) {
-      const auto block_inputs = accept('(') ? parse_inputs() : std::span<const IRNamedValueType>();
-      blocks.push_back(parse_block(block_inputs));
-    }
-    parts.blocks = arena_->copy(std::span<const IRBlock* const>(blocks));
+    parts.blocks = parse_operation_blocks();
     operator_call_ = outer_call;
     operator_call_.set_blocks(parts.blocks);
   }
 
-  const IROperation* operation =
-      make_operation(op, parts, first_token.pos, annotations, std::span(declared_results_).subspan(first_result));
+  const auto results = std::span<const DeclaredResult>(declared_results_).subspan(first_result);
+  const IROperation* operation = make_operation(op, parts, pos, annotations, results);
   declared_results_.resize(first_result);
   return operation;
 }
@@ -338,10 +364,14 @@ const IROperation* Parser::make_operation(const OperatorReference& op, IROperati
     define_symbol(*declared_results[i].symbol, declared_results[i].pos, parts.outputs[i]);
   const IROperation* operation =
       arena_->make<IROperation>(make_location(pos, annotations.location), annotations.attributes, parts);
-  if (op.definition && options_.GetValidate())
-    if (const ValidationResult validation = op.definition->RunValidate(*operation); !validation)
-      throw ParseError(op.pos, std::string(op.name) + ": " + validation.text);
-  if (op.definition && op.definition->AcceptsAnyParameterName()) function_calls_.push_back({operation, op.pos});
+  if (!op.definition) return operation;
+
+  if (options_.GetValidate()) {
+    const ValidationResult validation = op.definition->RunValidate(*operation);
+    if (!validation) throw ParseError(op.pos, std::string(op.name) + ": " + validation.text);
+  }
+  const bool calls_function = op.definition->AcceptsAnyParameterName();
+  if (calls_function) function_calls_.push_back({.operation = operation, .pos = op.pos});
   return operation;
 }
 
@@ -353,29 +383,48 @@ void Parser::check_function_call(const FunctionCall& call) const {
   const auto found = functions_.find(callee_name);
   if (found == functions_.end()) return;
   const IRFunction& callee = *found->second;
-  const auto throw_error = [&](const std::string& text) { throw ParseError(call.pos, "call: " + text); };
+  check_call_arguments(call, callee_name, callee.GetInputs());
+  check_call_results(call, callee_name, callee.GetBlock().GetOutputs());
+}
 
+[[noreturn]] static void throw_call_error(position pos, const std::string& text) {
+  throw ParseError(pos, "call: " + text);
+}
+
+void Parser::check_call_arguments(const FunctionCall& call, const std::string& callee_name,
+                                  std::span<const IRNamedValueType> inputs) {
   // Both arguments and inputs are sorted by name, so one pass compares them.
-  const IRParameterArguments *argument = operation.GetParameters().begin(), *end = operation.GetParameters().end();
-  for (const IRNamedValueType& input : callee.GetInputs()) {
-    if (argument == end || argument->name > input.GetName())
-      throw_error(quote(callee_name) + " needs " + std::string(input.GetName()));
-    if (argument->name < input.GetName()) break;
-    const IRValueType& argument_type = (argument++)->arguments[0].GetType();
+  const std::span<const IRParameterArguments> arguments(call.operation->GetParameters());
+  size_t argument_index = 0;
+  for (const IRNamedValueType& input : inputs) {
+    const bool is_missing = argument_index == arguments.size() || arguments[argument_index].name > input.GetName();
+    if (is_missing) throw_call_error(call.pos, quote(callee_name) + " needs " + std::string(input.GetName()));
+    const IRParameterArguments& argument = arguments[argument_index];
+    const bool is_unknown = argument.name < input.GetName();
+    if (is_unknown) break;                      // reported below
+    const IRValueType& argument_type = argument.arguments[0].GetType();
     if (!is_assignable(argument_type, input.GetType()))
-      throw_error(std::string(input.GetName()) + " is " + argument_type.ToString() + ", " + quote(callee_name) +
-                  " takes " + input.GetType().ToString());
+      throw_call_error(call.pos, std::string(input.GetName()) + " is " + argument_type.ToString() + ", " +
+                                     quote(callee_name) + " takes " + input.GetType().ToString());
+    ++argument_index;
   }
-  if (argument != end) throw_error(quote(callee_name) + " has no input " + quote(argument->name));
+  if (argument_index < arguments.size())
+    throw_call_error(call.pos, quote(callee_name) + " has no input " + quote(arguments[argument_index].name));
+}
 
-  const auto returned_values = callee.GetBlock().GetOutputs(), declared_results = operation.GetOutputs();
-  if (returned_values.size() != declared_results.size())
-    throw_error(quote(callee_name) + " returns " + std::to_string(returned_values.size()) + " values, not " +
-                std::to_string(declared_results.size()));
-  for (size_t i = 0; i < declared_results.size(); ++i)
-    if (!is_assignable(returned_values[i].GetType(), declared_results[i].GetType()))
-      throw_error(std::string(declared_results[i].GetName()) + " is " + returned_values[i].GetType().ToString() +
-                  ", not " + declared_results[i].GetType().ToString());
+void Parser::check_call_results(const FunctionCall& call, const std::string& callee_name,
+                                std::span<const IRNamedValueType> returned_values) {
+  const std::span<const IRNamedValueType> results = call.operation->GetOutputs();
+  if (returned_values.size() != results.size())
+    throw_call_error(call.pos, quote(callee_name) + " returns " + std::to_string(returned_values.size()) +
+                                   " values, not " + std::to_string(results.size()));
+  for (size_t i = 0; i < results.size(); ++i) {
+    const IRValueType& returned_type = returned_values[i].GetType();
+    const IRValueType& declared_type = results[i].GetType();
+    if (!is_assignable(returned_type, declared_type))
+      throw_call_error(call.pos, std::string(results[i].GetName()) + " is " + returned_type.ToString() + ", not " +
+                                     declared_type.ToString());
+  }
 }
 
 // --- Entry points
@@ -384,26 +433,31 @@ namespace {
 
 constexpr size_t max_text_size = size_t{1} << 30;
 
+// Reads an open file, but stops after more than `max_text_size` bytes. Returns false after an error.
+bool read_stream(std::FILE* file, std::string& content) {
+  struct stat status;
+  if (fstat(fileno(file), &status) != 0) return false;
+  // One byte more than the file has, so that the last call of `fread` can detect the end.
+  content.resize(static_cast<size_t>(std::clamp<off_t>(status.st_size, 0, max_text_size)) + 1);
+  size_t content_size = 0;
+  while (content_size <= max_text_size) {
+    // Continue if the file has grown, or its size is unknown because it is a pipe or device.
+    if (content_size == content.size()) content.resize(2 * content_size);
+    const size_t chunk_size = std::fread(content.data() + content_size, 1, content.size() - content_size, file);
+    if (chunk_size == 0) break;
+    content_size += chunk_size;
+  }
+  content.resize(content_size);
+  return !std::ferror(file);
+}
+
 // Reads a whole file. On failure, sets `error` and returns false. The file isn't mapped into memory, because another
 // program could change the text while it is parsed.
 bool read_file(const std::string& path, std::string& content, std::string& error) {
   std::FILE* file = std::fopen(path.c_str(), "rbe");
-  struct stat status;
-  bool succeeded = file && fstat(fileno(file), &status) == 0;
-  size_t content_size = 0, chunk_size = 0;
-  if (succeeded) {
-    content.resize(static_cast<size_t>(std::clamp<off_t>(status.st_size, 0, max_text_size)) + 1);
-    do {
-      // Continue if the file has grown, or its size is unknown because it is a pipe or device.
-      if (content_size == content.size()) content.resize(2 * content_size);
-      chunk_size = std::fread(content.data() + content_size, 1, content.size() - content_size, file);
-      content_size += chunk_size;
-    } while (chunk_size > 0 && content_size <= max_text_size);
-    succeeded = !std::ferror(file);
-  }
+  const bool succeeded = file && read_stream(file, content);
   if (!succeeded) error = std::strerror(errno);
   if (file) std::fclose(file);
-  content.resize(content_size);
   return succeeded;
 }
 
@@ -417,8 +471,8 @@ std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>&
   options.SetError({});
   const std::string& path = options.GetPath();
   const std::string file = path.substr(path.rfind('/') + 1);
-  if (constexpr std::string_view byte_order_mark = "\xef\xbb\xbf"; text.starts_with(byte_order_mark))
-    text.remove_prefix(byte_order_mark.size());
+  constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
+  if (text.starts_with(byte_order_mark)) text.remove_prefix(byte_order_mark.size());
   try {
     if (text.size() > max_text_size) throw ParseError({}, "the text has more than 1 GiB");
     return Parser(context, options, text).parse();

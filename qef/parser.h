@@ -46,25 +46,34 @@ class Parser {
   std::unique_ptr<IRProgram> parse();           // throws ParseError if the program is invalid
 
  protected:
-  // Limits the nesting of blocks and literals to 64 levels, so that no program can overflow the stack.
+  static constexpr size_t max_nesting_depth = 64;
+
+  // Limits the nesting of blocks and literals, so that no program can overflow the stack.
   class NestingGuard {
    public:
-    NestingGuard(int& depth, position pos, const char* what) : depth_(depth) {
-      if (depth == 64) throw ParseError(pos, std::string(what) + " are nested more than 64 levels deep");
+    // `nested_objects` is the subject of the error message, such as "blocks".
+    NestingGuard(size_t& depth, position pos, const char* nested_objects) : depth_(depth) {
+      if (depth == max_nesting_depth)
+        throw ParseError(pos, std::string(nested_objects) + " are nested more than 64 levels deep");
       ++depth;
     }
     NestingGuard(const NestingGuard&) = delete;
     ~NestingGuard() { --depth_; }
 
    private:
-    int& depth_;
+    size_t& depth_;
   };
 
   // --- Tokens
   void skip_token() { next_token_ = lexer_.next_token(); }
   token take_token();
-  bool accept(char sign) { return next_token_.is(sign) && (skip_token(), true); }
-  bool accept(std::string_view word) { return next_token_.is(word) && (skip_token(), true); }
+  // Skips the next token if it is the given sign or word. Returns whether it was skipped.
+  bool accept(char sign) { return skip_token_if(next_token_.is(sign)); }
+  bool accept(std::string_view word) { return skip_token_if(next_token_.is(word)); }
+  bool skip_token_if(bool is_accepted) {
+    if (is_accepted) skip_token();
+    return is_accepted;
+  }
   void expect(char sign) {
     if (!accept(sign)) throw_expected(quote({&sign, 1}));
   }
@@ -74,8 +83,9 @@ class Parser {
   [[noreturn]] void throw_expected(std::string_view expected) const;
   // Parses a list of entries that are separated by commas, and the closing character.
   template <class F> void parse_comma_separated(char closing, F&& parse_entry) {
-    do parse_entry();
-    while (accept(','));
+    do {
+      parse_entry();
+    } while (accept(','));
     if (!accept(closing)) throw_expected(std::string("`,` or `") + closing + "`");
   }
   template <class F> void parse_comma_separated_or_empty(char closing, F&& parse_entry) {
@@ -83,6 +93,13 @@ class Parser {
   }
 
   // --- parser.cpp
+  // An operator, as named in a statement.
+  struct OperatorReference {
+    std::string_view name;
+    const IROpset* opset;                       // null if the operator's name has no opset as a prefix
+    const IROperator* definition;               // null if the opset has no such operator, or checks are disabled
+    position pos;
+  };
   struct Annotations {
     NamedSpan<IRAttribute> attributes;
     std::string_view location;
@@ -134,12 +151,18 @@ class Parser {
   const IRNamedValueType& check_returned_value(const Symbol& symbol, position pos) const;
   const IROperation* parse_constant();
   const IROperation* parse_statement();
+  OperatorReference parse_results_and_operator();
+  std::span<const IRBlock* const> parse_operation_blocks();
   void parse_result_declaration(Symbol& symbol, position pos);
   Annotations parse_annotations(std::optional<IRAttribute> first_attribute = {});
   IRLocation make_location(position pos, std::string_view text) const { return {file_, pos.line, pos.column, text}; }
   void define_symbol(Symbol& symbol, position pos, const IRNamedValueType& value);
   const IRNamedValueType& find_value(const Symbol& symbol, position pos) const;
   void check_function_call(const FunctionCall& call) const;
+  static void check_call_arguments(const FunctionCall& call, const std::string& callee_name,
+                                   std::span<const IRNamedValueType> inputs);
+  static void check_call_results(const FunctionCall& call, const std::string& callee_name,
+                                 std::span<const IRNamedValueType> returned_values);
   std::unique_ptr<IRProgram> finish_program();
 
   // --- parser_values.cpp
@@ -152,6 +175,8 @@ class Parser {
 
     void reset(IRDataType data_type);
     void append(const token& element);
+    void append_float(const token& element);
+    void append_integer(const token& element);
     template <class T> void append_bytes(T value);
     void append_sub_byte_element(unsigned value);
     void repeat_first_element(size_t total_count);  // fills a tensor of `total_count` elements with the only element
@@ -164,25 +189,28 @@ class Parser {
   shape parse_sizes();
   int64_t parse_size();
   int64_t parse_int(std::string_view expected);
+  const IRValueType& parse_list_type(position pos);
+  const IRValueType& parse_state_type();
   const IRValueType& parse_buffer_type();
+  void parse_buffer_property(const IRTensorValueType& tensor, IRTensorBufferType::Layout& layout,
+                             uint32_t name_list_id);
   const IRValueType& parse_pixel_type(position pos);
   const IRValue& parse_literal();
   const IRValue& parse_untyped_list();
+  IRDataType find_untyped_list_type();
   const IRValue& parse_typed_literal();
+  void repeat_single_value(uint64_t total_count, position pos);
   const IRValue& parse_external_data(const IRTensorValueType& type, position pos);
   const IRValue& make_constant(const IRTensorValueType& type, bool repeats_one_value = false);
   const IRValue& copy_constant(const IRTensorValueType& type, std::span<const std::byte> bytes, size_t count,
                                bool repeats_one_value = false);
-  const IRValue& parse_list_or_tuple(bool is_tuple);
+  const IRValue& parse_tuple();
+  const IRValue& parse_list();
+  const IRTensorValueType& find_common_element_type(const IRTensorValueType& list_type,
+                                                    const IRTensorValueType& value_type, position pos);
   const IRValue& parse_dictionary();
 
   // --- parser_operators.cpp
-  struct OperatorReference {
-    std::string_view name;
-    const IROpset* opset;                       // null if the operator's name has no opset as a prefix
-    const IROperator* definition;               // null if the opset has no such operator, or checks are disabled
-    position pos;
-  };
   struct ParsedArgument {
     IRParameterArguments values;
     const IRParameter* parameter;               // null if the operator has no such parameter
@@ -224,7 +252,7 @@ class Parser {
   std::vector<FunctionCall> function_calls_;
   const IRBlock* current_block_ = nullptr;
   uint32_t block_id_ = 0, last_block_id_ = 0, last_name_list_id_ = 0;
-  int block_depth_ = 0, literal_depth_ = 0;
+  size_t block_depth_ = 0, literal_depth_ = 0;
   size_t repeated_value_bytes_ = 0;             // total size of constants that repeat a single value
   std::array<const IRTensorValueType*, 64> type_cache_{};     // recently used types, so that equal types share an
                                                               // object

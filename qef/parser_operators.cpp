@@ -218,8 +218,8 @@ std::span<const IRNamedValueType> Parser::copy_declared_results(const OperatorRe
   inferred_outputs_.clear();
   for (const DeclaredResult& result : declared_results) {
     if (!result.type) {
-      const bool is_operator_unknown = options_.GetCheck();
-      if (!is_operator_unknown)
+      // Without checks, no operator has a definition, and programs must declare all types.
+      if (!options_.GetCheck())
         throw ParseError(result.pos, "the type of " + quote(result.symbol->text) + " must be written");
       const IROpset& opset = op.opset ? *op.opset : *opset_;
       throw ParseError(op.pos, opset.DescribeUnknownOperator(op.name));

@@ -90,6 +90,15 @@ constexpr bool are_compatible_shapes(const shape& a, const shape& b) {
 // result is unknown, so that both are compared at run time.
 constexpr int64_t merge_sizes(int64_t a, int64_t b) { return a < 0 || b < 0 ? shape::unknown : a; }
 
+// Returns a shape that describes tensors of either shape: sizes that differ are unknown. Both shapes must have the same
+// rank.
+constexpr shape find_common_shape(const shape& a, const shape& b) {
+  shape common = a;
+  for (size_t i = 0; i < a.rank; ++i)
+    if (a[i] != b[i]) common[i] = shape::unknown;
+  return common;
+}
+
 // Used for arithmetic with sizes, which can't overflow in 128 bits. `saturate` converts the result to 64 bits.
 using int128 = __int128;
 constexpr int64_t saturate(int128 n) { return n > saturated_size ? saturated_size : static_cast<int64_t>(n); }
