@@ -15,6 +15,7 @@ ParserOptions builder_options() {
   return options;
 }
 
+// A base class of the builder, so that the options exist before the parser, which refers to them.
 struct Options { ParserOptions options = builder_options(); };
 
 }  // namespace
@@ -56,11 +57,12 @@ class ProgramBuilder::Maker : Options, Parser {
   const IRValue& make_tensor_constant(IRDataType type, const shape& sizes, std::span<const std::byte> data) {
     const IRTensorValueType& tensor_type = make_tensor_type(type, sizes).AsTensorType();
     if (!sizes.known()) throw_error("a constant needs all its sizes");
-    if (data.size() != byte_count(tensor_type))
-      throw_error(tensor_type.ToString() + " has " + std::to_string(byte_count(tensor_type)) + " bytes, not " +
+    const uint64_t expected_size = byte_count(tensor_type);
+    if (data.size() != expected_size)
+      throw_error(tensor_type.ToString() + " has " + std::to_string(expected_size) + " bytes, not " +
                   std::to_string(data.size()));
-    if (type == IRDataType::Bool && std::ranges::any_of(data, [](std::byte b) { return b > std::byte{1}; }))
-      throw_error("truth values are 0 or 1");
+    const auto is_no_boolean = [](std::byte b) { return b > std::byte{1}; };
+    if (type == IRDataType::Bool && std::ranges::any_of(data, is_no_boolean)) throw_error("truth values are 0 or 1");
     return copy_constant(tensor_type, data, element_count(tensor_type));
   }
   const IRValue& make_string_constant(const char* text) {
@@ -80,23 +82,24 @@ class ProgramBuilder::Maker : Options, Parser {
     select_opset(opset, current_position());
     opset_name_ = symbols_[opset].text;
     function_pos_ = current_position();
-    function_annotations_ = {make_attributes(attributes), {}};
+    function_annotations_ = {.attributes = make_attributes(attributes), .location = {}};
     open_block_with_inputs(inputs);
   }
   void end_function(const std::vector<std::string_view>& outputs) {
-    if (open_blocks_.size() != 1) throw_error(open_blocks_.empty() ? "no function is open" : "a block is open");
+    if (open_blocks_.empty()) throw_error("no function is open");
+    if (open_blocks_.size() > 1) throw_error("a block is open");
     const IRBlock* block = close_innermost_block(outputs);
     add_function(function_pos_, function_name_, opset_name_, block->GetInputs(), function_annotations_, *block);
   }
   void begin_block(const std::vector<Input>& inputs) {
     if (open_blocks_.empty()) throw_error("no function is open");
-    if (open_blocks_.size() == 64) throw_error("blocks are nested more than 64 levels deep");
+    if (open_blocks_.size() == max_nesting_depth) throw_error("blocks are nested more than 64 levels deep");
     open_block_with_inputs(inputs);
   }
   const IRBlock* end_block(const std::vector<std::string_view>& outputs) {
     if (open_blocks_.size() < 2) throw_error("no block is open");
     const IRBlock* block = close_innermost_block(outputs);
-    unused_blocks_.push_back({block, current_block_});
+    unused_blocks_.push_back({.block = block, .outer_block = current_block_});
     return block;
   }
 
@@ -107,30 +110,29 @@ class ProgramBuilder::Maker : Options, Parser {
                                    const ProgramBuilder::Notes& annotations) {
     if (open_blocks_.empty()) throw_error("no function is open");
     ++operations_added_;
-    const size_t dot = name.find('.');
-    const OperatorReference op = dot == name.npos
-                                     ? OperatorReference{get_symbol(name).text, nullptr,
-                                                         find_operator(*opset_, get_symbol(name)), current_position()}
-                                     : find_prefixed_operator(get_symbol(name.substr(0, dot)),
-                                                              get_symbol(name.substr(dot + 1)), current_position());
+    const OperatorReference op = find_operator_by_name(name);
     IROperation::Parts parts{.name = op.name, .opset = op.opset, .definition = op.definition};
     parts.parameters = make_arguments(op, arguments);
     check_printable_string(annotations.location);
-    const Annotations parsed_annotations{make_attributes(annotations.attributes), arena_->copy(annotations.location)};
-    if (op.definition) check_arguments(op, parsed_annotations.attributes);
+    const Annotations stored_annotations{.attributes = make_attributes(annotations.attributes),
+                                         .location = arena_->copy(annotations.location)};
+    if (op.definition) check_arguments(op, stored_annotations.attributes);
     for (const IRBlock* block : annotations.blocks)
-      if (!std::ranges::count(unused_blocks_, UnusedBlock{block, current_block_}))
+      if (!is_unused_block(block))
         throw_error(std::string(name) + " takes blocks that ended just before it, each once");
     parts.blocks = arena_->copy(std::span(annotations.blocks));
     operator_call_.set_blocks(parts.blocks);
 
     std::vector<DeclaredResult> declared_results;
     for (const ProgramBuilder::Result& result : results)
-      declared_results.push_back({&get_symbol(result.name), current_position(), result.type, current_position()});
-    const IROperation* operation = make_operation(op, parts, current_position(), parsed_annotations, declared_results);
+      declared_results.push_back({.symbol = &get_symbol(result.name),
+                                  .pos = current_position(),
+                                  .type = result.type,
+                                  .type_pos = current_position()});
+    const IROperation* operation = make_operation(op, parts, current_position(), stored_annotations, declared_results);
     operations_.push_back(operation);
     std::erase_if(unused_blocks_, [&](const UnusedBlock& unused_block) {
-      return std::ranges::count(annotations.blocks, unused_block.block) != 0;
+      return std::ranges::find(annotations.blocks, unused_block.block) != annotations.blocks.end();
     });
     return *operation;
   }
@@ -143,10 +145,7 @@ class ProgramBuilder::Maker : Options, Parser {
   }
 
  private:
-  struct UnusedBlock {
-    const IRBlock *block, *outer_block;
-    friend bool operator==(const UnusedBlock&, const UnusedBlock&) = default;
-  };
+  struct UnusedBlock { const IRBlock *block, *outer_block; };
 
   [[noreturn]] static void throw_error(const std::string& text) { throw ParseError({}, text); }
   position current_position() const { return {operations_added_, 1}; }
@@ -159,11 +158,33 @@ class ProgramBuilder::Maker : Options, Parser {
     return result;
   }
 
+  // Finds an operator by its name, which begins with an opset if it contains a point.
+  OperatorReference find_operator_by_name(std::string_view name) {
+    const size_t point = name.find('.');
+    if (point != name.npos) {
+      const Symbol& opset_symbol = get_symbol(name.substr(0, point));
+      return find_prefixed_operator(opset_symbol, get_symbol(name.substr(point + 1)), current_position());
+    }
+    Symbol& symbol = get_symbol(name);
+    return {.name = symbol.text,
+            .opset = nullptr,
+            .definition = find_operator(*opset_, symbol),
+            .pos = current_position()};
+  }
+
+  // Whether a block has ended in the current block, and isn't part of an operation yet.
+  bool is_unused_block(const IRBlock* block) const {
+    return std::ranges::any_of(unused_blocks_, [&](const UnusedBlock& unused_block) {
+      return unused_block.block == block && unused_block.outer_block == current_block_;
+    });
+  }
+
   // Returns the entry of a name in the table of names. A name can be any text that is allowed in backquotes.
   Symbol& get_symbol(std::string_view text) {
-    const std::string quoted = "`" + std::string(text) + "`";
-    Lexer lexer(quoted);
-    if (lexer.next_token().text.size() != text.size()) throw_error("no name can be " + quoted);
+    const std::string quoted = quote(text);
+    const token name = Lexer(quoted).next_token();
+    const bool is_whole_text = name.text.size() == text.size();       // false if the text contains a backquote
+    if (!is_whole_text) throw_error("no name can be " + quoted);
     return symbols_[text];
   }
 
@@ -184,9 +205,10 @@ class ProgramBuilder::Maker : Options, Parser {
   NamedSpan<IRAttribute> make_attributes(const std::vector<Attribute>& attributes) {
     const uint32_t name_list_id = ++last_name_list_id_;
     std::vector<IRAttribute> new_attributes;
-    for (const Attribute& attribute : attributes)
-      new_attributes.push_back({check_unique_name(name_list_id, get_symbol(attribute.name), current_position()),
-                                &check_belongs_to_program(attribute.value)});
+    for (const Attribute& attribute : attributes) {
+      const std::string_view name = check_unique_name(name_list_id, get_symbol(attribute.name), current_position());
+      new_attributes.push_back({.name = name, .value = &check_belongs_to_program(attribute.value)});
+    }
     return NamedSpan(arena_->copy(std::span<const IRAttribute>(new_attributes)));
   }
 
@@ -196,12 +218,15 @@ class ProgramBuilder::Maker : Options, Parser {
     const uint32_t name_list_id = ++last_name_list_id_;
     for (const ProgramBuilder::Argument& argument : arguments) {
       argument_values_.clear();
-      for (const Operand& operand : argument.operands)
-        if (operand.value) argument_values_.emplace_back(check_belongs_to_program(*operand.value));
+      for (const Operand& operand : argument.operands) {
+        const bool is_constant = operand.value != nullptr;
+        if (is_constant) argument_values_.emplace_back(check_belongs_to_program(*operand.value));
         else argument_values_.emplace_back(find_value(get_symbol(operand.name), current_position()));
+      }
       if (argument_values_.empty()) throw_error(quote(argument.parameter) + " has no value");
-      add_argument(op.definition, check_unique_name(name_list_id, get_symbol(argument.parameter), current_position()),
-                   current_position());
+      Symbol& parameter_symbol = get_symbol(argument.parameter);
+      const std::string_view name = check_unique_name(name_list_id, parameter_symbol, current_position());
+      add_argument(op.definition, name, current_position());
     }
     return copy_sorted_arguments();
   }
@@ -209,8 +234,10 @@ class ProgramBuilder::Maker : Options, Parser {
   void open_block_with_inputs(const std::vector<Input>& inputs) {
     const uint32_t name_list_id = ++last_name_list_id_;
     std::vector<IRNamedValueType> input_types;
-    for (const Input& input : inputs)
-      input_types.emplace_back(check_unique_name(name_list_id, get_symbol(input.name), current_position()), input.type);
+    for (const Input& input : inputs) {
+      const std::string_view name = check_unique_name(name_list_id, get_symbol(input.name), current_position());
+      input_types.emplace_back(name, input.type);
+    }
     input_positions_.assign(input_types.size(), current_position());
     open_blocks_.push_back(open_block(arena_->copy(std::span<const IRNamedValueType>(input_types))));
   }
@@ -221,6 +248,7 @@ class ProgramBuilder::Maker : Options, Parser {
     const BlockScope scope = open_blocks_.back();
     close_block(scope, returned_values);
     open_blocks_.pop_back();
+    // Blocks that ended in this block can't be used any more.
     std::erase_if(unused_blocks_,
                   [&](const UnusedBlock& unused_block) { return unused_block.outer_block == scope.block; });
     return scope.block;

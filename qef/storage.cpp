@@ -15,16 +15,6 @@ using velt::platform::large_page_size, velt::platform::map_memory, velt::platfor
 // Blocks up to this size are allocated on the heap, which reuses freed memory. Small programs have no larger blocks.
 constexpr size_t max_heap_block = size_t{1} << 17;
 
-// Returns the first address from `address` on that is a multiple of `alignment`, a power of two.
-static std::byte* align_address(std::byte* address, size_t alignment) {
-  const size_t misalignment = reinterpret_cast<uintptr_t>(address) & (alignment - 1);
-  return misalignment == 0 ? address : address + (alignment - misalignment);
-}
-
-static size_t round_up_to_large_pages(size_t size) {
-  return (size + large_page_size - 1) / large_page_size * large_page_size;
-}
-
 // Allocates a new block of memory for the arena, and returns its first aligned address. Each block is twice as large as
 // the previous one, up to the size of a large page. An object that needs more gets a block of its own size.
 std::byte* Arena::start_new_block(size_t size, size_t alignment) {
@@ -32,7 +22,7 @@ std::byte* Arena::start_new_block(size_t size, size_t alignment) {
   size_t block_size = blocks_.empty() ? first_block_size : std::min(2 * blocks_.back().size, large_page_size);
   block_size = std::max(block_size, size + alignment);
   const bool uses_large_pages = block_size >= large_page_size;
-  if (uses_large_pages) block_size = round_up_to_large_pages(block_size);
+  if (uses_large_pages) block_size = velt::align_up(block_size, large_page_size);
 
   // Add the block before its memory is allocated, so that no memory leaks if the vector can't grow.
   Block& block = blocks_.emplace_back(Block{.start = nullptr, .size = block_size});

@@ -2,6 +2,8 @@
 // constants are in a separate `Storage`, which stays valid as long as a caller shares one of its values.
 #pragma once
 
+#include "foundation/checked.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <map>
@@ -42,15 +44,20 @@ class Arena {
  private:
   struct Block { std::byte* start; size_t size; };
   void* allocate(size_t size, size_t alignment) {
-    std::byte* address = next_ + (-reinterpret_cast<uintptr_t>(next_) & (alignment - 1));
-    if (!next_ || size > static_cast<size_t>(end_ - next_) || address > end_ - size)
-      address = start_new_block(size, alignment);
+    std::byte* address = align_address(next_, alignment);
+    const bool fits = next_ && size <= static_cast<size_t>(end_ - next_) && address <= end_ - size;
+    if (!fits) address = start_new_block(size, alignment);
     next_ = address + size;
     return address;
   }
+  // Returns the first multiple of `alignment`, a power of two, that isn't less than `address`.
+  static std::byte* align_address(std::byte* address, size_t alignment) {
+    const uintptr_t number = reinterpret_cast<uintptr_t>(address);
+    return address + (velt::align_up<uintptr_t>(number, alignment) - number);
+  }
   std::byte* start_new_block(size_t size, size_t alignment);
 
-  std::byte *next_ = nullptr, *end_ = nullptr;
+  std::byte *next_ = nullptr, *end_ = nullptr;          // the free part of the last block
   std::vector<Block> blocks_;
 };
 
