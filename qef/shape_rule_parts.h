@@ -44,6 +44,11 @@ class int_span {
   constexpr bool is_given() const { return read_ != nullptr; }
   constexpr size_t size() const { return size_; }
   constexpr int64_t operator[](size_t i) const { return read_(data_, i); }
+  constexpr bool has_unknown_values() const {
+    for (size_t i = 0; i < size_; ++i)
+      if ((*this)[i] == unknown_value) return true;
+    return false;
+  }
 
  private:
   const void* data_ = nullptr;

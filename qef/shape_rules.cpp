@@ -194,46 +194,54 @@ static shape_error check_reshape_target(int_span target, std::optional<size_t>& 
   return {};
 }
 
+// The target shape of `reshape`, in which sizes of x have replaced each 0.
+struct completed_target {
+  shape sizes;                                  // A -1 and values that are only known at run time are unknown.
+  shape uncopied_x;                             // x, with 1 instead of the sizes that replaced a 0
+};
+
+// Replaces each 0 by the size of x in the same dimension, counted from the last one, or by 1 if x has no such dimension.
+static completed_target complete_reshape_target(const shape& x, int_span target) {
+  completed_target completed{.sizes = {}, .uncopied_x = x};
+  for (size_t i = 0; i < target.size(); ++i) {
+    const size_t distance_from_end = target.size() - i;
+    if (target[i] != 0) {
+      completed.sizes.add(target[i]);
+    } else if (distance_from_end > x.rank) {
+      completed.sizes.add(1);
+    } else {
+      const size_t x_dim = x.rank - distance_from_end;
+      completed.sizes.add(x[x_dim]);
+      completed.uncopied_x[x_dim] = 1;
+    }
+  }
+  return completed;
+}
+
 shape_error reshape(const shape& x, int_span target, shape& result) {
   std::optional<size_t> inferred_dim;
   if (const shape_error error = check_reshape_target(target, inferred_dim)) return error;
-
-  // A 0 in `target` copies the size of x in the same dimension, counted from the last one. If x has fewer dimensions,
-  // the 0 stands for size 1.
-  shape reshaped;
-  shape uncopied_sizes = x;                     // Copied sizes are replaced by 1.
-  int64_t explicit_element_count = 1;           // product of the sizes that `target` states
-  bool is_target_known = true;
-  for (size_t i = 0; i < target.size(); ++i) {
-    const int64_t n = target[i];
-    const size_t distance_from_end = target.size() - i;
-    if (n != 0) {
-      reshaped.add(n);
-    } else if (distance_from_end > x.rank) {
-      reshaped.add(1);
-    } else {
-      int64_t& copied_size = uncopied_sizes[x.rank - distance_from_end];
-      reshaped.add(copied_size);
-      copied_size = 1;
-    }
-    if (n > 0) explicit_element_count = saturate(int128{explicit_element_count} * n);
-    if (n == unknown_value) is_target_known = false;
-  }
-  if (!is_target_known) {
+  auto [reshaped, uncopied_x] = complete_reshape_target(x, target);
+  if (target.has_unknown_values()) {
     result = reshaped;
     return {};
   }
 
-  // The uncopied sizes and the stated ones must have the same number of elements.
-  const int64_t uncopied_element_count = count_elements(uncopied_sizes.sizes());
-  const bool is_count_known = uncopied_element_count >= 0;
-  if (inferred_dim) {
-    if (is_count_known && uncopied_element_count % explicit_element_count != 0) return element_count_error(x, reshaped);
-    reshaped[*inferred_dim] = is_count_known ? uncopied_element_count / explicit_element_count : shape::unknown;
-  } else if (uncopied_element_count != explicit_element_count) {
+  // The dimensions of x that aren't copied have as many elements as those that `target` states or infers.
+  shape literal_target;                         // `target` itself, where a 0 is a size
+  int64_t stated_count = 1;                     // product of the sizes that `target` states
+  for (size_t i = 0; i < target.size(); ++i) {
+    literal_target.add(target[i]);
+    if (target[i] > 0) stated_count = multiply_sizes(stated_count, target[i]);
+  }
+  const int64_t uncopied_count = count_elements(uncopied_x.sizes());
+  const bool is_count_known = uncopied_count >= 0;
+  if (inferred_dim && is_count_known) {
+    if (uncopied_count % stated_count != 0) return element_count_error(x, reshaped);
+    reshaped[*inferred_dim] = uncopied_count / stated_count;
+  }
+  if (!inferred_dim && uncopied_count != stated_count) {
     // If x is empty, a 0 in `target` may also mean size 0.
-    shape literal_target;
-    for (size_t i = 0; i < target.size(); ++i) literal_target.add(target[i]);
     const bool are_both_empty = count_elements(x.sizes()) == 0 && count_elements(literal_target.sizes()) == 0;
     if (are_both_empty) reshaped = literal_target;
     else if (is_count_known) return element_count_error(x, reshaped);

@@ -121,9 +121,11 @@ bool is_dimension_letter(char c) { return c >= 'a' && c <= 'z'; }
 class letter_sizes {
  public:
   std::optional<int64_t>& operator[](char letter) { return sizes_[static_cast<size_t>(letter - 'a')]; }
+  std::optional<int64_t> operator[](char letter) const { return sizes_[static_cast<size_t>(letter - 'a')]; }
 
  private:
-  std::array<std::optional<int64_t>, 26> sizes_;
+  static constexpr size_t letter_count = 26;
+  std::array<std::optional<int64_t>, letter_count> sizes_;
 };
 
 std::string letter_size_error(char letter, int64_t size, int64_t other_size) {
@@ -153,10 +155,26 @@ shape_error check_output_letter(const einsum_equation& equation, size_t i) {
   return {};
 }
 
-// Returns the size of an output dimension that both inputs have. One of them may be broadcast.
-int64_t broadcast_sizes(int64_t first_size, int64_t second_size) {
-  if (first_size < 0 || second_size < 0) return shape::unknown;
-  return first_size == 1 ? second_size : first_size;
+// Checks that dimensions with the same letter have the same size in both inputs. A size of 1 is broadcast if the output
+// has the dimension.
+shape_error check_shared_letters(text output_letters, const letter_sizes& first_sizes,
+                                 const letter_sizes& second_sizes) {
+  for (char letter = 'a'; letter <= 'z'; ++letter) {
+    const std::optional<int64_t> first_size = first_sizes[letter], second_size = second_sizes[letter];
+    if (!first_size || !second_size || are_compatible_sizes(*first_size, *second_size)) continue;
+    const bool is_output_letter = output_letters.find(letter) != text::npos;
+    const bool is_broadcast = is_output_letter && (*first_size == 1 || *second_size == 1);
+    if (!is_broadcast) return letter_size_error(letter, *first_size, *second_size);
+  }
+  return {};
+}
+
+// Returns the size of an output dimension from its sizes in the inputs. At least one input has the dimension.
+int64_t infer_output_size(std::optional<int64_t> first_size, std::optional<int64_t> second_size) {
+  if (!second_size) return *first_size;
+  if (!first_size) return *second_size;
+  if (*first_size < 0 || *second_size < 0) return shape::unknown;
+  return *first_size == 1 ? *second_size : *first_size;
 }
 
 }  // namespace
@@ -182,26 +200,15 @@ shape_error einsum(shapes values, text equation, shape& result) {
     if (const shape_error error = read_letter_sizes(parts.inputs[1], values[1], second_sizes))
       return describe_error(error);
 
-  shape product;
   for (size_t i = 0; i < parts.output.size(); ++i) {
     if (const shape_error error = check_output_letter(parts, i)) return describe_error(error);
-    if (product.rank == shape::capacity) return std::string(too_many_dimensions);
-    product.add(shape::unknown);                // replaced below
+    if (i == shape::capacity) return std::string(too_many_dimensions);
   }
-  for (char letter = 'a'; letter <= 'z'; ++letter) {
-    const std::optional<int64_t> first_size = first_sizes[letter], second_size = second_sizes[letter];
-    const size_t output_dim = parts.output.find(letter);
-    const bool is_summed = output_dim == text::npos;
-    if (first_size && second_size) {
-      // Only dimensions of the output can be broadcast.
-      const bool is_broadcast = !is_summed && (*first_size == 1 || *second_size == 1);
-      if (!is_broadcast && !are_compatible_sizes(*first_size, *second_size))
-        return describe_error(letter_size_error(letter, *first_size, *second_size));
-      if (!is_summed) product[output_dim] = broadcast_sizes(*first_size, *second_size);
-    } else if (!is_summed) {
-      product[output_dim] = first_size ? *first_size : *second_size;
-    }
-  }
+  if (const shape_error error = check_shared_letters(parts.output, first_sizes, second_sizes))
+    return describe_error(error);
+
+  shape product;
+  for (char letter : parts.output) product.add(infer_output_size(first_sizes[letter], second_sizes[letter]));
   result = product;
   return {};
 }
