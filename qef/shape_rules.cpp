@@ -181,13 +181,15 @@ static std::string element_count_error(const shape& x, const shape& target) {
   return describe(x) + " can't become " + describe(target) + ": the numbers of elements differ";
 }
 
-// Checks the argument `shape` of `reshape`: its entries are sizes, 0, and at most one -1. Sets `inferred_dim` to the
-// dimension with the -1.
-static shape_error check_reshape_target(int_span target, std::optional<size_t>& inferred_dim) {
+// Reads and checks the argument `shape` of `reshape`: its entries are sizes, 0, and at most one -1, which sets
+// `inferred_dim`. In `sizes`, the -1 and values that are only known at run time become unknown.
+static shape_error read_reshape_target(int_span target, shape& sizes, std::optional<size_t>& inferred_dim) {
   if (target.size() > shape::capacity) return std::string(too_many_dimensions);
   for (size_t i = 0; i < target.size(); ++i) {
-    if (target[i] >= 0 || target[i] == unknown_value) continue;
-    if (target[i] != -1) return "shape holds " + std::to_string(target[i]);
+    const int64_t size = target[i];
+    sizes.add(size);
+    if (size >= 0 || size == unknown_value) continue;
+    if (size != -1) return "shape holds " + std::to_string(size);
     if (inferred_dim) return "shape has more than one -1";
     inferred_dim = i;
   }
@@ -196,44 +198,42 @@ static shape_error check_reshape_target(int_span target, std::optional<size_t>& 
 
 // The target shape of `reshape`, in which sizes of x have replaced each 0.
 struct completed_target {
-  shape sizes;                                  // A -1 and values that are only known at run time are unknown.
+  shape sizes;
   shape uncopied_x;                             // x, with 1 instead of the sizes that replaced a 0
 };
 
-// Replaces each 0 by the size of x in the same dimension, counted from the last one, or by 1 if x has no such dimension.
-static completed_target complete_reshape_target(const shape& x, int_span target) {
-  completed_target completed{.sizes = {}, .uncopied_x = x};
-  for (size_t i = 0; i < target.size(); ++i) {
-    const size_t distance_from_end = target.size() - i;
-    if (target[i] != 0) {
-      completed.sizes.add(target[i]);
-    } else if (distance_from_end > x.rank) {
-      completed.sizes.add(1);
-    } else {
-      const size_t x_dim = x.rank - distance_from_end;
-      completed.sizes.add(x[x_dim]);
-      completed.uncopied_x[x_dim] = 1;
+// Replaces each 0 by the size of x in the same dimension, counted from the last one. If x has no such dimension, the 0
+// becomes a 1.
+static completed_target complete_reshape_target(const shape& x, const shape& target) {
+  completed_target completed{.sizes = target, .uncopied_x = x};
+  for (size_t i = 0; i < target.rank; ++i) {
+    if (target[i] != 0) continue;
+    const size_t distance_from_end = target.rank - i;
+    if (distance_from_end > x.rank) {
+      completed.sizes[i] = 1;
+      continue;
     }
+    const size_t x_dim = x.rank - distance_from_end;
+    completed.sizes[i] = x[x_dim];
+    completed.uncopied_x[x_dim] = 1;
   }
   return completed;
 }
 
 shape_error reshape(const shape& x, int_span target, shape& result) {
+  shape target_sizes;
   std::optional<size_t> inferred_dim;
-  if (const shape_error error = check_reshape_target(target, inferred_dim)) return error;
-  auto [reshaped, uncopied_x] = complete_reshape_target(x, target);
+  if (const shape_error error = read_reshape_target(target, target_sizes, inferred_dim)) return error;
+  auto [reshaped, uncopied_x] = complete_reshape_target(x, target_sizes);
   if (target.has_unknown_values()) {
     result = reshaped;
     return {};
   }
 
   // The dimensions of x that aren't copied have as many elements as those that `target` states or infers.
-  shape literal_target;                         // `target` itself, where a 0 is a size
-  int64_t stated_count = 1;                     // product of the sizes that `target` states
-  for (size_t i = 0; i < target.size(); ++i) {
-    literal_target.add(target[i]);
-    if (target[i] > 0) stated_count = multiply_sizes(stated_count, target[i]);
-  }
+  int64_t stated_count = 1;
+  for (int64_t n : target_sizes.sizes())
+    if (n > 0) stated_count = multiply_sizes(stated_count, n);
   const int64_t uncopied_count = count_elements(uncopied_x.sizes());
   const bool is_count_known = uncopied_count >= 0;
   if (inferred_dim && is_count_known) {
@@ -242,8 +242,8 @@ shape_error reshape(const shape& x, int_span target, shape& result) {
   }
   if (!inferred_dim && uncopied_count != stated_count) {
     // If x is empty, a 0 in `target` may also mean size 0.
-    const bool are_both_empty = count_elements(x.sizes()) == 0 && count_elements(literal_target.sizes()) == 0;
-    if (are_both_empty) reshaped = literal_target;
+    const bool are_both_empty = count_elements(x.sizes()) == 0 && count_elements(target_sizes.sizes()) == 0;
+    if (are_both_empty) reshaped = target_sizes;
     else if (is_count_known) return element_count_error(x, reshaped);
   }
   result = reshaped;
