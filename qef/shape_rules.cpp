@@ -16,13 +16,11 @@ std::string describe(const shape& x) {
 }
 
 int64_t count_elements(std::span<const int64_t> sizes) {
-  const bool has_unknown_size = std::ranges::any_of(sizes, [](int64_t n) { return n < 0; });
-  if (has_unknown_size) return shape::unknown;
-  // With a size of 0, the tensor is empty, even if the product of the other sizes overflows.
-  const bool is_empty = std::ranges::find(sizes, 0) != sizes.end();
-  if (is_empty) return 0;
   int64_t product = 1;
-  for (int64_t n : sizes) product = saturate(int128{product} * n);
+  for (int64_t n : sizes) {
+    if (n < 0) return shape::unknown;
+    product = saturate(int128{product} * n);                // A size of 0 makes it 0, even after an overflow.
+  }
   return product;
 }
 
