@@ -66,6 +66,15 @@ struct related_tensor {
   }
 };
 
+related_tensor make_scale_tensor(const IRTensorValueType& type, const char* rank_error) {
+  const char* shape_error = "scale shape does not correspond to that of x";
+  return {.type = &type, .rank_error = rank_error, .dimension_error = shape_error, .size_error = shape_error};
+}
+related_tensor make_zero_point_tensor(const IRTensorValueType& type, const char* rank_error) {
+  const char* shape_error = "zero_point shape does not correspond to that of x";
+  return {.type = &type, .rank_error = rank_error, .dimension_error = shape_error, .size_error = shape_error};
+}
+
 // Checks that the tensors have the same rank as x, or an unknown one if that of x is unknown.
 void check_ranks(const IRTensorValueType& x, std::span<const related_tensor> tensors) {
   for (const related_tensor& tensor : tensors)
@@ -96,16 +105,12 @@ void check_kbit_quantize(const IROperation& operation) {
                             .rank_error = "quantized output values has different rank to input x",
                             .dimension_error = "quantized output values shape does not correspond to that of x",
                             .size_error = "quantized output values shapes does not correspond to that of x"});
-  result_tensors.push_back({.type = &result_type(operation, 1),
-                            .rank_error = "scale output has different rank to input x",
-                            .dimension_error = "scale shape does not correspond to that of x",
-                            .size_error = "scale shape does not correspond to that of x"});
+  result_tensors.push_back(
+      make_scale_tensor(result_type(operation, 1), "scale output has different rank to input x"));
   const bool has_zero_points = operation.GetOutputs().size() > 2;
   if (has_zero_points)
-    result_tensors.push_back({.type = &result_type(operation, 2),
-                              .rank_error = "zero_point output has different rank to input x",
-                              .dimension_error = "zero_point shape does not correspond to that of x",
-                              .size_error = "zero_point shape does not correspond to that of x"});
+    result_tensors.push_back(
+        make_zero_point_tensor(result_type(operation, 2), "zero_point output has different rank to input x"));
   check_ranks(x, result_tensors);
   if (!x.HasFixedRank()) return;
 
@@ -148,20 +153,16 @@ void check_kbit_dequantize(const IROperation& operation) {
   const auto output_shape = operation.GetParameterValue("output_shape").AsTensor().GetDataView<int32_t>();
   if (output_shape.size() != x.Rank()) throw_bad_shape("Shape of x is not compatible with value of output_shape");
 
-  const related_tensor scale{.type = &argument_type(operation, "scale"),
-                             .rank_error = "scale has different rank to input x",
-                             .dimension_error = "scale shape does not correspond to that of x",
-                             .size_error = "scale shape does not correspond to that of x"};
+  const related_tensor scale =
+      make_scale_tensor(argument_type(operation, "scale"), "scale has different rank to input x");
   const related_tensor output{.type = &result_type(operation, 0),
                               .rank_error = "output has different rank to input x",
                               .dimension_error = "output shape does not correspond to that of x",
                               .size_error = "output shape does not correspond to that of x"};
   std::vector<related_tensor> scales_and_zero_points = {scale};
   if (operation.IsParameterSet("zero_point"))
-    scales_and_zero_points.push_back({.type = &argument_type(operation, "zero_point"),
-                                      .rank_error = "zero_point has different rank to input x",
-                                      .dimension_error = "zero_point shape does not correspond to that of x",
-                                      .size_error = "zero_point shape does not correspond to that of x"});
+    scales_and_zero_points.push_back(
+        make_zero_point_tensor(argument_type(operation, "zero_point"), "zero_point has different rank to input x"));
   std::vector<related_tensor> all_tensors = scales_and_zero_points;
   all_tensors.push_back(output);
   check_ranks(x, all_tensors);
