@@ -30,9 +30,12 @@ ptrdiff_t compute_interleaved_offset(const TracedTensor& tensor, uint64_t elemen
   if (!tensor.interleave_factors) return compute_element_offset(tensor, element_index);
   const Coordinates coordinates = compute_coordinates(tensor, element_index);
   ptrdiff_t offset = 0;
-  for (size_t k = 0; k < tensor.rank; ++k)
-    offset += ptrdiff_t(coordinates[k] / tensor.interleave_factors[k]) * tensor.stride[k] +
-              ptrdiff_t(coordinates[k] % tensor.interleave_factors[k]);
+  for (size_t k = 0; k < tensor.rank; ++k) {
+    // Elements with the same `outer_coordinate` are adjacent.
+    const size_t outer_coordinate = coordinates[k] / tensor.interleave_factors[k];
+    const size_t inner_coordinate = coordinates[k] % tensor.interleave_factors[k];
+    offset += static_cast<ptrdiff_t>(outer_coordinate) * tensor.stride[k] + static_cast<ptrdiff_t>(inner_coordinate);
+  }
   return offset;
 }
 
@@ -41,7 +44,7 @@ template <class T> constexpr bool is_comparable = std::is_same_v<T, half> || std
                                                   std::is_same_v<T, uint8_t> || std::is_same_v<T, boolean>;
 
 constexpr float nan = std::numeric_limits<float>::quiet_NaN();
-constexpr Difference not_comparable = {nan, nan};
+constexpr Difference not_comparable = {.absolute = nan, .relative = nan};
 
 void print_difference_position(const view& tensor, uint64_t element_index) {
   const Coordinates coordinates = compute_coordinates(tensor, element_index);
@@ -49,63 +52,89 @@ void print_difference_position(const view& tensor, uint64_t element_index) {
   for (size_t k = 0; k < tensor.rank; ++k) std::printf(" %zu", coordinates[k]);
 }
 
+double decibels(double power_ratio) { return 10 * std::log10(power_ratio); }
+
+// Accumulates the differences between expected and observed values.
+struct DifferenceStatistics {
+  float max_difference = 0, max_expected = 0;                // NaN if any difference is NaN
+  double signal = 0, noise = 0, max_signal = 0;              // sums and maximum of squares
+
+  void add(float expected, float observed) {
+    const float difference = std::fabs(expected - observed);
+    const bool is_larger = !(difference <= max_difference);        // also true if the difference is NaN
+    if (is_larger && !std::isnan(max_difference)) max_difference = difference;
+    max_expected = std::max(max_expected, std::fabs(expected));
+    signal += double(expected) * expected;
+    noise += double(difference) * difference;
+    max_signal = std::max(max_signal, double(expected) * expected);
+  }
+
+  void print_noise_ratios(uint64_t count) const {
+    // The added values avoid a division by 0, and the logarithm of 0.
+    constexpr double min_signal = 1e-5, min_noise = 1e-10;
+    const double mean_signal = signal / double(count) + min_signal;
+    const double mean_noise = noise / double(count) + min_noise;
+    std::printf("snr = %f, psnr = %f", decibels(mean_signal / mean_noise),
+                decibels((max_signal + min_signal) / mean_noise));
+  }
+};
+
 template <class T> Difference compare_elements(const TracedTensor& tensor, const T* expected) {
+  constexpr float min_reported_difference = 0.01f;
   const uint64_t count = element_count(tensor);
   const T* observed = static_cast<const T*>(tensor.data);
-  float max_difference = 0, max_expected = 0;
-  double signal = 0, noise = 0, max_signal = 0;
+  DifferenceStatistics statistics;
   bool has_reported = false;
   for (uint64_t i = 0; i < count; ++i) {
     const auto offset = static_cast<size_t>(compute_interleaved_offset(tensor, i));
-    const float expected_value = static_cast<float>(to_float(expected[i])),
-                observed_value = static_cast<float>(to_float(observed[offset]));
-    const float difference = std::fabs(expected_value - observed_value);
-    // If any difference is NaN, the result is NaN.
-    if (!std::isnan(max_difference) && !(difference <= max_difference)) max_difference = difference;
-    max_expected = std::max(max_expected, std::fabs(expected_value));
-    signal += double(expected_value) * expected_value;
-    noise += double(difference) * difference;
-    max_signal = std::max(max_signal, double(expected_value) * expected_value);
-    if (!has_reported && !(max_difference < 0.01f)) {
-      print_difference_position(tensor, i);
-      std::printf(") observed = %e [offset=%zu] expected = %e [offset=%zu]\n", double(observed_value), offset,
-                  double(expected_value), size_t{i});
-      has_reported = true;
-    }
+    const auto expected_value = static_cast<float>(to_float(expected[i]));
+    const auto observed_value = static_cast<float>(to_float(observed[offset]));
+    statistics.add(expected_value, observed_value);
+    const bool is_small = statistics.max_difference < min_reported_difference;       // false for NaN
+    if (has_reported || is_small) continue;
+    print_difference_position(tensor, i);
+    std::printf(") observed = %e [offset=%zu] expected = %e [offset=%zu]\n", double(observed_value), offset,
+                double(expected_value), size_t{i});
+    has_reported = true;
   }
-  const double mean_signal = signal / double(count) + 1e-5, mean_noise = noise / double(count) + 1e-10;
-  std::printf("snr = %f, psnr = %f", 10 * std::log10(mean_signal / mean_noise),
-              10 * std::log10((max_signal + 1e-5) / mean_noise));
-  return {max_difference, max_expected == 0 ? 0 : max_difference / max_expected};
+  statistics.print_noise_ratios(count);
+  const float max_expected = statistics.max_expected;
+  return {.absolute = statistics.max_difference,
+          .relative = max_expected == 0 ? 0 : statistics.max_difference / max_expected};
 }
 
 // Compares booleans. The signal-to-noise ratio isn't defined for them, so NaN is printed in its place.
 template <> Difference compare_elements(const TracedTensor& tensor, const boolean* expected) {
   const auto* observed = static_cast<const boolean*>(tensor.data);
-  bool differs = false;
-  for (uint64_t i = 0; i < element_count(tensor) && !differs; ++i) {
+  float max_difference = 0;
+  for (uint64_t i = 0; i < element_count(tensor); ++i) {
     const auto offset = static_cast<size_t>(compute_interleaved_offset(tensor, i));
-    differs = !observed[offset].value != !expected[i].value;
-    if (!differs) continue;
+    // Any nonzero byte is true.
+    const bool observed_value = observed[offset].value != 0;
+    const bool expected_value = expected[i].value != 0;
+    if (observed_value == expected_value) continue;
     print_difference_position(tensor, i);
-    std::printf(") observed = %d [offset=%zu] expected = %d [offset=%zu]\n", observed[offset].value != 0, offset,
+    std::printf(") observed = %d [offset=%zu] expected = %d [offset=%zu]\n", int{observed_value}, offset,
                 int{expected[i].value}, size_t{i});
+    max_difference = 1;
+    break;
   }
   std::printf("snr = %f, psnr = %f", double(nan), double(nan));
-  return {differs ? 1.0f : 0.0f, 0};
+  return {.absolute = max_difference, .relative = 0};
 }
 
 void print_shape(const char* name, const auto& sizes) {
   std::printf("%s=[", name);
   const char* separator = "";
-  for (const auto size : sizes)
-    std::printf("%s%llu", std::exchange(separator, ", "), static_cast<unsigned long long>(size));
+  for (const auto size : sizes) {
+    std::printf("%s%llu", separator, static_cast<unsigned long long>(size));
+    separator = ", ";
+  }
   std::printf("]");
 }
 
-int log_if_verbose(const text<256>& message) {
+void log_if_verbose(const text<256>& message) {
   if (get_global_config().verbose) platform::log(message.c_str());
-  return 0;
 }
 
 float read_element_as_float(const TracedTensor& tensor, uint64_t element_index) {
@@ -218,9 +247,11 @@ class TracingHooks {
     const NonFiniteElement first_element = nan_inf_scan(tensor);
     if (first_element.kind == NonFiniteElement::none) return;
     const bool is_nan = first_element.kind == NonFiniteElement::nan;
+    const std::string bottom_line(84, '_');
+    const std::string top_line(is_nan ? 84 : 83, '_');
     std::printf("%s\nVELT Error, %s:\n Tensor [%s] with tensor_id [0x%llx] starting at index [%d] \n%s\n",
-                std::string(is_nan ? 84 : 83, '_').c_str(), is_nan ? "NAN detected" : "INF detected ", tensor_name(id),
-                printf_integer{id.word}, static_cast<int>(first_element.index), std::string(84, '_').c_str());
+                top_line.c_str(), is_nan ? "NAN detected" : "INF detected ", tensor_name(id), printf_integer{id.word},
+                static_cast<int>(first_element.index), bottom_line.c_str());
   }
 
   GraphInternal& context_;
@@ -241,16 +272,23 @@ int GraphExecuteDebug(GraphInternal& context, uint32_t subgraph, std::string_vie
   return run_operations(context, subgraph, tracing);
 }
 
+template <class T> static NonFiniteElement find_non_finite_element(const TracedTensor& tensor) {
+  const auto* data = static_cast<const T*>(tensor.data);
+  for (uint64_t i = 0; i < element_count(tensor); ++i) {
+    const float value = to_float(data[compute_interleaved_offset(tensor, i)]);
+    if (std::isnan(value)) return {.kind = NonFiniteElement::nan, .index = i};
+    if (std::isinf(value)) return {.kind = NonFiniteElement::infinity, .index = i};
+  }
+  return {};
+}
+
 NonFiniteElement nan_inf_scan(const TracedTensor& tensor) {
-  NonFiniteElement result;
-  dispatch_by_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
-    if constexpr (std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>)
-      for (uint64_t i = 0; i < element_count(tensor) && result.kind == NonFiniteElement::none; ++i) {
-        const float value = to_float(static_cast<const T*>(tensor.data)[compute_interleaved_offset(tensor, i)]);
-        if (!std::isfinite(value)) result = {std::isnan(value) ? NonFiniteElement::nan : NonFiniteElement::infinity, i};
-      }
-  });
-  return result;
+  switch (tensor.data_type) {
+    case VELTDataTypeFloat32: return find_non_finite_element<float>(tensor);
+    case VELTDataTypeFloat16: return find_non_finite_element<half>(tensor);
+    case VELTDataTypeBFloat16: return find_non_finite_element<bf16>(tensor);
+    default: return {};
+  }
 }
 
 Difference compare_with_expected(const TracedTensor& tensor, const VELTDebugIntermediateValue& expected) {
@@ -274,47 +312,68 @@ Difference compare_with_expected(const TracedTensor& tensor, const VELTDebugInte
   Difference result = not_comparable;
   bool is_compared = false;
   dispatch_by_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
-    if constexpr (is_comparable<T>)
-      result = compare_elements(tensor, static_cast<const T*>(expected.data)), is_compared = true;
+    if constexpr (is_comparable<T>) {
+      result = compare_elements(tensor, static_cast<const T*>(expected.data));
+      is_compared = true;
+    }
   });
   if (!is_compared) log_if_verbose(text<256>("VELT: FAILED TO COMPARE TENSOR OF TYPE %u\n", tensor.data_type));
   return result;
 }
 
 uint32_t tensor_data_hash(const TracedTensor& tensor) {
-  if (element_count(tensor) == 0) return 1;
+  constexpr uint32_t empty_hash = 1;
+  if (element_count(tensor) == 0) return empty_hash;
+  // Hash runs of elements that are contiguous in memory. `runs` is the tensor with one element for each run.
+  view runs = tensor;
+  size_t run_length = 1;
+  if (tensor.interleave_factors) {
+    for (size_t k = 0; k < runs.rank; ++k) {
+      run_length *= tensor.interleave_factors[k];
+      runs.size[k] /= tensor.interleave_factors[k];
+    }
+  }
+  if (runs.rank != 0) {
+    const size_t last = runs.rank - 1;
+    const bool are_runs_adjacent = runs.stride[last] == static_cast<ptrdiff_t>(run_length);
+    if (are_runs_adjacent) {
+      run_length *= runs.size[last];
+      runs.size[last] = 1;
+    }
+  }
+
   const size_t element_size = element_bytes(tensor.data_type);
-  view contiguous_runs = tensor;
-  size_t run_length = 1;                            // number of elements that are contiguous in memory
-  for (size_t k = 0; tensor.interleave_factors && k < contiguous_runs.rank; ++k)
-    run_length *= tensor.interleave_factors[k], contiguous_runs.size[k] /= tensor.interleave_factors[k];
-  if (contiguous_runs.rank && contiguous_runs.stride[contiguous_runs.rank - 1] == static_cast<ptrdiff_t>(run_length))
-    run_length *= std::exchange(contiguous_runs.size[contiguous_runs.rank - 1], 1);
-  uint32_t hash = 1;
   const auto* data = static_cast<const std::byte*>(tensor.data);
-  for (uint64_t i = 0; i < element_count(contiguous_runs); ++i)
-    hash =
-        compute_adler32(hash, {data + compute_element_offset(contiguous_runs, i) * static_cast<ptrdiff_t>(element_size),
-                               run_length * element_size});
+  uint32_t hash = empty_hash;
+  for (uint64_t i = 0; i < element_count(runs); ++i) {
+    const ptrdiff_t byte_offset = compute_element_offset(runs, i) * static_cast<ptrdiff_t>(element_size);
+    hash = compute_adler32(hash, {data + byte_offset, run_length * element_size});
+  }
   return hash;
+}
+
+// Prints the coordinates of a matrix in a tensor, without the two innermost dimensions.
+static void print_slice_header(const view& tensor, uint64_t element_index, std::FILE* file) {
+  std::fprintf(file, "-- slice ");
+  const Coordinates coordinates = compute_coordinates(tensor, element_index);
+  for (size_t k = 0; k + 2 < tensor.rank; ++k) std::fprintf(file, "%s%zu", k ? "," : "", coordinates[k]);
+  std::fprintf(file, ",:,: --\n");
 }
 
 void dump_tensor_text(const TracedTensor& tensor, std::FILE* file) {
   if (tensor.rank == 0) {
-    std::fprintf(file, "scalar %.6f\n", double(read_element_as_float(tensor, 0)));
+    constexpr uint64_t only_element = 0;
+    std::fprintf(file, "scalar %.6f\n", double(read_element_as_float(tensor, only_element)));
     return;
   }
-  const size_t columns = tensor.size[tensor.rank - 1],
-               plane_size = tensor.rank > 1 ? columns * tensor.size[tensor.rank - 2] : 0;
+  const size_t column_count = tensor.size[tensor.rank - 1];
+  const size_t row_count = tensor.rank > 1 ? tensor.size[tensor.rank - 2] : 0;
   for (uint64_t i = 0; i < element_count(tensor); ++i) {
-    if (tensor.rank > 3 && i % plane_size == 0) {
-      std::fprintf(file, "-- slice ");
-      const Coordinates coordinates = compute_coordinates(tensor, i);
-      for (size_t k = 0; k + 2 < tensor.rank; ++k) std::fprintf(file, "%s%zu", k ? "," : "", coordinates[k]);
-      std::fprintf(file, ",:,: --\n");
-    }
+    const bool begins_slice = tensor.rank > 3 && i % (row_count * column_count) == 0;
+    if (begins_slice) print_slice_header(tensor, i, file);
     std::fprintf(file, " %.6f", double(read_element_as_float(tensor, i)));
-    if (tensor.rank > 1 && (i + 1) % columns == 0) std::fprintf(file, "\n");
+    const bool ends_row = tensor.rank > 1 && (i + 1) % column_count == 0;
+    if (ends_row) std::fprintf(file, "\n");
   }
 }
 

@@ -23,16 +23,23 @@ class HelperThreadChoice {
   void record_execution(time duration, bool requested_helper_threads);
 
  private:
+  // In a trial, a few executions use the alternative: one thread instead of several, or vice versa.
   enum class stage : uint8_t { first_execution, disabled, normal, trial };
+  static constexpr int initial_executions_between_trials = 8;
+
+  // Choose the next stage. `mean_time` is the time per execution in the current stage.
+  void finish_trial(time mean_time);
+  void finish_normal_stage(time mean_time);
+  void switch_to_alternative(time mean_time);
 
   stage stage_ = stage::first_execution;
   bool is_single_threaded_ = false;
   int execution_count_ = 0;                    // number of executions in the current stage
-  int executions_between_trials_ = 8;          // doubled after each unsuccessful trial
+  int executions_between_trials_ = initial_executions_between_trials;  // doubled after each unsuccessful trial
   time total_time_{};                          // total time of the executions in the current stage
   time min_time_ = time::max();                // shortest execution so far
-  // Estimated time per execution with the alternative (several threads instead of one, or vice versa). The estimate
-  // decays until the next trial.
+  // Estimated time per execution with the alternative. During a trial, the alternative is the choice before the trial.
+  // The estimate decays until the next trial.
   time estimated_alternative_time_{};
 };
 

@@ -58,10 +58,12 @@ int set_initial_state(const GraphInternal& context, const IR::SerializedFunction
   if (!value.name) return report_error(context, "initial streaming state values must specify tensor.name");
   const StreamingState* state = find_streaming_state(context, function, value.name);
   if (!state) return report_error(context, "failed to find state with name '%s'", value.name);
-  if (value.data_size_in_bytes < state->byte_size || (!value.data && state->byte_size))
-    return report_error(context, "initial_state '%s' has size %zu, but expected at least %zu", value.name,
-                        value.data ? value.data_size_in_bytes : 0, size_t{state->byte_size});
-  if (state->byte_size) std::memcpy(state->window, value.data, state->byte_size);
+  if (state->byte_size == 0) return 0;
+  const size_t value_bytes = value.data ? value.data_size_in_bytes : 0;
+  if (value_bytes < state->byte_size)
+    return report_error(context, "initial_state '%s' has size %zu, but expected at least %zu", value.name, value_bytes,
+                        size_t{state->byte_size});
+  std::memcpy(state->window, value.data, state->byte_size);
   return 0;
 }
 
@@ -71,16 +73,23 @@ int make_streaming_states(GraphInternal& context, const IR::SerializedFunction& 
                           std::span<const VELTTensor> initial_states) {
   context.streaming_function = &function;
   const auto inputs = get_inputs(context, function);
-  const size_t count = static_cast<size_t>(std::ranges::count_if(inputs, is_streaming_state));
-  auto* states = static_cast<StreamingState*>(std::calloc(std::max(count, size_t{1}), sizeof(StreamingState)));
+  const auto count = static_cast<size_t>(std::ranges::count_if(inputs, is_streaming_state));
+  // `calloc` may return null for a size of 0.
+  auto* const states = static_cast<StreamingState*>(std::calloc(std::max(count, size_t{1}), sizeof(StreamingState)));
   if (!states) return -1;
   context.streaming_states = {states, count};
 
-  for (const IR::SerializedTensor& tensor : inputs)
-    if (is_streaming_state(tensor) && !init_streaming_state(context, tensor, *states++)) return -1;
+  size_t state_index = 0;
+  for (const IR::SerializedTensor& tensor : inputs) {
+    if (!is_streaming_state(tensor)) continue;
+    if (!init_streaming_state(context, tensor, states[state_index])) return -1;
+    ++state_index;
+  }
   for (StreamingState& state : context.streaming_states) {
-    state.buffer = state.window = static_cast<std::byte*>(std::calloc(2, std::max(state.byte_size, uint64_t{1})));
+    constexpr size_t windows_per_buffer = 2;
+    state.buffer = static_cast<std::byte*>(std::calloc(windows_per_buffer, std::max(state.byte_size, uint64_t{1})));
     if (!state.buffer) return -1;
+    state.window = state.buffer;
   }
   for (const VELTTensor& value : initial_states)
     if (set_initial_state(context, function, value) != 0) return -1;
