@@ -18,6 +18,7 @@
 #include <cstring>
 #include <memory>
 #include <new>
+#include <optional>
 #include <utility>
 
 namespace velt {
@@ -32,30 +33,38 @@ class BumpAllocator {
   template <class T> std::span<T> allocate(uint64_t count, uint64_t alignment = alignof(T)) {
     const uintptr_t block_address = reinterpret_cast<uintptr_t>(block_);
     const uint64_t begin_offset = align_up(block_address + used_bytes_, alignment) - block_address;
-    const auto bytes = checked_mul(count, uint64_t{sizeof(T)});
-    const auto end_offset = checked_add(begin_offset, bytes.value_or(IR::none));
-    too_large_ |= !end_offset || *end_offset > PTRDIFF_MAX;
-    used_bytes_ = end_offset.value_or(0);
-    return block_ && count ? std::span(reinterpret_cast<T*>(block_ + begin_offset), count) : std::span<T>();
+    const std::optional<uint64_t> bytes = checked_mul(count, uint64_t{sizeof(T)});
+    const std::optional<uint64_t> end_offset = checked_add(begin_offset, bytes.value_or(IR::none));
+    if (!end_offset || *end_offset > PTRDIFF_MAX) {
+      is_too_large_ = true;
+      return {};
+    }
+    used_bytes_ = *end_offset;
+    if (!block_ || count == 0) return {};
+    return {reinterpret_cast<T*>(block_ + begin_offset), count};
   }
-  uint64_t used_bytes() const { return too_large_ ? IR::none : used_bytes_; }
+  uint64_t used_bytes() const { return is_too_large_ ? IR::none : used_bytes_; }
 
  private:
   std::byte* block_;
   uint64_t used_bytes_ = 0;
-  bool too_large_ = false;
+  bool is_too_large_ = false;
 };
+
+// Alignment of the persistent memory of each function, in bytes.
+constexpr uint64_t persistent_alignment = 256;
 
 uint64_t persistent_memory_size(const GraphView& graph) {
   uint64_t size = 0;
   for (const IR::SerializedFunction& function : graph.functions)
-    size = align_up(size, uint64_t{256}) + function.persistent_size;
+    size = align_up(size, persistent_alignment) + function.persistent_size;
   return size;
 }
 
 // Allocates the arrays that have one element for each function or subgraph. Every context has these arrays.
 void lay_out_function_arrays(GraphInternal& context, BumpAllocator& allocator) {
-  const uint64_t function_count = context.functions.size(), subgraph_count = context.subgraphs.size();
+  const uint64_t function_count = context.functions.size();
+  const uint64_t subgraph_count = context.subgraphs.size();
   uint64_t max_outputs = 0;
   for (const IR::SerializedFunction& function : context.functions)
     max_outputs = std::max(max_outputs, function.output_count);
@@ -77,18 +86,20 @@ void lay_out_function_arrays(GraphInternal& context, BumpAllocator& allocator) {
 // can query this size and allocate the block themselves, so the order and the sizes of the arrays must not change.
 uint64_t lay_out_context(GraphInternal& context, std::byte* block) {
   BumpAllocator allocator(block);
-  allocator.allocate<GraphInternal>(1);
+  allocator.allocate<GraphInternal>(1);            // the context itself
   lay_out_function_arrays(context, allocator);
-  context.shape_workspace = allocator.allocate<std::byte>(context.shape_workspace_size, 8);
+  constexpr uint64_t shape_workspace_alignment = 8;
+  context.shape_workspace = allocator.allocate<std::byte>(context.shape_workspace_size, shape_workspace_alignment);
   if (any_function_has_dynamic_sizes(context)) {
-    context.tensors = context.writable_tensors =
-        allocator.allocate<IR::SerializedTensor>(context.declared_tensors.size());
-    context.shape_area = context.writable_shape_area =
-        allocator.allocate<std::byte>(context.declared_shape_area.size());
+    context.writable_tensors = allocator.allocate<IR::SerializedTensor>(context.declared_tensors.size());
+    context.writable_shape_area = allocator.allocate<std::byte>(context.declared_shape_area.size());
+    context.tensors = context.writable_tensors;
+    context.shape_area = context.writable_shape_area;
   }
-  if (const uint64_t size = persistent_memory_size(context)) {
-    context.persistent_memory = allocator.allocate<std::byte>(size, 256).data();
-    context.persistent_memory_size = size;
+  const uint64_t persistent_size = persistent_memory_size(context);
+  if (persistent_size != 0) {
+    context.persistent_memory = allocator.allocate<std::byte>(persistent_size, persistent_alignment).data();
+    context.persistent_memory_size = persistent_size;
   }
   return allocator.used_bytes();
 }
@@ -105,7 +116,8 @@ int init_persistent_memory(GraphInternal& context) {
     const KernelInfo* kernel = find_kernel(op.kernel_id);
     if (!kernel || !kernel->reset_state) {
       const text<256> message("VELT Graph Initialize Persistent Memory: Unsupported kernel id %u", op.kernel_id);
-      return log_graph_message(context, unsupported, message.c_str()), -1;
+      log_graph_message(context, unsupported, message.c_str());
+      return -1;
     }
     if (const int result = kernel->reset_state(context, op)) return result;
   }
@@ -118,23 +130,32 @@ void init_tensor_capacities(GraphInternal& context) {
   std::vector<uint64_t>& capacities = context.state->tensor_capacities;
   capacities.assign(context.tensors.size(), IR::none);
   context.tensor_capacities = capacities;
-  for (const IR::SerializedFunction& function : context.functions)
-    for (uint64_t i = function.first_tensor; !function.has_dynamic_sizes() && i < function.tensor_end; ++i)
-      if (context.declared_tensors[i].id.storage() == IR::Storage::workspace)
-        capacities[i] = static_cast<uint64_t>(get_tensor_byte_size(context, context.declared_tensors[i]));
+  for (const IR::SerializedFunction& function : context.functions) {
+    if (function.has_dynamic_sizes()) continue;
+    for (uint64_t i = function.first_tensor; i < function.tensor_end; ++i) {
+      const IR::SerializedTensor& tensor = context.declared_tensors[i];
+      if (tensor.id.storage() == IR::Storage::workspace)
+        capacities[i] = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
+    }
+  }
+}
+
+// Whether fusion saves memory in a function.
+bool function_elides_results(const GraphInternal& context, const IR::SerializedFunction& function) {
+  const auto [begin, end] = get_function_op_range(context, function);
+  for (uint64_t i = begin; i < end; ++i) {
+    const FusedMemory fused = plan_fused_memory(context, context, context.operations.subspan(i, end - i));
+    if (fused.operation_count != 0) return true;
+  }
+  return false;
 }
 
 // Whether fusion saves the memory of large intermediate results in functions with static shapes. The compiler has
 // planned memory for these results, so the context plans such functions again.
 bool can_elide_results(const GraphInternal& context) {
-  const auto function_elides_results = [&](const IR::SerializedFunction& function) {
-    const auto [begin, end] = get_function_op_range(context, function);
-    for (uint64_t i = begin; i < end && !function.has_dynamic_sizes(); ++i)
-      if (plan_fused_memory(context, context, context.operations.subspan(i, end - i)).operation_count != 0)
-        return true;
-    return false;
-  };
-  return std::ranges::any_of(context.functions, function_elides_results);
+  return std::ranges::any_of(context.functions, [&](const IR::SerializedFunction& function) {
+    return !function.has_dynamic_sizes() && function_elides_results(context, function);
+  });
 }
 
 // Creates writable copies of the tensors if memory has to be planned at run time: if the graph has dynamic sizes, or if
@@ -147,8 +168,10 @@ void init_tensors(GraphInternal& context) {
   if (state.elides_results && !has_writable_tensors) {
     state.tensor_storage.resize(context.declared_tensors.size());
     state.shape_area_storage.resize(context.declared_shape_area.size());
-    context.tensors = context.writable_tensors = state.tensor_storage;
-    context.shape_area = context.writable_shape_area = state.shape_area_storage;
+    context.writable_tensors = state.tensor_storage;
+    context.writable_shape_area = state.shape_area_storage;
+    context.tensors = context.writable_tensors;
+    context.shape_area = context.writable_shape_area;
     copy_dynamic_shape_tables(context);
   }
   if (!context.writable_tensors.empty()) init_tensor_capacities(context);
@@ -166,11 +189,14 @@ void init_functions(GraphInternal& context) {
 
 void init_context_arrays(GraphInternal& context) {
   init_functions(context);
-  context.state->plan_cache.resize(context.operations.size());
-  if (context.subgraphs.size() > context.functions.size()) context.state->call_cache.resize(context.operations.size());
-  context.state->helper_thread_choices.resize(context.functions.size());
+  ContextState& state = *context.state;
+  state.plan_cache.resize(context.operations.size());
+  const bool has_branches_or_loops = context.subgraphs.size() > context.functions.size();
+  if (has_branches_or_loops) state.call_cache.resize(context.operations.size());
+  state.helper_thread_choices.resize(context.functions.size());
   init_tensors(context);
-  context.settings.workspace_allocator = context.settings.output_allocator = pool_allocator(context.pool);
+  context.settings.workspace_allocator = pool_allocator(context.pool);
+  context.settings.output_allocator = pool_allocator(context.pool);
   // Ignore a failure. If an operation has no function to initialize its state, an error is logged, and the operation
   // fails when it is executed.
   if (context.persistent_memory) init_persistent_memory(context);
@@ -193,10 +219,11 @@ TemporaryContext::TemporaryContext(const GraphView& graph) : GraphInternal(graph
   state = &state_;
   BumpAllocator measuring_allocator(nullptr);
   lay_out_function_arrays(*this, measuring_allocator);
-  arrays_.resize(measuring_allocator.used_bytes() / sizeof(uint64_t) + 1);
+  const uint64_t needed_words = measuring_allocator.used_bytes() / sizeof(uint64_t) + 1;
+  arrays_.resize(needed_words);
   BumpAllocator allocator(reinterpret_cast<std::byte*>(arrays_.data()));
   lay_out_function_arrays(*this, allocator);
-  outputs_to_allocate = {};
+  outputs_to_allocate = {};            // this context doesn't allocate outputs
   init_functions(*this);
   init_tensors(*this);
 }
@@ -230,14 +257,16 @@ int initialize_context(void* block, const void* graph, size_t size) {
 // are never written use no physical memory.
 GraphInternal* allocate_context(const GraphView& graph, uint64_t* size) {
   *size = context_block_size(graph);
-  if (*size > uint64_t{UINT32_MAX} * page_size) return nullptr;
-  const uint64_t pages = align_up(*size, uint64_t{page_size}) / page_size;
-  void* mapped = mmap(nullptr, pages * page_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (mapped == MAP_FAILED) return nullptr;
-  const auto unmap = [&](void* block) { munmap(block, pages * page_size); };
-  std::unique_ptr<void, decltype(unmap)> mapping(mapped, unmap);
-  GraphInternal* context = construct_context(mapped, graph);
-  context->mapped_pages = static_cast<uint32_t>(pages);
+  constexpr uint64_t max_bytes = uint64_t{UINT32_MAX} * page_size;        // `mapped_pages` has 32 bits
+  if (*size > max_bytes) return nullptr;
+  const uint64_t mapped_bytes = align_up(*size, uint64_t{page_size});
+  void* const block = mmap(nullptr, mapped_bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (block == MAP_FAILED) return nullptr;
+  // Unmaps the block if an exception is thrown.
+  const auto unmap = [&](void* address) { munmap(address, mapped_bytes); };
+  std::unique_ptr<void, decltype(unmap)> mapping(block, unmap);
+  GraphInternal* context = construct_context(block, graph);
+  context->mapped_pages = static_cast<uint32_t>(mapped_bytes / page_size);
   mapping.release();
   return context;
 }
@@ -258,17 +287,24 @@ void destroy_graph_view(GraphInternal& context) noexcept {
   const auto release_allocator = [](const Allocator& allocator) {
     if (allocator.release) allocator.release(allocator.context, allocator.context_size);
   };
-  if (!has_allocated_outputs(context, context.settings.workspace_allocator))
-    release_allocator(context.settings.workspace_allocator);
-  release_allocator(context.settings.output_allocator);
-  std::ranges::for_each(context.state->replaced_allocators, release_allocator, &ReplacedAllocator::allocator);
+  // Release each allocator once, even if it has allocated both workspaces and outputs.
+  const ContextSettings& settings = context.settings;
+  if (!has_allocated_outputs(context, settings.workspace_allocator)) release_allocator(settings.workspace_allocator);
+  release_allocator(settings.output_allocator);
+  for (const ReplacedAllocator& replaced : context.state->replaced_allocators) release_allocator(replaced.allocator);
   delete std::exchange(context.state, nullptr);
   release_streaming_states(context);
   destroy_pool(context.pool);
 }
 
 GraphInternal::operator WorkspacePlan() {
-  return {*this, writable_tensors, writable_shape_area, tensor_capacities, settings, this, &state->elides_results};
+  return {.graph = *this,
+          .tensors = writable_tensors,
+          .shape_area = writable_shape_area,
+          .capacities = tensor_capacities,
+          .messages = settings,
+          .context = this,
+          .elides_results = &state->elides_results};
 }
 
 // --- Messages ---------------------------------------------------------------------------------------
@@ -278,29 +314,36 @@ uint64_t logged_message_count() { return thread_message_count; }
 
 int report_failed_op(const GraphInternal& context, const IR::SerializedOperationV3& op, int result,
                      uint64_t previous_message_count) {
-  if (previous_message_count != logged_message_count()) return result;
+  const bool has_logged_error = logged_message_count() != previous_message_count;
+  if (has_logged_error) return result;
   const KernelInfo* const kernel = find_kernel(op.kernel_id);
-  const text<256> message("%s can't work with the sizes or values that it got",
-                          kernel && kernel->name ? kernel->name : "the operation");
-  return log_graph_message(context, error, message.c_str(), &op), result;
+  const char* const name = kernel && kernel->name ? kernel->name : "the operation";
+  const text<256> message("%s can't work with the sizes or values that it got", name);
+  log_graph_message(context, error, message.c_str(), &op);
+  return result;
 }
 
 void log_graph_message(const GraphInternal& context, uint32_t level, const char* message,
                        const IR::SerializedOperationV3* operation) {
-  if (level & ContextSettings().message_mask) ++thread_message_count;
+  const bool is_logged_by_default = level & ContextSettings().message_mask;
+  if (is_logged_by_default) ++thread_message_count;
   if (!operation) return context.settings.report(level, message);
   const uint64_t index = get_op_index(context, *operation);
   if (!context.debug_operations.empty())
     return context.settings.report(level, message, get_op_description(context, index));
-  context.settings.report(level, message, text<32>("<operation %llu>", (unsigned long long)index).c_str());
+  const text<32> description("<operation %llu>", static_cast<unsigned long long>(index));
+  context.settings.report(level, message, description.c_str());
 }
 
 void default_context_message_callback(uint32_t level, const char* message, const char* operation, void*) {
   const bool is_always_logged = level == unsupported || level == error;
-  if (!is_always_logged && !((level == information || level == warning) && get_global_config().verbose)) return;
+  const bool is_logged_if_verbose = level == information || level == warning;
+  const bool is_logged = is_always_logged || (is_logged_if_verbose && get_global_config().verbose);
+  if (!is_logged) return;
   text<256> line("VELT Graph Execute: %s", message);
   if (operation) line.append("; Op Info: %s", operation);
-  platform::log(line.append("\n").c_str());
+  line.append("\n");
+  platform::log(line.c_str());
 }
 
 }  // namespace velt

@@ -31,44 +31,54 @@ struct CreationMessages {
   bool prints_decimal_versions;      // whether error messages print versions as decimal numbers
 };
 
+// Initializes `view` with a graph. Returns an empty text, or the reason why no context can be created for the graph.
+text<64> open_graph(velt_graph_t graph, const CreationMessages& messages, GraphView& view) {
+  const uint32_t version = get_format_version(graph, messages.entry_point);
+  if (version == 0) return text<64>("passed invalid graph");
+  if (version != IR::version) {
+    if (messages.prints_decimal_versions) return text<64>("passed graph with unsupported ir_version %u", version);
+    return text<64>("passed graph with unsupported ir_version %x", version);
+  }
+  init_graph_view(view, graph.data, graph.size);
+  if (view.status != ViewStatus::valid) return text<64>("failed to initialize context");
+  return {};
+}
+
 // Creates a context, and calls prepare_context(context), which returns 0 on success. On failure, calls report(message)
 // and returns a null context.
 template <class Report, class Prepare>
 velt_graph_context_t create_context(velt_graph_t graph, const CreationMessages& messages, Report&& report,
                                     Prepare&& prepare_context) {
   const default_fp_environment fp_environment;
-  const auto report_failure = [&](const char* format, uint32_t version = 0) {
-    report(text<256>("%s ", messages.message_prefix).append(format, version).c_str());
+  const auto fail = [&](const char* reason) {
+    report(text<256>("%s %s", messages.message_prefix, reason).c_str());
     return no_context;
   };
-  const auto report_out_of_memory = [&] { return report_failure("failed to allocate memory"); };
+  const auto fail_without_memory = [&] { return fail("failed to allocate memory"); };
   const auto create_from_graph = [&] {
-    const uint32_t version = get_format_version(graph, messages.entry_point);
-    if (version == 0) return report_failure("passed invalid graph");
-    if (version != IR::version)
-      return report_failure(messages.prints_decimal_versions ? "passed graph with unsupported ir_version %u"
-                                                             : "passed graph with unsupported ir_version %x", version);
     GraphView view;
-    init_graph_view(view, graph.data, graph.size);
-    if (view.status != ViewStatus::valid) return report_failure("failed to initialize context");
+    const text<64> reason = open_graph(graph, messages, view);
+    if (reason.size() != 0) return fail(reason.c_str());
     uint64_t size;
     std::unique_ptr<GraphInternal, decltype(&free_context)> context(allocate_context(view, &size), free_context);
-    if (!context) return report_out_of_memory();
-    return prepare_context(*context) == 0 ? velt_graph_context_t{context.release(), size} : no_context;
+    if (!context) return fail_without_memory();
+    if (prepare_context(*context) != 0) return no_context;
+    return velt_graph_context_t{.data = context.release(), .size = size};
   };
-  return catch_exceptions(create_from_graph, report_out_of_memory);
+  return catch_exceptions(create_from_graph, fail_without_memory);
 }
 
 int check_hardware(const GraphInternal& context) {
-  return context.hardware_supported
-             ? 0
-             : report_error(context, "VELT: VELT IR contains operations unsupported by this hardware");
+  if (context.hardware_supported) return 0;
+  return report_error(context, "VELT: VELT IR contains operations unsupported by this hardware");
 }
 
 template <class Value>
 int set_option(velt_graph_context_t context, const char* entry_point, Value ContextSettings::*field, Value value) {
-  return with_locked_context(context, entry_point,
-                             [&](GraphInternal& locked_context) { return locked_context.settings.*field = value, 0; });
+  return with_locked_context(context, entry_point, [&](GraphInternal& locked_context) {
+    locked_context.settings.*field = value;
+    return 0;
+  });
 }
 
 // Sets an option that affects whether operations are fused, and plans memory again, since fusion changes which results
@@ -78,7 +88,8 @@ int set_option_and_replan(velt_graph_context_t context, const char* entry_point,
                           Value value) {
   return with_locked_context(context, entry_point, [&](GraphInternal& locked_context) {
     locked_context.settings.*field = value;
-    return replan_elided_results(locked_context), 0;
+    replan_elided_results(locked_context);
+    return 0;
   });
 }
 
@@ -89,21 +100,27 @@ int set_option_and_replan(velt_graph_context_t context, const char* entry_point,
 // workspace blocks are kept, and are reused if the caller sets the same allocator again. Only the built-in allocator
 // can release its workspaces separately, and always does.
 void discard_workspaces(GraphInternal& context, const Allocator& allocator) {
-  const bool is_builtin_allocator = allocator.context == &context.pool,
-             must_keep_blocks = !is_builtin_allocator && has_allocated_outputs(context, allocator);
+  const bool is_builtin_allocator = allocator.context == &context.pool;
+  const bool must_keep_blocks = !is_builtin_allocator && has_allocated_outputs(context, allocator);
   std::vector<SpareBlock>& spare_blocks = context.state->spare_workspaces;
   std::vector<TensorBlock>& tensor_blocks = context.state->tensor_blocks;
-  if (must_keep_blocks)
-    spare_blocks.reserve(spare_blocks.size() + context.workspace_bindings.size() + context.subgraph_workspaces.size() +
-                         tensor_blocks.size());
-  const auto discard_block = [&](std::byte*& block) {
-    if (block && must_keep_blocks) spare_blocks.push_back({allocator, block});
-    release_block(context.pool, std::exchange(block, nullptr));
+  // Reserve memory first, so that no exception can be thrown after some blocks were discarded.
+  const size_t max_block_count =
+      context.workspace_bindings.size() + context.subgraph_workspaces.size() + tensor_blocks.size();
+  if (must_keep_blocks) spare_blocks.reserve(spare_blocks.size() + max_block_count);
+  const auto discard_block = [&](std::byte*& address) {
+    if (!address) return;
+    if (must_keep_blocks) spare_blocks.push_back({.allocator = allocator, .address = address});
+    if (is_builtin_allocator) release_block(context.pool, address);
+    address = nullptr;
   };
   // Keep `binding.address`: when the function gets its next workspace, the addresses of its tensors are increased by
   // the difference between the new address and this one.
   for (WorkspaceBinding& binding : context.workspace_bindings) discard_block(binding.allocated_block);
-  for (MemoryBlock& block : context.subgraph_workspaces) discard_block(block.address), block = {};
+  for (MemoryBlock& block : context.subgraph_workspaces) {
+    discard_block(block.address);
+    block.size = 0;
+  }
   for (TensorBlock& tensor_block : tensor_blocks) discard_block(tensor_block.block.address);
   tensor_blocks.clear();
   if (!is_builtin_allocator && !must_keep_blocks) allocator.release(allocator.context, allocator.context_size);
@@ -115,26 +132,42 @@ void replace_workspace_allocator(GraphInternal& context, const Allocator& alloca
   current_allocator = allocator;
 }
 
+// Returns the saved blocks of an output allocator that was replaced earlier. If there are none, appends an entry
+// without blocks.
+ReplacedAllocator& get_saved_blocks(GraphInternal& context, const Allocator& allocator) {
+  std::vector<ReplacedAllocator>& replaced_allocators = context.state->replaced_allocators;
+  for (ReplacedAllocator& replaced : replaced_allocators)
+    if (is_same_allocator(replaced.allocator, allocator)) return replaced;
+  const size_t subgraph_count = context.subgraph_outputs.size();
+  replaced_allocators.push_back({.allocator = {},
+                                 .subgraph_outputs = std::vector<MemoryBlock>(subgraph_count),
+                                 .extra_output_blocks = {}});
+  return replaced_allocators.back();
+}
+
 // Replaces the output allocator. The blocks of the previous allocator stay valid until the context is destroyed,
 // because the caller may still read outputs in them.
 void replace_output_allocator(GraphInternal& context, const Allocator& allocator) {
   Allocator& current_allocator = context.settings.output_allocator;
   if (!is_same_allocator(current_allocator, allocator)) {
-    std::vector<ReplacedAllocator>& replaced_allocators = context.state->replaced_allocators;
-    const auto matches_new_allocator = [&](const ReplacedAllocator& candidate) {
-      return is_same_allocator(candidate.allocator, allocator);
-    };
-    auto saved_allocator = std::ranges::find_if(replaced_allocators, matches_new_allocator);
-    if (saved_allocator == replaced_allocators.end())
-      saved_allocator = replaced_allocators.insert(saved_allocator,
-                                                   {{}, std::vector<MemoryBlock>(context.subgraph_outputs.size()), {}});
-    // Save the blocks of the current allocator. If the new allocator was used before, take back the blocks that were
-    // saved then.
-    saved_allocator->allocator = current_allocator;
-    std::ranges::swap_ranges(context.subgraph_outputs, saved_allocator->subgraph_outputs);
-    saved_allocator->extra_output_blocks.swap(context.state->extra_output_blocks);
+    // Exchange the blocks: save those of the current allocator, and take back those that the new allocator had when it
+    // was replaced.
+    ReplacedAllocator& saved = get_saved_blocks(context, allocator);
+    saved.allocator = current_allocator;
+    std::ranges::swap_ranges(context.subgraph_outputs, saved.subgraph_outputs);
+    saved.extra_output_blocks.swap(context.state->extra_output_blocks);
   }
   current_allocator = allocator;
+}
+
+// Returns the allocator with these callbacks, or the built-in allocator if the callbacks are null.
+Allocator choose_allocator(GraphInternal& context, VELTGraphReallocateCallback reallocate,
+                           VELTGraphReleaseCallback release, size_t allocator_context_size, void* allocator_context) {
+  if (!reallocate) return pool_allocator(context.pool);
+  return {.reallocate = reallocate,
+          .release = release,
+          .context = allocator_context,
+          .context_size = allocator_context_size};
 }
 
 // --- Replaced functions ------------------------------------------------------------------------------------
@@ -143,47 +176,66 @@ void replace_output_allocator(GraphInternal& context, const Allocator& allocator
 template <class F>
 bool all_calls_satisfy(const GraphView& graph, const IR::SerializedFunction& function, F&& predicate) {
   const std::string_view name = get_function_name(graph, function);
-  return std::ranges::all_of(graph.operations, [&](const IR::SerializedOperationV3& op) {
-    return op.kernel_id != KERNEL_CALL || op_params<call_params>(graph, op).name() != name || predicate(op);
-  });
+  for (const IR::SerializedOperationV3& op : graph.operations) {
+    const bool calls_function = op.kernel_id == KERNEL_CALL && op_params<call_params>(graph, op).name() == name;
+    if (calls_function && !predicate(op)) return false;
+  }
+  return true;
 }
 
 // Whether two tensors store their elements in the same order. Strides that depend on a dynamic size match all strides.
 bool have_same_layout(const TensorShape& a, const TensorShape& b) {
-  const auto is_equal_or_dynamic = [](int64_t x, int64_t y) { return x == y || std::min(x, y) < 0; };
+  const auto is_equal_or_dynamic = [](int64_t x, int64_t y) { return x == y || x < 0 || y < 0; };
   const auto are_equal_or_dynamic = [&](const auto* x, const auto* y) {
-    return x && y ? std::equal(x, x + a.rank, y, is_equal_or_dynamic) : x == y;
+    if (!x || !y) return x == y;
+    return std::equal(x, x + a.rank, y, is_equal_or_dynamic);
   };
-  return are_equal_or_dynamic(a.strides, b.strides) &&
-         are_equal_or_dynamic(a.interleave_factors, b.interleave_factors) && a.stripe_width == b.stripe_width &&
-         a.stripe_alignment == b.stripe_alignment && a.interleave == b.interleave;
+  const bool have_same_stripes =
+      a.stripe_width == b.stripe_width && a.stripe_alignment == b.stripe_alignment && a.interleave == b.interleave;
+  return have_same_stripes && are_equal_or_dynamic(a.strides, b.strides) &&
+         are_equal_or_dynamic(a.interleave_factors, b.interleave_factors);
 }
 
-// Whether `replacement`, a function of `other_graph`, can replace `function`. An output size may be dynamic in one of
-// the functions and static in the other, unless a call relies on the static size. `replacement` must not write inputs
-// that `function` only reads, since a caller may pass constants.
+// Whether all calls of a function accept any size in dimension k of output `output`.
+bool is_dynamic_in_all_calls(const GraphView& graph, const IR::SerializedFunction& function, size_t output, size_t k) {
+  return all_calls_satisfy(graph, function, [&](const IR::SerializedOperationV3& call) {
+    return get_tensor_declared_sizes(graph, get_op_tensor(graph, call, output))[k] < 0;
+  });
+}
+
+// Whether an argument of a function has the same sizes as that of its replacement. An output size may be dynamic in one
+// of the functions and static in the other, unless a call relies on the static size.
+bool have_compatible_sizes(const GraphView& graph, const IR::SerializedFunction& function, size_t argument,
+                           const TensorShape& shape, const TensorShape& other_shape) {
+  const bool is_output = argument < function.output_count;
+  for (size_t k = 0; k < shape.rank; ++k) {
+    if (shape.sizes[k] == other_shape.sizes[k]) continue;
+    const bool is_dynamic_in_one = shape.sizes[k] < 0 || other_shape.sizes[k] < 0;
+    if (!is_output || !is_dynamic_in_one) return false;
+    if (!is_dynamic_in_all_calls(graph, function, argument, k)) return false;
+  }
+  return true;
+}
+
+// Whether `replacement`, a function of `other_graph`, can replace `function`. `replacement` must not write inputs that
+// `function` only reads, since a caller may pass constants.
 bool have_compatible_signatures(const GraphView& graph, const IR::SerializedFunction& function,
                                 const GraphView& other_graph, const IR::SerializedFunction& replacement) {
   if (function.output_count != replacement.output_count || function.input_count != replacement.input_count)
     return false;
   const bool is_called = !all_calls_satisfy(graph, function, [](const auto&) { return false; });
   for (uint64_t i = 0; i < function.output_count + function.input_count; ++i) {
-    const IR::SerializedTensor &tensor = graph.declared_tensors[function.first_tensor + i],
-                               &other_tensor = other_graph.declared_tensors[replacement.first_tensor + i];
-    const TensorShape shape = get_tensor_declared_shape(graph, tensor),
-                      other_shape = get_tensor_declared_shape(other_graph, other_tensor);
+    const IR::SerializedTensor& tensor = graph.declared_tensors[function.first_tensor + i];
+    const IR::SerializedTensor& other_tensor = other_graph.declared_tensors[replacement.first_tensor + i];
+    const TensorShape shape = get_tensor_declared_shape(graph, tensor);
+    const TensorShape other_shape = get_tensor_declared_shape(other_graph, other_tensor);
     if (shape.data_type != other_shape.data_type || shape.rank != other_shape.rank) return false;
+
     const bool writes_input = other_tensor.id.storage() == IR::Storage::user_in_out &&
                               tensor.id.storage() != IR::Storage::user_in_out;
     if (is_called && (writes_input || !have_same_layout(shape, other_shape))) return false;
-    const auto may_size_differ = [&](size_t k) {
-      return i < function.output_count && std::min(shape.sizes[k], other_shape.sizes[k]) < 0 &&
-             all_calls_satisfy(
-                 graph, function,
-                 [&](const auto& op) { return get_tensor_declared_sizes(graph, get_op_tensor(graph, op, i))[k] < 0; });
-    };
-    for (size_t k = 0; k < shape.rank; ++k)
-      if (shape.sizes[k] != other_shape.sizes[k] && !may_size_differ(k)) return false;
+
+    if (!have_compatible_sizes(graph, function, i, shape, other_shape)) return false;
   }
   return true;
 }
@@ -197,11 +249,10 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
         context, "VELT: VELTGraphContextReplaceFunctions: tried to link %s but function signatures don't match", name);
   // Reject the replacement if functions would call each other recursively.
   GraphInternal*& function_context = context.function_contexts[function->index];
-  const auto is_valid = [&] {
+  {
     const ScopedAssignment tentative_replacement(function_context, &other_context);
-    return has_valid_call_tree({&other_context, replacement});
-  };
-  if (!is_valid()) return -1;
+    if (!has_valid_call_tree({.context = &other_context, .function = replacement})) return -1;
+  }
   function_context = &other_context;
   // The new function may return results of other sizes, so plan all functions again that call it.
   ++context_change_count;
@@ -214,17 +265,54 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
 
 int64_t read_performance_counter(velt_graph_context_t context, const char* entry_point, const char* disabled_message,
                                  uint64_t operation, uint64_t PerformanceRecord::* field) {
-  return with_locked_context<int64_t>(
-      context, entry_point,
-      [&](GraphInternal& locked_context) -> int64_t {
-        const auto report_failure = [&](const char* reason) {
-          return report_error(locked_context, "%s%s", entry_point, reason);
-        };
-        if (locked_context.performance_data.empty()) return report_failure(disabled_message);
-        if (operation >= locked_context.operations.size()) return report_failure(" called on invalid op_id");
-        return static_cast<int64_t>(locked_context.performance_data[operation].*field);
-      },
-      LockScope::context, -1);
+  return with_locked_context<int64_t>(context, entry_point, [&](GraphInternal& locked_context) -> int64_t {
+    const auto performance_data = locked_context.performance_data;
+    if (performance_data.empty()) return report_error(locked_context, "%s%s", entry_point, disabled_message);
+    if (operation >= locked_context.operations.size())
+      return report_error(locked_context, "%s called on invalid op_id", entry_point);
+    return static_cast<int64_t>(performance_data[operation].*field);
+  });
+}
+
+int enable_performance_data(GraphInternal& context, void* buffer, size_t buffer_size) {
+  const size_t needed_bytes = context.operations.size() * sizeof(PerformanceRecord);
+  if (!buffer) {
+    context.performance_data = {};
+  } else {
+    if (buffer_size < needed_bytes)
+      return report_error(
+          context,
+          "VELTGraphContextEnablePerformanceData: perf_buffer_size (%zu) is too small, requires at least %zu bytes",
+          buffer_size, needed_bytes);
+    std::memset(buffer, 0, needed_bytes);
+    context.performance_data = {static_cast<PerformanceRecord*>(buffer), buffer_size / sizeof(PerformanceRecord)};
+  }
+  replan_elided_results(context);
+  return 0;
+}
+
+// --- Others ------------------------------------------------------------------------------------------------
+
+int set_weights(GraphInternal& context, std::span<const std::byte> weights) {
+  if (weights.data() && weights.size() < context.weights_size_needed)
+    return report_error(context,
+                        "VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes",
+                        weights.size(), size_t{context.weights_size_needed});
+  context.data_section = weights;
+  // Plan all functions again, since sizes may depend on the weights.
+  ++context_change_count;
+  for (const IR::SerializedFunction& function : context.functions) discard_workspace_plan(context, function);
+  return 0;
+}
+
+int64_t get_argument_position(const GraphInternal& context, const char* function_name, const char* argument_name) {
+  const IR::SerializedFunction* function = find_function(context, function_name);
+  if (!function)
+    return report_error(context, "VELT GraphGetArgPosition: %s '%s' not found", "Function", function_name);
+  const uint64_t tensor = get_tensor_id_from_name(context, argument_name, function_name);
+  if (tensor == IR::none)
+    return report_error(context, "VELT GraphGetArgPosition: %s '%s' not found", "Argument", argument_name);
+  return static_cast<int64_t>(tensor - function->first_tensor);
 }
 
 }  // namespace
@@ -234,11 +322,13 @@ velt_graph_context_t VELTGraphContextMakeWithLogging(velt_graph_t graph, VELTGra
   const auto report = [&](const char* message) {
     if (callback) callback(8, message, nullptr, user_data);
   };
-  return create_context(graph, {__func__, "VELT: VELTGraphContextMakeWithLogging", false}, report,
-                        [&](GraphInternal& context) {
-                          set_message_callback(context, callback, user_data);
-                          return check_hardware(context);
-                        });
+  const CreationMessages messages = {.entry_point = __func__,
+                                     .message_prefix = "VELT: VELTGraphContextMakeWithLogging",
+                                     .prints_decimal_versions = false};
+  return create_context(graph, messages, report, [&](GraphInternal& context) {
+    set_message_callback(context, callback, user_data);
+    return check_hardware(context);
+  });
 }
 
 velt_graph_context_t VELTGraphContextMake(velt_graph_t graph) {
@@ -252,7 +342,9 @@ velt_graph_context_t VELTGraphContextMakeExperimentalStateSupport(velt_graph_t g
 velt_graph_context_t VELTGraphContextMakeStreaming(velt_graph_t graph, const char* function_name,
                                                    size_t initial_state_count, const VELTTensor* initial_states) {
   const auto report = [](const char* message) { platform::log(message); };
-  return create_context(graph, {__func__, "VELT VELTGraphContextMake", true}, report, [&](GraphInternal& context) {
+  const CreationMessages messages = {
+      .entry_point = __func__, .message_prefix = "VELT VELTGraphContextMake", .prints_decimal_versions = true};
+  return create_context(graph, messages, report, [&](GraphInternal& context) {
     if (!context.streaming)
       return report_error(context, "VELTGraphContextMakeStreaming: graph was not compiled with support for streaming");
     if (const int result = check_hardware(context)) return result;
@@ -276,13 +368,15 @@ void VELTGraphContextDestroy_v2(velt_graph_context_t context) {
 int VELTGraphContextSetMessageLogCallback(velt_graph_context_t context, VELTGraphMessageCallback callback,
                                           void* user_data) {
   return with_locked_context(context, __func__, [&](GraphInternal& locked_context) {
-    return set_message_callback(locked_context, callback, user_data), 0;
+    set_message_callback(locked_context, callback, user_data);
+    return 0;
   });
 }
 
 int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int mask) {
   return with_locked_context(context, __func__, [&](GraphInternal& locked_context) {
-    return set_message_mask(locked_context, static_cast<uint32_t>(mask)), 0;
+    set_message_mask(locked_context, static_cast<uint32_t>(mask));
+    return 0;
   });
 }
 
@@ -310,16 +404,7 @@ int VELTGraphContextSetInternalValidation(velt_graph_context_t context, int valu
 
 int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size) {
   return with_locked_context(context, __func__, [&](GraphInternal& locked_context) {
-    if (weights && weights_size < locked_context.weights_size_needed)
-      return report_error(locked_context,
-                          "VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes",
-                          weights_size, size_t{locked_context.weights_size_needed});
-    locked_context.data_section = {static_cast<const std::byte*>(weights), weights_size};
-    // Plan all functions again, since sizes may depend on the weights.
-    ++context_change_count;
-    for (const IR::SerializedFunction& function : locked_context.functions)
-      discard_workspace_plan(locked_context, function);
-    return 0;
+    return set_weights(locked_context, {static_cast<const std::byte*>(weights), weights_size});
   });
 }
 
@@ -349,9 +434,8 @@ int VELTGraphContextSetWorkspaceAllocationCallback_v2(velt_graph_context_t conte
               locked_context,
               "VELTGraphContextSetWorkspaceAllocationCallback: Both realloc and free must be NULL or both must be "
               "non-NULL");
-        replace_workspace_allocator(
-            locked_context, reallocate ? Allocator{reallocate, release, allocator_context, allocator_context_size}
-                                       : pool_allocator(locked_context.pool));
+        replace_workspace_allocator(locked_context, choose_allocator(locked_context, reallocate, release,
+                                                                     allocator_context_size, allocator_context));
         return 0;
       });
 }
@@ -365,9 +449,8 @@ int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t context,
           return report_error(
               locked_context,
               "VELTGraphContextSetOutputAllocationCallback: Both alloc and free must be NULL or both must be non-NULL");
-        replace_output_allocator(locked_context,
-                                 allocate ? Allocator{allocate, release, allocator_context, allocator_context_size}
-                                          : pool_allocator(locked_context.pool));
+        replace_output_allocator(locked_context, choose_allocator(locked_context, allocate, release,
+                                                                  allocator_context_size, allocator_context));
         return 0;
       });
 }
@@ -400,38 +483,19 @@ int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t context, const 
   return with_locked_context<int64_t>(
       context, "VELTGraphContextGetWorkspaceSize",
       [&](GraphInternal& locked_context) { return get_function_workspace_size(locked_context, function_name); },
-      LockScope::linked_contexts, -1);
+      LockScope::linked_contexts);
 }
 
 int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name,
                                             const char* argument_name) {
-  return with_locked_context<int64_t>(
-      context, __func__,
-      [&](GraphInternal& locked_context) -> int64_t {
-        const auto report_not_found = [&](const char* kind, const char* name) {
-          return report_error(locked_context, "VELT GraphGetArgPosition: %s '%s' not found", kind, name);
-        };
-        const IR::SerializedFunction* function = find_function(locked_context, function_name);
-        if (!function) return report_not_found("Function", function_name);
-        const uint64_t tensor = get_tensor_id_from_name(locked_context, argument_name, function_name);
-        return tensor == IR::none ? report_not_found("Argument", argument_name)
-                                  : static_cast<int64_t>(tensor - function->first_tensor);
-      },
-      LockScope::context, -1);
+  return with_locked_context<int64_t>(context, __func__, [&](GraphInternal& locked_context) {
+    return get_argument_position(locked_context, function_name, argument_name);
+  });
 }
 
 void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t buffer_size, void* buffer) {
   with_locked_context(context, __func__, [&](GraphInternal& locked_context) {
-    const size_t needed_bytes = locked_context.operations.size() * sizeof(PerformanceRecord);
-    if (buffer && buffer_size < needed_bytes)
-      return report_error(
-          locked_context,
-          "VELTGraphContextEnablePerformanceData: perf_buffer_size (%zu) is too small, requires at least %zu bytes",
-          buffer_size, needed_bytes);
-    if (buffer) std::memset(buffer, 0, needed_bytes);
-    locked_context.performance_data = {static_cast<PerformanceRecord*>(buffer),
-                                       buffer ? buffer_size / sizeof(PerformanceRecord) : 0};
-    return replan_elided_results(locked_context), 0;
+    return enable_performance_data(locked_context, buffer, buffer_size);
   });
 }
 

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <atomic>
 #include <tuple>
-#include <utility>
 
 namespace velt {
 namespace {
@@ -16,15 +15,18 @@ constexpr char context_in_use_message[] = "invalid concurrent access to velt_gra
 
 // Reports to the message callback that another caller is using the context.
 void report_context_in_use(const GraphInternal& context) {
-  const auto [mask, callback, user_data] = [&] {
+  const auto read_message_settings = [&] {
     const platform::process_lock lock;
     const ContextSettings& settings = context.settings;
     return std::tuple(settings.message_mask, settings.message_callback, settings.message_user_data);
-  }();
+  };
+  const auto [mask, callback, user_data] = read_message_settings();
+  if (!(mask & error) || !callback) return;
   // The message callback may call functions of the same context. These calls fail, too, because the context is in use.
   // Don't report these failures, or the callback would be called recursively without end.
   thread_local bool is_reporting = false;
-  if (!(mask & error) || !callback || std::exchange(is_reporting, true)) return;
+  if (is_reporting) return;
+  is_reporting = true;
   callback(error, context_in_use_message, nullptr, user_data);
   is_reporting = false;
 }
@@ -46,13 +48,16 @@ ContextLock::ContextLock(GraphInternal& context, LockScope scope) : ContextLock(
     return;
   }
   if (scope == LockScope::context) return;
-  for (size_t i = 0; i < locked_contexts_.size(); ++i)
-    for (GraphInternal* linked_context : locked_contexts_[i]->function_contexts)
-      if (std::ranges::find(locked_contexts_, linked_context) == locked_contexts_.end() && !try_lock(*linked_context)) {
-        log_graph_message(context, error, context_in_use_message);
-        unlock_all();
-        return;
-      }
+  // `try_lock` appends the linked contexts to this list, so the loop also finds the contexts that are linked to them.
+  for (size_t i = 0; i < locked_contexts_.size(); ++i) {
+    for (GraphInternal* linked_context : locked_contexts_[i]->function_contexts) {
+      const bool is_locked = std::ranges::find(locked_contexts_, linked_context) != locked_contexts_.end();
+      if (is_locked || try_lock(*linked_context)) continue;
+      log_graph_message(context, error, context_in_use_message);
+      unlock_all();
+      return;
+    }
+  }
 }
 
 ContextLock::~ContextLock() {
@@ -63,10 +68,11 @@ ContextLock::~ContextLock() {
 }
 
 bool ContextLock::try_lock(GraphInternal& context) {
+  // Append the context first, because this can throw an exception.
   locked_contexts_.push_back(&context);
-  if (!std::atomic_ref(context.busy).exchange(1, std::memory_order_acquire)) return true;
-  locked_contexts_.pop_back();
-  return false;
+  const bool was_locked = std::atomic_ref(context.busy).exchange(1, std::memory_order_acquire);
+  if (was_locked) locked_contexts_.pop_back();
+  return !was_locked;
 }
 
 void ContextLock::unlock_all() {

@@ -8,6 +8,7 @@
 #include "graph/runtime/context.h"
 
 #include <exception>
+#include <type_traits>
 
 namespace velt {
 
@@ -40,17 +41,18 @@ class ContextLock {
   int initial_exceptions_ = std::uncaught_exceptions();
 };
 
-// Locks a context and returns use_context(context). Returns -1 if the handle is invalid or memory is exhausted, and
-// `busy_result` if the context is in use.
+// Locks a context and returns use_context(context). Returns -1 if the handle is invalid or memory is exhausted. If the
+// context is in use, returns `context_busy`, or -1 if the result isn't an `int`.
 template <class Result = int, class Work>
 Result with_locked_context(velt_graph_context_t handle, const char* entry_point, Work&& use_context,
-                           LockScope scope = LockScope::context, Result busy_result = Result(context_busy)) {
+                           LockScope scope = LockScope::context) {
   GraphInternal* context = get_valid_context(handle, entry_point);
   if (!context) return Result(-1);
   const default_fp_environment fp_environment;
   const auto run_locked = [&] {
     const ContextLock lock(*context, scope);
-    return lock ? Result(use_context(*context)) : busy_result;
+    if (!lock) return Result(std::is_same_v<Result, int> ? context_busy : -1);
+    return Result(use_context(*context));
   };
   return catch_exceptions(run_locked, [&] { return Result(report_error(*context, "VELT: out of memory")); });
 }

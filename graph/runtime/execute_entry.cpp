@@ -38,13 +38,15 @@ struct StateAdvancer {
 int execute_and_measure(GraphInternal& context, const IR::SerializedFunction& function) {
   HelperThreadChoice& helper_thread_choice = context.state->helper_thread_choices[function.index];
   if (!helper_thread_choice.is_measuring()) return GraphExecute(context, function.top_subgraph);
-  const platform::helper_delay delay(helper_thread_choice.is_single_threaded()
-                                         ? HelperThreadChoice::max_duration_for_trials
-                                         : std::chrono::microseconds(0));
+  // An execution with a single thread only wakes other threads if it takes longer than this.
+  const std::chrono::microseconds time_without_helpers =
+      helper_thread_choice.is_single_threaded() ? HelperThreadChoice::max_duration_for_trials
+                                                : std::chrono::microseconds(0);
+  const platform::helper_delay delay(time_without_helpers);
   const auto begin = std::chrono::steady_clock::now();
   const int result = GraphExecute(context, function.top_subgraph);
-  if (result == 0)
-    helper_thread_choice.record_execution(std::chrono::steady_clock::now() - begin, delay.has_requested_helpers());
+  const auto duration = std::chrono::steady_clock::now() - begin;
+  if (result == 0) helper_thread_choice.record_execution(duration, delay.has_requested_helpers());
   return result;
 }
 
@@ -69,7 +71,7 @@ int execute_function(GraphInternal& context, const char* name, std::span<velt_gr
         "VELT: VELTGraphContextExecute called before streaming advance size has been set through call to "
         "VELTGraphContextSetStreamingAdvanceCount.");
 
-  const StateAdvancer state_advancer{context, is_streaming};
+  const StateAdvancer state_advancer{.context = context, .is_streaming = is_streaming};
   if (const int result = execute_and_measure(context, *function)) return result;
   return update_output_arguments(context, *function);
 }
@@ -80,13 +82,15 @@ int execute_in_temporary_context(GraphInternal& context, const IR::SerializedFun
   if (const int result = set_args(context, arguments, function)) return result;
   std::unique_ptr<void, decltype(&std::free)> allocated_workspace(nullptr, std::free);
   if (!workspace) {
-    const int64_t size = get_function_workspace_size(context, get_function_name(context, function));
-    if (size < 0) return -1;
-    workspace_size = align_up(static_cast<uint64_t>(size), uint64_t{page_size});
-    allocated_workspace.reset(workspace_size ? std::aligned_alloc(page_size, workspace_size) : nullptr);
+    const int64_t needed_bytes = get_function_workspace_size(context, get_function_name(context, function));
+    if (needed_bytes < 0) return -1;
+    workspace_size = align_up(static_cast<uint64_t>(needed_bytes), uint64_t{page_size});
+    if (workspace_size != 0) {
+      allocated_workspace.reset(std::aligned_alloc(page_size, workspace_size));
+      if (!allocated_workspace)
+        return report_error(context, "VELT: no memory for a workspace of %zu bytes", workspace_size);
+    }
     workspace = allocated_workspace.get();
-    if (workspace_size && !workspace)
-      return report_error(context, "VELT: no memory for a workspace of %zu bytes", workspace_size);
   }
   if (const int result = bind_workspace(context, workspace_size, workspace, function)) return result;
   return GraphExecute(context, function.top_subgraph);
