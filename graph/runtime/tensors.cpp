@@ -12,9 +12,23 @@ namespace {
 
 // Whether sizes from a caller match the current ones. Sizes for which `get_caller_size` returns -1 aren't compared.
 template <class F> bool sizes_match(const TensorShape& shape, F&& get_caller_size) {
-  for (uint32_t i = 0; i < shape.rank; ++i)
-    if (const int64_t size = get_caller_size(i); size >= 0 && size != shape.sizes[i]) return false;
+  for (uint32_t i = 0; i < shape.rank; ++i) {
+    const int64_t size = get_caller_size(i);
+    if (size >= 0 && size != shape.sizes[i]) return false;
+  }
   return true;
+}
+
+// Whether the shape in a descriptor, which has `rank` dimensions, matches that of a tensor. Scalars are described as
+// vectors with one element. Size 0 means that the caller hasn't set the size.
+bool descriptor_matches(const VELTNDArrayDescriptor& descriptor, size_t rank, const TensorShape& shape) {
+  const bool is_scalar = shape.rank == 0;
+  if (is_scalar) return rank == 1 && descriptor.size[0] == 1;
+  if (rank != shape.rank) return false;
+  return sizes_match(shape, [&](uint32_t i) {
+    const auto size = static_cast<int64_t>(descriptor.size[i]);
+    return size == 0 ? -1 : size;
+  });
 }
 
 size_t packed_descriptor_bytes(const VELTNDArrayDescriptor& descriptor, size_t rank) {
@@ -29,7 +43,8 @@ template <class... T>
 void* reject_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor, format_for<T...> format,
                            T... values) {
   const char* name = get_argument_name(context, get_subgraph_function(context, tensor.subgraph), tensor.id);
-  return report_error(context, "%s (argument '%s')", format.to_text(values...).c_str(), name), nullptr;
+  report_error(context, "%s (argument '%s')", format.to_text(values...).c_str(), name);
+  return nullptr;
 }
 
 void* get_pointer_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor,
@@ -46,14 +61,9 @@ void* get_pointer_argument_data(const GraphInternal& context, const IR::Serializ
 void* get_descriptor_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor,
                                    const VELTNDArrayDescriptor& descriptor, bool validate) {
   if (!validate) return descriptor.data;
-  const size_t rank = descriptor.layout == 0 ? 8 : layout_rank(descriptor.layout);
+  const size_t rank = descriptor.layout == 0 ? max_rank : layout_rank(descriptor.layout);
   const TensorShape shape = get_tensor_shape(context, tensor);
-  const bool is_compatible = tensor.rank == 0
-                                 ? rank == 1 && descriptor.size[0] == 1
-                                 : rank == tensor.rank && sizes_match(shape, [&](uint32_t i) {
-                                     return descriptor.size[i] == 0 ? -1 : static_cast<int64_t>(descriptor.size[i]);
-                                   });
-  if (is_compatible) return descriptor.data;
+  if (descriptor_matches(descriptor, rank, shape)) return descriptor.data;
   return reject_argument_data(context, tensor,
                               "User-provided descriptor for tensor 0x%llx not compatible either in size "
                               "(size %zu vs. %llu expected) or in rank (rank %zu vs. %llu expected).\n",
@@ -65,7 +75,10 @@ void* get_tensor_argument_data(const GraphInternal& context, const IR::Serialize
                                const VELTTensor& argument, bool validate) {
   const TensorShape shape = get_tensor_shape(context, tensor);
   const auto required_bytes = static_cast<uint64_t>(compute_byte_size(shape));
-  if (validate && !(argument.rank == tensor.rank && sizes_match(shape, [&](uint32_t i) { return argument.size[i]; })))
+  const auto has_valid_shape = [&] {
+    return argument.rank == tensor.rank && sizes_match(shape, [&](uint32_t i) { return argument.size[i]; });
+  };
+  if (validate && !has_valid_shape())
     return reject_argument_data(context, tensor,
                                 "User-provided descriptor for tensor 0x%llx not compatible either in size "
                                 "(size %zu vs. %llu expected) or in rank (rank %u vs. %llu expected).\n",
@@ -91,19 +104,19 @@ void* get_argument_data(const GraphInternal& context, const IR::SerializedTensor
   if (argument_index >= context.bound_arguments.size()) return nullptr;
   const velt_graph_argument_t& argument = context.bound_arguments[argument_index];
   const ContextSettings& settings = context.settings;
+  const bool is_output = tensor.id.storage() == IR::Storage::user_output;
   if (!get_unchecked_argument_data(argument, settings.argument_type)) {
-    // A missing data pointer isn't an error for outputs, which the library allocates, and for arguments without
-    // elements.
-    if (tensor.id.storage() == IR::Storage::user_output || get_tensor_byte_size(context, tensor) == 0) return nullptr;
+    // The library allocates outputs without data. Arguments without elements need no data.
+    if (is_output || get_tensor_byte_size(context, tensor) == 0) return nullptr;
     return reject_argument_data(context, tensor, "args[%llu] has no data", (unsigned long long)argument_index);
   }
+
+  const bool is_in_library_memory = is_output && is_allocated_by_library(context, tensor);
+  if (is_in_library_memory && !fits_capacity(context, tensor)) return nullptr;
   // Don't validate the descriptor of an output that the library has allocated, because the descriptor is only updated
   // after the execution.
-  const bool is_allocated_by_library = tensor.id.storage() == IR::Storage::user_output &&
-                                       argument_index < context.outputs_to_allocate.size() &&
-                                       context.outputs_to_allocate[argument_index];
-  if (is_allocated_by_library && !fits_capacity(context, tensor)) return nullptr;
-  const bool validate = (settings.internal_validation & 1) && !is_allocated_by_library;
+  const bool validates_descriptors = settings.internal_validation & 1;
+  const bool validate = validates_descriptors && !is_in_library_memory;
   switch (settings.argument_type) {
     case VELTGraphArgumentTypeNDArray:
       return get_descriptor_argument_data(context, tensor,
@@ -119,6 +132,12 @@ void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTen
   if (shape.rank > 0 && shape.sizes[0] == 0) return nullptr;
   assert(tensor.data_offset <= context.shape_workspace.size());
   return context.shape_workspace.data() + tensor.data_offset;
+}
+
+template <class T> float load_as_float(const void* data) {
+  T value;
+  std::memcpy(&value, data, sizeof value);
+  return static_cast<float>(to_float(value));
 }
 
 }  // namespace
@@ -138,12 +157,14 @@ void update_outgrown_flag(GraphInternal& context, const IR::SerializedTensor& te
 
 std::span<std::byte> get_workspace_memory(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   if (tensor.subgraph >= context.first_unplanned_subgraph) return {};
+  auto bytes = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
   const bool is_planned_by_context = !context.tensor_capacities.empty();
-  const uint64_t capacity = is_planned_by_context ? context.tensor_capacities[tensor.id.index()] : 0;
-  if (capacity == IR::none) return {};
-  const auto bytes = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
-  return {get_workspace_address(context, tensor),
-          is_planned_by_context ? std::min(bytes, capacity & ~outgrown_flag) : bytes};
+  if (is_planned_by_context) {
+    const uint64_t capacity = context.tensor_capacities[tensor.id.index()];
+    if (capacity == IR::none) return {};
+    bytes = std::min(bytes, capacity & ~outgrown_flag);
+  }
+  return {get_workspace_address(context, tensor), bytes};
 }
 
 void* get_non_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
@@ -177,11 +198,10 @@ std::optional<float> get_tensor_scalar_as_float(const GraphInternal& context, co
   const void* data = get_tensor_data(context, tensor);
   const bool is_empty = tensor.rank != 0 && get_tensor_byte_size(context, tensor) <= 0;
   if (!data || is_empty) return std::nullopt;
-  const auto load_scalar = [&]<class T>(T value) { std::memcpy(&value, data, sizeof value); return to_float(value); };
   switch (get_tensor_data_type(context, tensor)) {
-    case VELTDataTypeFloat32: return load_scalar(float{});
-    case VELTDataTypeBFloat16: return load_scalar(bf16{});
-    default: return load_scalar(half{});
+    case VELTDataTypeFloat32: return load_as_float<float>(data);
+    case VELTDataTypeBFloat16: return load_as_float<bf16>(data);
+    default: return load_as_float<half>(data);
   }
 }
 
@@ -191,15 +211,19 @@ view make_tensor_view(const GraphInternal& context, const IR::SerializedTensor& 
   return result;
 }
 
+bool has_static_sizes(const GraphView& graph, const IR::SerializedTensor& tensor) {
+  const TensorShape declared = get_tensor_declared_shape(graph, tensor);
+  return std::none_of(declared.sizes, declared.sizes + declared.rank, [](int64_t size) { return size < 0; });
+}
+
 void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& tensor) {
   if (tensor.layout == IR::Layout::mutable_version) return;
-  const TensorShape current_shape = get_tensor_shape(context, tensor),
-                    declared_shape = get_tensor_declared_shape(context, tensor);
-  if (!current_shape.strides || std::all_of(declared_shape.strides, declared_shape.strides + declared_shape.rank,
-                                            [](int64_t stride) { return stride >= 0; }))
-    return;
-  // The strides are in the context's writable copy, so they may be changed.
-  compute_strides(tensor, declared_shape, current_shape.sizes, const_cast<int64_t*>(current_shape.strides));
+  const WritableShape current = writable_shape(context, tensor);
+  if (!current.strides) return;
+  const TensorShape declared = get_tensor_declared_shape(context, tensor);
+  const bool has_static_strides =
+      std::all_of(declared.strides, declared.strides + declared.rank, [](int64_t stride) { return stride >= 0; });
+  if (!has_static_strides) compute_strides(tensor, declared, current.sizes, current.strides);
 }
 
 }  // namespace velt

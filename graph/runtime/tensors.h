@@ -16,6 +16,15 @@ inline bool fits_capacity(const GraphInternal& context, const IR::SerializedTens
 // Updates what `fits_capacity` returns, after a size has changed. `SizeWriter` calls this function.
 void update_outgrown_flag(GraphInternal& context, const IR::SerializedTensor& tensor);
 
+// What happens to the elements of a tensor that gets more memory. Tensors that grow step by step keep their content.
+enum class OldContent { discard, keep };
+
+// Whether the library allocates the memory of an output, because the caller has passed none.
+inline bool is_allocated_by_library(const GraphInternal& context, const IR::SerializedTensor& output) {
+  const uint64_t output_index = output.id.index() - get_subgraph_function(context, output.subgraph).first_tensor;
+  return output_index < context.outputs_to_allocate.size() && context.outputs_to_allocate[output_index];
+}
+
 // Returns the address that was planned for a workspace tensor, even if the tensor has become too large for its memory.
 inline std::byte* get_workspace_address(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const uint32_t function = context.subgraphs[tensor.subgraph].function;
@@ -46,6 +55,9 @@ view make_tensor_view(const GraphInternal& context, const IR::SerializedTensor& 
 inline std::byte* get_op_persistent_memory(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   return op.persistent_offset == IR::none ? nullptr : context.persistent_memory + op.persistent_offset;
 }
+
+// Whether the graph declares all sizes of a tensor, so that they are the same in all executions.
+bool has_static_sizes(const GraphView& graph, const IR::SerializedTensor& tensor);
 
 // Writable pointers to the current sizes and strides of a tensor.
 struct WritableShape { int64_t* sizes; int64_t* strides; };

@@ -31,50 +31,70 @@ template <class Visit>
 int for_each_function_call(const GraphView& graph, const IR::SerializedFunction& function, Visit&& visit_call) {
   if (graph.functions.size() < 2) return 0;
   const auto [begin, end] = get_function_op_range(graph, function);
-  for (uint64_t i = begin; i < end; ++i)
-    if (graph.operations[i].kernel_id == KERNEL_CALL)
-      if (const int result = visit_call(graph.operations[i])) return result;
+  for (const IR::SerializedOperationV3& op : graph.operations.subspan(begin, end - begin)) {
+    if (op.kernel_id != KERNEL_CALL) continue;
+    if (const int result = visit_call(op)) return result;
+  }
   return 0;
 }
 
-// Whether all input sizes of a function are known. Reads the current sizes if `use_current_sizes`, otherwise the
-// declared ones.
-bool has_known_input_sizes(const GraphView& graph, const IR::SerializedFunction& function,
-                           bool use_current_sizes = true) {
-  if (!function.has_dynamic_sizes()) return true;
-  const uint64_t first_input = function.first_tensor + function.output_count;
-  return std::ranges::none_of(
-      graph.tensors.subspan(first_input, function.input_count), [&](const IR::SerializedTensor& input) {
-        const int64_t* sizes =
-            use_current_sizes ? get_tensor_sizes(graph, input) : get_tensor_declared_sizes(graph, input);
-        return std::any_of(sizes, sizes + input.rank, [](int64_t size) { return size < 0; });
-      });
+std::span<const IR::SerializedTensor> get_function_inputs(const GraphView& graph,
+                                                          const IR::SerializedFunction& function) {
+  return graph.tensors.subspan(function.first_tensor + function.output_count, function.input_count);
 }
+
+// Whether the current sizes of all inputs are known.
+bool has_known_input_sizes(const GraphView& graph, const IR::SerializedFunction& function) {
+  if (!function.has_dynamic_sizes()) return true;
+  return std::ranges::none_of(get_function_inputs(graph, function),
+                              [&](const IR::SerializedTensor& input) { return has_unknown_size(graph, input); });
+}
+
+// Whether the graph declares the sizes of all inputs.
+bool has_static_input_sizes(const GraphView& graph, const IR::SerializedFunction& function) {
+  if (!function.has_dynamic_sizes()) return true;
+  return std::ranges::all_of(get_function_inputs(graph, function),
+                             [&](const IR::SerializedTensor& input) { return has_static_sizes(graph, input); });
+}
+
+// A function that `CallTree` visits.
+struct VisitedFunction {
+  Callee callee;
+  bool is_outermost;           // whether the user calls the function, not another function
+  // Whether the input sizes of the function are known before the execution. For called functions, only sizes that were
+  // deduced from the caller's shapes count, not those of a call by the user or of an earlier execution.
+  bool has_known_sizes;
+};
 
 // Traverses a function and all functions that it calls, depth first. A function may occur only once, since it has only
 // one workspace.
 class CallTree {
  public:
-  // Calls visit_function(callee, is_outermost, has_known_sizes) for each function. `is_outermost` is true for the
-  // function that the user calls. `has_known_sizes` is whether the input sizes of the function are known before the
-  // execution. For called functions, only sizes that were deduced from the caller's shapes count, not those of a call
-  // by the user or of an earlier execution.
+  // Calls `visit_function` with a `VisitedFunction` for `callee` and for each function that it calls, directly or
+  // indirectly. Stops when `visit_function` returns a nonzero value. Returns 0, or a nonzero value if a visit failed, a
+  // called function doesn't exist, or a function occurs twice, which is logged.
   template <class Visit>
   int visit_functions(const Callee& callee, Visit&& visit_function, bool caller_has_known_sizes = true) {
+    GraphInternal& context = *callee.context;
+    const IR::SerializedFunction& function = *callee.function;
     if (std::ranges::find(visited_, callee) != visited_.end())
-      return report_error(*callee.context,
-                          "VELT: Unsupported behavior: function %s referenced multiple times in graph.",
-                          get_function_name(*callee.context, *callee.function));
+      return report_error(context, "VELT: Unsupported behavior: function %s referenced multiple times in graph.",
+                          get_function_name(context, function));
     const bool is_outermost = visited_.empty();
     const bool has_sizes_from_caller =
-        callee.context->shapes_supplied[callee.function->index] == shapes_from_calling_graph;
-    const bool has_known_sizes = has_known_input_sizes(
-        *callee.context, *callee.function, is_outermost || (caller_has_known_sizes && has_sizes_from_caller));
+        caller_has_known_sizes && context.shapes_supplied[function.index] == shapes_from_calling_graph;
+    const bool uses_current_sizes = is_outermost || has_sizes_from_caller;
+    const bool has_known_sizes =
+        uses_current_sizes ? has_known_input_sizes(context, function) : has_static_input_sizes(context, function);
     visited_.push_back(callee);
-    if (visit_function(callee, is_outermost, has_known_sizes) != 0) return -1;
-    return for_each_function_call(*callee.context, *callee.function, [&](const IR::SerializedOperationV3& call) {
-      const Callee next_callee = find_callee(*callee.context, call);
-      return next_callee.function ? visit_functions(next_callee, visit_function, has_known_sizes) : -1;
+    const VisitedFunction visited = {
+        .callee = callee, .is_outermost = is_outermost, .has_known_sizes = has_known_sizes};
+    if (visit_function(visited) != 0) return -1;
+
+    return for_each_function_call(context, function, [&](const IR::SerializedOperationV3& call) {
+      const Callee next_callee = find_callee(context, call);
+      if (!next_callee.function) return -1;
+      return visit_functions(next_callee, visit_function, has_known_sizes);
     });
   }
 
@@ -83,31 +103,42 @@ class CallTree {
 };
 
 // Returns how many bytes of workspace a function in a call tree needs before the execution starts. This is 0 for a
-// called function whose shapes aren't known by then: the function gets its workspace when it is called.
-uint64_t initial_workspace_bytes(const Callee& callee, bool is_outermost, bool has_known_sizes) {
-  if (!has_known_sizes) return is_outermost ? IR::none : 0;
-  return get_function_workspace_bytes(*callee.context, *callee.function);
+// called function whose shapes aren't known by then: the function gets its workspace when it is called. Returns
+// `IR::none` if the shapes of the outermost function aren't known.
+uint64_t initial_workspace_bytes(const VisitedFunction& visited) {
+  if (visited.has_known_sizes) return get_function_workspace_bytes(*visited.callee.context, *visited.callee.function);
+  return visited.is_outermost ? IR::none : 0;
 }
 
+// Whether the last memory plan of a function can still be used if no size changes.
+bool has_usable_plan(const GraphInternal& context, const IR::SerializedFunction& function) {
+  return context.function_workspace_sizes[function.index] != IR::none &&
+         context.workspace_addresses_resolved[function.index] != addresses_outside_workspace;
+}
+
+// Returns the size of a function's planned workspace in bytes, without its scratch buffer. Plans the workspace first if
+// necessary. Returns `IR::none` if this isn't possible.
 uint64_t plan_workspace_if_needed(GraphInternal& context, const IR::SerializedFunction& function) {
-  const uint64_t& size = context.function_workspace_sizes[function.index];
-  const bool is_planned =
-      size != IR::none && context.workspace_addresses_resolved[function.index] != addresses_outside_workspace;
-  const bool can_deduce = !context.writable_tensors.empty();
-  if (!is_planned && !(can_deduce && deduce_function_shapes(context, function) >= 0)) return IR::none;
-  return size;
+  if (!has_usable_plan(context, function)) {
+    const bool can_deduce_shapes = !context.writable_tensors.empty();
+    if (!can_deduce_shapes || deduce_function_shapes(context, function) < 0) return IR::none;
+  }
+  return context.function_workspace_sizes[function.index];
 }
 
 // Deduces the shapes of a function again to determine the size of its workspace. Keeps output sizes that were found by
 // the last execution.
 int deduce_shapes_keeping_output_sizes(GraphInternal& context, const IR::SerializedFunction& function) {
-  const bool is_planned = context.function_workspace_sizes[function.index] != IR::none;
-  const auto outputs = context.tensors.subspan(function.first_tensor, is_planned ? function.output_count : 0);
+  const bool was_executed = context.function_workspace_sizes[function.index] != IR::none;
+  const auto outputs = context.tensors.subspan(function.first_tensor, was_executed ? function.output_count : 0);
   small_vector<std::array<int64_t, max_rank>, 8> previous_sizes(outputs.size());
   for (size_t i = 0; i < outputs.size(); ++i)
     std::copy_n(get_tensor_sizes(context, outputs[i]), outputs[i].rank, previous_sizes[i].begin());
+
   const int result = deduce_function_shapes(context, function);
-  for (size_t i = 0; i < outputs.size() && result > 0; ++i) {
+  const bool has_estimated_sizes = result > 0;
+  if (!has_estimated_sizes) return result;
+  for (size_t i = 0; i < outputs.size(); ++i) {
     if (!context.state->estimated_tensors[get_storage_root(context, outputs[i].id).id.index()]) continue;
     SizeWriter sizes(context, outputs[i]);
     for (size_t k = 0; k < sizes.rank(); ++k) sizes.set_if_dynamic(k, previous_sizes[i][k]);
@@ -115,49 +146,98 @@ int deduce_shapes_keeping_output_sizes(GraphInternal& context, const IR::Seriali
   return result;
 }
 
+// Removes a block that `allocator` has allocated from the list, and returns its address. Returns null if there is none.
+std::byte* take_spare_block(std::vector<SpareBlock>& spare_blocks, const Allocator& allocator) {
+  const auto spare_block = std::ranges::find_if(
+      spare_blocks, [&](const SpareBlock& candidate) { return is_same_allocator(candidate.allocator, allocator); });
+  if (spare_block == spare_blocks.end()) return nullptr;
+  std::byte* const address = spare_block->address;
+  spare_blocks.erase(spare_block);
+  return address;
+}
+
 // Reallocates a block with the context's workspace allocator. Reuses a spare block if the context had the same
 // allocator before.
 int reallocate_workspace(GraphInternal& context, MemoryBlock& block, uint64_t size) {
   const Allocator& allocator = context.settings.workspace_allocator;
-  if (!block.address && size != 0) {
-    std::vector<SpareBlock>& spare_blocks = context.state->spare_workspaces;
-    const auto spare_block = std::ranges::find_if(
-        spare_blocks, [&](const SpareBlock& other) { return is_same_allocator(other.allocator, allocator); });
-    if (spare_block != spare_blocks.end()) block.address = spare_block->address, spare_blocks.erase(spare_block);
-  }
+  if (!block.address && size != 0) block.address = take_spare_block(context.state->spare_workspaces, allocator);
   return reallocate_block(allocator, block, size, page_size);
 }
 
-// Binds a block of memory to a function, as its workspace. If the block is null, allocates one with the context's
-// workspace allocator.
-int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction& function, std::byte* block,
-                            uint64_t size) {
+// Replaces the workspace of a function. Keeps the addresses of its tensors valid.
+void set_workspace(GraphInternal& context, const IR::SerializedFunction& function, const WorkspaceBinding& workspace) {
   WorkspaceBinding& binding = get_workspace_binding(context, function);
-  std::byte* const previous_address = binding.address;
-  if (block) {
-    binding = {block, size, binding.allocated_block};
-  } else {
-    MemoryBlock allocated = {binding.allocated_block, 0};
-    const int result = reallocate_workspace(context, allocated, size);
-    binding.allocated_block = allocated.address;
-    if (result != 0) {
-      // The plan may be for larger sizes than the current ones. So plan again, and retry if the workspace becomes
-      // smaller.
-      discard_workspace_plan(context, function);
-      if (const uint64_t required_size = get_function_workspace_bytes(context, function); required_size < size)
-        return bind_function_workspace(context, function, nullptr, required_size);
-      return report_error(context, "VELT: no memory for a workspace of %zu bytes", size_t{size});
-    }
-    binding = {allocated.address, allocated.size, allocated.address};
-  }
-  if (binding.address != previous_address) invalidate_addresses(context);
+  const auto previous_address = reinterpret_cast<uintptr_t>(binding.address);
+  const auto address = reinterpret_cast<uintptr_t>(workspace.address);
+  binding = workspace;
+  if (address == previous_address) return;
+  invalidate_addresses(context);
   // Some tensors store their address, not their offset in the workspace. Adjust these addresses to the new workspace.
-  if (context.workspace_addresses_resolved[function.index] && binding.address != previous_address)
-    rebase_subgraph_tree_workspace(
-        context, function.top_subgraph,
-        reinterpret_cast<uintptr_t>(binding.address) - reinterpret_cast<uintptr_t>(previous_address));
-  return 0;
+  if (context.workspace_addresses_resolved[function.index] != unresolved_offsets)
+    rebase_subgraph_tree_workspace(context, function.top_subgraph, address - previous_address);
 }
+
+// Allocates the workspace of a function with the context's workspace allocator. Returns 0 or -1.
+int allocate_function_workspace(GraphInternal& context, const IR::SerializedFunction& function, uint64_t size) {
+  WorkspaceBinding& binding = get_workspace_binding(context, function);
+  MemoryBlock block = {.address = binding.allocated_block, .size = 0};
+  const int result = reallocate_workspace(context, block, size);
+  binding.allocated_block = block.address;
+  if (result == 0) {
+    set_workspace(context, function,
+                  {.address = block.address, .size = block.size, .allocated_block = block.address});
+    return 0;
+  }
+  // The plan may be for larger sizes than the current ones. So plan again, and retry if the workspace becomes smaller.
+  discard_workspace_plan(context, function);
+  const uint64_t required_size = get_function_workspace_bytes(context, function);
+  if (required_size < size) return allocate_function_workspace(context, function, required_size);
+  return report_error(context, "VELT: no memory for a workspace of %zu bytes", size_t{size});
+}
+
+// Divides the caller's memory among the functions of a call tree. The workspace of each function begins at a page.
+class WorkspaceDivider {
+ public:
+  // If `workspace` is null, all functions get memory from their context's allocator instead.
+  WorkspaceDivider(void* workspace, uint64_t size)
+      : next_address_(static_cast<std::byte*>(workspace)), remaining_bytes_(size) {}
+
+  // Binds the next part of the memory to a function. Returns 0 or -1.
+  int bind_function(const VisitedFunction& visited) {
+    GraphInternal& context = *visited.callee.context;
+    const IR::SerializedFunction& function = *visited.callee.function;
+    const uint64_t needed_bytes = initial_workspace_bytes(visited);
+    if (needed_bytes == IR::none) return -1;
+    const uint64_t padding = -reinterpret_cast<uintptr_t>(next_address_) % page_size;
+    const bool is_too_small = remaining_bytes_ < needed_bytes + padding;
+    if (!next_address_ || (is_too_small && may_exceed_reported_size(context, function)))
+      return allocate_function_workspace(context, function, needed_bytes);
+
+    remaining_bytes_ -= std::min(remaining_bytes_, padding);
+    if (remaining_bytes_ < needed_bytes)
+      return report_error(
+          context, "VELTGraphExecute: Insufficient workspace supplied. workspace_size=%zu but required at least %zu",
+          size_t{remaining_bytes_}, size_t{needed_bytes});
+    std::byte* const address = next_address_ + padding;
+    next_address_ = address + needed_bytes;
+    remaining_bytes_ -= needed_bytes;
+    std::byte* const allocated_block = get_workspace_binding(context, function).allocated_block;
+    set_workspace(context, function, {.address = address, .size = needed_bytes, .allocated_block = allocated_block});
+    return 0;
+  }
+
+ private:
+  // Whether a function may need more workspace now than the caller was told. There are two cases:
+  // - Settings that prevent fusion were changed after the query. Without fusion, more results need memory.
+  // - The size was queried for larger inputs, for which fusion saves the memory of more results.
+  static bool may_exceed_reported_size(const GraphInternal& context, const IR::SerializedFunction& function) {
+    if (!context.state->elides_results) return false;
+    return function.has_dynamic_sizes() || !allows_fusion(context, function.top_subgraph);
+  }
+
+  std::byte* next_address_;
+  uint64_t remaining_bytes_;
+};
 
 }  // namespace
 
@@ -165,18 +245,20 @@ Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call
   const char* name = get_callee_name(context, call);
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return {&context, nullptr};
-  GraphInternal& other_context = *context.function_contexts[function->index];
-  return {&other_context, &other_context == &context ? function : find_function(other_context, name)};
+  GraphInternal& callee_context = *context.function_contexts[function->index];
+  const bool is_replaced = &callee_context != &context;
+  return {&callee_context, is_replaced ? find_function(callee_context, name) : function};
 }
 
 bool has_valid_call_tree(const Callee& callee) {
-  return CallTree().visit_functions(callee, [](const Callee&, bool, bool) { return 0; }) == 0;
+  return CallTree().visit_functions(callee, [](const VisitedFunction&) { return 0; }) == 0;
 }
 
 const char* get_first_callee_name(const GraphView& graph, const IR::SerializedFunction& function) {
   const char* name = nullptr;
   for_each_function_call(graph, function, [&](const IR::SerializedOperationV3& call) {
-    return name = get_callee_name(graph, call), 1;
+    name = get_callee_name(graph, call);
+    return 1;        // stops at the first call
   });
   return name;
 }
@@ -189,7 +271,8 @@ void reset_callee_shapes(GraphInternal& context, const IR::SerializedFunction& f
     if (shape_source != shapes_from_calling_graph) return 0;
     shape_source = shapes_set;
     reset_shapes(*callee.context, *callee.function);
-    return reset_callee_shapes(*callee.context, *callee.function), 0;
+    reset_callee_shapes(*callee.context, *callee.function);
+    return 0;
   });
 }
 
@@ -198,94 +281,75 @@ void reset_callee_shapes(GraphInternal& context, const IR::SerializedFunction& f
 static bool matches_call_sizes(const GraphView& graph, const IR::SerializedOperationV3& call,
                                const IR::SerializedFunction& callee) {
   const auto arguments = get_op_operands(graph, call).subspan(callee.output_count, callee.input_count);
-  const auto inputs = graph.tensors.subspan(callee.first_tensor + callee.output_count, callee.input_count);
-  return std::ranges::equal(arguments, inputs, [&](IR::TensorId id, const IR::SerializedTensor& input) {
-    return std::equal(get_tensor_sizes(graph, input), get_tensor_sizes(graph, input) + input.rank,
-                      get_tensor_sizes(graph, get_tensor(graph, id)));
-  });
+  const auto has_same_sizes = [&](IR::TensorId argument, const IR::SerializedTensor& input) {
+    const int64_t* const sizes = get_tensor_sizes(graph, input);
+    return std::equal(sizes, sizes + input.rank, get_tensor_sizes(graph, get_tensor(graph, argument)));
+  };
+  return std::ranges::equal(arguments, get_function_inputs(graph, callee), has_same_sizes);
+}
+
+// Whether the execution of a function may change its shapes.
+static bool may_change_shapes(const GraphInternal& context, const IR::SerializedFunction& function) {
+  const bool has_nested_subgraphs = context.subgraphs[function.top_subgraph].last_nested != function.top_subgraph;
+  return has_nested_subgraphs || context.shape_deduction_needed[function.top_subgraph];
+}
+
+// Whether a called function may need a workspace of another size than in the last plan of its caller.
+static bool may_need_other_workspace(GraphInternal& context, const IR::SerializedOperationV3& call) {
+  const Callee callee = find_callee(context, call);
+  const bool is_replaced = callee.context != &context || !callee.function;
+  if (is_replaced || may_change_shapes(context, *callee.function)) return true;
+  // Other callers may have changed the sizes.
+  const bool has_sizes_from_call = context.shapes_supplied[callee.function->index] == shapes_from_calling_graph &&
+                                   matches_call_sizes(context, call, *callee.function);
+  return !has_sizes_from_call || needs_workspace_planning(context, *callee.function);
 }
 
 bool needs_workspace_planning(GraphInternal& context, const IR::SerializedFunction& function) {
-  if (context.function_workspace_sizes[function.index] == IR::none ||
-      context.workspace_addresses_resolved[function.index] == addresses_outside_workspace)
-    return true;
-  const auto may_change_shapes = [&](const IR::SerializedFunction& executed_function) {
-    const uint32_t top_subgraph = executed_function.top_subgraph;
-    return context.subgraphs[top_subgraph].last_nested != top_subgraph || context.shape_deduction_needed[top_subgraph];
-  };
-  // Plan again if a called function may need a workspace of another size than in the last plan:
-  // - Other callers, or an execution, may have changed its sizes.
-  // - The function may have been replaced by a function of another context.
-  return for_each_function_call(context, function, [&](const IR::SerializedOperationV3& call) {
-    const Callee callee = find_callee(context, call);
-    return callee.context != &context || !callee.function || may_change_shapes(function) ||
-           may_change_shapes(*callee.function) ||
-           context.shapes_supplied[callee.function->index] != shapes_from_calling_graph ||
-           !matches_call_sizes(context, call, *callee.function) || needs_workspace_planning(context, *callee.function);
+  if (!has_usable_plan(context, function)) return true;
+  const int needs_planning = for_each_function_call(context, function, [&](const IR::SerializedOperationV3& call) {
+    return may_change_shapes(context, function) || may_need_other_workspace(context, call);
   });
+  return needs_planning != 0;
 }
 
 uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
   const uint64_t planned_size = plan_workspace_if_needed(context, function);
   if (planned_size == IR::none || function.scratch_size == 0) return planned_size;
   if (planned_size > PTRDIFF_MAX) return IR::none;
-  return checked_add(align_up(planned_size, uint64_t{256}), function.scratch_size).value_or(IR::none);
+  return checked_add(align_up(planned_size, scratch_alignment), function.scratch_size).value_or(IR::none);
 }
 
 int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return report_error(context, "function provided not found in VELT-IR.");
-  if (needs_workspace_planning(context, *function) && has_known_input_sizes(context, *function) &&
-      deduce_shapes_keeping_output_sizes(context, *function) < 0)
-    return -1;
-  uint64_t total = 0;
-  const int result = CallTree().visit_functions(
-      {&context, function}, [&](const Callee& callee, bool is_outermost, bool has_known_sizes) {
-        const uint64_t bytes = initial_workspace_bytes(callee, is_outermost, has_known_sizes);
-        if (bytes > PTRDIFF_MAX || total > PTRDIFF_MAX - page_size) return -1;
-        total = align_up(total, uint64_t{page_size}) + bytes;
-        return 0;
-      });
-  return result == 0 && total <= PTRDIFF_MAX ? static_cast<int64_t>(total) : -1;
+  const bool can_plan_again = needs_workspace_planning(context, *function) && has_known_input_sizes(context, *function);
+  if (can_plan_again && deduce_shapes_keeping_output_sizes(context, *function) < 0) return -1;
+
+  uint64_t total_bytes = 0;
+  const auto add_workspace = [&](const VisitedFunction& visited) {
+    const uint64_t bytes = initial_workspace_bytes(visited);
+    if (bytes > PTRDIFF_MAX || total_bytes > PTRDIFF_MAX - page_size) return -1;
+    total_bytes = align_up(total_bytes, uint64_t{page_size}) + bytes;
+    return 0;
+  };
+  if (CallTree().visit_functions({&context, function}, add_workspace) != 0) return -1;
+  return total_bytes <= PTRDIFF_MAX ? static_cast<int64_t>(total_bytes) : -1;
 }
 
 int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const IR::SerializedFunction& function) {
-  auto* next_address = static_cast<std::byte*>(workspace);
   if (reinterpret_cast<uintptr_t>(workspace) % page_size)
     return report_error(context, "VELT: Provided workspace is not page-aligned.");
-  return CallTree().visit_functions({&context, &function}, [&](const Callee& callee, bool is_outermost,
-                                                               bool has_known_sizes) {
-    const uint64_t needed_bytes = initial_workspace_bytes(callee, is_outermost, has_known_sizes);
-    if (needed_bytes == IR::none) return -1;
-    const uint64_t padding = -reinterpret_cast<uintptr_t>(next_address) % page_size;
-    // The caller may have been told a smaller size than the function needs now, in two cases:
-    // - Settings that prevent fusion were changed after the query. Without fusion, more results need memory.
-    // - The size was queried for larger inputs, for which fusion saves the memory of more results.
-    //
-    // Then the context allocates the workspace itself.
-    const bool was_size_underreported = size < needed_bytes + padding && callee.context->state->elides_results &&
-                                        (callee.function->has_dynamic_sizes() ||
-                                         !allows_fusion(*callee.context, callee.function->top_subgraph));
-    if (!next_address || was_size_underreported)
-      return bind_function_workspace(*callee.context, *callee.function, nullptr, needed_bytes);
-    size -= std::min(size, padding);
-    if (size < needed_bytes)
-      return report_error(
-          *callee.context,
-          "VELTGraphExecute: Insufficient workspace supplied. workspace_size=%zu but required at least %zu",
-          size_t{size}, size_t{needed_bytes});
-    std::byte* const function_workspace = next_address + padding;
-    next_address = function_workspace + needed_bytes;
-    size -= needed_bytes;
-    return bind_function_workspace(*callee.context, *callee.function, function_workspace, needed_bytes);
-  });
+  WorkspaceDivider divider(workspace, size);
+  return CallTree().visit_functions({&context, &function},
+                                    [&](const VisitedFunction& visited) { return divider.bind_function(visited); });
 }
 
 int grow_workspace(GraphInternal& context, const IR::SerializedFunction& function) {
   const uint64_t needed_bytes = get_function_workspace_bytes(context, function);
   if (needed_bytes == IR::none) return -1;
   if (needed_bytes <= get_workspace_binding(context, function).size) return 0;
-  return bind_function_workspace(context, function, nullptr, needed_bytes);
+  return allocate_function_workspace(context, function, needed_bytes);
 }
 
 void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFunction& function) {
@@ -305,28 +369,41 @@ void set_tensor_memory(GraphInternal& context, const IR::SerializedTensor& tenso
   context.workspace_addresses_resolved[function.index] = addresses_outside_workspace;
 }
 
-int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, bool keep_content) {
+// Returns a block of a tensor that doesn't contain `used_data`, which may be null. Appends an empty block if there is
+// none.
+static MemoryBlock& get_unused_tensor_block(std::vector<TensorBlock>& tensor_blocks, uint64_t tensor_index,
+                                            const void* used_data) {
+  for (TensorBlock& candidate : tensor_blocks) {
+    const bool is_in_use = used_data && candidate.block.address == used_data;
+    if (candidate.tensor == tensor_index && !is_in_use) return candidate.block;
+  }
+  tensor_blocks.push_back({.tensor = tensor_index, .block = {}});
+  return tensor_blocks.back().block;
+}
+
+int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, OldContent old_content) {
   const int64_t bytes = get_tensor_byte_size(context, tensor);
-  const uint64_t capacity = context.tensor_capacities[tensor.id.index()],
-                 bytes_to_copy = keep_content ? capacity & ~outgrown_flag : 0;
+  const uint64_t capacity = context.tensor_capacities[tensor.id.index()];
   // In invalid graphs, some tensors are not part of any memory plan. They must not get a pointer, because the next plan
   // would treat the pointer as an offset, and add the address of the workspace.
-  if (bytes < 0 || bytes > PTRDIFF_MAX / 2 || capacity == IR::none) return -1;
+  const bool is_planned = capacity != IR::none;
+  if (bytes < 0 || bytes > PTRDIFF_MAX / 2 || !is_planned) return -1;
   resolve_workspace_addresses(context, get_subgraph_function(context, tensor.subgraph));
+
+  const bool keeps_content = old_content == OldContent::keep;
+  const uint64_t old_bytes = keeps_content ? capacity & ~outgrown_flag : 0;
+  const void* const old_data = old_bytes != 0 ? reinterpret_cast<const void*>(tensor.data_offset) : nullptr;
+  // Tensors that keep their content grow step by step, so allocate twice the size.
+  const uint64_t new_bytes = static_cast<uint64_t>(bytes) * (keeps_content ? 2 : 1);
+  const uint64_t size = std::max<uint64_t>(new_bytes, 1);
   // Reallocating a block may lose its content. So the elements are copied to a second block, and the tensor alternates
   // between the two blocks.
-  const void* const previous_data = bytes_to_copy ? reinterpret_cast<const void*>(tensor.data_offset) : nullptr;
-  std::vector<TensorBlock>& tensor_blocks = context.state->tensor_blocks;
-  auto tensor_block = std::ranges::find_if(tensor_blocks, [&](const TensorBlock& candidate) {
-    return candidate.tensor == tensor.id.index() && (!previous_data || candidate.block.address != previous_data);
-  });
-  if (tensor_block == tensor_blocks.end()) tensor_block = tensor_blocks.insert(tensor_block, {tensor.id.index(), {}});
-  const uint64_t size = std::max<uint64_t>(static_cast<uint64_t>(bytes) * (keep_content ? 2 : 1), 1);
+  MemoryBlock& block = get_unused_tensor_block(context.state->tensor_blocks, tensor.id.index(), old_data);
   // Reuse the tensor's block of an earlier execution if it is large enough. The tensor may use the whole block.
-  if (tensor_block->block.size < size && reallocate_workspace(context, tensor_block->block, size) != 0)
+  if (block.size < size && reallocate_workspace(context, block, size) != 0)
     return report_error(context, "VELT: no memory for a tensor of %zu bytes", size_t{size});
-  if (previous_data) std::memcpy(tensor_block->block.address, previous_data, bytes_to_copy);
-  set_tensor_memory(context, tensor, tensor_block->block);
+  if (old_data) std::memcpy(block.address, old_data, old_bytes);
+  set_tensor_memory(context, tensor, block);
   return 0;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "graph/runtime/context_state.h"
+#include "graph/runtime/tensors.h"
 
 namespace velt {
 
@@ -42,6 +43,9 @@ bool needs_workspace_planning(GraphInternal& context, const IR::SerializedFuncti
 // current shapes. Returns -1 if the shapes aren't known, or on an error, which is logged.
 int64_t get_function_workspace_size(GraphInternal& context, const char* function);
 
+// Alignment of the scratch buffer in bytes. The buffer follows the planned tensors in the workspace of a function.
+inline constexpr uint64_t scratch_alignment = 256;
+
 // Returns how many bytes of workspace a function needs, with its scratch buffer, but without the functions that it
 // calls. Returns `IR::none` if the function's shapes can't be deduced.
 uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function);
@@ -76,9 +80,9 @@ inline void replan_elided_results(GraphInternal& context) {
     std::ranges::fill(context.workspace_addresses_resolved, addresses_outside_workspace);
 }
 
-// Moves a workspace tensor that has become too large into a block of its own. With `keep_content`, copies its old
-// elements, and allocates twice the size, for tensors that grow step by step. Returns 0 or -1.
-int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, bool keep_content);
+// Moves a workspace tensor that has become too large into a block of its own. If the tensor keeps its content, the
+// block has twice the necessary size, because such tensors grow step by step. Returns 0 or -1.
+int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, OldContent old_content);
 // Moves a workspace tensor to another block, without copying elements.
 void set_tensor_memory(GraphInternal& context, const IR::SerializedTensor& tensor, const MemoryBlock& block);
 

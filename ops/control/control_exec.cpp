@@ -120,7 +120,7 @@ int execute_callee(const OpCall& call, const Callee& callee, std::span<velt_grap
                         "%s has no weights. Please use VELTGraphContextSetWeights on its context first.",
                         get_function_name(*callee.context, *callee.function));
   const ScopedCallState saved_state(writable_context(call), *callee.context);
-  if (const int result = set_args(*callee.context, arguments, *callee.function, false)) return result;
+  if (const int result = set_args(*callee.context, arguments, *callee.function, Caller::graph)) return result;
   if (!callee.context->shapes_supplied[callee.function->index])
     return report_error(*callee.context, "Dynamic input shapes were not set before calling %s",
                         get_function_name(*callee.context, *callee.function));

@@ -300,7 +300,7 @@ bool allocate_and_copy_list(const OpCall& call, const list_write_plan& plan, int
   const IR::SerializedTensor& storage = get_storage_root(context, call.input().id);
   if (!op_has_dynamic_outputs(context, call.op) || storage.id.storage() != IR::Storage::workspace) return false;
   SizeWriter(context, storage).set_size(0, new_length);
-  return ensure_capacity(context, storage, true) == 0;
+  return ensure_capacity(context, storage, OldContent::keep) == 0;
 }
 
 // Writes the values of the last input to those rows of a list that the indices select. If the list becomes longer, all
