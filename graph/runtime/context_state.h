@@ -79,6 +79,8 @@ struct CachedCall {
   std::array<void*, 4> operand_data;           // address of the output, then those of the inputs
   size_t n;
   uint64_t address_version, shape_version;     // versions of the `ContextState` when the call was cached
+
+  void repeat() const { run(operand_data[0], &operand_data[1], n); }
 };
 
 // Which size shape deduction assumes if a dimension can have several sizes, for example because the branches of a
@@ -99,9 +101,11 @@ struct SizeAssumptions {
   uint32_t combination_count() const { return 1u << std::min(assumption_count, max_independent_assumptions); }
   bool can_enlarge_results() const { return assumption_count != 0 && affect_computed_values; }
   AssumedSize choose_next_assumed_size() {
-    const bool takes_second_size =
-        combination >> std::min(assumption_count++, max_independent_assumptions - 1) & 1;
-    return !uses_combination ? AssumedSize::largest : takes_second_size ? AssumedSize::second : AssumedSize::first;
+    const uint32_t bit = std::min(assumption_count, max_independent_assumptions - 1);
+    ++assumption_count;
+    if (!uses_combination) return AssumedSize::largest;
+    const bool takes_second_size = combination >> bit & 1;
+    return takes_second_size ? AssumedSize::second : AssumedSize::first;
   }
 };
 

@@ -36,21 +36,21 @@ class MeasuringHooks : public NoHooks {
     if (!context_.performance_data.empty()) execution_start_ = read_clock_ns(CLOCK_MONOTONIC_RAW);
   }
   void after_operation(const IR::SerializedOperationV3& op) {
-    const uint64_t index = get_op_index(context_, op);
-    if (!context_.performance_data.empty() && !executes_subgraphs(op)) {
-      PerformanceRecord& performance = context_.performance_data[index];
-      ++performance.executions;
-      performance.nanoseconds += read_clock_ns(CLOCK_MONOTONIC_RAW) - execution_start_;
-    }
-    if (emits_marks_ && platform::is_tracing_enabled()) {
-      const text<256> message("%llu %llu: %s", static_cast<unsigned long long>(mark_start_),
-                              static_cast<unsigned long long>(index), get_kernel_name(op.kernel_id));
-      platform::emit_trace_mark(platform::trace_mark_kind::event, platform::trace_id(&op), "execute_op",
-                                message.c_str());
-    }
+    if (!context_.performance_data.empty() && !executes_subgraphs(op)) record_time(op);
+    if (emits_marks_ && platform::is_tracing_enabled()) emit_mark(op);
   }
 
  private:
+  void record_time(const IR::SerializedOperationV3& op) {
+    PerformanceRecord& performance = context_.performance_data[get_op_index(context_, op)];
+    ++performance.executions;
+    performance.nanoseconds += read_clock_ns(CLOCK_MONOTONIC_RAW) - execution_start_;
+  }
+  void emit_mark(const IR::SerializedOperationV3& op) const {
+    const text<256> message("%llu %llu: %s", static_cast<unsigned long long>(mark_start_),
+                            static_cast<unsigned long long>(get_op_index(context_, op)), get_kernel_name(op.kernel_id));
+    platform::emit_trace_mark(platform::trace_mark_kind::event, platform::trace_id(&op), "execute_op", message.c_str());
+  }
   // Whether an operation only executes subgraphs. The time is recorded for the operations in these subgraphs instead.
   static bool executes_subgraphs(const IR::SerializedOperationV3& op) {
     return op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER || op.kernel_id == KERNEL_SUBGRAPH_COND ||
@@ -71,39 +71,49 @@ void warn_if_marks_disabled(const GraphInternal& context, uint32_t subgraph) {
 bool get_function_scratch(GraphInternal& context, const IR::SerializedFunction& function,
                           std::span<std::byte>& scratch) {
   if (function.scratch_size == 0) return true;
-  const WorkspaceBinding& binding = get_workspace_binding(context, function);
+  const WorkspaceBinding& workspace = get_workspace_binding(context, function);
   const uint64_t planned_size = context.function_workspace_sizes[function.index];
-  const uint64_t scratch_begin = align_up(planned_size, uint64_t{256});
-  if (planned_size > binding.size || scratch_begin > binding.size ||
-      binding.size - scratch_begin < function.scratch_size)
-    return log_graph_message(context, error, "GraphExecute: scratch buffer exceeds workspace."), false;
-  scratch = {binding.address + scratch_begin, function.scratch_size};
+  const uint64_t scratch_begin = align_up(planned_size, scratch_alignment);
+  // `planned_size` may be `IR::none`. Then `scratch_begin` has overflowed.
+  const bool is_in_workspace = planned_size <= workspace.size && scratch_begin <= workspace.size &&
+                               function.scratch_size <= workspace.size - scratch_begin;
+  if (!is_in_workspace) {
+    log_graph_message(context, error, "GraphExecute: scratch buffer exceeds workspace.");
+    return false;
+  }
+  scratch = {workspace.address + scratch_begin, function.scratch_size};
   return true;
 }
 
 int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool deduces_shapes,
                     uint64_t previous_message_count) {
-  if (const int result = deduces_shapes ? deduce_op_shapes(context, op, true) : 0)
-    return report_failed_op(context, op, result, previous_message_count);
+  if (deduces_shapes) {
+    const int result =
+        deduce_op_shapes({.context = context, .op = op, .is_executing = true, .is_speculative = false});
+    if (result != 0) return report_failed_op(context, op, result, previous_message_count);
+  }
   if (ensure_output_capacity(context, op) == 0) return 0;
   const char* const message = "VELT Graph Execute: a tensor has outgrown the memory that was planned for it";
-  return log_graph_message(context, error, message, &op), -1;
+  log_graph_message(context, error, message, &op);
+  return -1;
 }
 
 bool allows_fusion(const GraphInternal& context, uint32_t subgraph) {
+  if (context.shape_deduction_needed[subgraph]) return false;
   const ContextSettings& settings = context.settings;
-  return !context.shape_deduction_needed[subgraph] && !settings.debug_intermediates && !settings.nan_inf_checks &&
-         !settings.signposts && context.performance_data.empty();
+  const bool inspects_results = settings.debug_intermediates || settings.nan_inf_checks;
+  const bool measures_operations = settings.signposts || !context.performance_data.empty();
+  return !inspects_results && !measures_operations;
 }
 
 int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view name) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
-  if (subgraph == function.top_subgraph && function.persistent_size && !context.persistent_memory)
+  const bool lacks_persistent_memory = function.persistent_size != 0 && !context.persistent_memory;
+  if (subgraph == function.top_subgraph && lacks_persistent_memory)
     return report_error(context, "VELT Graph Execute: missing persistent memory, please allocate memory based on "
                                  "VELTGraphGetExecutionContextSize");
   const ContextSettings& settings = context.settings;
-  if (settings.debug_intermediates || settings.nan_inf_checks)
-    return GraphExecuteDebug(context, subgraph, name);
+  if (settings.debug_intermediates || settings.nan_inf_checks) return GraphExecuteDebug(context, subgraph, name);
   if (settings.signposts) warn_if_marks_disabled(context, subgraph);
   if (settings.signposts || !context.performance_data.empty())
     return run_operations(context, subgraph, MeasuringHooks(context, settings.signposts));

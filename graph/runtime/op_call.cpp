@@ -23,8 +23,10 @@ bool load_operand_shapes(const OpCall& call, std::span<view> views) {
 bool load_operand_views(const OpCall& call, std::span<view> views) {
   if (!load_operand_shapes(call, views)) return false;
   if (element_count(views[0]) == 0) return true;
-  for (size_t i = 0; i < views.size(); ++i)
-    if (!(views[i].data = call.data(i))) return false;
+  for (size_t i = 0; i < views.size(); ++i) {
+    views[i].data = call.data(i);
+    if (!views[i].data) return false;
+  }
   return true;
 }
 
@@ -33,12 +35,13 @@ bool load_operand_views(const OpCall& call, std::span<view> views) {
 // memory.
 template <class F>
 static bool visit_first_output_and_inputs(const OpCall& call, std::initializer_list<view*> views, F&& visit_operand) {
-  const size_t output_count = call.output_count(), operand_count = output_count + call.input_count();
+  const size_t output_count = call.output_count();
+  const size_t operand_count = output_count + call.input_count();
   size_t operand = 0;
   for (view* const operand_view : views) {
     if (operand == operand_count) break;
     if (!visit_operand(*operand_view, operand)) return false;
-    operand = std::max(operand + 1, output_count);
+    operand = std::max(operand + 1, output_count);       // after the first output comes the first input
   }
   return true;
 }
@@ -49,8 +52,10 @@ bool load_operand_shapes(const OpCall& call, std::initializer_list<view*> operan
 }
 
 bool load_operand_views(const OpCall& call, std::initializer_list<view*> operands) {
-  return load_operand_shapes(call, operands) &&
-         (element_count(**operands.begin()) == 0 || load_operand_pointers(call, operands));
+  if (!load_operand_shapes(call, operands)) return false;
+  const view& output = **operands.begin();
+  if (element_count(output) == 0) return true;
+  return load_operand_pointers(call, operands);
 }
 
 bool load_operand_pointers(const OpCall& call, std::initializer_list<view*> operands) {
@@ -61,28 +66,30 @@ bool load_operand_pointers(const OpCall& call, std::initializer_list<view*> oper
 }
 
 bool may_overlap(const view& a, const view& b) {
+  if (!a.data || !b.data) return false;
   const auto begin = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
   const auto end = [&](const view& v) {
     return begin(v) + packed_bytes(v.data_type, spanned_elements(v).value_or(0)).value_or(0);
   };
-  return a.data && b.data && begin(a) < end(b) && begin(b) < end(a);
+  return begin(a) < end(b) && begin(b) < end(a);
 }
 
 // Whether the strides of a tensor, and its sizes from dimension `first_dimension` on, are the same in all executions.
 static bool has_static_shape(const GraphView& graph, const IR::SerializedTensor& tensor, size_t first_dimension = 0) {
-  const auto are_static = [&](const int64_t* values, size_t begin) {
-    return !values || std::all_of(values + begin, values + tensor.rank, [](int64_t value) { return value >= 0; });
-  };
+  if (tensor.layout > IR::Layout::strided) return false;
   const TensorShape declared = get_tensor_declared_shape(graph, tensor);
-  return tensor.layout <= IR::Layout::strided && are_static(declared.sizes, first_dimension) &&
-         are_static(declared.strides, 0);
+  for (size_t k = first_dimension; k < declared.rank; ++k)
+    if (declared.sizes[k] < 0) return false;
+  if (!declared.strides) return true;
+  return std::all_of(declared.strides, declared.strides + declared.rank, [](int64_t stride) { return stride >= 0; });
 }
 
 bool has_static_shapes(const OpCall& call, std::span<const size_t> resizable_operands) {
   for (size_t i = 0; i < call.output_count() + call.input_count(); ++i) {
     const IR::SerializedTensor& tensor = resolve_mutable_version(call.context, get_op_tensor(call.context, call.op, i));
-    if (!has_static_shape(call.context, tensor, tensor.rank != 0 && std::ranges::count(resizable_operands, i) != 0))
-      return false;
+    const bool is_resizable = tensor.rank != 0 && std::ranges::count(resizable_operands, i) != 0;
+    const size_t first_static_dimension = is_resizable ? 1 : 0;
+    if (!has_static_shape(call.context, tensor, first_static_dimension)) return false;
   }
   return true;
 }
@@ -96,15 +103,19 @@ void* OpCall::look_up_data(size_t operand_index, CachedAddress* cache_entry) con
   const IR::Storage storage = tensor.id.storage();
   const bool is_address_cacheable = context.tensor_capacities.empty() || storage == IR::Storage::workspace ||
                                     (storage != IR::Storage::view && has_static_shape(context, tensor));
-  if (cache_entry && data && is_address_cacheable) *cache_entry = {data, state->address_version};
+  if (cache_entry && data && is_address_cacheable)
+    *cache_entry = {.data = data, .address_version = state->address_version};
   return data;
 }
 
 void OpCall::store_cached_call(CachedCall call) const {
   CachedCall& entry = state->call_cache[get_op_index(context, op)];
-  const bool is_valid_for_any_sizes = entry.run ? entry.shape_version == PlanCacheEntry::any_shape_version
-                                                : context.tensor_capacities.empty() || has_static_shapes(*this, {});
-  call.address_version = state->address_version,
+  // Whether sizes can change is the same for all calls of an operation, so only check this for the first one.
+  const bool is_first_call = !entry.run;
+  const bool is_valid_for_any_sizes = is_first_call
+                                          ? context.tensor_capacities.empty() || has_static_shapes(*this, {})
+                                          : entry.shape_version == PlanCacheEntry::any_shape_version;
+  call.address_version = state->address_version;
   call.shape_version = is_valid_for_any_sizes ? PlanCacheEntry::any_shape_version : state->shape_version;
   entry = call;
 }
@@ -118,14 +129,13 @@ std::vector<uint32_t> count_tensor_uses(const GraphView& graph) {
 
 bool is_used_by_other_operations(const GraphInternal& context, const IR::SerializedTensor& tensor,
                                  const IR::SerializedOperationV3& first_fused_op, size_t fused_op_count) {
-  const uint64_t index = tensor.id.index();
   std::vector<uint32_t>& use_counts = context.state->tensor_use_counts;
   if (use_counts.empty()) use_counts = count_tensor_uses(context);
-  uint32_t remaining_uses = use_counts[index];
-  for (const IR::SerializedOperationV3& fused_op :
-       context.operations.subspan(get_op_index(context, first_fused_op), fused_op_count))
+  uint32_t remaining_uses = use_counts[tensor.id.index()];
+  const auto fused_ops = context.operations.subspan(get_op_index(context, first_fused_op), fused_op_count);
+  for (const IR::SerializedOperationV3& fused_op : fused_ops)
     for (const IR::TensorId id : get_op_operands(context, fused_op))
-      remaining_uses -= get_storage_root(context, id).id == tensor.id;
+      if (get_storage_root(context, id).id == tensor.id) --remaining_uses;
   return remaining_uses != 0;
 }
 
@@ -133,12 +143,13 @@ bool can_elide_result(const GraphInternal& context, const IR::SerializedTensor& 
                       const IR::SerializedOperationV3& first_fused_op, size_t fused_op_count) {
   if (result.id.storage() != IR::Storage::workspace) return false;
   size_t read_count = 0;
-  for (const IR::SerializedOperationV3& op :
-       context.operations.subspan(get_op_index(context, first_fused_op), fused_op_count)) {
+  const auto fused_ops = context.operations.subspan(get_op_index(context, first_fused_op), fused_op_count);
+  for (const IR::SerializedOperationV3& op : fused_ops) {
     // Operations that only create a view of the result don't read it.
-    if (const KernelInfo* const kernel = find_kernel(op.kernel_id); kernel && kernel->is_alias) continue;
-    for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
-      read_count += get_storage_root(context, id).id == result.id;
+    const KernelInfo* const kernel = find_kernel(op.kernel_id);
+    if (kernel && kernel->is_alias) continue;
+    for (const IR::TensorId input : get_op_operands(context, op).subspan(op.output_count))
+      if (get_storage_root(context, input).id == result.id) ++read_count;
   }
   return read_count == 1 && !is_used_by_other_operations(context, result, first_fused_op, fused_op_count);
 }
@@ -147,10 +158,10 @@ static bool is_input(const IR::SerializedTensor& tensor) {
   return tensor.id.storage() == IR::Storage::user_input || tensor.id.storage() == IR::Storage::user_in_out;
 }
 
-SizeWriter::SizeWriter(GraphInternal& context, const IR::SerializedTensor& tensor, bool set_by_user)
+SizeWriter::SizeWriter(GraphInternal& context, const IR::SerializedTensor& tensor, SetBy set_by)
     : context_(context), tensor_(tensor), declared_sizes_(get_tensor_declared_sizes(context, tensor)),
       current_sizes_(writable_shape(context, tensor).sizes),
-      is_read_only_(!set_by_user && is_input(resolve_mutable_version(context, tensor))) {}
+      is_read_only_(set_by != SetBy::user && is_input(resolve_mutable_version(context, tensor))) {}
 
 SizeWriter::~SizeWriter() {
   if (!has_changed_sizes_) return;
@@ -162,8 +173,10 @@ SizeWriter::~SizeWriter() {
 std::span<uint8_t> get_shape_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   if (get_storage_root(context, tensor.id).id.storage() != IR::Storage::shape_workspace) return {};
   const int64_t size = get_tensor_byte_size(context, tensor);
-  auto* const data = size > 0 ? static_cast<uint8_t*>(get_tensor_data(context, tensor)) : nullptr;
-  return {data, data ? static_cast<size_t>(size) : 0};
+  if (size <= 0) return {};
+  auto* const data = static_cast<uint8_t*>(get_tensor_data(context, tensor));
+  if (!data) return {};
+  return {data, static_cast<size_t>(size)};
 }
 
 bool has_unknown_elements(const GraphInternal& context, const IR::SerializedTensor& tensor) {
@@ -192,6 +205,17 @@ AssumedSize ShapeCall::choose_assumed_size() const {
   return assumptions ? assumptions->choose_next_assumed_size() : AssumedSize::largest;
 }
 
+// Copies the first elements of a tensor, as many as `values` has.
+template <class T> static void copy_ints(const view& tensor, const T* data, std::span<int64_t> values) {
+  const bool is_vector = tensor.rank <= 1;       // a scalar has at most one element to copy
+  for (size_t k = 0; k < values.size(); ++k) {
+    const ptrdiff_t offset =
+        is_vector ? static_cast<ptrdiff_t>(k) * tensor.stride[0] : compute_element_offset(tensor, k);
+    if constexpr (std::same_as<T, boolean>) values[k] = data[offset].value != 0;
+    else values[k] = static_cast<int64_t>(data[offset]);
+  }
+}
+
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values) {
   if (has_unknown_size(context, tensor)) return false;
   const void* const data = get_tensor_data(context, resolve_mutable_version(context, tensor));
@@ -201,14 +225,7 @@ bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor,
   bool is_read = false;
   dispatch_by_type(get_tensor_data_type(context, tensor), [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T> || std::same_as<T, boolean>) {
-      const auto* first_element = static_cast<const T*>(data);
-      for (size_t k = 0; k < values.size(); ++k) {
-        const T value =
-            first_element[elements.rank <= 1 ? static_cast<ptrdiff_t>(k) * elements.stride[0]
-                                             : compute_element_offset(elements, k)];
-        if constexpr (std::same_as<T, boolean>) values[k] = value.value != 0;
-        else values[k] = static_cast<int64_t>(value);
-      }
+      copy_ints(elements, static_cast<const T*>(data), values);
       is_read = true;
     }
   });

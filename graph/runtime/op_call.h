@@ -37,7 +37,9 @@ struct OpCall {
   // Declares that run(data[0], &data[1], n) has the same effect as executing the operation again, and can't fail.
   // Further iterations of a loop then only make this call.
   void cache_call(CachedCall::function run, const std::array<void*, 4>& data, size_t n) const {
-    if (state && !state->call_cache.empty()) store_cached_call({run, data, n, 0, 0});
+    if (!state || state->call_cache.empty()) return;
+    // `store_cached_call` sets the versions.
+    store_cached_call({.run = run, .operand_data = data, .n = n, .address_version = 0, .shape_version = 0});
   }
   size_t output_count() const { return op.output_count; }
   size_t input_count() const { return op.input_count; }
@@ -57,10 +59,13 @@ template <class Record> const Record& op_params(const OpCall& call) { return op_
 // `KernelInfo::execute`.
 template <auto execute> int execute_with_views(const OpCall& call) {
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
-  if (bytes <= 0) return static_cast<int>(bytes);
-  const view output = make_tensor_view(call.context, call.output()),
-             input = make_tensor_view(call.context, call.input());
-  return output.data && (input.data || element_count(input) == 0) ? execute(call, output, input) : -1;
+  if (bytes < 0) return -1;
+  if (bytes == 0) return 0;
+  const view output = make_tensor_view(call.context, call.output());
+  const view input = make_tensor_view(call.context, call.input());
+  const bool has_input_data = input.data || element_count(input) == 0;
+  if (!output.data || !has_input_data) return -1;
+  return execute(call, output, input);
 }
 
 // Set `views` to the first operands of an operation, outputs before inputs, with their current sizes.
@@ -95,21 +100,25 @@ template <class Plan> class CachedPlan {
   template <class MakePlan>
   CachedPlan(const OpCall& call, MakePlan&& make_plan, std::span<const size_t> resizable_operands = {}) {
     ContextState* const state = call.context.state;
-    if (state->plan_cache.empty()) {
-      plan_ = make_plan(uncached_plan_.emplace()) ? &*uncached_plan_ : nullptr;
+    const bool has_cache = !state->plan_cache.empty();       // a temporary context has none
+    if (!has_cache) {
+      Plan& plan = uncached_plan_.emplace();
+      if (make_plan(plan)) plan_ = &plan;
       return;
     }
-    PlanCacheEntry* const entry = &state->plan_cache[get_op_index(call.context, call.op)];
-    if (entry->shape_version != state->shape_version && entry->shape_version != PlanCacheEntry::any_shape_version) {
+    PlanCacheEntry& entry = state->plan_cache[get_op_index(call.context, call.op)];
+    const bool is_valid =
+        entry.shape_version == state->shape_version || entry.shape_version == PlanCacheEntry::any_shape_version;
+    if (!is_valid) {
       // Whether sizes can change is the same for all plans of an operation, so only check this for the first plan.
-      const bool is_first_plan = !entry->plan;
-      if (is_first_plan) entry->plan = std::make_unique<std::byte[]>(sizeof(Plan));
-      if (!make_plan(*new (entry->plan.get()) Plan{})) return;
-      entry->shape_version = is_first_plan && has_static_shapes(call, resizable_operands)
-                                 ? PlanCacheEntry::any_shape_version
-                                 : state->shape_version;
+      const bool is_first_plan = !entry.plan;
+      if (is_first_plan) entry.plan = std::make_unique<std::byte[]>(sizeof(Plan));
+      Plan& plan = *new (entry.plan.get()) Plan{};
+      if (!make_plan(plan)) return;
+      const bool is_valid_for_all_sizes = is_first_plan && has_static_shapes(call, resizable_operands);
+      entry.shape_version = is_valid_for_all_sizes ? PlanCacheEntry::any_shape_version : state->shape_version;
     }
-    plan_ = reinterpret_cast<Plan*>(entry->plan.get());
+    plan_ = reinterpret_cast<Plan*>(entry.plan.get());
   }
   CachedPlan(const CachedPlan&) = delete;
   explicit operator bool() const { return plan_; }
@@ -140,7 +149,8 @@ bool can_elide_result(const GraphInternal& context, const IR::SerializedTensor& 
 // a size that is only known during the execution, all bytes of the element are set to this value. No valid size has
 // such bytes.
 inline constexpr uint8_t unknown_value_byte = 0x80;
-inline int32_t encode_size(int64_t size) { return static_cast<int32_t>(size < 0 ? 0x80808080 : size); }
+inline constexpr auto unknown_int32 = static_cast<int32_t>(0x80808080);
+inline int32_t encode_size(int64_t size) { return size < 0 ? unknown_int32 : static_cast<int32_t>(size); }
 bool has_unknown_elements(const GraphInternal& context, const IR::SerializedTensor& tensor);
 // Returns the memory of a tensor whose values are computed by shape deduction. Empty for other tensors.
 std::span<uint8_t> get_shape_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor);
@@ -149,12 +159,14 @@ std::span<uint8_t> get_shape_workspace_data(const GraphInternal& context, const 
 // has fewer elements, another type, or no data.
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values);
 
+// Who sets sizes. Only the user can change the sizes of a function's inputs, since the caller owns their memory.
+enum class SetBy { operation, user };
+
 // Writes the current sizes of a tensor. All code that changes sizes must use this class, because its destructor updates
-// the strides and invalidates plans. Operations can't change the sizes of a function's inputs, since the caller owns
-// the memory of the inputs.
+// the strides and invalidates plans.
 class SizeWriter {
  public:
-  SizeWriter(GraphInternal& context, const IR::SerializedTensor& tensor, bool set_by_user = false);
+  SizeWriter(GraphInternal& context, const IR::SerializedTensor& tensor, SetBy set_by = SetBy::operation);
   ~SizeWriter();
   SizeWriter(const SizeWriter&) = delete;
   size_t rank() const { return tensor_.rank; }
@@ -184,9 +196,12 @@ class SizeWriter {
   bool has_changed_sizes_ = false;
 };
 
+// The result of a shape function if sizes depend on values that are only known when the operation is executed.
+inline constexpr int shapes_incomplete = 2;
+
 // The arguments of a shape function, which writes the sizes of an operation's outputs. The function returns
 // - 0 if the sizes are final,
-// - 2 if they depend on values that are only known when the operation is executed,
+// - `shapes_incomplete`, or another positive value, if they aren't,
 // - a negative value on failure.
 struct ShapeCall {
   GraphInternal& context;

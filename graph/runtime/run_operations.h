@@ -23,12 +23,39 @@ bool get_function_scratch(GraphInternal& context, const IR::SerializedFunction& 
 int prepare_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool deduces_shapes,
                     uint64_t previous_message_count);
 
+// How `run_operations` executes the operations of a subgraph.
+struct ExecutionMode {
+  bool deduces_shapes;                 // whether to deduce the shapes of each operation when it is executed
+  bool skips_shape_operations;         // whether to skip operations that shape deduction has already executed
+  uint64_t previous_message_count;     // value of `logged_message_count()` before the first operation
+};
+
+// Executes an operation by itself, without fusing it with others. Calls the hooks of `run_operations`.
+template <class Hooks>
+int run_single_operation(GraphInternal& context, const OpCall& call, const KernelInfo* kernel,
+                         const ExecutionMode& mode, Hooks&& hooks) {
+  const IR::SerializedOperationV3& op = call.op;
+  hooks.before_operation(op);
+  if (mode.deduces_shapes || context.state->elides_results)
+    if (const int result = prepare_outputs(context, op, mode.deduces_shapes, mode.previous_message_count))
+      return result;
+  if (mode.skips_shape_operations && op.shape_pass) {
+    hooks.on_skipped(op);
+  } else {
+    hooks.before_execution(op);
+    if (const int result = execute_op(call, kernel))
+      return report_failed_op(context, op, result, mode.previous_message_count);
+  }
+  hooks.after_operation(op);
+  return 0;
+}
+
 // Executes the operations of a subgraph in order. For each operation, calls three functions of `hooks`:
 // - `before_operation`,
 // - `before_execution`, or `on_skipped` if shape deduction has already executed the operation,
 // - `after_operation`.
 //
-// Operations are only fused if `Hooks::wants_every_operation` is false.
+// Operations are only fused, and repeated by their cached calls, if `Hooks::wants_every_operation` is false.
 template <class Hooks>
 int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
@@ -37,41 +64,34 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   // Shape deduction has already executed the operations that compute sizes. Only execute them again if this loop
   // deduces the shapes.
   const bool deduces_shapes = context.shape_deduction_needed[subgraph];
-  const bool skips_shape_operations = !deduces_shapes && function.has_dynamic_sizes();
-
-  const uint64_t previous_message_count = logged_message_count();
+  const ExecutionMode mode = {.deduces_shapes = deduces_shapes,
+                              .skips_shape_operations = !deduces_shapes && function.has_dynamic_sizes(),
+                              .previous_message_count = logged_message_count()};
   auto [begin, end] = context.subgraphs[subgraph].operations();
   // The last operation in the body of a loop does nothing, so don't execute it.
-  if (begin < end && context.operations[end - 1].kernel_id == KERNEL_SUBGRAPH_OUTPUTS_SINK &&
-      !hooks.wants_every_operation)
-    --end;
+  const bool is_loop_body = begin < end && context.operations[end - 1].kernel_id == KERNEL_SUBGRAPH_OUTPUTS_SINK;
+  if (is_loop_body && !hooks.wants_every_operation) --end;
+
   const bool executes_one_by_one = deduces_shapes || hooks.wants_every_operation;
-  const CachedCall* const cached_calls =
-      executes_one_by_one || context.state->call_cache.empty() ? nullptr : context.state->call_cache.data();
+  const bool uses_cached_calls = !executes_one_by_one && !context.state->call_cache.empty();
+  const CachedCall* const cached_calls = uses_cached_calls ? context.state->call_cache.data() : nullptr;
   for (uint64_t i = begin; i < end; ++i) {
     if (cached_calls && context.state->is_current(cached_calls[i])) {
-      cached_calls[i].run(cached_calls[i].operand_data[0], &cached_calls[i].operand_data[1], cached_calls[i].n);
+      cached_calls[i].repeat();
       continue;
     }
     const IR::SerializedOperationV3& op = context.operations[i];
-    const OpCall call{context, op, scratch};
+    const OpCall call{.context = context, .op = op, .scratch = scratch};
     const KernelInfo* const kernel = find_kernel(op.kernel_id);
-    if (!executes_one_by_one && kernel && kernel->run_fused)
-      if (const size_t fused_count = kernel->run_fused(call, context.operations.subspan(i + 1, end - i - 1))) {
+    if (!executes_one_by_one && kernel && kernel->run_fused) {
+      const auto next_operations = context.operations.subspan(i + 1, end - i - 1);
+      const size_t fused_count = kernel->run_fused(call, next_operations);
+      if (fused_count != 0) {
         i += fused_count - 1;
         continue;
       }
-    hooks.before_operation(op);
-    if (deduces_shapes || context.state->elides_results)
-      if (const int result = prepare_outputs(context, op, deduces_shapes, previous_message_count)) return result;
-    if (skips_shape_operations && op.shape_pass) {
-      hooks.on_skipped(op);
-    } else {
-      hooks.before_execution(op);
-      if (const int result = execute_op(call, kernel))
-        return report_failed_op(context, op, result, previous_message_count);
     }
-    hooks.after_operation(op);
+    if (const int result = run_single_operation(context, call, kernel, mode, hooks)) return result;
   }
   return 0;
 }

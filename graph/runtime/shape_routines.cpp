@@ -19,23 +19,26 @@ int deduce_leading_dimension(const ShapeCall& call) {
   return 0;
 }
 
+// Returns the size of dimension k in the broadcast shape of all inputs, which has `rank` dimensions. Shapes are aligned
+// at the innermost dimension.
+static int64_t broadcast_size(const ShapeCall& call, size_t k, size_t rank) {
+  int64_t max_size = 0;
+  bool is_empty = false;
+  for (size_t i = 0; i < call.op.input_count; ++i) {
+    const IR::SerializedTensor& input = call.input(i);
+    const bool lacks_dimension = k + input.rank < rank;
+    if (lacks_dimension) continue;
+    const int64_t size = get_tensor_sizes(call.context, input)[k + input.rank - rank];
+    if (size < 0) return IR::dynamic_size;
+    if (size == 0) is_empty = true;
+    max_size = std::max(max_size, size);
+  }
+  return is_empty ? 0 : max_size;
+}
+
 int deduce_broadcast_shape(const ShapeCall& call) {
   SizeWriter sizes = call.output_sizes();
-  for (size_t k = 0; k < sizes.rank(); ++k) {
-    // Shapes are aligned at the innermost dimension. The output size is unknown if any input size is unknown, 0 if any
-    // input size is 0, and otherwise the largest input size.
-    int64_t size = 0;
-    bool is_empty = false, is_unknown = false;
-    for (size_t i = 0; i < call.op.input_count; ++i) {
-      const IR::SerializedTensor& input = call.input(i);
-      if (k + input.rank < sizes.rank()) continue;
-      const int64_t input_size = get_tensor_sizes(call.context, input)[k + input.rank - sizes.rank()];
-      is_empty |= input_size == 0;
-      is_unknown |= input_size < 0;
-      size = std::max(size, input_size);
-    }
-    sizes.set_if_dynamic(k, is_unknown ? IR::dynamic_size : is_empty ? 0 : size);
-  }
+  for (size_t k = 0; k < sizes.rank(); ++k) sizes.set_if_dynamic(k, broadcast_size(call, k, sizes.rank()));
   return 0;
 }
 
@@ -44,30 +47,36 @@ QEF::shape input_sizes(const ShapeCall& call, size_t input) {
   return QEF::shape::of(std::span(shape.sizes, shape.rank));
 }
 
+// Writes an inferred shape to the dynamic sizes of an output. Returns false if the rank or a static size differs.
+static bool write_inferred_sizes(const ShapeCall& call, const QEF::shape& inferred_shape, size_t output) {
+  SizeWriter sizes = call.output_sizes(output);
+  if (inferred_shape.rank != sizes.rank()) return false;
+  for (size_t k = 0; k < sizes.rank(); ++k) {
+    const int64_t size = inferred_shape[k];
+    const bool is_unknown = size < 0;
+    sizes.set_if_dynamic(k, is_unknown ? IR::dynamic_size : size);
+    if (!is_unknown && sizes[k] != size) return false;
+  }
+  return true;
+}
+
 int write_output_shape(const ShapeCall& call, const std::string& error_text, const QEF::shape& inferred_shape,
                        size_t output) {
+  const char* failure = nullptr;
+  if (!error_text.empty()) failure = error_text.c_str();
+  else if (!write_inferred_sizes(call, inferred_shape, output))
+    failure = "the result has another shape than the model says";
+  if (!failure) return 0;
   // Contradictions aren't errors as long as the sizes are estimates or upper bounds. The actual sizes are checked when
   // the operation is executed.
-  const auto reject_shape = [&](const char* reason) {
-    return call.is_estimating_sizes() ? mark_sizes_unknown(call, output) : call.fail(error, reason);
-  };
-  if (!error_text.empty()) return reject_shape(error_text.c_str());
-  bool matches_declared_shape;
-  {
-    SizeWriter sizes = call.output_sizes(output);
-    matches_declared_shape = inferred_shape.rank == sizes.rank();
-    for (size_t k = 0; matches_declared_shape && k < sizes.rank(); ++k) {
-      sizes.set_if_dynamic(k, inferred_shape[k] < 0 ? IR::dynamic_size : inferred_shape[k]);
-      matches_declared_shape = inferred_shape[k] < 0 || sizes[k] == inferred_shape[k];
-    }
-  }
-  return matches_declared_shape ? 0 : reject_shape("the result has another shape than the model says");
+  if (call.is_estimating_sizes()) return mark_sizes_unknown(call, output);
+  return call.fail(error, failure);
 }
 
 int mark_sizes_unknown(const ShapeCall& call, size_t output) {
   SizeWriter sizes = call.output_sizes(output);
   for (size_t k = 0; k < sizes.rank(); ++k) sizes.set_if_dynamic(k, IR::dynamic_size);
-  return 2;
+  return shapes_incomplete;
 }
 
 }  // namespace velt

@@ -25,7 +25,7 @@ QEF::shape input_sizes(const ShapeCall& call, size_t input = 0);
 
 // Writes an inferred shape to the dynamic sizes of an output, and compares it with the static ones. Returns 0 on
 // success. If `error_text` isn't empty or a size differs, logs an error and returns -1. If the shape is only an
-// estimate, marks the output sizes as unknown instead, and returns 2.
+// estimate, marks the output sizes as unknown instead, and returns `shapes_incomplete`.
 int write_output_shape(const ShapeCall& call, const std::string& error_text, const QEF::shape& inferred_shape,
                        size_t output = 0);
 // Calls `infer_shape`, a function of `QEF::shape_rules`, with these arguments, and writes the inferred shape to the
@@ -37,7 +37,7 @@ int infer_output_shape(const ShapeCall& call, Rule infer_shape, const Arguments&
   return write_output_shape(call, error_text, inferred_shape);
 }
 
-// Marks the dynamic sizes of an output as unknown until the operation is executed. Returns 2.
+// Marks the dynamic sizes of an output as unknown until the operation is executed. Returns `shapes_incomplete`.
 int mark_sizes_unknown(const ShapeCall& call, size_t output = 0);
 
 }  // namespace velt

@@ -31,11 +31,10 @@ uint64_t physical_memory_bytes() {
   return sysinfo(&system_info) == 0 ? uint64_t{system_info.totalram} * system_info.mem_unit : 0;
 }
 
-// Sets the dynamic sizes of a tensor to get_size(dimension).
+// Sets the dynamic sizes of a tensor to get_size(dimension), for the user, who may also change the sizes of inputs.
 template <class Size>
-void set_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& tensor, Size&& get_size,
-                       bool set_by_user = true) {
-  SizeWriter sizes(context, tensor, set_by_user);
+void set_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& tensor, Size&& get_size) {
+  SizeWriter sizes(context, tensor, SetBy::user);
   for (size_t k = 0; k < tensor.rank; ++k)
     if (sizes.is_dynamic(k)) sizes.set_size(k, get_size(k));
 }
@@ -45,7 +44,8 @@ void set_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& tenso
 void apply_default_shape_hints(GraphInternal& context, uint64_t first, uint64_t end) {
   for (const IR::SerializedShapeHint& hint : context.shape_hints) {
     const uint64_t index = hint.tensor.index();
-    if (hint.kind != IR::ShapeHint::default_shape || index < first || index >= end) continue;
+    const bool is_in_range = index >= first && index < end;
+    if (hint.kind != IR::ShapeHint::default_shape || !is_in_range) continue;
     const auto* sizes = reinterpret_cast<const int64_t*>(context.declared_shape_area.data() + hint.values_offset);
     set_dynamic_sizes(context, get_tensor(context, hint.tensor), [&](size_t k) { return sizes[k]; });
   }
@@ -88,62 +88,65 @@ text<256> format_missing_size_error(const GraphView& graph, const IR::Serialized
 // Sets the dynamic sizes of an input to those in `user_shape`. Returns 0, or -1 after an error was logged.
 int set_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, size_t argument_index,
                     const velt_graph_shape_t& user_shape) {
-  const int64_t* declared_sizes = get_tensor_declared_sizes(context, input);
   if (!has_user_sizes(user_shape)) {
-    if (std::none_of(declared_sizes, declared_sizes + input.rank, is_unknown)) return 0;
+    if (has_static_sizes(context, input)) return 0;
     return report_error(context, format_missing_size_error(context, input, argument_index).c_str());
   }
-  for (size_t k = 0; k < input.rank; ++k)
-    if (!is_unknown(declared_sizes[k]) && user_shape.shape[k] != 0 &&
-        user_shape.shape[k] != static_cast<uint64_t>(declared_sizes[k]))
+  const int64_t* declared_sizes = get_tensor_declared_sizes(context, input);
+  for (size_t k = 0; k < input.rank; ++k) {
+    // Callers may leave out static sizes by passing 0.
+    const bool must_match = !is_unknown(declared_sizes[k]) && user_shape.shape[k] != 0;
+    if (must_match && user_shape.shape[k] != static_cast<uint64_t>(declared_sizes[k]))
       return report_error(
           context, "VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size (argument '%s')",
           argument_index, k, argument_name(context, input));
+  }
   set_dynamic_sizes(context, input, [&](size_t k) { return static_cast<int64_t>(user_shape.shape[k]); });
   return check_argument_size(context, input, argument_index);
 }
 
 // Whether the operands of an operation still fit into their planned memory. The plan may also place an output in the
 // memory of an input because both have the same size. Then their sizes must still be equal.
-bool fits_planned_workspace(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+bool op_fits_plan(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  const auto operands = get_op_operands(context, op);
+  // Inputs are checked, too, because scratch memory can be an input that no operation writes.
+  for (const IR::TensorId id : operands) {
+    const IR::SerializedTensor& root = get_storage_root(context, id);
+    if (root.id.storage() == Storage::workspace && !fits_capacity(context, root)) return false;
+  }
+
   const auto storage_bytes = [&](IR::TensorId id) {
     return get_tensor_byte_size(context, get_storage_root(context, id));
   };
-  // Inputs are checked, too, because scratch memory can be an input that no operation writes.
-  const auto fits_own_memory = [&](IR::TensorId id) {
-    const IR::SerializedTensor& root = get_storage_root(context, id);
-    return root.id.storage() != Storage::workspace || fits_capacity(context, root);
-  };
-  const auto operands = get_op_operands(context, op);
   const std::byte* operand_uses = context.layout_info.data() + op.layout_offset;
-  for (size_t k = op.output_count; k < operands.size(); ++k)
-    if (static_cast<uint8_t>(operand_uses[k]) == IR::in_use_by_size &&
-        storage_bytes(operands[k]) != storage_bytes(operands[0]))
-      return false;
-  return std::ranges::all_of(operands, fits_own_memory);
+  for (size_t k = op.output_count; k < operands.size(); ++k) {
+    const bool may_share_memory = static_cast<uint8_t>(operand_uses[k]) == IR::in_use_by_size;
+    if (may_share_memory && storage_bytes(operands[k]) != storage_bytes(operands[0])) return false;
+  }
+  return true;
 }
 
 // Returns the operations of a subgraph and of all subgraphs nested in it.
 std::span<const IR::SerializedOperationV3> get_nested_operations(const GraphInternal& context, uint32_t subgraph) {
-  const IR::SerializedSubgraph &first = context.subgraphs[subgraph], &last = context.subgraphs[first.last_nested];
+  const IR::SerializedSubgraph& first = context.subgraphs[subgraph];
+  const IR::SerializedSubgraph& last = context.subgraphs[first.last_nested];
   return context.operations.subspan(first.first_operation, last.operations().end - first.first_operation);
 }
 
 // Whether the results of a subgraph and of the subgraphs nested in it still fit into their planned memory.
-bool fits_planned_workspace(const GraphInternal& context, uint32_t subgraph) {
-  return std::ranges::all_of(get_nested_operations(context, subgraph), [&](const IR::SerializedOperationV3& op) {
-    return fits_planned_workspace(context, op);
-  });
+bool subgraph_fits_plan(const GraphInternal& context, uint32_t subgraph) {
+  return std::ranges::all_of(get_nested_operations(context, subgraph),
+                             [&](const IR::SerializedOperationV3& op) { return op_fits_plan(context, op); });
 }
 
 // Whether a function can keep its last memory plan. If a caller begins with the largest sizes, all later executions can
 // keep the plan. A very large plan is only kept if its memory is allocated already, since the allocation could fail.
-bool fits_planned_workspace(const GraphInternal& context, const IR::SerializedFunction& function) {
+bool can_keep_plan(const GraphInternal& context, const IR::SerializedFunction& function) {
   if (!context.settings.advanced_workspace_reuse || context.tensor_capacities.empty()) return false;
   const uint64_t max_size = std::max<uint64_t>(max_unchecked_bytes, context.workspace_bindings[function.index].size);
   if (context.function_workspace_sizes[function.index] > max_size) return false;
   if (context.workspace_addresses_resolved[function.index] == addresses_outside_workspace) return false;
-  return fits_planned_workspace(context, function.top_subgraph);
+  return subgraph_fits_plan(context, function.top_subgraph);
 }
 
 // Replaces each size in `reported_shapes` by merge_size(previous value, current size).
@@ -151,11 +154,34 @@ template <class Merge>
 void merge_current_sizes_into(const GraphInternal& context, const IR::SerializedFunction& function,
                               std::span<velt_graph_shape_t> reported_shapes, Merge&& merge_size) {
   for (size_t i = 0; i < reported_shapes.size(); ++i) {
+    if (!has_user_sizes(reported_shapes[i])) continue;
     const int64_t* const sizes = get_tensor_sizes(context, context.tensors[function.first_tensor + i]);
     uint64_t* const reported_sizes = reported_shapes[i].shape;
-    if (has_user_sizes(reported_shapes[i]))
-      std::transform(reported_sizes, reported_sizes + reported_shapes[i].rank, sizes, reported_sizes, merge_size);
+    for (size_t k = 0; k < reported_shapes[i].rank; ++k) reported_sizes[k] = merge_size(reported_sizes[k], sizes[k]);
   }
+}
+
+// Whether any current size of a tensor is larger than in `previous_shape_area`, a copy of the context's shapes.
+bool has_grown(const GraphInternal& context, const IR::SerializedTensor& tensor,
+               std::span<const std::byte> previous_shape_area) {
+  const TensorShape previous = read_shape(previous_shape_area, resolve_mutable_version(context, tensor));
+  const int64_t* const sizes = get_tensor_sizes(context, tensor);
+  for (size_t k = 0; k < previous.rank; ++k)
+    if (sizes[k] > previous.sizes[k]) return true;
+  return false;
+}
+
+// Returns the k-th combination of assumptions to try. An assumption is a choice between two possible sizes of a
+// dimension. Bit i of the result is set if assumption i takes its second size. `combination_count` is a power of 2 up
+// to 16. Each combination occurs once, in this order:
+// - k = 0: all assumptions take their first size,
+// - k = 1: assumptions 0 and 2 take their second size,
+// - k = 2: assumption 1, and all from assumption 3 on, take their second size,
+// - k = 3: all assumptions take their second size,
+// - then all others.
+uint32_t choose_combination(uint32_t k, uint32_t combination_count) {
+  constexpr uint32_t assumptions_0_and_2 = 0b0101;
+  return k * assumptions_0_and_2 % combination_count;
 }
 
 // Raises the sizes in `reported_shapes` to upper bounds for any execution. `reported_shapes` already has the output
@@ -165,70 +191,76 @@ void raise_reported_sizes_to_upper_bounds(GraphInternal& context, const IR::Seri
                                           std::span<velt_graph_shape_t> reported_shapes, SizeAssumptions& assumptions) {
   const std::vector<std::byte> largest_shape_area(context.writable_shape_area.begin(),
                                                   context.writable_shape_area.end());
-  const auto has_grown = [&](const IR::SerializedTensor& tensor) {
-    const TensorShape largest_shape = read_shape(largest_shape_area, resolve_mutable_version(context, tensor));
-    return !std::equal(largest_shape.sizes, largest_shape.sizes + largest_shape.rank, get_tensor_sizes(context, tensor),
-                       std::greater_equal());
-  };
   const auto tensors = context.tensors.subspan(function.first_tensor, function.tensor_end - function.first_tensor);
+  const auto keep_larger_size = [](uint64_t reported_size, int64_t size) {
+    if (reported_size == 0 || size < 0) return reported_size;        // unknown
+    return std::max(reported_size, static_cast<uint64_t>(size));
+  };
   // Sizes that were chosen independently may contradict each other. This must not be an error.
   const ScopedAssignment tolerate_contradictions(context.state->may_be_skipped, true);
-  // An assumption is a choice between two possible sizes of a dimension. In the first four combinations,
-  // - all assumptions take their first size,
-  // - assumptions 0 and 2 take their second size,
-  // - assumption 1, and all from assumption 3 on, take their second size,
-  // - all assumptions take their second size.
-  //
-  // If no tensor has grown by then, the remaining combinations are skipped, since they rarely change the result.
+  // If no tensor has grown after the first four combinations, the others are skipped, since they rarely change the
+  // result.
+  constexpr uint32_t min_tried_combinations = 4;
   uint32_t combination_count = assumptions.combination_count();
   bool any_tensor_has_grown = false;
-  for (uint32_t k = 0; k < combination_count && (k <= 3 || any_tensor_has_grown); ++k) {
-    assumptions = {true, 5 * k % combination_count};
+  for (uint32_t k = 0; k < combination_count; ++k) {
+    if (k >= min_tried_combinations && !any_tensor_has_grown) break;
+    assumptions = {.uses_combination = true, .combination = choose_combination(k, combination_count)};
     deduce_shapes_before_planning(context, function.top_subgraph);
     // With other sizes, shape deduction may make more assumptions, so that there are more combinations.
     combination_count = std::max(combination_count, assumptions.combination_count());
-    any_tensor_has_grown |= std::ranges::any_of(tensors, has_grown);
-    merge_current_sizes_into(context, function, reported_shapes, [](uint64_t reported, int64_t size) {
-      return reported == 0 || size < 0 ? reported : std::max(reported, static_cast<uint64_t>(size));
-    });
+    if (!any_tensor_has_grown)
+      any_tensor_has_grown = std::ranges::any_of(tensors, [&](const IR::SerializedTensor& tensor) {
+        return has_grown(context, tensor, largest_shape_area);
+      });
+    merge_current_sizes_into(context, function, reported_shapes, keep_larger_size);
   }
 }
 
 // Deduces the shapes of a function whose input sizes are set, and writes the sizes of its outputs to `reported_shapes`.
 int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunction& function,
                              std::span<velt_graph_shape_t> reported_shapes) {
+  // Assumptions are only tracked if the caller wants to know the output sizes.
+  const bool reports_sizes = std::ranges::any_of(reported_shapes, has_user_sizes);
   SizeAssumptions assumptions;
   SizeAssumptions* const outer_assumptions = context.state->size_assumptions;
-  const ScopedAssignment scoped_assumptions(
-      context.state->size_assumptions,
-      std::ranges::any_of(reported_shapes, has_user_sizes) ? &assumptions : outer_assumptions);
+  const ScopedAssignment scoped_assumptions(context.state->size_assumptions,
+                                            reports_sizes ? &assumptions : outer_assumptions);
   const int result = deduce_function_shapes(context, function);
   if (result < 0) return result;
   context.shapes_supplied[function.index] = shapes_set;
-  merge_current_sizes_into(context, function, reported_shapes,
-                           [](uint64_t, int64_t size) { return std::max<int64_t>(size, 0); });
+  const auto replace_size = [](uint64_t, int64_t size) { return static_cast<uint64_t>(std::max<int64_t>(size, 0)); };
+  merge_current_sizes_into(context, function, reported_shapes, replace_size);
 
-  const auto is_estimate = [&](const IR::SerializedTensor& tensor) {
-    return context.state->estimated_tensors[get_storage_root(context, tensor.id).id.index()] &&
-           !has_unknown_size(context, tensor);
+  const bool may_report_too_little = result != 0 && assumptions.can_enlarge_results();
+  if (!may_report_too_little) return result;
+  const auto is_estimate = [&](const IR::SerializedTensor& output) {
+    return context.state->estimated_tensors[get_storage_root(context, output.id).id.index()] &&
+           !has_unknown_size(context, output);
   };
-  if (result == 0 || !assumptions.can_enlarge_results() ||
-      std::ranges::none_of(get_arguments(context, function).first(reported_shapes.size()), is_estimate))
-    return result;
+  const auto reported_outputs = get_arguments(context, function).first(reported_shapes.size());
+  if (std::ranges::none_of(reported_outputs, is_estimate)) return result;
   raise_reported_sizes_to_upper_bounds(context, function, reported_shapes, assumptions);
+  // Restore the shapes for the largest sizes.
   assumptions = {};
   return deduce_function_shapes(context, function);
 }
 
-int apply_user_shapes(GraphInternal& context, const IR::SerializedFunction& function,
-                      std::span<velt_graph_shape_t> shapes) {
-  const std::span<const IR::SerializedTensor> arguments = get_arguments(context, function);
+int check_user_shapes(const GraphInternal& context, std::span<const IR::SerializedTensor> arguments,
+                      std::span<const velt_graph_shape_t> shapes) {
   if (shapes.size() > arguments.size()) return report_error(context, "Provided too many shapes to set");
   if (!shapes.data() && !shapes.empty()) return report_error(context, "VELT Graph: set_dynamic_shapes: shapes is NULL");
   for (size_t i = 0; i < shapes.size(); ++i)
     if (has_user_sizes(shapes[i]) && shapes[i].rank != arguments[i].rank)
       return report_error(context, "VELT Graph: sizes[%zu] has rank %zu, but the argument has rank %u (argument '%s')",
                           i, size_t{shapes[i].rank}, arguments[i].rank, argument_name(context, arguments[i]));
+  return 0;
+}
+
+int apply_user_shapes(GraphInternal& context, const IR::SerializedFunction& function,
+                      std::span<velt_graph_shape_t> shapes) {
+  const std::span<const IR::SerializedTensor> arguments = get_arguments(context, function);
+  if (const int result = check_user_shapes(context, arguments, shapes)) return result;
   reset_unbounded_output_sizes(context, function);
   for (size_t i = function.output_count; i < shapes.size(); ++i)
     if (set_input_sizes(context, arguments[i], i, shapes[i]) != 0) return -1;
@@ -238,8 +270,8 @@ int apply_user_shapes(GraphInternal& context, const IR::SerializedFunction& func
     if (has_unknown_size(context, arguments[i]))
       log_graph_message(context, error, format_missing_size_error(context, arguments[i], i).c_str());
 
-  return deduce_and_report_shapes(context, function,
-                                  shapes.first(std::min<size_t>(shapes.size(), function.output_count)));
+  const size_t reported_count = std::min<size_t>(shapes.size(), function.output_count);
+  return deduce_and_report_shapes(context, function, shapes.first(reported_count));
 }
 
 int apply_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
@@ -279,40 +311,45 @@ int apply_shapes_or_reset(GraphInternal& context, const IR::SerializedFunction& 
 OpShapeTraits get_op_shape_traits(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   if (!context.state->op_shape_traits.empty())
     return context.state->op_shape_traits[get_op_index(context, op)];
-  const auto is_dynamic = [&](IR::TensorId id) {
-    const TensorShape declared = get_tensor_declared_shape(context, get_tensor(context, id));
-    return std::any_of(declared.sizes, declared.sizes + declared.rank, is_unknown);
-  };
+  const auto is_dynamic = [&](IR::TensorId id) { return !has_static_sizes(context, get_tensor(context, id)); };
   const bool has_dynamic_outputs = std::ranges::any_of(get_op_outputs(context, op), is_dynamic);
-  // Some operations need shape deduction even if all sizes of their outputs are static: those whose outputs are views
-  // of other tensors, and those that execute subgraphs or functions.
+  // These operations need shape deduction even if all sizes of their outputs are static.
   const KernelInfo* kernel = find_kernel(op.kernel_id);
-  return {has_dynamic_outputs, has_dynamic_outputs || op.kernel_id == KERNEL_CALL ||
-                                   op.kernel_id == KERNEL_SUBGRAPH_COND || op.kernel_id == KERNEL_SUBGRAPH_WHILE ||
-                                   (kernel && kernel->is_alias)};
+  const bool creates_view = kernel && kernel->is_alias;
+  const bool executes_others = op.kernel_id == KERNEL_CALL || op.kernel_id == KERNEL_SUBGRAPH_COND ||
+                               op.kernel_id == KERNEL_SUBGRAPH_WHILE;
+  return {.has_dynamic_outputs = has_dynamic_outputs,
+          .needs_shape_deduction = has_dynamic_outputs || executes_others || creates_view};
 }
 
-void copy_dynamic_shape_tables(GraphInternal& context) {
-  std::ranges::copy(context.declared_tensors, context.writable_tensors.begin());
-  std::ranges::copy(context.declared_shape_area, context.writable_shape_area.begin());
+// Returns the traits of all operations. Operations whose kernel sets the output sizes need no shape deduction, unless
+// the shapes of other tensors depend on these sizes.
+static std::vector<OpShapeTraits> find_shape_traits(const GraphInternal& context) {
   std::vector<OpShapeTraits> shape_traits;
   // For each tensor, whether shapes of other tensors depend on it.
   std::vector<bool> affects_other_shapes(context.tensors.size());
   for (const IR::SerializedOperationV3& op : context.operations) {
     shape_traits.push_back(get_op_shape_traits(context, op));
-    if (shape_traits.back().needs_shape_deduction || op.shape_pass)
-      for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
-        affects_other_shapes[id.index()] = true;
+    if (!shape_traits.back().needs_shape_deduction && !op.shape_pass) continue;
+    for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
+      affects_other_shapes[id.index()] = true;
   }
   for (const IR::SerializedOperationV3& op : context.operations) {
     const KernelInfo* kernel = find_kernel(op.kernel_id);
     if (!kernel || !kernel->sets_output_sizes) continue;
     const auto operands = get_op_operands(context, op);
-    if (have_same_address(context, operands[0], operands[op.output_count]) &&
-        !affects_other_shapes[operands[0].index()])
+    const IR::TensorId output = operands[0];
+    const IR::TensorId first_input = operands[op.output_count];
+    if (have_same_address(context, output, first_input) && !affects_other_shapes[output.index()])
       shape_traits[get_op_index(context, op)].needs_shape_deduction = false;
   }
-  context.state->op_shape_traits = std::move(shape_traits);
+  return shape_traits;
+}
+
+void copy_dynamic_shape_tables(GraphInternal& context) {
+  std::ranges::copy(context.declared_tensors, context.writable_tensors.begin());
+  std::ranges::copy(context.declared_shape_area, context.writable_shape_area.begin());
+  context.state->op_shape_traits = find_shape_traits(context);
   apply_default_sizes_and_strides(context, context.functions);
 }
 
@@ -328,9 +365,9 @@ void reset_shapes(GraphInternal& context, const IR::SerializedFunction& function
   if (!function.has_dynamic_sizes()) return;
   for (uint64_t i = function.first_tensor; i < function.tensor_end; ++i) {
     const IR::SerializedTensor& tensor = context.declared_tensors[i];
-    std::ranges::copy(context.declared_shape_area.subspan(tensor.shape_offset,
-                                                          IR::shape_block_offsets(tensor.layout, tensor.rank).size),
-                      context.writable_shape_area.begin() + static_cast<ptrdiff_t>(tensor.shape_offset));
+    const uint64_t shape_bytes = IR::shape_block_offsets(tensor.layout, tensor.rank).size;
+    std::ranges::copy(context.declared_shape_area.subspan(tensor.shape_offset, shape_bytes),
+                      context.writable_shape_area.subspan(tensor.shape_offset, shape_bytes).begin());
   }
   apply_default_sizes_and_strides(context, {&function, 1});
   context.function_workspace_sizes[function.index] = IR::none;
@@ -346,16 +383,8 @@ int set_batch_size(GraphInternal& context, const IR::SerializedFunction& functio
   return apply_shapes_or_reset(context, function, [&] { return apply_batch_size(context, function, batch_size); });
 }
 
-int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
-  invalidate_plans(context);
-  reset_callee_shapes(context, function);
-  const uint64_t previous_message_count = logged_message_count();
-  const DeductionResult deduction = deduce_shapes_before_planning(context, function.top_subgraph);
-  if (deduction.result < 0)
-    return report_failed_op(context, context.operations[deduction.failed_op], deduction.result, previous_message_count);
-  if (!is_planned_at_run_time(context, function)) return 0;
-  if (fits_planned_workspace(context, function)) return deduction.result;
-
+// Plans the workspace of a function for its current shapes. Returns its size in bytes, or `IR::none` on an error.
+static uint64_t plan_function_workspace(GraphInternal& context, const IR::SerializedFunction& function) {
   context.workspace_addresses_resolved[function.index] = unresolved_offsets;
   // Don't reset outputs: they already have memory if this function is called because a workspace could not be
   // allocated.
@@ -365,12 +394,27 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
       plan_subgraph_workspace(context, function.top_subgraph, context.settings.workspace_planning_mode);
   context.function_workspace_sizes[function.index] = workspace_size;
   invalidate_addresses(context);
+  return workspace_size;
+}
+
+int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
+  invalidate_plans(context);
+  reset_callee_shapes(context, function);
+  const uint64_t previous_message_count = logged_message_count();
+  const DeductionResult deduction = deduce_shapes_before_planning(context, function.top_subgraph);
+  if (deduction.result < 0)
+    return report_failed_op(context, context.operations[deduction.failed_op], deduction.result, previous_message_count);
+  if (!is_planned_at_run_time(context, function)) return 0;
+  if (can_keep_plan(context, function)) return deduction.result;
+
+  const uint64_t workspace_size = plan_function_workspace(context, function);
+  const bool exceeds_memory =
+      workspace_size > uint64_t{max_unchecked_bytes} && workspace_size > physical_memory_bytes();
   // Each tensor may fit into the physical memory although all tensors together don't. In this case, plan again, and
   // leave out large tensors whose size is only an estimate.
   bool& estimates_exceed_memory = context.state->estimates_exceed_memory;
-  if (!estimates_exceed_memory && workspace_size > uint64_t{max_unchecked_bytes} &&
-      workspace_size > physical_memory_bytes()) {
-    const ScopedAssignment assumed(estimates_exceed_memory, true);
+  if (exceeds_memory && !estimates_exceed_memory) {
+    const ScopedAssignment leave_out_estimates(estimates_exceed_memory, true);
     return deduce_function_shapes(context, function);
   }
   return workspace_size == IR::none ? -1 : deduction.result;
@@ -408,8 +452,10 @@ DeductionResult deduce_shapes_before_planning(GraphInternal& context, uint32_t s
   std::ranges::fill(deduction_needed, deduction.is_incomplete);
   // If shapes are incomplete, operations aren't fused, so results that fusion would have made unnecessary need memory
   // after all. It is allocated when the operations are executed.
-  for (size_t i = 0; i < elided_operations.size() && deduction.is_incomplete; ++i)
-    mark_output_sizes_unknown({context, context.operations[elided_operations[i]], false, true});
+  if (deduction.is_incomplete)
+    for (const uint64_t op_index : elided_operations)
+      mark_output_sizes_unknown(
+          {.context = context, .op = context.operations[op_index], .is_executing = false, .is_speculative = true});
   return deduction;
 }
 
@@ -423,52 +469,65 @@ bool needs_shape_deduction(const GraphInternal& context, uint32_t subgraph) {
 // Whether an operation reads a tensor whose sizes or values are estimates, which the execution may change.
 static bool reads_estimated_tensors(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   const std::vector<bool>& is_estimated = context.state->estimated_tensors;
-  const auto inputs = get_op_operands(context, op).subspan(op.output_count);
-  return !is_estimated.empty() &&
-         std::ranges::any_of(inputs,
-                             [&](IR::TensorId id) { return is_estimated[get_storage_root(context, id).id.index()]; });
+  if (is_estimated.empty()) return false;
+  for (const IR::TensorId input : get_op_operands(context, op).subspan(op.output_count))
+    if (is_estimated[get_storage_root(context, input).id.index()]) return true;
+  return false;
 }
 
+// Marks the outputs of an operation as estimates, or removes their marks. `has_estimates` is whether the operation has
+// read or made estimates.
 static void mark_estimated_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool has_estimates) {
   std::vector<bool>& is_estimated = context.state->estimated_tensors;
-  if (has_estimates && is_estimated.empty()) is_estimated.resize(context.tensors.size());
-  if (is_estimated.empty()) return;
-  has_estimates &= op.shape_pass || op_has_dynamic_outputs(context, op);
+  if (is_estimated.empty()) {
+    if (!has_estimates) return;
+    is_estimated.resize(context.tensors.size());
+  }
+  const bool has_estimated_outputs = has_estimates && (op.shape_pass || op_has_dynamic_outputs(context, op));
   for (const IR::TensorId id : get_op_outputs(context, op)) {
     const uint64_t root_index = get_storage_root(context, id).id.index();
     // An operation that creates a view of an estimated tensor must not remove the tensor's mark, since other views of
     // the tensor may contain estimates.
     const bool is_view = id.storage() == Storage::view;
-    is_estimated[root_index] = has_estimates || (is_view && is_estimated[root_index]);
+    is_estimated[root_index] = has_estimated_outputs || (is_view && is_estimated[root_index]);
   }
+}
+
+// Whether shape deduction has already computed the outputs of an operation, or the operation only creates a view.
+static bool has_values_before_execution(const IR::SerializedOperationV3& op) {
+  if (op.shape_pass) return true;
+  const KernelInfo* const kernel = find_kernel(op.kernel_id);
+  return kernel && kernel->is_alias;
 }
 
 // Records outputs that belong to a subgraph outside of the one being planned, such as the result of a branch. Their
 // values are unknown until the subgraph is executed.
 static void record_outer_outputs_without_values(GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const auto has_values_already = [&] {
-    const KernelInfo* const kernel = find_kernel(op.kernel_id);
-    return op.shape_pass || (kernel && kernel->is_alias);
-  };
-  for (const IR::TensorId id : get_op_outputs(context, op))
-    if (const IR::SerializedTensor& root = get_storage_root(context, id);
-        root.subgraph < context.first_unplanned_subgraph && !has_values_already())
+  for (const IR::TensorId id : get_op_outputs(context, op)) {
+    const IR::SerializedTensor& root = get_storage_root(context, id);
+    const bool is_outer_tensor = root.subgraph < context.first_unplanned_subgraph;
+    if (is_outer_tensor && !has_values_before_execution(op))
       context.state->tensors_without_values.push_back(root.id.index());
+  }
+}
+
+// Whether a tensor, whose size is an estimate, is too large for a memory plan.
+static bool is_too_large_for_plan(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+  const int64_t bytes = get_tensor_byte_size(context, tensor);
+  // A negative number of bytes means that a size is unknown, or that the tensor isn't addressable.
+  if (bytes < 0) return !has_unknown_size(context, tensor);
+  if (bytes <= max_unchecked_bytes) return false;
+  if (context.state->estimates_exceed_memory) return true;
+  // Leave room for other tensors.
+  const uint64_t max_estimated_bytes = physical_memory_bytes() / 4;
+  return static_cast<uint64_t>(bytes) > max_estimated_bytes;
 }
 
 // Whether an output of an operation is estimated to be too large for a memory plan. The estimate may come from a branch
 // that is never executed. If the branch is executed, the output is allocated separately, with its actual size.
 static bool outputs_exceed_memory(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const auto is_too_large = [&](int64_t bytes) {
-    if (bytes <= max_unchecked_bytes) return false;
-    return context.state->estimates_exceed_memory || static_cast<uint64_t>(bytes) > physical_memory_bytes() / 4;
-  };
   return std::ranges::any_of(get_op_outputs(context, op).first(count_non_scratch_outputs(context, op)),
-                             [&](IR::TensorId id) {
-                               const IR::SerializedTensor& tensor = get_tensor(context, id);
-                               const int64_t bytes = get_tensor_byte_size(context, tensor);
-                               return is_too_large(bytes) || (bytes < 0 && !has_unknown_size(context, tensor));
-                             });
+                             [&](IR::TensorId id) { return is_too_large_for_plan(context, get_tensor(context, id)); });
 }
 
 static bool has_unknown_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op) {
@@ -476,28 +535,39 @@ static bool has_unknown_outputs(const GraphInternal& context, const IR::Serializ
                              [&](IR::TensorId id) { return has_unknown_size(context, get_tensor(context, id)); });
 }
 
-// Executes an operation during shape deduction, because it computes sizes. Returns 2 if the results depend on sizes
-// that are only known during the execution, and marks these results as unknown.
-static int execute_during_deduction(const GraphInternal& context, const IR::SerializedOperationV3& op,
-                                    bool reads_estimates, bool is_speculative) {
-  const KernelInfo* const kernel = find_kernel(op.kernel_id);
+// Whether an operation computes its outputs from elements that are only known during the execution. Inputs that the
+// operation only copies don't count.
+static bool computes_with_unknown_elements(const GraphInternal& context, const IR::SerializedOperationV3& op,
+                                           const KernelInfo* kernel) {
   const auto inputs = get_op_operands(context, op).subspan(op.output_count);
   const size_t copied_input_count = kernel ? std::min<size_t>(kernel->copied_inputs, inputs.size()) : 0;
-  const bool depends_on_unknown_elements =
-      reads_estimates && std::ranges::any_of(inputs.subspan(copied_input_count), [&](IR::TensorId id) {
-        return has_unknown_elements(context, get_tensor(context, id));
-      });
+  return std::ranges::any_of(inputs.subspan(copied_input_count), [&](IR::TensorId id) {
+    return has_unknown_elements(context, get_tensor(context, id));
+  });
+}
+
+// Executes an operation during shape deduction, because it computes sizes. Returns `shapes_incomplete` if the results
+// depend on sizes that are only known during the execution, and marks these results as unknown.
+static int execute_during_deduction(const GraphInternal& context, const IR::SerializedOperationV3& op,
+                                    bool reads_estimates, bool is_speculative) {
   if (SizeAssumptions* const assumptions = context.state->size_assumptions)
     assumptions->affect_computed_values |= is_speculative;
-  const int result = depends_on_unknown_elements || has_unknown_outputs(context, op)
-                         ? -1
-                         : execute_op({context, op, {}, nullptr}, kernel);
+  const KernelInfo* const kernel = find_kernel(op.kernel_id);
+  const bool has_unknown_operands = has_unknown_outputs(context, op) ||
+                                    (reads_estimates && computes_with_unknown_elements(context, op, kernel));
+  const int result =
+      has_unknown_operands ? -1 : execute_op({.context = context, .op = op, .scratch = {}, .state = nullptr}, kernel);
+  if (result < 0) {
+    if (!is_speculative) return result;
+    for (const IR::TensorId id : get_op_outputs(context, op))
+      std::ranges::fill(get_shape_workspace_data(context, get_tensor(context, id)), unknown_value_byte);
+    return shapes_incomplete;
+  }
   // The operation may compute the shape of its only input. The result isn't final if a size of this input is unknown.
-  if (result >= 0) return inputs.size() == 1 && has_unknown_size(context, get_tensor(context, inputs[0])) ? 2 : 0;
-  if (!is_speculative) return result;
-  for (const IR::TensorId id : get_op_outputs(context, op))
-    std::ranges::fill(get_shape_workspace_data(context, get_tensor(context, id)), unknown_value_byte);
-  return 2;
+  const bool has_single_input = op.input_count == 1;
+  if (has_single_input && has_unknown_size(context, get_op_tensor(context, op, op.output_count)))
+    return shapes_incomplete;
+  return 0;
 }
 
 static int call_shape_function(const ShapeCall& call) {
@@ -510,6 +580,16 @@ static int call_shape_function(const ShapeCall& call) {
   return result;
 }
 
+// Deduces the shapes of an operation that may be fused. Returns whether they are final.
+static bool deduce_final_shapes(GraphInternal& context, const IR::SerializedOperationV3& op) {
+  if (get_op_shape_traits(context, op).needs_shape_deduction) {
+    const int result =
+        call_shape_function({.context = context, .op = op, .is_executing = false, .is_speculative = true});
+    if (result != 0) return false;
+  }
+  return !has_unknown_outputs(context, op);
+}
+
 // Deduces the shapes of operations that may be fused, until it is clear how many of them will be. The large
 // intermediate results of fused operations need no memory. Returns how many operations, from the first one on, have
 // such results.
@@ -518,78 +598,99 @@ static size_t deduce_and_count_elided_results(GraphInternal& context,
   constexpr size_t max_operations = 16;          // limits the time for long lists of operations
   const KernelInfo* const kernel = find_kernel(operations[0].kernel_id);
   if (!kernel || !kernel->plan_fused || context.state->estimates_exceed_memory) return 0;
-  const auto executes_subgraphs = [](const IR::SerializedOperationV3& op) {
-    return op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_CALL;
-  };
-  for (size_t i = 0; i < std::min(operations.size(), max_operations) && !executes_subgraphs(operations[i]); ++i) {
-    const IR::SerializedOperationV3& op = operations[i];
-    const bool has_known_shapes =
-        !get_op_shape_traits(context, op).needs_shape_deduction || call_shape_function({context, op, false, true}) == 0;
-    if (!has_known_shapes || has_unknown_outputs(context, op)) break;
-    if (const size_t fused_count = plan_fused_memory(context, context, operations.first(i + 1)).operation_count)
-      return fused_count - 1;
+  for (size_t count = 1; count <= std::min(operations.size(), max_operations); ++count) {
+    const IR::SerializedOperationV3& op = operations[count - 1];
+    const bool executes_subgraphs = op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_CALL;
+    if (executes_subgraphs || !deduce_final_shapes(context, op)) break;
+    const size_t fused_count = plan_fused_memory(context, context, operations.first(count)).operation_count;
+    if (fused_count != 0) return fused_count - 1;          // only the last operation writes its result
   }
-  deduce_op_shapes(context, operations[0], false, true);
+  // The operations aren't fused. So deduce the shapes of the first one again, which may mark its sizes as unknown.
+  deduce_op_shapes({.context = context, .op = operations[0], .is_executing = false, .is_speculative = true});
   return 0;
+}
+
+// Deduces the output shapes of the first operation. If its results are too large or unknown, but will be elided because
+// the operation is fused with the following ones, returns 0, and sets `elided_count` to the number of operations whose
+// results are elided.
+static int deduce_shapes_unless_elided(GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
+                                       bool is_speculative, size_t& elided_count) {
+  const int result = deduce_op_shapes(
+      {.context = context, .op = operations[0], .is_executing = false, .is_speculative = is_speculative});
+  if (result <= 0 || !is_speculative) return result;
+  elided_count = deduce_and_count_elided_results(context, operations);
+  return elided_count != 0 ? 0 : result;
 }
 
 DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
   DeductionResult combined_result;
   const bool may_be_skipped = context.subgraphs[subgraph].is_control_flow_body || context.state->may_be_skipped;
   const auto [begin, end] = context.subgraphs[subgraph].operations();
-  uint64_t elided_end = begin;
+  size_t elided_count = 0;          // how many of the next operations have elided results
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
-    const bool reads_estimates = reads_estimated_tensors(context, op),
-               is_speculative = reads_estimates || may_be_skipped;
+    const bool reads_estimates = reads_estimated_tensors(context, op);
+    const bool is_speculative = reads_estimates || may_be_skipped;
     // Each iteration changes the loop variables, so their current values must not be used to deduce shapes in the loop.
     if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) record_outer_outputs_without_values(context, op);
-    int op_result = i < elided_end ? 0 : deduce_op_shapes(context, op, false, is_speculative);
-    if (op_result < 0) return {op_result, false, i};
-    if (op_result > 0 && is_speculative)
-      if (const size_t elided_count = deduce_and_count_elided_results(context, context.operations.subspan(i, end - i)))
-        elided_end = i + elided_count, op_result = 0;
-    if (i < elided_end) context.state->elided_operations.push_back(i);
+
+    int op_result = 0;
+    if (elided_count == 0) {
+      const auto remaining_operations = context.operations.subspan(i, end - i);
+      op_result = deduce_shapes_unless_elided(context, remaining_operations, is_speculative, elided_count);
+      if (op_result < 0) return {.result = op_result, .failed_op = i};
+    }
+    if (elided_count != 0) {
+      context.state->elided_operations.push_back(i);
+      --elided_count;
+    }
     if (op.shape_pass) {
       const int result = execute_during_deduction(context, op, reads_estimates, is_speculative);
-      if (result < 0) return {result, false, i, true};
+      if (result < 0) return {.result = result, .failed_op = i, .failed_in_execution = true};
       op_result = std::max(op_result, result);
     }
-    mark_estimated_outputs(context, op, op_result > 0 || reads_estimates);
+
+    const bool is_incomplete = op_result > 0;
+    mark_estimated_outputs(context, op, is_incomplete || reads_estimates);
     record_outer_outputs_without_values(context, op);
     combined_result.result = std::max(combined_result.result, op_result);
-    combined_result.is_incomplete |= op_result > 0 && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER;
+    if (is_incomplete && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER) combined_result.is_incomplete = true;
   }
   return combined_result;
 }
 
-int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool is_executing,
-                     bool is_speculative) {
-  if (!get_op_shape_traits(context, op).needs_shape_deduction) return 0;
-  const ShapeCall call{context, op, is_executing, is_speculative};
+int deduce_op_shapes(const ShapeCall& call) {
+  const GraphInternal& context = call.context;
+  if (!get_op_shape_traits(context, call.op).needs_shape_deduction) return 0;
   const int result = call_shape_function(call);
-  // false if the sizes are upper bounds already
-  const bool may_overestimate_sizes = is_speculative && !context.shape_bounding;
-  if ((result < 0 && call.is_estimating_sizes()) || (may_overestimate_sizes && outputs_exceed_memory(context, op))) {
+  const bool has_failed_estimate = result < 0 && call.is_estimating_sizes();
+  const bool has_upper_bounds = context.shape_bounding;
+  const bool may_overestimate_sizes = call.is_speculative && !has_upper_bounds;
+  if (has_failed_estimate || (may_overestimate_sizes && outputs_exceed_memory(context, call.op))) {
     mark_output_sizes_unknown(call);
-    return 2;
+    return shapes_incomplete;
   }
-  return result == 0 && !is_executing && has_unknown_outputs(context, op) ? 2 : result;
+  if (result == 0 && !call.is_executing && has_unknown_outputs(context, call.op)) return shapes_incomplete;
+  return result;
 }
 
 bool try_reuse_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t workspace_owner) {
   uint64_t& block_size = context.subgraph_workspaces[workspace_owner].size;
-  const bool can_reuse_plan = block_size != 0 && fits_planned_workspace(context, subgraph);
-  if (!can_reuse_plan) block_size = 0;
-  return can_reuse_plan;
+  if (block_size != 0 && subgraph_fits_plan(context, subgraph)) return true;
+  block_size = 0;
+  return false;
 }
 
 void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source,
                              const IR::SerializedTensor& destination) {
-  const int64_t *sizes = get_tensor_sizes(context, source), *previous_sizes = get_tensor_sizes(context, destination);
-  if (source.rank == destination.rank && std::equal(sizes, sizes + source.rank, previous_sizes)) return;
-  set_dynamic_sizes(
-      context, destination, [&](size_t k) { return k < source.rank ? sizes[k] : IR::dynamic_size; }, false);
+  const int64_t* const source_sizes = get_tensor_sizes(context, source);
+  const int64_t* const destination_sizes = get_tensor_sizes(context, destination);
+  const bool is_equal = source.rank == destination.rank &&
+                        std::equal(source_sizes, source_sizes + source.rank, destination_sizes);
+  if (is_equal) return;
+  SizeWriter sizes(context, destination);
+  for (size_t k = 0; k < sizes.rank(); ++k)
+    sizes.set_if_dynamic(k, k < source.rank ? source_sizes[k] : IR::dynamic_size);
 }
 
 }  // namespace velt

@@ -10,6 +10,8 @@
 
 namespace velt {
 
+struct ShapeCall;
+
 // Copies the declared shapes into the context's writable copies. Dynamic sizes are set to the default sizes of the
 // model, if it has any.
 void copy_dynamic_shape_tables(GraphInternal& context);
@@ -33,11 +35,9 @@ void reset_shapes(GraphInternal& context, const IR::SerializedFunction& function
 
 // Deduces all shapes of a function, and plans its workspace.
 int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function);
-// Deduces the output shapes of an operation. With `is_speculative`, the operation may be executed with other sizes, or
-// not at all. In this case, the function doesn't fail if the deduction isn't possible. Instead, it marks the output
-// sizes as unknown and returns 2.
-int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool is_executing,
-                     bool is_speculative = false);
+// Deduces the output shapes of an operation. If `call.is_speculative`, the function doesn't fail if the deduction isn't
+// possible. Instead, it marks the output sizes as unknown and returns `shapes_incomplete`.
+int deduce_op_shapes(const ShapeCall& call);
 
 struct DeductionResult {
   int result = 0;
