@@ -321,30 +321,37 @@ Difference compare_with_expected(const TracedTensor& tensor, const VELTDebugInte
   return result;
 }
 
-uint32_t tensor_data_hash(const TracedTensor& tensor) {
-  constexpr uint32_t empty_hash = 1;
-  if (element_count(tensor) == 0) return empty_hash;
-  // Hash runs of elements that are contiguous in memory. `runs` is the tensor with one element for each run.
-  view runs = tensor;
-  size_t run_length = 1;
+// A tensor as runs of elements that are contiguous in memory. `runs` has one element for each run.
+struct ContiguousRuns {
+  view runs;
+  size_t run_length;
+};
+
+static ContiguousRuns find_contiguous_runs(const TracedTensor& tensor) {
+  ContiguousRuns result = {.runs = tensor, .run_length = 1};
+  view& runs = result.runs;
   if (tensor.interleave_factors) {
     for (size_t k = 0; k < runs.rank; ++k) {
-      run_length *= tensor.interleave_factors[k];
+      result.run_length *= tensor.interleave_factors[k];
       runs.size[k] /= tensor.interleave_factors[k];
     }
   }
-  if (runs.rank != 0) {
-    const size_t last = runs.rank - 1;
-    const bool are_runs_adjacent = runs.stride[last] == static_cast<ptrdiff_t>(run_length);
-    if (are_runs_adjacent) {
-      run_length *= runs.size[last];
-      runs.size[last] = 1;
-    }
+  if (runs.rank == 0) return result;
+  // Merge the runs of the innermost dimension if they are adjacent.
+  const size_t innermost = runs.rank - 1;
+  if (runs.stride[innermost] == static_cast<ptrdiff_t>(result.run_length)) {
+    result.run_length *= runs.size[innermost];
+    runs.size[innermost] = 1;
   }
+  return result;
+}
 
+uint32_t tensor_data_hash(const TracedTensor& tensor) {
+  uint32_t hash = 1;
+  if (element_count(tensor) == 0) return hash;
+  const auto [runs, run_length] = find_contiguous_runs(tensor);
   const size_t element_size = element_bytes(tensor.data_type);
   const auto* data = static_cast<const std::byte*>(tensor.data);
-  uint32_t hash = empty_hash;
   for (uint64_t i = 0; i < element_count(runs); ++i) {
     const ptrdiff_t byte_offset = compute_element_offset(runs, i) * static_cast<ptrdiff_t>(element_size);
     hash = compute_adler32(hash, {data + byte_offset, run_length * element_size});

@@ -110,6 +110,23 @@ const char* find_context_requirement(const GraphView& view, const IR::Serialized
   return nullptr;
 }
 
+int execute_without_context(const GraphView& view, const char* function_name,
+                            std::span<velt_graph_argument_t> arguments, size_t workspace_size, void* workspace) {
+  if (view.status != ViewStatus::valid) return -1;
+  TemporaryContext context(view);
+  if (!view.hardware_supported)
+    return report_error(context, "VELT: VELT IR contains operations unsupported by this device");
+  if (view.weights_size_needed && !view.data_section.data())
+    return report_error(context, "VELT: VELTGraphExecute called without valid weights in the IR");
+  const IR::SerializedFunction* function = find_function(view, function_name);
+  if (!function) return report_error(context, "VELT GraphGetArgPosition: Function '%s' not found", function_name);
+  if (const char* reason = find_context_requirement(view, *function)) return report_error(context, reason);
+  // A function that calls others can't be executed here: each called function would need a workspace of its own.
+  if (const char* callee = get_first_callee_name(view, *function))
+    return report_error(context, "Dynamic input shapes were not set before calling %s", callee);
+  return execute_in_temporary_context(context, *function, arguments, workspace_size, workspace);
+}
+
 }  // namespace
 
 int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* function_name, size_t argument_count,
@@ -124,19 +141,8 @@ int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* functio
 
 int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t argument_count,
                         velt_graph_argument_t* arguments, size_t workspace_size, void* workspace) {
-  return with_graph_view(graph, {"VELTGraphExecute"}, -1, [&](const GraphView& view) {
-    if (view.status != ViewStatus::valid) return -1;
-    TemporaryContext context(view);
-    if (!view.hardware_supported)
-      return report_error(context, "VELT: VELT IR contains operations unsupported by this device");
-    if (view.weights_size_needed && !view.data_section.data())
-      return report_error(context, "VELT: VELTGraphExecute called without valid weights in the IR");
-    const IR::SerializedFunction* function = find_function(view, function_name);
-    if (!function) return report_error(context, "VELT GraphGetArgPosition: Function '%s' not found", function_name);
-    if (const char* reason = find_context_requirement(view, *function)) return report_error(context, reason);
-    // A function that calls others can't be executed here: each called function would need a workspace of its own.
-    if (const char* callee = get_first_callee_name(view, *function))
-      return report_error(context, "Dynamic input shapes were not set before calling %s", callee);
-    return execute_in_temporary_context(context, *function, {arguments, argument_count}, workspace_size, workspace);
+  constexpr int error_result = -1;
+  return with_graph_view(graph, {"VELTGraphExecute"}, error_result, [&](const GraphView& view) {
+    return execute_without_context(view, function_name, {arguments, argument_count}, workspace_size, workspace);
   });
 }

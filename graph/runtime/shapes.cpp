@@ -118,9 +118,9 @@ bool op_fits_plan(const GraphInternal& context, const IR::SerializedOperationV3&
   const auto storage_bytes = [&](IR::TensorId id) {
     return get_tensor_byte_size(context, get_storage_root(context, id));
   };
-  const std::byte* operand_uses = context.layout_info.data() + op.layout_offset;
+  const auto* operand_uses = reinterpret_cast<const uint8_t*>(context.layout_info.data() + op.layout_offset);
   for (size_t k = op.output_count; k < operands.size(); ++k) {
-    const bool may_share_memory = static_cast<uint8_t>(operand_uses[k]) == IR::in_use_by_size;
+    const bool may_share_memory = operand_uses[k] == IR::in_use_by_size;
     if (may_share_memory && storage_bytes(operands[k]) != storage_bytes(operands[0])) return false;
   }
   return true;
@@ -278,11 +278,13 @@ int apply_batch_size(GraphInternal& context, const IR::SerializedFunction& funct
   reset_unbounded_output_sizes(context, function);
   size_t argument_index = 0;
   for (const IR::SerializedTensor& argument : get_arguments(context, function)) {
-    const int64_t* declared_sizes = get_tensor_declared_sizes(context, argument);
     const int64_t* current_sizes = get_tensor_sizes(context, argument);
     set_dynamic_sizes(context, argument,
                       [&](size_t k) { return k == 0 ? static_cast<int64_t>(batch_size) : current_sizes[k]; });
-    if (argument.rank > 1 && std::any_of(declared_sizes + 1, declared_sizes + argument.rank, is_unknown))
+    const int64_t* declared_sizes = get_tensor_declared_sizes(context, argument);
+    const bool has_other_dynamic_size =
+        argument.rank > 1 && std::any_of(declared_sizes + 1, declared_sizes + argument.rank, is_unknown);
+    if (has_other_dynamic_size)
       return report_error(
           context,
           "VELT Graph: Called batch size interface, but graph requires a non-batch dynamic size for argument %zu",
@@ -437,25 +439,26 @@ static void clear_estimates(GraphInternal& context, uint32_t subgraph) {
 
 DeductionResult deduce_shapes_before_planning(GraphInternal& context, uint32_t subgraph) {
   clear_estimates(context, subgraph);
-  const ScopedAssignment scoped_unplanned(context.first_unplanned_subgraph, subgraph);
-  // Use a separate list of tensors without values, because this function may be called recursively: a branch may call
-  // another function of the same context.
-  const ScopedAssignment scoped_unwritten(context.state->tensors_without_values, {});
+  // This function may be called recursively, because a branch may call another function of the same context. So each
+  // call has its own values of these members.
+  ContextState& state = *context.state;
+  const ScopedAssignment scoped_unplanned_subgraph(context.first_unplanned_subgraph, subgraph);
+  const ScopedAssignment scoped_tensors(state.tensors_without_values, {});
+  const ScopedAssignment scoped_operations(state.elided_operations, {});
+
   // If the shapes of the subgraph are incomplete, its nested subgraphs also deduce shapes during their execution.
   // Subgraphs that are planned during the execution set their entries of `shape_deduction_needed` again.
-  const auto deduction_needed =
-      context.shape_deduction_needed.subspan(subgraph, context.subgraphs[subgraph].last_nested - subgraph + 1);
-  std::vector<uint64_t>& elided_operations = context.state->elided_operations;
-  const ScopedAssignment scoped_elided(elided_operations, {});
+  const uint32_t subgraph_count = context.subgraphs[subgraph].last_nested - subgraph + 1;
+  const auto deduction_needed = context.shape_deduction_needed.subspan(subgraph, subgraph_count);
   std::ranges::fill(deduction_needed, false);
   const DeductionResult deduction = rededuce_subgraph_shapes(context, subgraph);
   std::ranges::fill(deduction_needed, deduction.is_incomplete);
-  // If shapes are incomplete, operations aren't fused, so results that fusion would have made unnecessary need memory
+  if (!deduction.is_incomplete) return deduction;
+  // With incomplete shapes, operations aren't fused, so results that fusion would have made unnecessary need memory
   // after all. It is allocated when the operations are executed.
-  if (deduction.is_incomplete)
-    for (const uint64_t op_index : elided_operations)
-      mark_output_sizes_unknown(
-          {.context = context, .op = context.operations[op_index], .is_executing = false, .is_speculative = true});
+  for (const uint64_t op_index : state.elided_operations)
+    mark_output_sizes_unknown(
+        {.context = context, .op = context.operations[op_index], .is_executing = false, .is_speculative = true});
   return deduction;
 }
 
@@ -555,8 +558,9 @@ static int execute_during_deduction(const GraphInternal& context, const IR::Seri
   const KernelInfo* const kernel = find_kernel(op.kernel_id);
   const bool has_unknown_operands = has_unknown_outputs(context, op) ||
                                     (reads_estimates && computes_with_unknown_elements(context, op, kernel));
-  const int result =
-      has_unknown_operands ? -1 : execute_op({.context = context, .op = op, .scratch = {}, .state = nullptr}, kernel);
+  int result = -1;
+  if (!has_unknown_operands)
+    result = execute_op({.context = context, .op = op, .scratch = {}, .state = nullptr}, kernel);
   if (result < 0) {
     if (!is_speculative) return result;
     for (const IR::TensorId id : get_op_outputs(context, op))

@@ -213,6 +213,7 @@ class WorkspaceDivider {
     if (!next_address_ || (is_too_small && may_exceed_reported_size(context, function)))
       return allocate_function_workspace(context, function, needed_bytes);
 
+    // A function that needs no memory also fits if the padding doesn't.
     remaining_bytes_ -= std::min(remaining_bytes_, padding);
     if (remaining_bytes_ < needed_bytes)
       return report_error(
