@@ -56,8 +56,11 @@ int run_single_operation(GraphInternal& context, const OpCall& call, const Kerne
 // - `after_operation`.
 //
 // Operations are only fused, and repeated by their cached calls, if `Hooks::wants_every_operation` is false.
+//
+// The function isn't inlined: with several of these loops in one function, the variables of each loop would be in memory
+// instead of registers.
 template <class Hooks>
-int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
+[[gnu::noinline]] int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   std::span<std::byte> scratch;
   if (!get_function_scratch(context, function, scratch)) return -1;
