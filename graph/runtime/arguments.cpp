@@ -116,8 +116,8 @@ bool contains_address(const MemoryBlock& block, const void* data) {
 }
 
 // Whether `data` points into one of these blocks.
-bool contain_address(std::span<const MemoryBlock> subgraph_outputs, std::span<const OutputBlock> extra_outputs,
-                     const void* data) {
+bool is_in_any_block(const void* data, std::span<const MemoryBlock> subgraph_outputs,
+                     std::span<const OutputBlock> extra_outputs) {
   for (const MemoryBlock& block : subgraph_outputs)
     if (contains_address(block, data)) return true;
   for (const OutputBlock& output : extra_outputs)
@@ -130,9 +130,9 @@ bool contain_address(std::span<const MemoryBlock> subgraph_outputs, std::span<co
 bool is_in_allocated_output(const GraphInternal& context, const void* data) {
   if (!data) return false;
   const ContextState& state = *context.state;
-  if (contain_address(context.subgraph_outputs, state.extra_output_blocks, data)) return true;
+  if (is_in_any_block(data, context.subgraph_outputs, state.extra_output_blocks)) return true;
   for (const ReplacedAllocator& replaced : state.replaced_allocators)
-    if (contain_address(replaced.subgraph_outputs, replaced.extra_output_blocks, data)) return true;
+    if (is_in_any_block(data, replaced.subgraph_outputs, replaced.extra_output_blocks)) return true;
   return false;
 }
 
@@ -446,7 +446,7 @@ class ArgumentBinder {
 
 // --- Outputs -----------------------------------------------------------------------------------------------
 
-constexpr uint64_t output_alignment = 256;
+constexpr uint64_t output_alignment = 256;       // in bytes
 
 // Returns for each output of a function whether to allocate the output before the subgraph is executed. This is
 // necessary if an operation of the subgraph writes the output without reading it. An output that the operation also

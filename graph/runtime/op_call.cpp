@@ -112,9 +112,8 @@ void OpCall::store_cached_call(CachedCall call) const {
   CachedCall& entry = state->call_cache[get_op_index(context, op)];
   // Whether sizes can change is the same for all calls of an operation, so only check this for the first one.
   const bool is_first_call = !entry.run;
-  const bool is_valid_for_any_sizes = is_first_call
-                                          ? context.tensor_capacities.empty() || has_static_shapes(*this, {})
-                                          : entry.shape_version == PlanCacheEntry::any_shape_version;
+  bool is_valid_for_any_sizes = entry.shape_version == PlanCacheEntry::any_shape_version;
+  if (is_first_call) is_valid_for_any_sizes = context.tensor_capacities.empty() || has_static_shapes(*this, {});
   call.address_version = state->address_version;
   call.shape_version = is_valid_for_any_sizes ? PlanCacheEntry::any_shape_version : state->shape_version;
   entry = call;

@@ -57,8 +57,8 @@ int run_single_operation(GraphInternal& context, const OpCall& call, const Kerne
 //
 // Operations are only fused, and repeated by their cached calls, if `Hooks::wants_every_operation` is false.
 //
-// The function isn't inlined: with several of these loops in one function, the variables of each loop would be in memory
-// instead of registers.
+// The function isn't inlined: with several of these loops in one function, the compiler would keep variables of the
+// loops in memory instead of registers.
 template <class Hooks>
 [[gnu::noinline]] int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
