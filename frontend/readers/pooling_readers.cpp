@@ -59,7 +59,7 @@ void fit_end_pads(PoolParser& parser) {
 
 void read_pool(PoolParser& parser) {
   const pooling_function& function = parser->function;
-  const bool has_depth = function.kernel_ids[1] != 0;
+  const bool has_depth = function.volume_kernel != 0;
   const size_t rank = parser.read_input("input", "x").rank();
   if (rank < 3 || rank > (has_depth ? 5 : 4))
     parser.fail(std::string("only 1d") + (has_depth ? ", 2d and 3d " : " and 2d ") +

@@ -19,93 +19,144 @@ template <class V, class Row> V load_strided(const Row& row, int64_t position, i
   return even;
 }
 
+// --- Positions of maxima ---------------------------------------------------------------------------------------------
+
 // Stores the maximum of one window, and the offset of the first element in the window that is equal to it.
 template <class In>
 void find_window_argmax(const pool_argmax& args, const window_axis::taps& row_taps, int64_t window_index) {
   const window_axis::taps column_taps = taps_in_input(args.x_axis, window_index);
   float maximum = -infinity;
-  int64_t maximum_offset = -1;
+  int64_t max_offset = -1;
   for (int64_t i = 0; i < row_taps.tap_count; ++i) {
-    const auto* const row = static_cast<const typename In::type*>(args.in) +
-                            (row_taps.first_input_position + i * args.y_axis.dilation) * args.in_row_stride +
-                            column_taps.first_input_position * args.in_column_stride;
-    for (int64_t k = 0; k < column_taps.tap_count; ++k)
-      if (const float x = to_float(row[k * args.x_axis.dilation * args.in_column_stride]); x > maximum)
-        maximum = x,
-        maximum_offset = (row_taps.first_input_position + i * args.y_axis.dilation) * args.row_stride +
-                         (column_taps.first_input_position + k * args.x_axis.dilation) * args.column_stride;
+    const int64_t y = row_taps.first_input_position + i * args.y_axis.dilation;
+    const auto* const row = static_cast<const typename In::type*>(args.in) + y * args.in_row_stride;
+    for (int64_t k = 0; k < column_taps.tap_count; ++k) {
+      const int64_t x = column_taps.first_input_position + k * args.x_axis.dilation;
+      const float element = to_float(row[x * args.in_column_stride]);
+      if (element > maximum) {
+        maximum = element;
+        max_offset = y * args.row_stride + x * args.column_stride;
+      }
+    }
   }
-  args.maxima[window_index] = maximum, args.max_offsets[window_index] = maximum_offset;
+  args.maxima[window_index] = maximum;
+  args.max_offsets[window_index] = max_offset;
+}
+
+// A vector (block) of adjacent windows. The last block of a row may have fewer windows than the vector has lanes.
+struct window_block {
+  int64_t first_window, window_count;
+  int64_t first_input_column;            // the first column of the first window; negative if it is in the padding
+};
+
+// The maxima of a block of windows, and the offset of each maximum from the first element of its window. Offsets are
+// computed in fp32, and are -1 if no element is larger than -infinity.
+struct block_argmax { float_vector maxima, relative_offsets; };
+
+// Finds the maxima of a block of windows. load_elements(row, column) returns the element in this column of the row for
+// the first window, and the corresponding elements for the other windows.
+template <class In, class Load>
+block_argmax find_block_argmax(const pool_argmax& args, const window_axis& x_axis, const window_axis::taps& row_taps,
+                               const window_block& block, const Load& load_elements) {
+  const int64_t row_offset_step = args.y_axis.dilation * args.row_stride;
+  const auto column_offset_step = static_cast<float>(x_axis.dilation * args.column_stride);
+  float_vector maxima(-infinity), relative_offsets(-1.0f);
+  for (int64_t i = 0; i < row_taps.tap_count; ++i) {
+    const int64_t y = row_taps.first_input_position + i * args.y_axis.dilation;
+    const auto* const row = static_cast<const typename In::type*>(args.in) + y * args.in_row_stride;
+    auto tap_offset = static_cast<float>(i * row_offset_step);
+    for (int64_t k = 0; k < x_axis.window_size; ++k, tap_offset += column_offset_step) {
+      const float_vector elements = load_elements(row, block.first_input_column + k * x_axis.dilation);
+      relative_offsets = select(elements > maxima, float_vector(tap_offset), relative_offsets);
+      maxima = max(elements, maxima);
+    }
+  }
+  return {maxima, relative_offsets};
+}
+
+// Finds the maxima of a block of windows whose elements can be loaded as vectors: rows are contiguous, and the step is
+// 1 or 2.
+template <class In>
+block_argmax load_block_argmax(const pool_argmax& args, const window_axis& x_axis, const window_axis::taps& row_taps,
+                               const window_block& block) {
+  using T = typename In::type;
+  const int64_t loaded_length = window_span(x_axis) - 1 + x_axis.step * floats_per_vector;
+  const bool is_inside = block.first_input_column >= 0 && block.first_input_column + loaded_length <= x_axis.in_size;
+  if (is_inside)
+    return find_block_argmax<In>(args, x_axis, row_taps, block, [&](const T* row, int64_t column) {
+      return load_strided<float_vector>(unbounded_row<In>{row}, column, x_axis.step);
+    });
+  // Loads of a `bounded_row` are fast if they begin soon after its `data`, so that is the first window.
+  bounded_row<In> reader{.data = nullptr, .first = -block.first_input_column,
+                         .end = x_axis.in_size - block.first_input_column, .outside_value = -infinity};
+  return find_block_argmax<In>(args, x_axis, row_taps, block, [&](const T* row, int64_t column) {
+    reader.data = row + block.first_input_column;
+    return load_strided<float_vector>(reader, column - block.first_input_column, x_axis.step);
+  });
+}
+
+// Finds the maxima of a block of windows with any step and stride. Loads the elements one by one.
+template <class In>
+block_argmax gather_block_argmax(const pool_argmax& args, const window_axis& x_axis, const window_axis::taps& row_taps,
+                                 const window_block& block) {
+  using T = typename In::type;
+  return find_block_argmax<In>(args, x_axis, row_taps, block, [&](const T* row, int64_t column) {
+    float elements[floats_per_vector];
+    std::fill_n(elements, floats_per_vector, -infinity);
+    for (int64_t i = 0; i < block.window_count; ++i, column += x_axis.step)
+      if (column >= 0 && column < x_axis.in_size) elements[i] = to_float(row[column * args.in_column_stride]);
+    return float_vector::load(elements);
+  });
+}
+
+void store_block_argmax(const pool_argmax& args, int64_t window_step, const window_axis::taps& row_taps,
+                        const window_block& block, const block_argmax& result) {
+  store_first_lanes<f32>(args.maxima + block.first_window, result.maxima, block.window_count);
+  float relative_offsets[floats_per_vector];
+  result.relative_offsets.store(relative_offsets);
+  int64_t window_offset =
+      row_taps.first_input_position * args.row_stride + block.first_input_column * args.column_stride;
+  for (int64_t i = 0; i < block.window_count; ++i, window_offset += window_step * args.column_stride) {
+    const bool has_maximum = relative_offsets[i] >= 0;
+    args.max_offsets[block.first_window + i] =
+        has_maximum ? window_offset + static_cast<int64_t>(relative_offsets[i]) : -1;
+  }
+}
+
+// Whether fp32 represents all offsets within a window exactly, which it does up to 2^24.
+bool has_exact_offsets(const pool_argmax& args, const window_axis::taps& row_taps) {
+  constexpr double max_exact_offset = 1 << 24;
+  const auto row_offset_step = static_cast<double>(args.y_axis.dilation * args.row_stride);
+  const auto column_offset_step = static_cast<double>(args.x_axis.dilation * args.column_stride);
+  return static_cast<double>(row_taps.tap_count) * row_offset_step +
+             static_cast<double>(args.x_axis.window_size) * column_offset_step <= max_exact_offset;
 }
 
 template <class In> void find_argmax(const pool_argmax& args) {
-  using T = typename In::type;
   const window_axis x_axis = args.x_axis;                // a copy, because stores could alias args.x_axis
   const window_axis::taps row_taps = taps_in_input(args.y_axis, args.output_row);
-  // Offsets are computed in fp32 vectors, which represent integers exactly up to 2^24.
-  const int64_t row_offset_step = args.y_axis.dilation * args.row_stride;
-  const auto column_offset_step = static_cast<float>(x_axis.dilation * args.column_stride);
-  const bool has_exact_offsets = static_cast<double>(row_taps.tap_count) * static_cast<double>(row_offset_step) +
-                                     static_cast<double>(x_axis.window_size) * column_offset_step <= 1 << 24;
-  const bool can_load_blocks = has_exact_offsets && args.in_column_stride == 1 && x_axis.step <= 2;
-  for (int64_t first_output = 0; first_output < x_axis.out_size; first_output += lane_count<float_vector>) {
-    const int64_t output_count = std::min<int64_t>(lane_count<float_vector>, x_axis.out_size - first_output),
-                  first_input_column = first_output * x_axis.step - x_axis.padding_before;
-    const bool are_windows_inside =
-        first_input_column >= 0 &&
-        first_input_column + window_span(x_axis) - 1 + x_axis.step * int64_t{lane_count<float_vector>} <=
-            x_axis.in_size;
-    // Processes windows one by one if vectors would be slower:
-    // - With fewer than 4 windows, most lanes would be idle.
-    // - In large windows, few elements are a new maximum, so a well-predicted branch is faster than a vector maximum.
-    if (!can_load_blocks && (!has_exact_offsets || output_count < 4 || x_axis.window_size * row_taps.tap_count > 32)) {
-      for (int64_t i = 0; i < output_count; ++i) find_window_argmax<In>(args, row_taps, first_output + i);
-      continue;
-    }
-    float_vector maxima(-infinity), offsets(-1.0f);
-    const auto update_maxima = [&](const auto& load_tap) {
-      for (int64_t i = 0; i < row_taps.tap_count; ++i) {
-        const T* const row = static_cast<const T*>(args.in) +
-                             (row_taps.first_input_position + i * args.y_axis.dilation) * args.in_row_stride;
-        auto tap_offset = static_cast<float>(i * row_offset_step);
-        for (int64_t k = 0; k < x_axis.window_size; ++k, tap_offset += column_offset_step) {
-          const float_vector x = load_tap(row, first_input_column + k * x_axis.dilation), is_larger = x > maxima;
-          maxima = max(x, maxima);
-          offsets = select(is_larger, float_vector(tap_offset), offsets);
-        }
-      }
-    };
-    if (can_load_blocks && are_windows_inside) {
-      update_maxima([&](const T* elements, int64_t position) {
-        return load_strided<float_vector>(unbounded_row<In>{elements}, position, x_axis.step);
-      });
-    } else if (can_load_blocks) {
-      bounded_row<In> row{nullptr, -first_input_column, x_axis.in_size - first_input_column, -infinity};
-      update_maxima([&](const T* elements, int64_t position) {
-        row.data = elements + first_input_column;
-        return load_strided<float_vector>(row, position - first_input_column, x_axis.step);
-      });
+  const bool can_use_vectors = has_exact_offsets(args, row_taps);
+  const bool can_load_vectors = can_use_vectors && args.in_column_stride == 1 && x_axis.step <= 2;
+  // Elements that have to be loaded one by one are only compared as vectors if that is faster:
+  // - With fewer than 4 windows, most lanes would be idle.
+  // - In large windows, few elements are a new maximum, so a well-predicted branch is faster than a vector maximum.
+  constexpr int64_t min_gathered_windows = 4, max_gathered_taps = 32;
+  const bool can_gather = can_use_vectors && x_axis.window_size * row_taps.tap_count <= max_gathered_taps;
+  for (int64_t first_window = 0; first_window < x_axis.out_size; first_window += floats_per_vector) {
+    const window_block block{.first_window = first_window,
+                             .window_count = std::min(floats_per_vector, x_axis.out_size - first_window),
+                             .first_input_column = first_window * x_axis.step - x_axis.padding_before};
+    if (can_load_vectors) {
+      store_block_argmax(args, x_axis.step, row_taps, block, load_block_argmax<In>(args, x_axis, row_taps, block));
+    } else if (can_gather && block.window_count >= min_gathered_windows) {
+      store_block_argmax(args, x_axis.step, row_taps, block, gather_block_argmax<In>(args, x_axis, row_taps, block));
     } else {
-      update_maxima([&](const T* elements, int64_t position) {
-        float x[lane_count<float_vector>];
-        std::fill_n(x, lane_count<float_vector>, -infinity);
-        for (int64_t i = 0; i < output_count; ++i, position += x_axis.step)
-          if (position >= 0 && position < x_axis.in_size) x[i] = to_float(elements[position * args.in_column_stride]);
-        return float_vector::load(x);
-      });
+      for (int64_t i = 0; i < block.window_count; ++i) find_window_argmax<In>(args, row_taps, first_window + i);
     }
-    store_first_lanes<f32>(args.maxima + first_output, maxima, output_count);
-    float relative_offsets[lane_count<float_vector>];
-    offsets.store(relative_offsets);
-    const int64_t first_offset =
-                      row_taps.first_input_position * args.row_stride + first_input_column * args.column_stride,
-                  output_offset_step = x_axis.step * args.column_stride;
-    for (int64_t i = 0; i < output_count; ++i)
-      args.max_offsets[first_output + i] =
-          relative_offsets[i] < 0 ? -1
-                                  : first_offset + i * output_offset_step + static_cast<int64_t>(relative_offsets[i]);
   }
 }
+
+// --- Distribution of gradients to windows ----------------------------------------------------------------------------
 
 // Reads the elements of `row`, and adds to each element the values of all windows that contain it: element i gets the
 // sum of window_values[i] to window_values[i + windows_per_element - 1].
@@ -134,48 +185,66 @@ float_vector load_window_values(const float* window_values, const block_windows&
                                      _mm512_loadu_epi32(windows.window_offsets),
                                      _mm512_loadu_ps(window_values + windows.first_window));
 #else
+  constexpr uint32_t all_lanes = (1 << floats_per_vector) - 1;
   float values[floats_per_vector];
   for (int lane = 0; lane < floats_per_vector; ++lane)
     values[lane] = window_values[windows.first_window + windows.window_offsets[lane]];
-  for (int lane = 0; windows.covered_mask != 0xffff && lane < floats_per_vector; ++lane)
-    if (!(windows.covered_mask >> lane & 1)) values[lane] = 0;
+  if (windows.covered_mask != all_lanes)
+    for (int lane = 0; lane < floats_per_vector; ++lane) {
+      const bool is_covered = windows.covered_mask >> lane & 1;
+      if (!is_covered) values[lane] = 0;
+    }
   return float_vector::load(values);
 #endif
 }
 
-void broadcast_window_values(const pool_window_broadcast& args) {
-  const int64_t width = args.x_axis.in_size, height = args.y_axis.in_size, row_stride = args.row_stride;
-  const bool accumulates = args.accumulates;
-  const float_vector factor(args.factor);
-  int64_t next_row = 0;
-  const auto fill_rows_until = [&](int64_t end_row, const float* window_values) {
-    if (next_row >= end_row) return;
-    const auto fill_block = [=, row_count = end_row - next_row, windows_by_block = args.windows_by_block,
-                             plane = args.out_plane + next_row * row_stride](int64_t column, auto column_count) {
-      const float_vector values =
-          window_values ? load_window_values(window_values, windows_by_block[column / floats_per_vector]) * factor
-                        : float_vector(0.0f);
-      float* out = plane + column;
-      for (int64_t y = 0; y < row_count; ++y, out += row_stride) {
-        __builtin_prefetch(out + 2048, 1);               // prefetches memory for the next planes
-        const float_vector old_values =
-            accumulates ? bounded_row<f32>{out, 0, column_count, 0}.template load<float_vector>(0) : float_vector(0.0f);
-        store_first_lanes<f32>(out, old_values + values, column_count);
-      }
-    };
-    int64_t column = 0;
-    for (; width - column >= floats_per_vector; column += floats_per_vector)
-      fill_block(column, std::integral_constant<int64_t, floats_per_vector>{});
-    if (column < width) fill_block(column, width - column);
-    next_row = end_row;
-  };
-  for (int64_t output_row = 0; output_row < args.y_axis.out_size; ++output_row) {
-    const int64_t begin = output_row * args.y_axis.step - args.y_axis.padding_before;
-    fill_rows_until(std::min(begin, height), nullptr);
-    fill_rows_until(std::min(begin + args.y_axis.window_size, height),
-                    args.window_values + output_row * args.x_axis.out_size);
+// Writes or adds the same vector to the first `column_count` elements of several rows.
+template <class Count>
+void fill_block(float* out, ptrdiff_t row_stride, int64_t row_count, Count column_count, float_vector values,
+                bool accumulates) {
+  constexpr ptrdiff_t prefetch_distance = 2048;          // in floats; reaches into the next planes
+  constexpr int for_writing = 1;
+  for (int64_t y = 0; y < row_count; ++y, out += row_stride) {
+    __builtin_prefetch(out + prefetch_distance, for_writing);
+    float_vector old_values(0.0f);
+    if (accumulates) old_values = bounded_row<f32>{out, 0, column_count, 0}.template load<float_vector>(0);
+    store_first_lanes<f32>(out, old_values + values, column_count);
   }
-  fill_rows_until(height, nullptr);
+}
+
+// Writes the values of a row of windows to some rows of the plane. If `window_values` is null, the rows are in no
+// window, and get 0.
+void fill_rows(const pool_window_broadcast& args, int64_t begin, int64_t end, const float* window_values) {
+  if (begin >= end) return;
+  const int64_t width = args.x_axis.in_size;
+  const float_vector factor(args.factor);
+  const auto fill_columns = [=, row_stride = args.row_stride, windows_by_block = args.windows_by_block,
+                             accumulates = args.accumulates, first_row = args.out_plane + begin * args.row_stride](
+                                int64_t column, auto column_count) {
+    float_vector values(0.0f);
+    if (window_values)
+      values = load_window_values(window_values, windows_by_block[column / floats_per_vector]) * factor;
+    fill_block(first_row + column, row_stride, end - begin, column_count, values, accumulates);
+  };
+  int64_t column = 0;
+  for (; width - column >= floats_per_vector; column += floats_per_vector)
+    fill_columns(column, std::integral_constant<int64_t, floats_per_vector>{});
+  if (column < width) fill_columns(column, width - column);
+}
+
+void broadcast_window_values(const pool_window_broadcast& args) {
+  const window_axis& y_axis = args.y_axis;
+  const int64_t height = y_axis.in_size;
+  int64_t next_row = 0;
+  for (int64_t output_row = 0; output_row < y_axis.out_size; ++output_row) {
+    const int64_t window_begin = output_row * y_axis.step - y_axis.padding_before;
+    const int64_t begin = std::clamp(window_begin, next_row, height);
+    const int64_t end = std::clamp(window_begin + y_axis.window_size, begin, height);
+    fill_rows(args, next_row, begin, nullptr);
+    fill_rows(args, begin, end, args.window_values + output_row * args.x_axis.out_size);
+    next_row = end;
+  }
+  fill_rows(args, next_row, height, nullptr);
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 // (`window_values`) of all windows that contain it.
 //
 //   const sum_gradient gradient(y_axis, x_axis);
-//   gradient.distribute_window_values(window_values, factor, plane, row_stride, accumulates, rounds_to_bf16);
+//   gradient.distribute_window_values(window_values, plane, row_stride, {.factor = 0.25f});
 #pragma once
 
 #include "kernels/pooling/pooling_kernels.h"
@@ -17,14 +17,22 @@ class sum_gradient {
   // at which a window that contains the element could begin, but none does.
   sum_gradient(const window_axis& y_axis, const window_axis& x_axis, float gap_value = 0);
 
-  // Adds the value of each window, multiplied by `factor`, to all elements of the window, in the order of the windows.
-  // - window_values: row-major; up to `floats_per_vector` more values are read
-  // - accumulates: adds to the old elements of the plane instead of 0
-  // - rounds_to_bf16: rounds to bf16 after each addition
-  void distribute_window_values(const float* window_values, float factor, float* plane, ptrdiff_t row_stride,
-                                bool accumulates, bool rounds_to_bf16) const;
+  struct options {
+    float factor = 1;                    // multiplies all window values
+    bool accumulates = false;            // adds to the old elements of the plane instead of 0
+    bool rounds_to_bf16 = false;         // rounds to bf16 after each addition
+  };
+  // Adds the value of each window to all elements of the window, in the order of the windows. `window_values` is
+  // row-major, and up to `floats_per_vector` more values are read.
+  void distribute_window_values(const float* window_values, float* plane, ptrdiff_t row_stride,
+                                const options& options) const;
+  void distribute_window_values(const float* window_values, float* plane, ptrdiff_t row_stride) const {
+    distribute_window_values(window_values, plane, row_stride, options{});
+  }
 
  private:
+  void add_overlapping_windows(const float* window_values, float* plane, ptrdiff_t row_stride,
+                               const options& options) const;
   void add_windows_to_row(float* row, const float* dilated_values, bool rounds_to_bf16) const;
 
   const window_axis y_axis_, x_axis_;

@@ -33,9 +33,9 @@ struct pooling_function {
   pool_order order;
   pool_index_use index_use;
   pool_gradient_rule gradient_rule;
-  // The name of the operator in models, or an empty text, and its kernel ids for images and for volumes.
-  std::string_view name = {};
-  PoolingKernel kernel_ids[2] = {};
+  std::string_view name = {};            // name of the operator in models; empty: models can't use the function
+  PoolingKernel image_kernel = {};       // kernel id for one or two spatial dimensions
+  PoolingKernel volume_kernel = {};      // kernel id for three; 0: not supported
   bool stores_pad_mode = false;          // writes the padding mode to the serialized graph even if all sizes are static
   const char* pad_message = "Unsupported pad type '";
 
@@ -44,17 +44,17 @@ struct pooling_function {
 
 inline constexpr pooling_function pooling_functions[] = {
     {VELTPoolingFunctionMax, "-max", pool_reduction::maximum, pool_divisor::none, pool_order::row_by_row,
-     pool_index_use::writes, pool_gradient_rule::assign_to_maximum, "max_pool", {KERNEL_MAXPOOL, KERNEL_3D_MAXPOOL},
+     pool_index_use::writes, pool_gradient_rule::assign_to_maximum, "max_pool", KERNEL_MAXPOOL, KERNEL_3D_MAXPOOL,
      true},
     {VELTPoolingFunctionAvgI, "-avgI", pool_reduction::average, pool_divisor::window_size, pool_order::column_by_column,
-     pool_index_use::none, pool_gradient_rule::split_equally, "avg_pool", {KERNEL_AVGPOOL, KERNEL_3D_AVGPOOL},
+     pool_index_use::none, pool_gradient_rule::split_equally, "avg_pool", KERNEL_AVGPOOL, KERNEL_3D_AVGPOOL,
      false, "Unsupported avg_pool pad type '"},
     {VELTPoolingFunctionAvgE, "-avgE", pool_reduction::average, pool_divisor::taps_in_input_or_one,
      pool_order::row_by_row, pool_index_use::none, pool_gradient_rule::split_equally},
     {VELTPoolingFunctionUnMax, "-unmax", {}, pool_divisor::none, pool_order::row_by_row, pool_index_use::reads,
      pool_gradient_rule::scatter_by_index},
     {VELTPoolingFunctionL2, "-avgE", pool_reduction::l2, pool_divisor::none, pool_order::column_by_column,
-     pool_index_use::none, pool_gradient_rule::scale_by_value, "l2_pool", {KERNEL_L2POOL}},
+     pool_index_use::none, pool_gradient_rule::scale_by_value, "l2_pool", KERNEL_L2POOL},
 };
 
 // Returns the table entry of a function, or null if layers of the C interface can't compute it.

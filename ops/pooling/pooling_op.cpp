@@ -12,6 +12,7 @@ namespace velt::graph_compiler::op {
 pool::pool(const std::string& name) : function(*std::ranges::find(pooling_functions, name, &pooling_function::name)) {}
 
 std::string pool::to_string() const {
+  // The text has only the first two spatial dimensions.
   return output("output")->name() + " = " + std::string(function.name) + "(" + input("input")->name() +
          ", kernel_size=" + format_list(std::span(kernel_sizes).first(2)) +
          ", kernel_stride=" + format_list(std::span(strides).first(2)) +
@@ -19,7 +20,8 @@ std::string pool::to_string() const {
 }
 
 int pool::validate() {
-  const Tensor *in = input("input"), *out = output("output");
+  const Tensor* in = input("input");
+  const Tensor* out = output("output");
   const VELTDataType type = out->data_type;
   if (in->data_type != type || !can_pool(type, type))
     return reject(*this, unsupported, "pool op only supports fp32, fp16");
@@ -33,15 +35,19 @@ int pool::validate() {
   return check_inferred_shape(*this, error_text, inferred_shape, *out);
 }
 
+// Adds the scratch tensor that graphs contain for small windows.
 int pool::finalize_kernel(TargetUnit) {
-  const Tensor *in = input("input"), *out = output("output");
+  const Tensor* in = input("input");
+  const Tensor* out = output("output");
   if (in->rank() != 4) return 0;
-  const bool is_dynamic = in->has_dynamic_shape() || out->has_dynamic_shape();
-  const int64_t bytes = is_dynamic
-                            ? IR::dynamic_size
-                            : pooling_scratch_bytes(out->data_type, out->shape[3], {kernel_sizes[0], kernel_sizes[1]},
-                                                    {strides[0], strides[1]});
-  if (bytes) set_output("scratch", add_scratch_tensor(*owner, "scratch(for:" + out->name() + ")", bytes));
+  int64_t scratch_bytes = IR::dynamic_size;
+  if (!in->has_dynamic_shape() && !out->has_dynamic_shape()) {
+    const int64_t width = out->shape[3];
+    scratch_bytes = pooling_scratch_bytes(out->data_type, width, {kernel_sizes[0], kernel_sizes[1]},
+                                          {strides[0], strides[1]});
+  }
+  if (scratch_bytes != 0)
+    set_output("scratch", add_scratch_tensor(*owner, "scratch(for:" + out->name() + ")", scratch_bytes));
   return 0;
 }
 
@@ -52,15 +58,16 @@ template <size_t N> int pool::emit_pool(IR::gen::Builder& builder, const TensorM
   std::copy_n(pads, 2 * N, record.pads);
   record.ceil_mode = ceil_mode;
   record.include_padding = include_padding;
-  const size_list& in_shape = input("input")->shape;
   // The padding mode is needed at run time in two cases: a size is dynamic, so that the padding isn't known yet, or a
   // size is 0, so that the window wouldn't fit with explicit padding.
-  const bool needs_pad_mode = std::any_of(in_shape.begin() + 2, in_shape.end(), [](int64_t size) { return size <= 0; });
-  record.pad_mode = function.stores_pad_mode || needs_pad_mode ? pad_mode : 0;
+  const size_list& in_shape = input("input")->shape;
+  const auto spatial_sizes = std::span(in_shape).subspan(2);
+  const bool needs_pad_mode = std::ranges::any_of(spatial_sizes, [](int64_t size) { return size <= 0; });
+  record.pad_mode = function.stores_pad_mode || needs_pad_mode ? pad_mode : uint8_t{explicit_padding};
   record.single_thread = has_single_thread_option(*this);
   record.minimum_compute_type = compute_type;
-  return emit_kernel_call(builder, *this, ir_tensors, function.kernel_ids[N == 3], record, {"output", "scratch?"},
-                          {"input"});
+  const PoolingKernel kernel_id = N == 3 ? function.volume_kernel : function.image_kernel;
+  return emit_kernel_call(builder, *this, ir_tensors, kernel_id, record, {"output", "scratch?"}, {"input"});
 }
 
 int pool::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {

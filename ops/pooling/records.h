@@ -32,15 +32,18 @@ static_assert(sizeof(velt_graph_pool_params) == 72 && sizeof(velt_graph_pool3d_p
 bool is_valid_operation(const velt_graph_pool_params& params, const Operands& operands);
 bool is_valid_operation(const velt_graph_pool3d_params& params, const Operands& operands);
 
-// Returns the size in bytes of the scratch tensor that graphs contain for small square windows. `width` is the number
-// of outputs in a row.
+// Returns the size in bytes of the scratch tensor that graphs contain for small windows: square ones of 2 to 4 rows, at
+// steps of 1 and 2. Returns 0 for other windows, which have no such tensor. `width` is the number of outputs in a row.
 constexpr int64_t pooling_scratch_bytes(VELTDataType type, int64_t width, const uint64_t (&window)[2],
                                         const uint64_t (&step)[2]) {
+  const uint64_t window_size = window[0], window_step = step[0];
+  const bool is_square = window[1] == window_size && step[1] == window_step;
+  const bool is_small = window_size >= 2 && window_size <= 4 && window_step >= 1 && window_step <= 2;
+  if (!is_square || !is_small || width < 8) return 0;
+  // for each window size from 2 on, the number of scratch rows at steps of 1 and 2
   constexpr int64_t scratch_row_counts[3][2] = {{4, 2}, {6, 4}, {8, 8}};
-  const bool has_small_square_window =
-      window[0] == window[1] && step[0] == step[1] && window[0] >= 2 && window[0] <= 4 && step[0] >= 1 && step[0] <= 2;
-  if (!has_small_square_window || width < 8) return 0;
-  return scratch_row_counts[window[0] - 2][step[0] - 1] * width * (type == VELTDataTypeFloat16 ? 2 : 8);
+  const int64_t bytes_per_output = type == VELTDataTypeFloat16 ? 2 : 8;
+  return scratch_row_counts[window_size - 2][window_step - 1] * width * bytes_per_output;
 }
 
 }  // namespace velt

@@ -4,10 +4,20 @@
 #include "kernels/pooling/pooling.h"
 #include "kernels/pooling/sum_gradient.h"
 
+#include <functional>
 #include <optional>
 #include <vector>
 
 namespace velt {
+
+// Returns how many elements are contiguous in each run if some planes are split into runs that are as long as possible.
+static size_t find_packed_run_length(const VELTNDArrayDescriptor& image, size_t plane_count) {
+  const size_t width = image.size[0], plane_size = width * image.size[1];
+  if (image.stride[0] != 1) return 1;
+  if (image.stride[1] != width) return width;
+  if (image.stride[2] != plane_size) return plane_size;
+  return plane_count * plane_size;
+}
 
 // Splits some planes into contiguous runs of elements, which are as long as possible. Calls process_run(first_element,
 // offset, run_length) for each run:
@@ -15,92 +25,85 @@ namespace velt {
 // - offset: offset of this element in memory
 template <class F>
 static void for_each_packed_run(const VELTNDArrayDescriptor& image, size_t plane_count, F&& process_run) {
-  const size_t width = image.size[0], plane_size = width * image.size[1],
-               element_count = plane_count * plane_size;
-  const bool has_packed_rows = image.stride[0] == 1, has_packed_planes = has_packed_rows && image.stride[1] == width;
-  const size_t run_length = has_packed_planes && image.stride[2] == plane_size ? element_count
-                            : has_packed_planes                                ? plane_size
-                            : has_packed_rows                                  ? width
-                                                                               : 1;
-  for (size_t first_element = 0; first_element < element_count; first_element += run_length)
-    process_run(first_element,
-                first_element / plane_size * image.stride[2] + first_element % plane_size / width * image.stride[1] +
-                    first_element % width * image.stride[0],
-                run_length);
+  const size_t width = image.size[0], plane_size = width * image.size[1];
+  const size_t run_length = find_packed_run_length(image, plane_count);
+  for (size_t first_element = 0; first_element < plane_count * plane_size; first_element += run_length) {
+    const size_t plane = first_element / plane_size, position_in_plane = first_element % plane_size;
+    const size_t row = position_in_plane / width, column = position_in_plane % width;
+    const size_t offset = plane * image.stride[2] + row * image.stride[1] + column * image.stride[0];
+    process_run(first_element, offset, run_length);
+  }
 }
 
-void image_batch::read_planes(size_t batch_item, size_t channel, float* out, size_t plane_count) const {
+void image_batch::read_planes(size_t batch_item, size_t first_channel, float* out, size_t plane_count) const {
   const element_conversion to_fp32(type, VELTDataTypeFloat32);
-  for_each_packed_run(shape, plane_count,
-                      [&, in = plane_ptr(batch_item, channel)](size_t first_element, size_t offset, size_t run_length) {
-                        to_fp32.convert(run_length, element_ptr(in, type, offset), out + first_element);
-                      });
+  const std::byte* const in = plane_ptr(batch_item, first_channel);
+  for_each_packed_run(shape, plane_count, [&](size_t first_element, size_t offset, size_t run_length) {
+    to_fp32.convert(run_length, element_ptr(in, type, offset), out + first_element);
+  });
 }
 void image_batch::write_plane(size_t batch_item, size_t channel, const float* in) const {
-  for_each_packed_run(
-      shape, 1, [&, out = plane_ptr(batch_item, channel)](size_t first_element, size_t offset, size_t run_length) {
-        convert_elements(run_length, VELTDataTypeFloat32, in + first_element, type, element_ptr(out, type, offset));
-      });
+  constexpr size_t plane_count = 1;
+  std::byte* const out = plane_ptr(batch_item, channel);
+  for_each_packed_run(shape, plane_count, [&](size_t first_element, size_t offset, size_t run_length) {
+    convert_elements(run_length, VELTDataTypeFloat32, in + first_element, type, element_ptr(out, type, offset));
+  });
 }
 
 namespace {
 
-// The gradients of one plane, in fp32. The output's gradient is contiguous and followed by at least `floats_per_vector`
-// readable floats. Kernels add their results to the input's gradient.
+// --- Iteration over planes -------------------------------------------------------------------------------------------
+
+// The gradients of one plane, in fp32. Functions add their results to the input's gradient.
 struct plane_deltas {
   size_t batch_item, channel;
-  const float* out_delta;
-  float* in_delta;
+  const float* out_delta;                // contiguous, and followed by at least `floats_per_vector` readable floats
+  float* in_delta;                       // rows have a stride of plane_delta_loop::in_delta_row_stride
 };
+
+// Some adjacent planes of one batch item.
+struct plane_group { size_t batch_item, first_channel, plane_count; };
+
+// Changes the output's gradient of some planes before it is distributed to the input. The planes are contiguous.
+using out_delta_transform = std::function<void(const plane_group& planes, float* out_deltas)>;
 
 // Iterates over the planes of a pool's gradient. Writes the gradient of the input directly to the caller's memory if it
 // is fp32, and otherwise to a buffer, which is then converted to the type of the gradient.
 class plane_delta_loop {
  public:
+  // `scratch` has a float for each element of an input plane. If it is null, the loop allocates memory.
   plane_delta_loop(const pool_gradient& gradient, range planes, float* scratch)
       : args(gradient),
         in_delta_row_stride(writes_directly() ? args.in_delta.shape.stride[1] : args.in_delta.shape.size[0]),
-        planes_(planes),
-        allocated_buffer_(writes_directly() || scratch ? 0 : args.in_delta.shape.size[0] * args.in_delta.shape.size[1]),
-        buffer_(scratch ? scratch : allocated_buffer_.data()) {}
+        planes_(planes), in_delta_buffer_(scratch) {
+    if (writes_directly() || scratch) return;
+    allocated_buffer_.resize(args.in_delta.shape.size[0] * args.in_delta.shape.size[1]);
+    in_delta_buffer_ = allocated_buffer_.data();
+  }
 
-  // Calls process_plane(plane) for each plane.
-  // - transform_out_deltas: null, or a function that may change the output's gradient first. Its parameters, for
-  //   several adjacent planes, are (batch_item, first_channel, count, out_delta).
-  // - overwrites_in_delta: whether process_plane initializes the gradient of the input. Otherwise, it is initialized
-  //   with the old gradient if the layer accumulates gradients, and else with 0.
-  template <class Transform, class F>
-  void for_each_plane(bool overwrites_in_delta, Transform transform_out_deltas, F&& process_plane) const {
-    constexpr bool has_transform = !std::is_null_pointer_v<Transform>;
-    const VELTNDArrayDescriptor &in = args.in_delta.shape, &out = args.out_delta.shape;
-    const size_t window_count = out.size[0] * out.size[1], max_planes = std::max<size_t>(1, 1024 / window_count);
-    const bool can_read_directly = !has_transform && args.out_delta.type == VELTDataTypeFloat32 && out.stride[0] == 1 &&
-                                   out.stride[1] == out.size[0] && args.out_delta.data != args.in_delta.data;
-    std::vector<float> out_deltas(window_count * max_planes + floats_per_vector);
-    for (size_t i = planes_.begin, count = 0; i < planes_.end; i += count) {
-      const size_t batch_item = i / in.size[2], first_channel = i % in.size[2];
-      count = std::min({max_planes, planes_.end - i, in.size[2] - first_channel});
-      // The output's gradient is read without a copy if at least `floats_per_vector` elements follow it in memory.
-      const bool reads_directly =
-          can_read_directly && (in.size[2] - first_channel - count) * out.stride[2] >= floats_per_vector;
-      if (!reads_directly) args.out_delta.read_planes(batch_item, first_channel, out_deltas.data(), count);
-      if constexpr (has_transform) transform_out_deltas(batch_item, first_channel, count, out_deltas.data());
-      for (size_t channel = first_channel; channel < first_channel + count; ++channel) {
-        float* const in_delta =
-            writes_directly() ? reinterpret_cast<float*>(args.in_delta.plane_ptr(batch_item, channel)) : buffer_;
-        if (!overwrites_in_delta && !args.accumulates)
-          for (size_t y = 0; y < in.size[1]; ++y) std::fill_n(in_delta + y * in_delta_row_stride, in.size[0], 0.0f);
-        if (args.accumulates && !writes_directly()) args.in_delta.read_planes(batch_item, channel, in_delta);
-        process_plane(plane_deltas{batch_item, channel,
-                                   reads_directly
-                                       ? reinterpret_cast<const float*>(args.out_delta.plane_ptr(batch_item, channel))
-                                       : &out_deltas[(channel - first_channel) * window_count],
-                                   in_delta});
-        if (!writes_directly()) args.in_delta.write_plane(batch_item, channel, in_delta);
-      }
+  // Calls process_plane(plane) for each plane. The gradient of the input then has its old values if the layer
+  // accumulates gradients, and else undefined values.
+  template <class F> void for_each_plane(F&& process_plane, const out_delta_transform& transform = {}) const {
+    constexpr size_t max_group_elements = 1024;
+    const size_t channels = args.in_delta.shape.size[2];
+    const size_t max_group_size = std::max<size_t>(1, max_group_elements / outputs_per_plane());
+    std::vector<float> out_delta_buffer(outputs_per_plane() * max_group_size + floats_per_vector);
+    for (size_t plane = planes_.begin; plane < planes_.end;) {
+      const size_t first_channel = plane % channels;
+      const size_t plane_count = std::min({max_group_size, planes_.end - plane, channels - first_channel});
+      const plane_group group{.batch_item = plane / channels, .first_channel = first_channel,
+                              .plane_count = plane_count};
+      process_group(group, out_delta_buffer.data(), transform, process_plane);
+      plane += plane_count;
     }
   }
-  template <class F> void for_each_plane(F&& process_plane) const { for_each_plane(false, nullptr, process_plane); }
+
+  // Sets the gradient of the input to 0, unless the layer accumulates gradients.
+  void initialize_in_delta(const plane_deltas& plane) const {
+    if (args.accumulates) return;
+    const size_t width = args.in_delta.shape.size[0], height = args.in_delta.shape.size[1];
+    for (size_t y = 0; y < height; ++y) std::fill_n(plane.in_delta + y * in_delta_row_stride, width, 0.0f);
+  }
   void add_and_round(float& sum, float value) const {
     sum += value;
     if (args.rounds_to_bf16) sum = to_float(to_bf16(sum));
@@ -110,62 +113,113 @@ class plane_delta_loop {
   const size_t in_delta_row_stride;      // row stride of plane_deltas::in_delta
 
  private:
+  size_t outputs_per_plane() const { return args.out_delta.shape.size[0] * args.out_delta.shape.size[1]; }
   bool writes_directly() const {
     return args.in_delta.type == VELTDataTypeFloat32 && args.in_delta.shape.stride[0] == 1;
   }
 
+  // Whether the output's gradient of these planes can be read without a copy. It then has to be in the format of
+  // `plane_deltas`, and must not be overwritten by the gradient of the input.
+  bool can_read_directly(const plane_group& group) const {
+    const VELTNDArrayDescriptor& shape = args.out_delta.shape;
+    const bool is_packed = shape.stride[0] == 1 && shape.stride[1] == shape.size[0];
+    const bool is_in_place = args.out_delta.data == args.in_delta.data;
+    const size_t planes_after_group = shape.size[2] - group.first_channel - group.plane_count;
+    const bool is_followed_by_floats = planes_after_group * shape.stride[2] >= floats_per_vector;
+    return args.out_delta.type == VELTDataTypeFloat32 && is_packed && !is_in_place && is_followed_by_floats;
+  }
+
+  template <class F>
+  void process_group(const plane_group& group, float* out_delta_buffer, const out_delta_transform& transform,
+                     F&& process_plane) const {
+    const bool reads_directly = !transform && can_read_directly(group);
+    if (!reads_directly)
+      args.out_delta.read_planes(group.batch_item, group.first_channel, out_delta_buffer, group.plane_count);
+    if (transform) transform(group, out_delta_buffer);
+    for (size_t i = 0; i < group.plane_count; ++i) {
+      plane_deltas plane{.batch_item = group.batch_item, .channel = group.first_channel + i,
+                         .out_delta = out_delta_buffer + i * outputs_per_plane(), .in_delta = in_delta_buffer_};
+      if (reads_directly)
+        plane.out_delta = reinterpret_cast<const float*>(args.out_delta.plane_ptr(plane.batch_item, plane.channel));
+      if (writes_directly())
+        plane.in_delta = reinterpret_cast<float*>(args.in_delta.plane_ptr(plane.batch_item, plane.channel));
+      else if (args.accumulates) args.in_delta.read_planes(plane.batch_item, plane.channel, plane.in_delta);
+      process_plane(plane);
+      if (!writes_directly()) args.in_delta.write_plane(plane.batch_item, plane.channel, plane.in_delta);
+    }
+  }
+
   const range planes_;
   std::vector<float> allocated_buffer_;
-  float* const buffer_;
+  float* in_delta_buffer_;               // one plane; unused if the gradient is written directly
 };
+
+// --- Maxima and unpooling --------------------------------------------------------------------------------------------
 
 // Adds the gradient of each maximum to the first element of the window that is equal to it. NaNs get no gradient.
 void add_deltas_to_maxima(const plane_delta_loop& loop) {
   const pooling_filter& filter = loop.args.filter;
   const image_batch& in = loop.args.in;
-  const auto row_stride = ptrdiff_t(in.shape.stride[1]), column_stride = ptrdiff_t(in.shape.stride[0]);
   const auto outputs_per_row = static_cast<size_t>(filter.x_axis.out_size);
   std::vector<float> maxima(outputs_per_row);
   std::vector<int64_t> max_offsets(outputs_per_row);
   loop.for_each_plane([&](const plane_deltas& plane) {
-    const std::byte* const in_plane = in.plane_ptr(plane.batch_item, plane.channel);
+    loop.initialize_in_delta(plane);
     const float* out_delta = plane.out_delta;
     for (int64_t y = 0; y < filter.y_axis.out_size; ++y, out_delta += outputs_per_row) {
-      find_argmax(in.type, {in_plane, row_stride, column_stride, filter.y_axis, filter.x_axis, y, maxima.data(),
-                            max_offsets.data(), ptrdiff_t(loop.in_delta_row_stride), 1});
-      for (size_t i = 0; i < outputs_per_row; ++i)
-        if (max_offsets[i] >= 0) loop.add_and_round(plane.in_delta[max_offsets[i]], out_delta[i]);
+      find_argmax(in.type, {.in = in.plane_ptr(plane.batch_item, plane.channel),
+                            .in_row_stride = ptrdiff_t(in.shape.stride[1]),
+                            .in_column_stride = ptrdiff_t(in.shape.stride[0]),
+                            .y_axis = filter.y_axis, .x_axis = filter.x_axis, .output_row = y,
+                            .maxima = maxima.data(), .max_offsets = max_offsets.data(),
+                            .row_stride = ptrdiff_t(loop.in_delta_row_stride), .column_stride = 1});
+      for (size_t x = 0; x < outputs_per_row; ++x)
+        if (max_offsets[x] >= 0) loop.add_and_round(plane.in_delta[max_offsets[x]], out_delta[x]);
     }
   });
 }
 
-// Adds the gradient of the output to that of the input, at the positions that the layer's indices refer to.
-// - Max pooling (scatters_to_input): each output element has an index, the position of its maximum in the input. The
-//   gradient of the output element is added there.
-// - Unpooling: each input element has an index, the position in the output to which it was copied. The gradient at this
-//   position is added to that of the input element.
-void add_deltas_by_index(const plane_delta_loop& loop, bool scatters_to_input) {
+// Adds the gradient of each maximum to the element that the maximum's index refers to.
+void add_deltas_to_indexed_elements(const plane_delta_loop& loop) {
   const VELTNDArrayDescriptor &in = loop.args.filter.layer.i_desc, &out = loop.args.filter.layer.o_desc;
-  const size_t width = out.size[0];
+  const indexed_plane in_plane(in, loop.in_delta_row_stride);
   loop.for_each_plane([&](const plane_deltas& plane) {
+    loop.initialize_in_delta(plane);
     loop.args.indices.for_each_indexed_element(
-        plane.batch_item, plane.channel, scatters_to_input ? out : in, scatters_to_input ? in : out,
-        scatters_to_input ? loop.in_delta_row_stride : width, [&](size_t y, size_t x, size_t target_offset) {
-          if (scatters_to_input) loop.add_and_round(plane.in_delta[target_offset], plane.out_delta[y * width + x]);
-          else loop.add_and_round(plane.in_delta[y * loop.in_delta_row_stride + x], plane.out_delta[target_offset]);
+        plane.batch_item, plane.channel, out, in_plane, [&](size_t y, size_t x, size_t in_offset) {
+          loop.add_and_round(plane.in_delta[in_offset], plane.out_delta[y * out.size[0] + x]);
         });
   });
+}
+
+// Computes the gradient of unpooling. The index of each input element refers to the output element that the input
+// element was copied to. Adds the gradient of the output element to that of the input element.
+void add_deltas_of_unpooled_elements(const plane_delta_loop& loop) {
+  const VELTNDArrayDescriptor &in = loop.args.filter.layer.i_desc, &out = loop.args.filter.layer.o_desc;
+  const indexed_plane out_plane(out, out.size[0]);
+  loop.for_each_plane([&](const plane_deltas& plane) {
+    loop.initialize_in_delta(plane);
+    loop.args.indices.for_each_indexed_element(
+        plane.batch_item, plane.channel, in, out_plane, [&](size_t y, size_t x, size_t out_offset) {
+          loop.add_and_round(plane.in_delta[y * loop.in_delta_row_stride + x], plane.out_delta[out_offset]);
+        });
+  });
+}
+
+// --- Averages --------------------------------------------------------------------------------------------------------
+
+// Whether all windows end within the padded input.
+bool are_windows_inside_padding(const window_axis& axis, uint64_t padded_size) {
+  return (axis.out_size - 1) * axis.step + axis.window_size <= static_cast<int64_t>(padded_size);
 }
 
 // Returns the factor by which the sum of a window is multiplied to get the average. Returns nullopt if the factor isn't
 // the same for all windows.
 std::optional<float> find_uniform_factor(const pooling_filter& filter) {
-  const auto is_last_window_inside = [](const window_axis& axis, uint64_t padded_size) {
-    return (axis.out_size - 1) * axis.step + axis.window_size <= static_cast<int64_t>(padded_size);
-  };
-  if (!filter.function->includes_padding() || (filter.has_long_windows() && filter.has_padding()) ||
-      !is_last_window_inside(filter.x_axis, filter.padded_width) ||
-      !is_last_window_inside(filter.y_axis, filter.padded_height))
+  if (!filter.function->includes_padding()) return std::nullopt;
+  if (filter.has_long_windows() && filter.has_padding()) return std::nullopt;
+  if (!are_windows_inside_padding(filter.x_axis, filter.padded_width) ||
+      !are_windows_inside_padding(filter.y_axis, filter.padded_height))
     return std::nullopt;
   return 1.0f / static_cast<float>(filter.x_axis.window_size * filter.y_axis.window_size);
 }
@@ -173,60 +227,96 @@ std::optional<float> find_uniform_factor(const pooling_filter& filter) {
 // Computes the gradient of averages: each element of a window gets the same fraction of the window's gradient.
 void add_average_pooling_gradients(const plane_delta_loop& loop) {
   const pool_gradient& args = loop.args;
+  const pooling_filter& filter = args.filter;
   // A single column may be processed as a row, but must get the same bits as if it were processed as a column. Adding
   // -0 where no window begins never changes a value, whereas adding 0 would change -0.
-  const sum_gradient distributor(args.filter.y_axis, args.filter.x_axis, args.filter.is_transposed ? -0.0f : 0.0f);
-  const std::optional<float> uniform_factor = find_uniform_factor(args.filter);
+  const float gap_value = filter.is_transposed ? -0.0f : 0.0f;
+  const sum_gradient distributor(filter.y_axis, filter.x_axis, gap_value);
+  const std::optional<float> uniform_factor = find_uniform_factor(filter);
   const auto distribute_deltas = [&](const plane_deltas& plane) {
-    distributor.distribute_window_values(plane.out_delta, uniform_factor.value_or(1), plane.in_delta,
-                                         ptrdiff_t(loop.in_delta_row_stride), args.accumulates, args.rounds_to_bf16);
+    distributor.distribute_window_values(
+        plane.out_delta, plane.in_delta, ptrdiff_t(loop.in_delta_row_stride),
+        {.factor = uniform_factor.value_or(1), .accumulates = args.accumulates, .rounds_to_bf16 = args.rounds_to_bf16});
   };
-  const auto divide_by_window_sizes = [&](size_t, size_t, size_t count, float* out_delta_row) {
-    const int64_t outputs_per_column = args.filter.y_axis.out_size;
-    for (int64_t i = 0; i < int64_t(count) * outputs_per_column; ++i, out_delta_row += args.filter.x_axis.out_size)
-      args.filter.convert_sums_to_averages(out_delta_row, i % outputs_per_column);
-  };
-  if (uniform_factor) loop.for_each_plane(!args.accumulates, nullptr, distribute_deltas);
-  else loop.for_each_plane(!args.accumulates, divide_by_window_sizes, distribute_deltas);
+  if (uniform_factor) return loop.for_each_plane(distribute_deltas);
+  loop.for_each_plane(distribute_deltas, [&](const plane_group& planes, float* out_delta_row) {
+    for (size_t plane = 0; plane < planes.plane_count; ++plane)
+      for (int64_t y = 0; y < filter.y_axis.out_size; ++y, out_delta_row += filter.x_axis.out_size)
+        filter.convert_sums_to_averages(out_delta_row, y);
+  });
 }
+
+// --- L2 norms --------------------------------------------------------------------------------------------------------
 
 // Computes the gradient of L2 norms. The derivative of the norm with respect to an element is the element divided by
 // the norm, or 0 if the norm is 0.
-void add_norm_gradients(const plane_delta_loop& loop) {
-  const pool_gradient& args = loop.args;
-  const window_axis &y_axis = args.filter.y_axis, &x_axis = args.filter.x_axis;
-  const auto width = static_cast<size_t>(x_axis.in_size), height = static_cast<size_t>(y_axis.in_size),
-             window_count = static_cast<size_t>(x_axis.out_size * y_axis.out_size);
-  const pooling norm{
-      .reduction = pool_reduction::l2, .order = pool_order::column_by_column, .y_axis = y_axis, .x_axis = x_axis};
-  const pooling_plan norm_plan(norm, args.in.type, VELTDataTypeFloat32, make_pool_strides(args.in.shape),
-                               {0, ptrdiff_t(x_axis.out_size), 1, ptrdiff_t(window_count)},
-                               args.filter.first_algorithm());
-  const sum_gradient distributor(y_axis, x_axis);
-  std::vector<float> norms, delta_sums(width * height), elements(width * height);
-  // Finds the elements that are in no window. They get 0, even if they are NaN or infinite.
-  distributor.distribute_window_values(std::vector<float>(window_count + floats_per_vector, 1.0f).data(), 1,
-                                       delta_sums.data(), x_axis.in_size, false, false);
-  std::vector<size_t> elements_outside_windows;
-  for (size_t i = 0; i < delta_sums.size(); ++i)
-    if (delta_sums[i] == 0) elements_outside_windows.push_back(i);
-  const auto divide_by_norms = [&](size_t batch_item, size_t channel, size_t count, float* out_delta) {
-    norms.resize(count * window_count);
-    norm_plan.run(args.in.plane_ptr(batch_item, channel), norms.data(), count);
-    for (size_t i = 0; i < norms.size(); ++i) {
-      const float quotient = out_delta[i] / norms[i];
-      out_delta[i] = norms[i] == 0 ? 0 : quotient;
+class norm_gradient {
+ public:
+  explicit norm_gradient(const pool_gradient& args)
+      : args_(args), y_axis_(args.filter.y_axis), x_axis_(args.filter.x_axis), distributor_(y_axis_, x_axis_),
+        norm_plan_({.reduction = pool_reduction::l2, .order = pool_order::column_by_column, .y_axis = y_axis_,
+                    .x_axis = x_axis_},
+                   args.in.type, VELTDataTypeFloat32, make_pool_strides(args.in.shape),
+                   {.row = x_axis_.out_size, .image = x_axis_.out_size * y_axis_.out_size},
+                   args.filter.first_algorithm()),
+        delta_sums_(static_cast<size_t>(x_axis_.in_size * y_axis_.in_size)), elements_(delta_sums_.size()) {
+    find_elements_outside_windows();
+  }
+
+  // Divides the gradient of each output by the norm, which is the output of the forward pass.
+  void divide_by_norms(const plane_group& planes, float* out_deltas) {
+    norms_.resize(planes.plane_count * outputs_per_plane());
+    norm_plan_.run(args_.in.plane_ptr(planes.batch_item, planes.first_channel), norms_.data(), planes.plane_count);
+    for (size_t i = 0; i < norms_.size(); ++i) {
+      const float quotient = out_deltas[i] / norms_[i];
+      out_deltas[i] = norms_[i] == 0 ? 0 : quotient;
     }
-  };
-  loop.for_each_plane(false, divide_by_norms, [&](const plane_deltas& plane) {
-    distributor.distribute_window_values(plane.out_delta, 1, delta_sums.data(), x_axis.in_size, false, false);
-    args.in.read_planes(plane.batch_item, plane.channel, elements.data());
-    for (const size_t i : elements_outside_windows) elements[i] = 0;
+  }
+
+  // Multiplies each element of the input by the sum of the quotients of all windows that contain it. Adds the products
+  // to the gradient of the input.
+  void add_products(const plane_delta_loop& loop, const plane_deltas& plane) {
+    distributor_.distribute_window_values(plane.out_delta, delta_sums_.data(), x_axis_.in_size);
+    args_.in.read_planes(plane.batch_item, plane.channel, elements_.data());
+    for (const size_t i : elements_outside_windows_) elements_[i] = 0;
+    const auto width = static_cast<size_t>(x_axis_.in_size), height = static_cast<size_t>(y_axis_.in_size);
     for (size_t y = 0; y < height; ++y) {
-      float* const in_delta = plane.in_delta + y * loop.in_delta_row_stride;
-      const float *const delta_sum_row = &delta_sums[y * width], *const element_row = &elements[y * width];
-      for (size_t x = 0; x < width; ++x) loop.add_and_round(in_delta[x], delta_sum_row[x] * element_row[x]);
+      float* const in_delta_row = plane.in_delta + y * loop.in_delta_row_stride;
+      const float* const delta_sum_row = &delta_sums_[y * width];
+      const float* const element_row = &elements_[y * width];
+      for (size_t x = 0; x < width; ++x) loop.add_and_round(in_delta_row[x], delta_sum_row[x] * element_row[x]);
     }
+  }
+
+ private:
+  size_t outputs_per_plane() const { return static_cast<size_t>(x_axis_.out_size * y_axis_.out_size); }
+
+  // Finds the elements that are in no window, by counting the windows of each element.
+  void find_elements_outside_windows() {
+    const std::vector<float> ones(outputs_per_plane() + floats_per_vector, 1.0f);
+    std::vector<float>& window_counts = delta_sums_;
+    distributor_.distribute_window_values(ones.data(), window_counts.data(), x_axis_.in_size);
+    for (size_t i = 0; i < window_counts.size(); ++i)
+      if (window_counts[i] == 0) elements_outside_windows_.push_back(i);
+  }
+
+  const pool_gradient& args_;
+  const window_axis &y_axis_, &x_axis_;
+  const sum_gradient distributor_;
+  const pooling_plan norm_plan_;
+  std::vector<size_t> elements_outside_windows_;  // their gradient is 0, even if they are NaN or infinite
+  std::vector<float> norms_;                      // of a group of planes
+  std::vector<float> delta_sums_, elements_;      // of one input plane
+};
+
+void add_norm_gradients(const plane_delta_loop& loop) {
+  norm_gradient gradient(loop.args);
+  const auto process_plane = [&](const plane_deltas& plane) {
+    loop.initialize_in_delta(plane);
+    gradient.add_products(loop, plane);
+  };
+  loop.for_each_plane(process_plane, [&](const plane_group& planes, float* out_deltas) {
+    gradient.divide_by_norms(planes, out_deltas);
   });
 }
 
@@ -239,8 +329,8 @@ void compute_pool_gradient(const pool_gradient& gradient, range planes, float* s
                                                          // gradient
     case pool_gradient_rule::split_equally: return add_average_pooling_gradients(loop);
     case pool_gradient_rule::assign_to_maximum:
-      return gradient.indices.data ? add_deltas_by_index(loop, true) : add_deltas_to_maxima(loop);
-    case pool_gradient_rule::scatter_by_index: return add_deltas_by_index(loop, false);
+      return gradient.indices.data ? add_deltas_to_indexed_elements(loop) : add_deltas_to_maxima(loop);
+    case pool_gradient_rule::scatter_by_index: return add_deltas_of_unpooled_elements(loop);
     case pool_gradient_rule::scale_by_value: return add_norm_gradients(loop);
   }
 }

@@ -18,7 +18,7 @@ struct image_batch {
     return element_ptr(data, type, batch_item * item_stride + channel * shape.stride[2]);
   }
   // read_planes converts adjacent planes to contiguous fp32 values, and write_plane converts such values to a plane.
-  void read_planes(size_t batch_item, size_t channel, float* out, size_t plane_count = 1) const;
+  void read_planes(size_t batch_item, size_t first_channel, float* out, size_t plane_count = 1) const;
   void write_plane(size_t batch_item, size_t channel, const float* in) const;
 };
 

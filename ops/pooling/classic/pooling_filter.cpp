@@ -24,13 +24,23 @@ bool check_image(const VELTNDArrayDescriptor& image, const char* layout_message,
   return true;
 }
 
+// The elements of pooling_layer_parameters::pad.
+enum pad_index { pad_left, pad_right, pad_top, pad_bottom };
+
+// Whether the padding is specified by `padding_x` and `padding_y`, and not by `pad`.
+bool has_symmetric_padding(const pooling_layer_parameters& layer) {
+  return layer.padding_x != 0 || layer.padding_y != 0;
+}
+
 // Moves the padding from `pad` to `padding_x` and `padding_y` if it is symmetric. Replaces steps and dilations of 0 by
 // 1.
 void normalize_parameters(pooling_layer_parameters& layer) {
-  uint64_t(&pads)[4] = layer.pad;
-  if (layer.padding_x == 0 && layer.padding_y == 0 && pads[0] == pads[1] && pads[2] == pads[3]) {
-    layer.padding_x = pads[0], layer.padding_y = pads[2];
-    std::ranges::fill(pads, 0);
+  const bool are_pads_symmetric =
+      layer.pad[pad_left] == layer.pad[pad_right] && layer.pad[pad_top] == layer.pad[pad_bottom];
+  if (!has_symmetric_padding(layer) && are_pads_symmetric) {
+    layer.padding_x = layer.pad[pad_left];
+    layer.padding_y = layer.pad[pad_top];
+    std::ranges::fill(layer.pad, 0);
   }
   for (uint64_t* value : {&layer.stride_x, &layer.stride_y, &layer.dilation_x, &layer.dilation_y})
     *value = std::max<uint64_t>(*value, 1);
@@ -38,8 +48,9 @@ void normalize_parameters(pooling_layer_parameters& layer) {
 
 bool check_images(const pooling_layer_parameters& layer, const pooling_function* function) {
   if (!check_image(layer.i_desc, "VELT Pooling: input must be a 3D array\n",
-                   "VELT Pooling: input descriptor is illegal") ||
-      !check_image(layer.o_desc, "VELT Pooling: output must be a 3D array\n",
+                   "VELT Pooling: input descriptor is illegal"))
+    return false;
+  if (!check_image(layer.o_desc, "VELT Pooling: output must be a 3D array\n",
                    "VELT Pooling: output descriptor is illegal"))
     return false;
   if (layer.i_desc.size[2] != layer.o_desc.size[2])
@@ -51,48 +62,68 @@ bool check_images(const pooling_layer_parameters& layer, const pooling_function*
   if (layer.kernel_width > 16 || layer.kernel_height > 16)
     log_verbose_message("VELT Pooling: optimized code supports kernel width/height up to 16");
   const bool is_dilated = layer.dilation_x > 1 || layer.dilation_y > 1;
-  return !is_dilated || (function && function->index_use != pool_index_use::none) ||
-         report_failure<false>("VELT Pooling: dilation only supported for VELTPoolingFunctionMax/UnMax");
+  const bool supports_dilation = function && function->index_use != pool_index_use::none;
+  if (is_dilated && !supports_dilation)
+    return report_failure<false>("VELT Pooling: dilation only supported for VELTPoolingFunctionMax/UnMax");
+  return true;
 }
 
 text<120> format_padding(const pooling_layer_parameters& layer) {
-  const bool is_symmetric =
-      layer.padding_x || layer.padding_y || !(layer.pad[0] | layer.pad[1] | layer.pad[2] | layer.pad[3]);
-  return is_symmetric ? text<120>("(%zu x %zu)", size_t(layer.padding_x), size_t(layer.padding_y))
-                      : text<120>("(left %zu right %zu up %zu down %zu)", size_t(layer.pad[0]),
-                                  size_t(layer.pad[1]), size_t(layer.pad[2]), size_t(layer.pad[3]));
+  const bool has_no_padding = std::ranges::all_of(layer.pad, [](uint64_t size) { return size == 0; });
+  if (has_symmetric_padding(layer) || has_no_padding)
+    return text<120>("(%zu x %zu)", size_t(layer.padding_x), size_t(layer.padding_y));
+  return text<120>("(left %zu right %zu up %zu down %zu)", size_t(layer.pad[pad_left]), size_t(layer.pad[pad_right]),
+                   size_t(layer.pad[pad_top]), size_t(layer.pad[pad_bottom]));
 }
 
-// Sets the window axes and the padded sizes of a pooling layer. Returns false and logs an error if they are invalid.
-// `original` has the steps that the caller specified, for the message.
-bool set_axes_and_padding(pooling_filter& filter, const pooling_layer_parameters& original) {
-  const pooling_layer_parameters& layer = filter.layer;
-  const bool is_symmetric = layer.padding_x != 0 || layer.padding_y != 0;
-  const uint64_t window_values[] = {layer.kernel_width, layer.kernel_height, layer.stride_x, layer.stride_y,
-                                    layer.dilation_x, layer.dilation_y, layer.padding_x, layer.padding_y,
-                                    layer.pad[0], layer.pad[1], layer.pad[2], layer.pad[3]};
+// Whether all sizes, steps, dilations and paddings of the layer are below `size_limit`.
+bool has_valid_sizes(const pooling_layer_parameters& layer) {
   const auto &in = layer.i_desc.size, &out = layer.o_desc.size;
-  if (std::ranges::any_of(window_values, [](uint64_t x) { return x >= size_limit; }) ||
-      std::max({in[0], in[1], out[0], out[1]}) >= size_limit)
+  const uint64_t largest_value =
+      std::max({in[0], in[1], out[0], out[1], layer.kernel_width, layer.kernel_height, layer.stride_x, layer.stride_y,
+                layer.dilation_x, layer.dilation_y, layer.padding_x, layer.padding_y, std::ranges::max(layer.pad)});
+  return largest_value < size_limit;
+}
+
+// Sets the window axes and the padded sizes of a pooling layer.
+void set_axes_and_padding(pooling_filter& filter) {
+  const pooling_layer_parameters& layer = filter.layer;
+  const auto &in = layer.i_desc.size, &out = layer.o_desc.size;
+  uint64_t left = layer.padding_x, right = left, top = layer.padding_y, bottom = top;
+  if (!has_symmetric_padding(layer)) {
+    left = layer.pad[pad_left];
+    right = layer.pad[pad_right];
+    top = layer.pad[pad_top];
+    bottom = layer.pad[pad_bottom];
+  }
+  filter.padded_width = left + in[0] + right;
+  filter.padded_height = top + in[1] + bottom;
+  filter.x_axis = {.in_size = int64_t(in[0]), .out_size = int64_t(out[0]), .window_size = int64_t(layer.kernel_width),
+                   .step = int64_t(layer.stride_x), .dilation = int64_t(layer.dilation_x),
+                   .padding_before = int64_t(left)};
+  filter.y_axis = {.in_size = int64_t(in[1]), .out_size = int64_t(out[1]), .window_size = int64_t(layer.kernel_height),
+                   .step = int64_t(layer.stride_y), .dilation = int64_t(layer.dilation_y),
+                   .padding_before = int64_t(top)};
+}
+
+// Checks the sizes of the images and windows, and sets those members of the layer that depend on them. Returns false
+// and logs an error if the sizes are invalid. `original` has the steps that the caller specified, for the message.
+bool check_and_set_sizes(pooling_filter& filter, const pooling_layer_parameters& original) {
+  const pooling_layer_parameters& layer = filter.layer;
+  const auto &in = layer.i_desc.size, &out = layer.o_desc.size;
+  if (!has_valid_sizes(layer))
     return report_failure<false>(
         "VELT_POOLING: input size computation wraparound input (%zu x %zu), output (%zu x %zu), stride (%zu x %zu), "
         "padding %s",
         size_t(in[0]), size_t(in[1]), size_t(out[0]), size_t(out[1]), size_t(original.stride_x),
         size_t(original.stride_y), format_padding(layer).c_str());
-  const uint64_t left = is_symmetric ? layer.padding_x : layer.pad[0],
-                 top = is_symmetric ? layer.padding_y : layer.pad[2];
-  filter.padded_width = in[0] + left + (is_symmetric ? left : layer.pad[1]);
-  filter.padded_height = in[1] + top + (is_symmetric ? top : layer.pad[3]);
-  const auto make_axis = [&](size_t k, uint64_t window, uint64_t step, uint64_t dilation, uint64_t padding_before) {
-    return window_axis{int64_t(in[k]), int64_t(out[k]),   int64_t(window),
-                       int64_t(step),  int64_t(dilation), int64_t(padding_before)};
-  };
-  filter.x_axis = make_axis(0, layer.kernel_width, layer.stride_x, layer.dilation_x, left);
-  filter.y_axis = make_axis(1, layer.kernel_height, layer.stride_y, layer.dilation_y, top);
+  set_axes_and_padding(filter);
   if (!filter.function) return report_failure<false>("VELT_POOLING: invalid pooling function");
-  if (filter.function->index_use == pool_index_use::reads) return true;
-  if ((out[0] - 1) * layer.stride_x + 1 > filter.padded_width ||
-      (out[1] - 1) * layer.stride_y + 1 > filter.padded_height)
+  const bool is_unpooling = filter.function->index_use == pool_index_use::reads;
+  if (is_unpooling) return true;
+
+  const uint64_t min_width = (out[0] - 1) * layer.stride_x + 1, min_height = (out[1] - 1) * layer.stride_y + 1;
+  if (min_width > filter.padded_width || min_height > filter.padded_height)
     return report_failure<false>(
         "VELT_POOLING: output(%zu x %zu) is larger than input(%zu x %zu) with padding%s.\n stride (%zu x %zu)\n",
         size_t(out[0]), size_t(out[1]), size_t(in[0]), size_t(in[1]), format_padding(layer).c_str(),
@@ -100,11 +131,13 @@ bool set_axes_and_padding(pooling_filter& filter, const pooling_layer_parameters
   return true;
 }
 
+// Returns true and logs an error if the layer is slow, and the caller has set the flag to refuse slow layers.
 bool rejects_slow_path(const pooling_layer_parameters& layer, VELTFlags flags) {
   if (!(flags & VELTFlagsRefuseSlowPath)) return false;
   if (layer.stride_x > 2) return report_failure<true>("VELT_POOLING: slow path: stride not in {1,2}");
-  return (layer.kernel_width < 2 || layer.kernel_width > 4) &&
-         report_failure<true>("VELT_POOLING: slow path: kernel size not in {2,3,4}");
+  if (layer.kernel_width < 2 || layer.kernel_width > 4)
+    return report_failure<true>("VELT_POOLING: slow path: kernel size not in {2,3,4}");
+  return false;
 }
 
 // Whether the layer adds its bias. Layers with a softmax ignore the bias.
@@ -172,74 +205,99 @@ static float clipped_window_factor(const window_axis& axis, uint64_t padded_size
   return is_clipped ? static_cast<float>(axis.window_size) / static_cast<float>(elements_to_padding_end) : 1.0f;
 }
 
-void pooling_filter::convert_sums_to_averages(float* sums, int64_t row) const {
-  if (!function->includes_padding()) {
-    const auto row_taps = static_cast<float>(taps_in_input(y_axis, row).tap_count);
-    for (int64_t i = 0; i < x_axis.out_size; ++i)
-      sums[i] *= 1.0f / (row_taps * static_cast<float>(taps_in_input(x_axis, i).tap_count));
-    return;
+// Averages that exclude the padding: divides each sum by the number of the window's elements inside the input.
+static void divide_by_taps_in_input(const pooling_filter& filter, float* sums, int64_t row) {
+  const auto row_taps = static_cast<float>(taps_in_input(filter.y_axis, row).tap_count);
+  for (int64_t i = 0; i < filter.x_axis.out_size; ++i) {
+    const auto column_taps = static_cast<float>(taps_in_input(filter.x_axis, i).tap_count);
+    sums[i] *= 1.0f / (row_taps * column_taps);
   }
-  const int64_t window_elements = x_axis.window_size * y_axis.window_size,
-                last_full_start = static_cast<int64_t>(padded_width) - x_axis.window_size;
-  const float factor = 1.0f / static_cast<float>(window_elements),
-              row_factor = clipped_window_factor(y_axis, padded_height, row);
-  if (has_long_windows()) {
-    const int64_t row_taps = taps_in_input(y_axis, row).tap_count;
-    for (int64_t i = 0; i < x_axis.out_size; ++i) {
-      const int64_t taps_inside_input = row_taps * taps_in_input(x_axis, i).tap_count;
-      sums[i] = taps_inside_input == 0                ? 0
-                : taps_inside_input < window_elements ? sums[i] / static_cast<float>(taps_inside_input)
-                                                      : sums[i] * factor;
-    }
-    return;
-  }
-  // The first `full_windows` windows end within the padded row, so they only need the correction for rows.
-  const int64_t full_windows = last_full_start < 0 ? 0 : std::min(x_axis.out_size, last_full_start / x_axis.step + 1);
-  for (int64_t i = 0; i < full_windows; ++i) sums[i] = sums[i] * factor * row_factor;
-  for (int64_t i = full_windows; i < x_axis.out_size; ++i)
-    sums[i] = sums[i] * factor * clipped_window_factor(x_axis, padded_width, i) * row_factor;
 }
 
-pooling_filter* pooling_filter_create(const pooling_layer_parameters* original,
-                                      const filter_parameters* caller_parameters) {
-  if (!original) return report_failure<nullptr>("VELT Pooling: layer parameters is NULL\n");
-  pooling_filter filter{};
-  filter.type = filter_type::pooling;
-  filter.parameters = copy_filter_parameters(caller_parameters);
-  filter.layer = *original;
+// Averages of long windows: also excludes the padding, but rounds differently. The average of no elements is 0.
+static void convert_sums_of_long_windows(const pooling_filter& filter, float* sums, int64_t row) {
+  const int64_t window_elements = filter.x_axis.window_size * filter.y_axis.window_size;
+  const float factor = 1.0f / static_cast<float>(window_elements);
+  const int64_t row_taps = taps_in_input(filter.y_axis, row).tap_count;
+  for (int64_t i = 0; i < filter.x_axis.out_size; ++i) {
+    const int64_t taps = row_taps * taps_in_input(filter.x_axis, i).tap_count;
+    if (taps == window_elements) sums[i] *= factor;
+    else if (taps > 0) sums[i] /= static_cast<float>(taps);
+    else sums[i] = 0;
+  }
+}
+
+// Averages that include the padding, but no elements after its end.
+static void divide_by_padded_window_size(const pooling_filter& filter, float* sums, int64_t row) {
+  const window_axis &x_axis = filter.x_axis, &y_axis = filter.y_axis;
+  const float factor = 1.0f / static_cast<float>(x_axis.window_size * y_axis.window_size);
+  const float row_factor = clipped_window_factor(y_axis, filter.padded_height, row);
+  // The windows before `first_clipped` end within the padded row, so they only need the correction for rows.
+  const int64_t last_position = static_cast<int64_t>(filter.padded_width) - x_axis.window_size;
+  const int64_t first_clipped = last_position < 0 ? 0 : std::min(x_axis.out_size, last_position / x_axis.step + 1);
+  for (int64_t i = 0; i < first_clipped; ++i) sums[i] = sums[i] * factor * row_factor;
+  for (int64_t i = first_clipped; i < x_axis.out_size; ++i)
+    sums[i] = sums[i] * factor * clipped_window_factor(x_axis, filter.padded_width, i) * row_factor;
+}
+
+void pooling_filter::convert_sums_to_averages(float* sums, int64_t row) const {
+  if (!function->includes_padding()) divide_by_taps_in_input(*this, sums, row);
+  else if (has_long_windows()) convert_sums_of_long_windows(*this, sums, row);
+  else divide_by_padded_window_size(*this, sums, row);
+}
+
+// Sets all members of a layer except for the bias. Returns false and logs an error if the caller's parameters are
+// invalid.
+static bool set_up_filter(pooling_filter& filter, const pooling_layer_parameters& caller_layer) {
+  filter.layer = caller_layer;
   pooling_layer_parameters& layer = filter.layer;
   filter.function = find_pooling_function(layer.pooling_function);
-  if (!check_images(layer, filter.function)) return nullptr;
+  if (!check_images(layer, filter.function)) return false;
   normalize_parameters(layer);
-  if (!set_axes_and_padding(filter, *original)) return nullptr;
+  if (!check_and_set_sizes(filter, caller_layer)) return false;
   // If there is no padding, averages that include the padding must be bit-identical to averages that exclude it. So
   // both use the function that includes it.
   if (layer.pooling_function == VELTPoolingFunctionAvgE && !filter.has_padding())
     filter.function = find_pooling_function(VELTPoolingFunctionAvgI);
   if (!is_floating(layer.i_desc.data_type))
-    return report_failure<nullptr>("VELT_POOLING: supported input/output data types: float32 float16 bfloat16");
+    return report_failure<false>("VELT_POOLING: supported input/output data types: float32 float16 bfloat16");
   if (!is_layer_activation(layer.activation.function))
-    return report_failure<nullptr>("VELT Pooling: unsupported activation function");
-  if (rejects_slow_path(layer, filter.parameters.flags)) return nullptr;
-  const size_t channels = layer.o_desc.size[2];
-  const bool has_bias = has_usable_bias(layer);
-  if (has_bias && layer.bias.size[0] < channels)
-    return report_failure<nullptr>("VELT Pooling: bias has fewer values than there are channels");
-  if (has_bias && !can_read_elements(layer.bias))
-    return report_failure<nullptr>("VELT Pooling: bias data type isn't supported");
-
-  void* const memory =
-      allocate_filter(filter.parameters, sizeof(pooling_filter) + (has_bias ? channels * sizeof(float) : 0));
-  if (!memory) return nullptr;
-  for (VELTNDArrayDescriptor* descriptor : {&layer.i_desc, &layer.o_desc, &layer.bias})
-    ndarray_fill_default_strides(*descriptor);
-  if (has_bias) {
-    filter.bias = reinterpret_cast<float*>(static_cast<std::byte*>(memory) + sizeof(pooling_filter));
-    for (size_t channel = 0; channel < channels; ++channel)
-      filter.bias[channel] = ndarray_get_float(layer.bias, channel * layer.bias.stride[0]);
-    layer.bias.data_type = VELTDataTypeFloat32, layer.bias.stride[0] = 1;
+    return report_failure<false>("VELT Pooling: unsupported activation function");
+  if (rejects_slow_path(layer, filter.parameters.flags)) return false;
+  if (has_usable_bias(layer)) {
+    if (layer.bias.size[0] < filter.channels())
+      return report_failure<false>("VELT Pooling: bias has fewer values than there are channels");
+    if (!can_read_elements(layer.bias))
+      return report_failure<false>("VELT Pooling: bias data type isn't supported");
   }
-  layer.bias.data = filter.bias;
+  return true;
+}
+
+// Converts the caller's bias to fp32, and stores it in `memory`.
+static void copy_bias(pooling_filter& filter, float* memory) {
+  VELTNDArrayDescriptor& bias = filter.layer.bias;
+  for (size_t channel = 0; channel < filter.channels(); ++channel)
+    memory[channel] = ndarray_get_float(bias, channel * bias.stride[0]);
+  bias.data_type = VELTDataTypeFloat32;
+  bias.stride[0] = 1;
+  filter.bias = memory;
+}
+
+pooling_filter* pooling_filter_create(const pooling_layer_parameters* layer, const filter_parameters* parameters) {
+  if (!layer) return report_failure<nullptr>("VELT Pooling: layer parameters is NULL\n");
+  pooling_filter filter{};
+  filter.type = filter_type::pooling;
+  filter.parameters = copy_filter_parameters(parameters);
+  if (!set_up_filter(filter, *layer)) return nullptr;
+
+  const bool has_bias = has_usable_bias(filter.layer);
+  const size_t bias_bytes = has_bias ? filter.channels() * sizeof(float) : 0;
+  void* const memory = allocate_filter(filter.parameters, sizeof(pooling_filter) + bias_bytes);
+  if (!memory) return nullptr;
+  for (VELTNDArrayDescriptor* descriptor : {&filter.layer.i_desc, &filter.layer.o_desc, &filter.layer.bias})
+    ndarray_fill_default_strides(*descriptor);
+  if (has_bias) copy_bias(filter, reinterpret_cast<float*>(static_cast<std::byte*>(memory) + sizeof(pooling_filter)));
+  filter.layer.bias.data = filter.bias;
   return new (memory) pooling_filter(filter);
 }
 
@@ -248,53 +306,73 @@ pooling_filter* pooling_layer_from_legacy(const image_stack_descriptor& in, cons
                                           const filter_parameters* parameters) {
   if (in.channels != legacy.in_channels || in.channels != out.channels || in.channels != legacy.out_channels)
     return report_failure<nullptr>("VELT Pooling: input/output channel counts do not match");
-  pooling_layer_parameters layer{};
-  layer.i_desc = image_stack_to_ndarray(in), layer.o_desc = image_stack_to_ndarray(out);
-  layer.kernel_width = legacy.kernel_width, layer.kernel_height = legacy.kernel_height;
-  layer.stride_x = legacy.stride_x, layer.stride_y = legacy.stride_y;
-  layer.padding_x = legacy.padding_x, layer.padding_y = legacy.padding_y;
-  layer.pooling_function = legacy.pooling_function, layer.activation = legacy.activation;
-  layer.bias = legacy_data_to_ndarray(legacy.bias, VELTDataLayoutVector);
-  layer.bias.size[0] = in.channels, layer.bias.stride[0] = 1;
+  pooling_layer_parameters layer{.i_desc = image_stack_to_ndarray(in),
+                                 .o_desc = image_stack_to_ndarray(out),
+                                 .bias = legacy_data_to_ndarray(legacy.bias, VELTDataLayoutVector),
+                                 .activation = legacy.activation,
+                                 .pooling_function = legacy.pooling_function,
+                                 .kernel_width = legacy.kernel_width,
+                                 .kernel_height = legacy.kernel_height,
+                                 .stride_x = legacy.stride_x,
+                                 .stride_y = legacy.stride_y,
+                                 .dilation_x = 1,
+                                 .dilation_y = 1,
+                                 .padding_x = legacy.padding_x,
+                                 .padding_y = legacy.padding_y,
+                                 .pad = {}};
+  layer.bias.size[0] = in.channels;
+  layer.bias.stride[0] = 1;
   return pooling_filter_create(&layer, parameters);
 }
 
 void transpose_column_image(VELTNDArrayDescriptor& image) {
   std::swap(image.size[0], image.size[1]);
-  image.stride[0] = image.stride[1], image.stride[1] *= image.size[0];
+  image.stride[0] = image.stride[1];
+  image.stride[1] *= image.size[0];
+}
+
+// Whether a layer with a single column can process it as a row.
+static bool can_transpose_column(const pooling_filter& filter) {
+  const window_axis &x_axis = filter.x_axis, &y_axis = filter.y_axis;
+  const auto is_packed_column = [](const VELTNDArrayDescriptor& image) {
+    return image.size[0] == 1 && image.stride[1] == 1;
+  };
+  const bool has_single_column = is_packed_column(filter.layer.i_desc) && is_packed_column(filter.layer.o_desc) &&
+                                 x_axis.window_size == 1 && x_axis.padding_before == 0;
+  if (!has_single_column || y_axis.out_size == 1) return false;
+  // In rows with fewer than 8 sums of four adjacent elements, the elements are added in pairs, but not in columns.
+  const bool is_sum = filter.function->reduction && filter.function->reduction->is_sum;
+  const bool has_paired_sums = is_sum && y_axis.window_size == 4 && y_axis.step == 4 && y_axis.out_size < 8;
+  // A softmax is applied to each row.
+  return !has_paired_sums && !is_softmax(filter.layer.activation.function);
 }
 
 std::optional<pooling_filter> transpose_single_column(const pooling_filter& filter) {
-  const window_axis &x_axis = filter.x_axis, &y_axis = filter.y_axis;
-  const auto is_column = [](const VELTNDArrayDescriptor& image) { return image.size[0] == 1 && image.stride[1] == 1; };
-  // A column isn't processed as a row in two cases:
-  // - Sums of four adjacent elements. In rows with fewer than 8 sums, their elements are added in pairs, but not in
-  //   columns.
-  // - A softmax, which is applied to each row.
-  const bool has_paired_sums = filter.function->reduction && filter.function->reduction->is_sum &&
-                               y_axis.window_size == 4 && y_axis.step == 4 && y_axis.out_size < 8;
-  if (!is_column(filter.layer.i_desc) || !is_column(filter.layer.o_desc) || x_axis.window_size != 1 ||
-      x_axis.padding_before != 0 || y_axis.out_size == 1 || has_paired_sums ||
-      is_softmax(filter.layer.activation.function))
-    return std::nullopt;
+  if (!can_transpose_column(filter)) return std::nullopt;
   pooling_filter transposed = filter;
-  std::swap(transposed.y_axis, transposed.x_axis), std::swap(transposed.padded_width, transposed.padded_height);
+  std::swap(transposed.y_axis, transposed.x_axis);
+  std::swap(transposed.padded_width, transposed.padded_height);
   transposed.y_axis.step = 1;
-  transpose_column_image(transposed.layer.i_desc), transpose_column_image(transposed.layer.o_desc);
+  transpose_column_image(transposed.layer.i_desc);
+  transpose_column_image(transposed.layer.o_desc);
   transposed.is_transposed = true;
   return transposed;
 }
 
+// Returns true if the distance between batch items is at least the size of an image. Otherwise logs an error and
+// returns false.
+static bool check_batch_stride(size_t batch_stride, const VELTNDArrayDescriptor& image, const char* name) {
+  const size_t channel_stride = image.stride[2], channels = image.size[2];
+  const std::optional<size_t> item_size = checked_mul(channel_stride, channels);
+  if (item_size && std::max({channels, channel_stride, *item_size}) <= batch_stride) return true;
+  return report_failure<false>("VELT Pooling: %s batch stride doesn't make sense (%zu < %zu x %zu)", name, batch_stride,
+                               channel_stride, channels);
+}
+
 bool check_batch_strides(const pooling_filter& filter, const filter_call& call) {
-  const auto check_stride = [](size_t batch_stride, const VELTNDArrayDescriptor& image, const char* name) {
-    const size_t channel_stride = image.stride[2], channels = image.size[2];
-    const auto item_size = checked_mul(channel_stride, channels);
-    return (item_size && channels <= batch_stride && channel_stride <= batch_stride && *item_size <= batch_stride) ||
-           report_failure<false>("VELT Pooling: %s batch stride doesn't make sense (%zu < %zu x %zu)", name,
-                                 batch_stride, channel_stride, channels);
-  };
-  return call.batch_size < 2 || (check_stride(call.in_stride, filter.layer.i_desc, "input") &&
-                                 check_stride(call.out_stride, filter.layer.o_desc, "output"));
+  if (call.batch_size < 2) return true;
+  return check_batch_stride(call.in_stride, filter.layer.i_desc, "input") &&
+         check_batch_stride(call.out_stride, filter.layer.o_desc, "output");
 }
 
 }  // namespace velt

@@ -34,44 +34,66 @@ struct pooling_filter : filter_record {
 };
 
 inline pool_strides make_pool_strides(const VELTNDArrayDescriptor& image) {
-  return {0, ptrdiff_t(image.stride[1]), ptrdiff_t(image.stride[0]), ptrdiff_t(image.stride[2])};
+  return {.row = ptrdiff_t(image.stride[1]), .column = ptrdiff_t(image.stride[0]),
+          .image = ptrdiff_t(image.stride[2])};
 }
 
 extern const filter_functions pooling_family;
+
+// Finds the elements of an image plane that indices refer to. An index is the offset of an element in a plane with the
+// strides of `image`. The elements may be in a copy of the plane, whose rows are contiguous and have a stride of
+// `row_stride`.
+class indexed_plane {
+ public:
+  indexed_plane(const VELTNDArrayDescriptor& image, size_t row_stride)
+      : width_(image.size[0]), height_(image.size[1]), index_column_stride_(image.stride[0]),
+        index_row_stride_(image.stride[1]), row_stride_(row_stride),
+        is_index_offset_(index_column_stride_ == 1 && index_row_stride_ == width_ && row_stride == width_) {}
+
+  // Calls process_element(offset) with the offset of the element in the copy. Does nothing if the index is outside of
+  // the plane.
+  template <class F> void visit_element(uint64_t index, F&& process_element) const {
+    if (is_index_offset_) {
+      if (index < width_ * height_) process_element(index);
+      return;
+    }
+    const uint64_t row = index / index_row_stride_, offset_in_row = index % index_row_stride_;
+    const uint64_t column = offset_in_row / index_column_stride_;
+    const bool is_between_columns = offset_in_row % index_column_stride_ != 0;
+    if (row < height_ && column < width_ && !is_between_columns) process_element(row * row_stride_ + column);
+  }
+
+ private:
+  const size_t width_, height_, index_column_stride_, index_row_stride_, row_stride_;
+  const bool is_index_offset_;           // whether an index is also the offset in the copy
+};
 
 // The index of each maximum: the offset of the element in its plane, as uint32 or uint64.
 struct pool_indices {
   VELTDataType type = 0;
   void* data = nullptr;
-  size_t stride = 0;
+  size_t stride = 0;                     // distance between batch items
 
   bool has_known_type() const { return type == VELTDataTypeUInt32 || type == VELTDataTypeUInt64; }
-  // Calls process_element(y, x, offset) for each element (y, x) in a plane of `indexed_image`. The element's index
-  // refers to an element in a plane of `target_image`. `offset` is the offset of that element if rows are contiguous
-  // and have a stride of `target_row_stride`. Skips elements whose index is outside of the plane.
+
+  // Calls process_element(y, x, offset) for each element (y, x) in a plane of `image`. `offset` is the offset of the
+  // element in `target` that the index of (y, x) refers to. Skips elements whose index is outside of the target.
   template <class F>
-  void for_each_indexed_element(size_t batch_item, size_t channel, const VELTNDArrayDescriptor& indexed_image,
-                                const VELTNDArrayDescriptor& target_image, size_t target_row_stride,
-                                F&& process_element) const {
-    const auto [width, height] = std::pair(target_image.size[0], target_image.size[1]);
-    const bool is_packed = target_image.stride[0] == 1 && target_image.stride[1] == width && target_row_stride == width;
-    const auto visit_indices = [&](const auto* indices) {
-      const auto* index_row = indices + batch_item * stride + channel * indexed_image.stride[2];
-      for (size_t y = 0; y < indexed_image.size[1]; ++y, index_row += indexed_image.stride[1])
-        for (size_t x = 0; x < indexed_image.size[0]; ++x) {
-          const uint64_t index = index_row[x * indexed_image.stride[0]];
-          if (is_packed) {
-            if (index < width * height) process_element(y, x, index);
-            continue;
-          }
-          const uint64_t target_row = index / target_image.stride[1], remainder = index % target_image.stride[1];
-          if (target_row < height && remainder % target_image.stride[0] == 0 &&
-              remainder / target_image.stride[0] < width)
-            process_element(y, x, target_row * target_row_stride + remainder / target_image.stride[0]);
-        }
-    };
-    if (type == VELTDataTypeUInt32) visit_indices(static_cast<const uint32_t*>(data));
-    else visit_indices(static_cast<const uint64_t*>(data));
+  void for_each_indexed_element(size_t batch_item, size_t channel, const VELTNDArrayDescriptor& image,
+                                const indexed_plane& target, F&& process_element) const {
+    const size_t plane_offset = batch_item * stride + channel * image.stride[2];
+    if (type == VELTDataTypeUInt32)
+      visit_plane(static_cast<const uint32_t*>(data) + plane_offset, image, target, process_element);
+    else visit_plane(static_cast<const uint64_t*>(data) + plane_offset, image, target, process_element);
+  }
+
+ private:
+  template <class Index, class F>
+  static void visit_plane(const Index* index_row, const VELTNDArrayDescriptor& image, const indexed_plane& target,
+                          F&& process_element) {
+    for (size_t y = 0; y < image.size[1]; ++y, index_row += image.stride[1])
+      for (size_t x = 0; x < image.size[0]; ++x)
+        target.visit_element(index_row[x * image.stride[0]], [&](size_t offset) { process_element(y, x, offset); });
   }
 };
 
