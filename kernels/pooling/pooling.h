@@ -93,24 +93,39 @@ class pooling_plan {
   };
   static const algorithm algorithms[algorithm_count];
 
+  struct input_rows { int64_t begin, end; };             // rows of the input
+
+  // The algorithms. The functions try_plan_...() return false if the algorithm doesn't support the pool.
   bool try_plan_global();
   bool try_plan_small_windows();
   bool try_plan_separable();
   bool try_plan_packed();
-  bool compute_scales();
+  bool try_plan_unpacked();
   void run_global(const row_chunk& chunk) const;
   template <auto kernel> void run_kernel(const row_chunk& chunk) const;
   void run_separable(const row_chunk& chunk) const;
   void run_packed(const row_chunk& chunk) const;
 
+  // for several algorithms
   bool stores_fp16() const { return out_type_ == VELTDataTypeFloat16; }
+  void compute_scales();
   template <class F> void for_each_image(row_chunk chunk, F&& process_image) const;
-  pool_output make_pool_output(std::byte* image, const pool_axes& axes, int64_t first_depth, int64_t first_row,
-                               int64_t first_column) const;
+  pool_output make_pool_output(std::byte* image, const pool_axes& axes, const pool_position& first_output) const;
+  // for global pooling and small windows
+  float reduce_plane(const std::byte* in) const;
+  bool has_small_windows() const;
+  // for separable maxima
   void reduce_axis_by_axis(const std::byte* in, const pool_output& output) const;
-  void plan_packed_sums();
+  static input_rows find_covered_rows(const window_axis& y_axis);
+  void reduce_depth(const std::byte* in, const window_axis& z_axis, int64_t output_plane, const input_rows& rows,
+                    float* out) const;
+  // for packed windows
   void set_packed_axes(packed_windows& packed, const pool_axes& axes) const;
   void set_packed_strides(packed_windows& packed) const;
+  bool adds_pairs() const;
+  void plan_packed_sums();
+  void plan_shared_taps(int64_t block_step);
+  void append_tap_offsets(int64_t row_count, int64_t column_count);
   void run_packed_tiles(const row_chunk& image, const window_axis& z_axis) const;
 
   pooling pool_;

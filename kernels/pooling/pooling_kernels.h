@@ -28,6 +28,7 @@ enum class pool_order : uint8_t { row_by_row, column_by_column };
 struct pool_strides { ptrdiff_t depth = 0, row = 0, column = 1, image = 0; };
 
 struct pool_axes { window_axis z_axis, y_axis, x_axis; };
+struct pool_position { int64_t z = 0, y = 0, x = 0; };  // index of an output along each axis
 
 // The elements of the windows of some outputs, converted to fp32 and with padding.
 //
