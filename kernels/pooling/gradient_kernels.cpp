@@ -114,12 +114,14 @@ void store_block_argmax(const pool_argmax& args, int64_t window_step, const wind
   store_first_lanes<f32>(args.maxima + block.first_window, result.maxima, block.window_count);
   float relative_offsets[floats_per_vector];
   result.relative_offsets.store(relative_offsets);
-  int64_t window_offset =
+  // All values are copied to variables first, because stores could alias `args`.
+  const int64_t first_offset =
       row_taps.first_input_position * args.row_stride + block.first_input_column * args.column_stride;
-  for (int64_t i = 0; i < block.window_count; ++i, window_offset += window_step * args.column_stride) {
-    const bool has_maximum = relative_offsets[i] >= 0;
-    args.max_offsets[block.first_window + i] =
-        has_maximum ? window_offset + static_cast<int64_t>(relative_offsets[i]) : -1;
+  const int64_t window_offset_step = window_step * args.column_stride;
+  int64_t* const max_offsets = args.max_offsets + block.first_window;
+  for (int64_t i = 0; i < block.window_count; ++i) {
+    const int64_t offset = first_offset + i * window_offset_step + static_cast<int64_t>(relative_offsets[i]);
+    max_offsets[i] = relative_offsets[i] < 0 ? -1 : offset;
   }
 }
 
@@ -132,7 +134,7 @@ bool has_exact_offsets(const pool_argmax& args, const window_axis::taps& row_tap
              static_cast<double>(args.x_axis.window_size) * column_offset_step <= max_exact_offset;
 }
 
-template <class In> void find_argmax(const pool_argmax& args) {
+template <class In> [[gnu::flatten]] void find_argmax(const pool_argmax& args) {
   const window_axis x_axis = args.x_axis;                // a copy, because stores could alias args.x_axis
   const window_axis::taps row_taps = taps_in_input(args.y_axis, args.output_row);
   const bool can_use_vectors = has_exact_offsets(args, row_taps);
@@ -217,31 +219,31 @@ void fill_block(float* out, ptrdiff_t row_stride, int64_t row_count, Count colum
 void fill_rows(const pool_window_broadcast& args, int64_t begin, int64_t end, const float* window_values) {
   if (begin >= end) return;
   const int64_t width = args.x_axis.in_size;
+  const ptrdiff_t row_stride = args.row_stride;
+  const bool accumulates = args.accumulates;
   const float_vector factor(args.factor);
-  const auto fill_columns = [=, row_stride = args.row_stride, windows_by_block = args.windows_by_block,
-                             accumulates = args.accumulates, first_row = args.out_plane + begin * args.row_stride](
-                                int64_t column, auto column_count) {
+  float* out = args.out_plane + begin * row_stride;
+  const block_windows* windows = args.windows_by_block;
+  for (int64_t column = 0; column < width; column += floats_per_vector, out += floats_per_vector, ++windows) {
     float_vector values(0.0f);
-    if (window_values)
-      values = load_window_values(window_values, windows_by_block[column / floats_per_vector]) * factor;
-    fill_block(first_row + column, row_stride, end - begin, column_count, values, accumulates);
-  };
-  int64_t column = 0;
-  for (; width - column >= floats_per_vector; column += floats_per_vector)
-    fill_columns(column, std::integral_constant<int64_t, floats_per_vector>{});
-  if (column < width) fill_columns(column, width - column);
+    if (window_values) values = load_window_values(window_values, *windows) * factor;
+    constexpr std::integral_constant<int64_t, floats_per_vector> whole_vector;
+    if (width - column >= floats_per_vector) fill_block(out, row_stride, end - begin, whole_vector, values, accumulates);
+    else fill_block(out, row_stride, end - begin, width - column, values, accumulates);
+  }
 }
 
-void broadcast_window_values(const pool_window_broadcast& args) {
-  const window_axis& y_axis = args.y_axis;
-  const int64_t height = y_axis.in_size;
+[[gnu::flatten]] void broadcast_window_values(const pool_window_broadcast& arguments) {
+  const pool_window_broadcast args = arguments;          // copies, because stores could alias the arguments
+  const window_axis y_axis = args.y_axis;
+  const int64_t height = y_axis.in_size, outputs_per_row = args.x_axis.out_size;
   int64_t next_row = 0;
   for (int64_t output_row = 0; output_row < y_axis.out_size; ++output_row) {
     const int64_t window_begin = output_row * y_axis.step - y_axis.padding_before;
     const int64_t begin = std::clamp(window_begin, next_row, height);
     const int64_t end = std::clamp(window_begin + y_axis.window_size, begin, height);
     fill_rows(args, next_row, begin, nullptr);
-    fill_rows(args, begin, end, args.window_values + output_row * args.x_axis.out_size);
+    fill_rows(args, begin, end, args.window_values + output_row * outputs_per_row);
     next_row = end;
   }
   fill_rows(args, next_row, height, nullptr);
