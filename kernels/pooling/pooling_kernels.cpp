@@ -302,43 +302,68 @@ template <class In> const small_window_kernels& find_small_window_kernels(const 
                                  : small_window_table<max_pool, In>)[window_index][step_index];
 }
 
+// Returns how many adjacent blocks of outputs, from `column` to `end_column`, can be computed without reading elements
+// outside of the row. The last block may overlap the previous one, so that it ends with the row.
+int64_t count_blocks_inside(const window_axis& x_axis, int64_t input_span, int64_t column, int64_t end_column) {
+  const int64_t last_column = x_axis.out_size - floats_per_vector;
+  int64_t block_count = 0;
+  for (; column < end_column; column += floats_per_vector, ++block_count) {
+    const int64_t first_input_column = std::min(column, last_column) * x_axis.step - x_axis.padding_before;
+    if (first_input_column < 0 || first_input_column + input_span > x_axis.in_size) break;
+  }
+  return block_count;
+}
+
+// The number of blocks of outputs that are computed together in each row. The results of their input rows stay in L1.
+constexpr int64_t max_blocks = 16;
+
+// Computes the outputs in the columns `begin` to `end` - 1, in some rows of some planes. `shared_results` has one
+// element for each block.
+void pool_columns(const pool_arguments& arguments, const small_window_kernels& kernels, int64_t begin, int64_t end,
+                  range planes, range rows, shared_row_results* shared_results) {
+  const window_axis& x_axis = arguments.output.axes.x_axis;
+  const int64_t last_column = x_axis.out_size - floats_per_vector;
+  const int64_t max_blocks_per_call = x_axis.step == 1 ? 1 : max_blocks;
+  for (int64_t column = begin; column < end;) {
+    const int64_t end_of_call = std::min(end, column + max_blocks_per_call * floats_per_vector);
+    const int64_t blocks_inside = count_blocks_inside(x_axis, kernels.input_span, column, end_of_call);
+    if (blocks_inside > 0) {
+      const int64_t first_column = std::min(column, last_column);
+      const output_block_range outputs{.first_column = first_column, .block_count = blocks_inside,
+                                       .max_column_offset = last_column - first_column, .planes = planes, .rows = rows};
+      kernels.pool_inside(arguments, outputs, shared_results);
+      column += blocks_inside * floats_per_vector;
+      shared_results += blocks_inside;
+    } else {
+      const output_block_range outputs{.first_column = column, .block_count = 1, .max_column_offset = 0,
+                                       .planes = planes, .rows = rows};
+      kernels.pool_at_edges(arguments, outputs, shared_results);
+      column += floats_per_vector;
+      ++shared_results;
+    }
+  }
+}
+
 // Computes all outputs in tiles whose input fits into L1. A tile has some rows of a large plane, or several small
-// planes.
+// planes. Its input has about `prefetch_distance` bytes, so that kernels prefetch the next tile.
 void pool_tiles(const pool_arguments& arguments, const small_window_kernels& kernels, size_t element_bytes) {
-  constexpr int64_t block_size = floats_per_vector, max_blocks = 16;
-  const auto& [z_axis, y_axis, x_axis] = arguments.output.axes;
-  const int64_t last_column = x_axis.out_size - block_size, max_blocks_per_call = x_axis.step == 1 ? 1 : max_blocks;
-  const auto is_inside = [&](int64_t column) {
-    const int64_t begin = column * x_axis.step - x_axis.padding_before;
-    return begin >= 0 && begin + kernels.input_span <= x_axis.in_size;
-  };
-  const auto height = static_cast<size_t>(y_axis.out_size),
-             row_bytes = static_cast<size_t>(std::max<int64_t>(1, x_axis.in_size) * x_axis.step) * element_bytes,
-             tile_rows = std::min(height, std::max<size_t>(4, prefetch_distance / row_bytes)),
-             tile_planes = tile_rows < height ? 1 : std::max<size_t>(1, prefetch_distance / (row_bytes * height));
+  const window_axis &y_axis = arguments.output.axes.y_axis, &x_axis = arguments.output.axes.x_axis;
+  const auto height = static_cast<size_t>(y_axis.out_size);
+  const auto elements_per_output_row = static_cast<size_t>(std::max<int64_t>(1, x_axis.in_size) * x_axis.step);
+  const size_t row_bytes = elements_per_output_row * element_bytes;
+  const size_t tile_rows = std::min(height, std::max<size_t>(4, prefetch_distance / row_bytes));
+  const bool has_whole_planes = tile_rows == height;
+  const size_t tile_planes = has_whole_planes ? std::max<size_t>(1, prefetch_distance / (row_bytes * height)) : 1;
   shared_row_results shared_results[max_blocks] = {};
-  for (int64_t section_begin = 0; section_begin < x_axis.out_size; section_begin += max_blocks * block_size)
+  for (int64_t begin = 0; begin < x_axis.out_size; begin += max_blocks * floats_per_vector) {
+    const int64_t end = std::min(x_axis.out_size, begin + max_blocks * floats_per_vector);
     for (size_t plane = 0; plane < arguments.image_count; plane += tile_planes)
       for (size_t row = 0; row < height; row += tile_rows) {
-        const range planes{plane, std::min(arguments.image_count, plane + tile_planes)},
-            rows_of_tile{row, std::min(height, row + tile_rows)};
-        const int64_t section_end = std::min(x_axis.out_size, section_begin + max_blocks * block_size);
-        for (int64_t column = section_begin, block_count = 0; column < section_end;
-             column += block_count * block_size) {
-          // Finds adjacent blocks that are inside the image. The last block may overlap the previous one, but must not
-          // read elements outside of the row.
-          for (block_count = 0; block_count < max_blocks_per_call && column + block_count * block_size < section_end;) {
-            if (!is_inside(std::min(column + block_count * block_size, last_column))) break;
-            ++block_count;
-          }
-          const int64_t first_column = block_count ? std::min(column, last_column) : column;
-          const output_block_range outputs{first_column, std::max<int64_t>(1, block_count),
-                                           block_count ? last_column - first_column : 0, planes, rows_of_tile};
-          (block_count ? kernels.pool_inside : kernels.pool_at_edges)(
-              arguments, outputs, shared_results + (column - section_begin) / block_size);
-          block_count = outputs.block_count;
-        }
+        const range planes{plane, std::min(arguments.image_count, plane + tile_planes)};
+        const range rows{row, std::min(height, row + tile_rows)};
+        pool_columns(arguments, kernels, begin, end, planes, rows, shared_results);
       }
+  }
 }
 template <class In> void pool_small_windows(const pool_arguments& arguments) {
   pool_tiles(arguments, find_small_window_kernels<In>(arguments), sizeof(typename In::type));
@@ -349,12 +374,15 @@ template <class In> void pool_small_windows(const pool_arguments& arguments) {
 // The rows that `pack_rows` copies: `row_count` rows of each of `plane_count` planes.
 template <class T> struct row_packing {
   int64_t row_count, plane_count;
-  const T* in;
+  const T* in;                           // first element of the first row that is inside the image
   ptrdiff_t in_row_stride, in_plane_stride;
   float* out;
   int64_t out_row_stride, out_plane_stride;
   pool_reduction reduction;
   float padding_value;                   // value of elements outside of the image
+
+  const T* in_row(int64_t row, int64_t plane) const { return in + row * in_row_stride + plane * in_plane_stride; }
+  float* out_row(int64_t row, int64_t plane) const { return out + row * out_row_stride + plane * out_plane_stride; }
 };
 
 // Calls process_block(row, plane, element) for each vector (block) of adjacent elements in some rows. `element` is the
@@ -383,8 +411,12 @@ template <size_t n> void deinterleave(float_vector (&blocks)[n]) {
   if constexpr (n % 2 == 0) {
     float_vector even[n / 2], odd[n / 2];
     for (size_t k = 0; k < n / 2; ++k) deinterleave(blocks[2 * k], blocks[2 * k + 1], even[k], odd[k]);
-    deinterleave(even), deinterleave(odd);
-    for (size_t k = 0; k < n / 2; ++k) blocks[2 * k] = even[k], blocks[2 * k + 1] = odd[k];
+    deinterleave(even);
+    deinterleave(odd);
+    for (size_t k = 0; k < n / 2; ++k) {
+      blocks[2 * k] = even[k];
+      blocks[2 * k + 1] = odd[k];
+    }
   } else if constexpr (n > 1) {
     float elements[n * floats_per_vector];
     for (size_t k = 0; k < n; ++k) blocks[k].store(elements + k * floats_per_vector);
@@ -392,100 +424,130 @@ template <size_t n> void deinterleave(float_vector (&blocks)[n]) {
   }
 }
 
+// Loads n adjacent vectors of a row, beginning with element `index`.
+template <class In, size_t n>
+void load_adjacent_blocks(const bounded_row<In>& row, int64_t index, float_vector (&blocks)[n]) {
+  const auto load_blocks_from = [&](const auto& reader) {
+    for (size_t k = 0; k < n; ++k)
+      blocks[k] = reader.template load<float_vector>(index + static_cast<int64_t>(k) * floats_per_vector);
+  };
+  const bool is_inside = index >= row.first && index + static_cast<int64_t>(n) * floats_per_vector <= row.end;
+  if (is_inside) load_blocks_from(unbounded_row<In>{row.data});
+  else load_blocks_from(row);
+}
+
 // Packs rows with contiguous elements. Elements are grouped in registers, by their position modulo the step.
 template <class In, size_t step>
 [[gnu::flatten]] void pack_row_blocks(const packed_windows::axis& x_axis,
                                       const row_packing<typename In::type>& packing) {
-  constexpr auto signed_step = static_cast<int64_t>(step);
   const int64_t phase_count = x_axis.phase_count(), phase_stride = x_axis.phase_stride,
                 padding_before = x_axis.padding_before;
   const pool_reduction reduction = packing.reduction;
-  bounded_row<In> row_reader{nullptr, padding_before, padding_before + x_axis.in_size, packing.padding_value};
-  for_each_row_block(
-      packing.row_count, packing.plane_count, x_axis.phase_length(),
-      [&](int64_t row_index, int64_t plane_index, int64_t phase_position) {
-        row_reader.data =
-            packing.in + row_index * packing.in_row_stride + plane_index * packing.in_plane_stride - padding_before;
-        float_vector blocks[step];
-        const auto load_blocks_from = [&](const auto& source) {
-          for (int64_t k = 0; k < signed_step; ++k)
-            blocks[k] = source.template load<float_vector>(phase_position * signed_step + k * floats_per_vector);
-        };
-        if (phase_position * signed_step >= row_reader.first &&
-            (phase_position + floats_per_vector) * signed_step <= row_reader.end)
-          load_blocks_from(unbounded_row<In>{row_reader.data});
-        else load_blocks_from(row_reader);
-        if (!reduction.is_sum || reduction.uses_squares)
-          for (float_vector& element : blocks) element = square_or_replace_nan(reduction, element);
-        deinterleave(blocks);
-        float* const out =
-            packing.out + row_index * packing.out_row_stride + plane_index * packing.out_plane_stride + phase_position;
-        for (int64_t phase = 0; phase < signed_step; ++phase)
-          if (phase < phase_count) blocks[phase].store(out + phase * phase_stride);
-      });
+  bounded_row<In> padded_row{.data = nullptr, .first = padding_before, .end = padding_before + x_axis.in_size,
+                             .outside_value = packing.padding_value};
+  const auto pack_block = [&](int64_t row, int64_t plane, int64_t phase_position) {
+    padded_row.data = packing.in_row(row, plane) - padding_before;
+    float_vector blocks[step];
+    load_adjacent_blocks(padded_row, phase_position * static_cast<int64_t>(step), blocks);
+    if (!reduction.is_sum || reduction.uses_squares)
+      for (float_vector& element : blocks) element = square_or_replace_nan(reduction, element);
+    deinterleave(blocks);
+    float* const out = packing.out_row(row, plane) + phase_position;
+    for (int64_t phase = 0; phase < static_cast<int64_t>(step); ++phase)
+      if (phase < phase_count) blocks[phase].store(out + phase * phase_stride);
+  };
+  for_each_row_block(packing.row_count, packing.plane_count, x_axis.phase_length(), pack_block);
+}
+
+// Packs a row with any stride and step, element by element.
+template <class In>
+void pack_strided_row(const packed_windows::axis& x_axis, ptrdiff_t stride, const typename In::type* in, float* out,
+                      pool_reduction reduction, float padding_value) {
+  const int64_t phase_count = x_axis.phase_count(), phase_length = x_axis.phase_length();
+  for (int64_t phase = 0; phase < phase_count; ++phase)
+    for (int64_t i = 0; i < phase_length; ++i) {
+      const int64_t x = i * x_axis.step + phase - x_axis.padding_before;
+      const bool is_inside = x >= 0 && x < x_axis.in_size;
+      float& packed_element = out[phase * x_axis.phase_stride + i];
+      packed_element = is_inside ? square_or_replace_nan(reduction, to_float(in[x * stride])) : padding_value;
+    }
 }
 
 template <class In>
 void pack_rows(const packed_windows::axis& x_axis, ptrdiff_t stride, const row_packing<typename In::type>& packing) {
   if (stride == 1 && x_axis.step <= int64_t{max_short_row_length})
     return with_static_length(static_cast<size_t>(x_axis.step),
-                       [&](auto step) { pack_row_blocks<In, step>(x_axis, packing); });
-  const int64_t phase_count = x_axis.phase_count(), phase_length = x_axis.phase_length();
-  for (int64_t y = 0; y < packing.row_count; ++y)
-    for (int64_t z = 0; z < packing.plane_count; ++z)
-      for (int64_t phase = 0; phase < phase_count; ++phase)
-        for (int64_t i = 0; i < phase_length; ++i) {
-          const int64_t x = i * x_axis.step + phase - x_axis.padding_before;
-          const bool is_inside = x >= 0 && x < x_axis.in_size;
-          packing.out[y * packing.out_row_stride + z * packing.out_plane_stride + phase * x_axis.phase_stride + i] =
-              is_inside
-                  ? square_or_replace_nan(
-                        packing.reduction,
-                        to_float(packing.in[y * packing.in_row_stride + z * packing.in_plane_stride + x * stride]))
-                  : packing.padding_value;
-        }
+                              [&](auto step) { pack_row_blocks<In, step>(x_axis, packing); });
+  for (int64_t row = 0; row < packing.row_count; ++row)
+    for (int64_t plane = 0; plane < packing.plane_count; ++plane)
+      pack_strided_row<In>(x_axis, stride, packing.in_row(row, plane), packing.out_row(row, plane), packing.reduction,
+                           packing.padding_value);
+}
+
+// A range of positions in a phase. A phase has every step-th element of an axis.
+struct position_range { int64_t begin, end; };
+
+// Returns the positions of a phase that are inside the image.
+position_range find_positions_inside(const packed_windows::axis& axis, int64_t phase) {
+  const int64_t first_input_position = phase - axis.padding_before;
+  const auto count_positions_before = [&](int64_t input_position) -> int64_t {
+    if (input_position <= first_input_position) return 0;
+    return std::min(axis.phase_length(), (input_position - first_input_position - 1) / axis.step + 1);
+  };
+  return {.begin = count_positions_before(0), .end = count_positions_before(axis.in_size)};
+}
+
+// Fills the rows and planes of a phase that are outside of the image. `phase` is the first element of the phase, and
+// `rows` and `planes` are inside the image.
+void fill_packed_padding(const packed_windows& packed, float* phase, const position_range& rows,
+                         const position_range& planes, float padding_value) {
+  const auto& [z_axis, y_axis, x_axis, data] = packed;
+  const int64_t plane_count = z_axis.phase_length();
+  const auto fill_planes = [&](float* row, int64_t begin, int64_t end) {
+    if (begin >= end) return;
+    for (int64_t k = 0; k < x_axis.phase_count(); ++k)
+      std::fill_n(row + begin * z_axis.stride + k * x_axis.phase_stride, (end - begin) * z_axis.stride, padding_value);
+  };
+  for (int64_t y = 0; y < y_axis.phase_length(); ++y) {
+    float* const row = phase + y * y_axis.stride;
+    const bool is_inside = y >= rows.begin && y < rows.end;
+    if (is_inside) {
+      fill_planes(row, 0, planes.begin);
+      fill_planes(row, planes.end, plane_count);
+    } else {
+      fill_planes(row, 0, plane_count);
+    }
+  }
 }
 
 template <class In>
 void pack_windows(const packed_windows& packed, const void* in, const pool_strides& strides, pool_reduction reduction) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
   const float padding_value = reduction.is_sum ? 0 : -infinity;
-  // The range of a phase's positions that are inside the image. A phase has every step-th element of an axis.
-  struct position_range { int64_t begin, end; };
-  const auto find_positions_inside = [](const packed_windows::axis& axis, int64_t phase) {
-    const int64_t first_input_position = phase - axis.padding_before, phase_length = axis.phase_length();
-    const auto count_positions_before = [&](int64_t input_position) {
-      return input_position <= first_input_position
-                 ? 0
-                 : std::min(phase_length, (input_position - first_input_position - 1) / axis.step + 1);
-    };
-    return position_range{count_positions_before(0), count_positions_before(axis.in_size)};
-  };
   for (int64_t depth_phase = 0; depth_phase < z_axis.phase_count(); ++depth_phase)
     for (int64_t row_phase = 0; row_phase < y_axis.phase_count(); ++row_phase) {
-      const position_range plane_positions = find_positions_inside(z_axis, depth_phase),
-                           row_positions = find_positions_inside(y_axis, row_phase);
-      float* const out = data + depth_phase * z_axis.phase_stride + row_phase * y_axis.phase_stride;
+      const position_range planes = find_positions_inside(z_axis, depth_phase);
+      const position_range rows = find_positions_inside(y_axis, row_phase);
+      const int64_t first_input_plane = planes.begin * z_axis.step + depth_phase - z_axis.padding_before;
+      const int64_t first_input_row = rows.begin * y_axis.step + row_phase - y_axis.padding_before;
+      float* const phase = data + depth_phase * z_axis.phase_stride + row_phase * y_axis.phase_stride;
       pack_rows<In>(x_axis, strides.column,
-                    {row_positions.end - row_positions.begin, plane_positions.end - plane_positions.begin,
-                     static_cast<const typename In::type*>(in) +
-                         (row_positions.begin * y_axis.step + row_phase - y_axis.padding_before) * strides.row +
-                         (plane_positions.begin * z_axis.step + depth_phase - z_axis.padding_before) * strides.depth,
-                     y_axis.step * strides.row, z_axis.step * strides.depth,
-                     out + row_positions.begin * y_axis.stride + plane_positions.begin * z_axis.stride, y_axis.stride,
-                     z_axis.stride, reduction, padding_value});
-      const auto fill_padding = [&](int64_t row, int64_t begin, int64_t end) {
-        for (int64_t k = 0; k < x_axis.phase_count() && begin < end; ++k)
-          std::fill_n(out + row * y_axis.stride + begin * z_axis.stride + k * x_axis.phase_stride,
-                      (end - begin) * z_axis.stride, padding_value);
-      };
-      for (int64_t row = 0; row < y_axis.phase_length(); ++row) {
-        const bool is_inside = row >= row_positions.begin && row < row_positions.end;
-        fill_padding(row, 0, is_inside ? plane_positions.begin : z_axis.phase_length());
-        if (is_inside) fill_padding(row, plane_positions.end, z_axis.phase_length());
-      }
+                    {.row_count = rows.end - rows.begin,
+                     .plane_count = planes.end - planes.begin,
+                     .in = static_cast<const typename In::type*>(in) + first_input_row * strides.row +
+                           first_input_plane * strides.depth,
+                     .in_row_stride = y_axis.step * strides.row,
+                     .in_plane_stride = z_axis.step * strides.depth,
+                     .out = phase + rows.begin * y_axis.stride + planes.begin * z_axis.stride,
+                     .out_row_stride = y_axis.stride,
+                     .out_plane_stride = z_axis.stride,
+                     .reduction = reduction,
+                     .padding_value = padding_value});
+      fill_packed_padding(packed, phase, rows, planes, padding_value);
     }
 }
+
+// --- Sums of packed windows ----------------------------------------------------------------------------------------
 
 // Returns the number of packed floats from the first result to the last one, including the unused ones between rows and
 // planes.
@@ -493,6 +555,7 @@ int64_t count_packed_floats(const packed_windows& packed, int64_t row_count, int
   return (row_count - 1) * packed.y_axis.stride + (packed.z_axis.out_size - 1) * packed.z_axis.stride + column_count;
 }
 
+// Adds the elements at the first `count` offsets to the sums first_sum to end_sum - 1. Returns the remaining offsets.
 template <int first_sum, int end_sum>
 const int32_t* add_taps_to_blocks(const float* in, const int32_t* offsets, int32_t count, float_vector (&sums)[4]) {
   for (const int32_t* const end_offset = offsets + count; offsets != end_offset; ++offsets) {
@@ -503,167 +566,223 @@ const int32_t* add_taps_to_blocks(const float* in, const int32_t* offsets, int32
   return offsets;
 }
 
-void sum_four_blocks(const float* in, const pool_sum_plan& plan, float_vector (&results)[4]) {
+// Sums four blocks of windows that have elements in common.
+void sum_overlapping_blocks(const float* in, const pool_sum_plan& plan, float_vector (&sums)[4]) {
   const int32_t* offsets = plan.tap_offsets.data();
+  constexpr auto blocks = [](int first, int end) { return first * 4 + end; };
+  for (const pool_sum_plan::tap_range& range : plan.tap_ranges) {
+    const int32_t count = range.count;
+    switch (blocks(range.first_block, range.end_block)) {
+      case blocks(0, 1): offsets = add_taps_to_blocks<0, 1>(in, offsets, count, sums); break;
+      case blocks(0, 2): offsets = add_taps_to_blocks<0, 2>(in, offsets, count, sums); break;
+      case blocks(0, 3): offsets = add_taps_to_blocks<0, 3>(in, offsets, count, sums); break;
+      case blocks(0, 4): offsets = add_taps_to_blocks<0, 4>(in, offsets, count, sums); break;
+      case blocks(1, 2): offsets = add_taps_to_blocks<1, 2>(in, offsets, count, sums); break;
+      case blocks(1, 3): offsets = add_taps_to_blocks<1, 3>(in, offsets, count, sums); break;
+      case blocks(1, 4): offsets = add_taps_to_blocks<1, 4>(in, offsets, count, sums); break;
+      case blocks(2, 3): offsets = add_taps_to_blocks<2, 3>(in, offsets, count, sums); break;
+      case blocks(2, 4): offsets = add_taps_to_blocks<2, 4>(in, offsets, count, sums); break;
+      default: offsets = add_taps_to_blocks<3, 4>(in, offsets, count, sums);
+    }
+  }
+}
+
+void sum_four_blocks(const float* in, const pool_sum_plan& plan, float_vector (&results)[4]) {
   if (plan.adds_pairs) {
+    const int32_t* const offsets = plan.tap_offsets.data();
     const auto load_tap = [&](int i) { return float_vector::load(in + offsets[i]); };
     for (int i = 0; i < 4; ++i, in += plan.block_stride)
       results[i] = (load_tap(0) + load_tap(1)) + (load_tap(2) + load_tap(3));
     return;
   }
   float_vector sums[4] = {float_vector(0.0f), float_vector(0.0f), float_vector(0.0f), float_vector(0.0f)};
-  if (plan.block_stride)
+  const bool do_blocks_overlap = plan.block_stride == 0;
+  if (do_blocks_overlap) {
+    sum_overlapping_blocks(in, plan, sums);
+  } else {
     for (const int32_t offset : plan.tap_offsets)
       for (int i = 0; i < 4; ++i) sums[i] = sums[i] + float_vector::load(in + offset + i * plan.block_stride);
-  for (const pool_sum_plan::tap_range& range : plan.tap_ranges) {
-    switch (range.first_block * 4 + range.end_block) {
-      case 1: offsets = add_taps_to_blocks<0, 1>(in, offsets, range.count, sums); break;
-      case 2: offsets = add_taps_to_blocks<0, 2>(in, offsets, range.count, sums); break;
-      case 3: offsets = add_taps_to_blocks<0, 3>(in, offsets, range.count, sums); break;
-      case 4: offsets = add_taps_to_blocks<0, 4>(in, offsets, range.count, sums); break;
-      case 6: offsets = add_taps_to_blocks<1, 2>(in, offsets, range.count, sums); break;
-      case 7: offsets = add_taps_to_blocks<1, 3>(in, offsets, range.count, sums); break;
-      case 8: offsets = add_taps_to_blocks<1, 4>(in, offsets, range.count, sums); break;
-      case 11: offsets = add_taps_to_blocks<2, 3>(in, offsets, range.count, sums); break;
-      case 12: offsets = add_taps_to_blocks<2, 4>(in, offsets, range.count, sums); break;
-      default: offsets = add_taps_to_blocks<3, 4>(in, offsets, range.count, sums);
-    }
   }
   for (int i = 0; i < 4; ++i) results[i] = sums[i];
+}
+
+// Computes the products of the divisors for depth and columns, for each window in a row of all planes.
+void multiply_divisors(const packed_windows& packed, const pool_scale& scale, float* divisors) {
+  for (int64_t z = 0; z < packed.z_axis.out_size; ++z) {
+    const float depth_divisor = scale.depth_scales ? scale.depth_scales[z] : 1;
+    for (int64_t x = 0; x < packed.x_axis.out_size; ++x)
+      divisors[z * packed.z_axis.stride + x] = depth_divisor * scale.column_scales[x];
+  }
 }
 
 void compute_window_sums(const packed_windows& packed, const pool_sum_plan& plan, const pool_scale& scale) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
   float* const divisors = data + plan.divisors_offset;
-  if (scale.column_scales)
-    for (int64_t z = 0; z < z_axis.out_size; ++z)
-      for (int64_t x = 0; x < x_axis.out_size; ++x)
-        divisors[z * z_axis.stride + x] = (scale.depth_scales ? scale.depth_scales[z] : 1) * scale.column_scales[x];
-  const int64_t packed_count = count_packed_floats(packed, 1, x_axis.out_size),
-                block_row_step = plan.are_blocks_vertical ? 1 : 0,
-                block_column_step = floats_per_vector * (1 - block_row_step);
-  for (int64_t row = 0; row < y_axis.out_size; row += 1 + 3 * block_row_step)
-    for (int64_t i = 0; i < packed_count; i += floats_per_vector + 3 * block_column_step) {
+  if (scale.column_scales) multiply_divisors(packed, scale, divisors);
+  const auto scale_sum = [&](float_vector sum, int64_t row, int64_t position) {
+    sum = sum * float_vector(scale.factor);
+    if (scale.column_scales)
+      sum = sum / (float_vector::load(divisors + position) * float_vector(scale.row_scales[row]));
+    return scale.takes_roots ? sqrt(sum) : sum;
+  };
+  // Four blocks are in four rows, or next to each other in one row.
+  const int64_t rows_per_step = plan.are_blocks_vertical ? 4 : 1, blocks_per_row = plan.are_blocks_vertical ? 1 : 4;
+  constexpr int64_t single_row = 1;
+  const int64_t row_length = count_packed_floats(packed, single_row, x_axis.out_size);
+  for (int64_t first_row = 0; first_row < y_axis.out_size; first_row += rows_per_step)
+    for (int64_t first = 0; first < row_length; first += blocks_per_row * floats_per_vector) {
       float_vector sums[4];
-      sum_four_blocks(data + row * y_axis.stride + i, plan, sums);
-      for (int64_t k = 0, y = row, position = i; k < 4 && y < y_axis.out_size && position < packed_count;
-           ++k, y += block_row_step, position += block_column_step) {
-        float_vector scaled_sum = sums[k] * float_vector(scale.factor);
-        if (scale.column_scales)
-          scaled_sum = scaled_sum / (float_vector::load(divisors + position) * float_vector(scale.row_scales[y]));
-        if (scale.takes_roots) scaled_sum = sqrt(scaled_sum);
-        scaled_sum.store(data + y * y_axis.stride + position);
+      sum_four_blocks(data + first_row * y_axis.stride + first, plan, sums);
+      for (int64_t k = 0; k < 4; ++k) {
+        const int64_t row = first_row + (plan.are_blocks_vertical ? k : 0);
+        const int64_t position = first + (plan.are_blocks_vertical ? 0 : k * floats_per_vector);
+        if (row >= y_axis.out_size || position >= row_length) break;
+        scale_sum(sums[k], row, position).store(data + row * y_axis.stride + position);
       }
     }
 }
 
-// Computes the maxima of all windows along an axis in place: values[i] gets the maximum of the window that begins at
-// values[i].
-void sliding_max_along_axis(const packed_windows::axis& axis, float* values, int64_t value_count) {
-  if (axis.step > 1) {
-    for (int64_t i = 0; i < value_count; i += floats_per_vector) {
-      float_vector maximum(-infinity);
-      const float* in = values + i;
-      for (int64_t remaining_taps = axis.window_size; remaining_taps > 0;
-           remaining_taps -= axis.step, in += axis.stride)
-        for (int64_t phase = 0; phase < std::min(axis.step, remaining_taps); ++phase)
-          maximum = max(float_vector::load(in + phase * axis.phase_stride), maximum);
-      maximum.store(values + i);
+// --- Maxima of packed windows --------------------------------------------------------------------------------------
+
+// These functions compute the maxima of all windows along an axis in place: values[i] gets the maximum of the window
+// that begins at values[i]. The first is for steps above 1, and the second for a step of 1.
+void sliding_max_with_step(const packed_windows::axis& axis, float* values, int64_t value_count) {
+  for (int64_t i = 0; i < value_count; i += floats_per_vector) {
+    float_vector maximum(-infinity);
+    const float* in = values + i;
+    // Adjacent taps are in adjacent phases.
+    for (int64_t first_tap = 0; first_tap < axis.window_size; first_tap += axis.step, in += axis.stride) {
+      const int64_t phase_count = std::min(axis.step, axis.window_size - first_tap);
+      for (int64_t phase = 0; phase < phase_count; ++phase)
+        maximum = max(float_vector::load(in + phase * axis.phase_stride), maximum);
     }
-    return;
+    maximum.store(values + i);
   }
+}
+void sliding_max_everywhere(const packed_windows::axis& axis, float* values, int64_t value_count) {
   // Computes maxima of 2 adjacent elements, then of 4, and so on.
-  for (int64_t covered_taps = 1, added_taps = 1; covered_taps < axis.window_size; covered_taps += added_taps) {
-    added_taps = std::min(covered_taps, axis.window_size - covered_taps);
-    const int64_t tap_stride = axis.dilation * axis.stride, added_offset = added_taps * tap_stride,
-                  maximum_count = value_count + (axis.window_size - covered_taps - added_taps) * tap_stride;
+  const int64_t tap_stride = axis.dilation * axis.stride;
+  for (int64_t covered_taps = 1; covered_taps < axis.window_size;) {
+    const int64_t added_taps = std::min(covered_taps, axis.window_size - covered_taps);
+    const int64_t added_offset = added_taps * tap_stride;
+    covered_taps += added_taps;
+    const int64_t maximum_count = value_count + (axis.window_size - covered_taps) * tap_stride;
     for (int64_t i = 0; i < maximum_count; i += floats_per_vector)
       max(float_vector::load(values + i + added_offset), float_vector::load(values + i)).store(values + i);
   }
+}
+void sliding_max_along_axis(const packed_windows::axis& axis, float* values, int64_t value_count) {
+  if (axis.step > 1) sliding_max_with_step(axis, values, value_count);
+  else sliding_max_everywhere(axis, values, value_count);
 }
 
 // Computes the maxima along one axis after the other. 0 and -0 are equal, and `order` decides which one is the result:
 // the first in this order.
 void compute_window_maxima(const packed_windows& packed, pool_order order) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
-  const auto reduce_axis = [&](const packed_windows::axis& axis, int64_t row_phase_count, int64_t column_phase_count,
-                               int64_t value_count) {
-    for (int64_t y = 0; y < row_phase_count; ++y)
-      for (int64_t x = 0; x < column_phase_count; ++x)
+  // Once an axis is reduced, only the first of its phases is needed, and the first `out_size` positions in the phase.
+  struct remaining_size { int64_t phase_count, length; };
+  remaining_size rows{y_axis.phase_count(), y_axis.phase_length()};
+  remaining_size columns{x_axis.phase_count(), x_axis.phase_length()};
+  const auto reduce_axis = [&](const packed_windows::axis& axis) {
+    const int64_t value_count = count_packed_floats(packed, rows.length, columns.length);
+    for (int64_t y = 0; y < rows.phase_count; ++y)
+      for (int64_t x = 0; x < columns.phase_count; ++x)
         sliding_max_along_axis(axis, data + y * y_axis.phase_stride + x * x_axis.phase_stride, value_count);
   };
-  reduce_axis(z_axis, y_axis.phase_count(), x_axis.phase_count(),
-              count_packed_floats(packed, y_axis.phase_length(), x_axis.phase_length()));
-  if (order == pool_order::row_by_row)
-    reduce_axis(x_axis, y_axis.phase_count(), 1, count_packed_floats(packed, y_axis.phase_length(), x_axis.out_size));
-  else
-    reduce_axis(y_axis, 1, x_axis.phase_count(), count_packed_floats(packed, y_axis.out_size, x_axis.phase_length()));
-  reduce_axis(order == pool_order::row_by_row ? y_axis : x_axis, 1, 1,
-              count_packed_floats(packed, y_axis.out_size, x_axis.out_size));
+  const auto reduce_rows = [&] {
+    columns = {1, x_axis.out_size};
+    reduce_axis(x_axis);
+  };
+  const auto reduce_columns = [&] {
+    rows = {1, y_axis.out_size};
+    reduce_axis(y_axis);
+  };
+  reduce_axis(z_axis);
+  if (order == pool_order::row_by_row) {
+    reduce_rows();
+    reduce_columns();
+  } else {
+    reduce_columns();
+    reduce_rows();
+  }
 }
 
 template <class In>
 void elementwise_max(const void* rows, int64_t row_count, ptrdiff_t row_stride, float* out, int64_t row_length) {
   const auto* const in = static_cast<const typename In::type*>(rows);
-  const auto compute_block_maxima = [&](int64_t i, auto row) {
+  const auto compute_block_maxima = [&](int64_t position, auto row) {
     float_vector maximum(-infinity);
     for (int64_t k = 0; k < row_count; ++k) {
       row.data = in + k * row_stride;
-      maximum = max(row.template load<float_vector>(i), maximum);
+      maximum = max(row.template load<float_vector>(position), maximum);
     }
     return maximum;
   };
-  if (row_length < floats_per_vector)
-    return store_first_lanes<f32>(out, compute_block_maxima(0, bounded_row<In>{nullptr, 0, row_length, -infinity}),
-                                  row_length);
+  if (row_length < floats_per_vector) {
+    const bounded_row<In> short_row{.data = nullptr, .first = 0, .end = row_length, .outside_value = -infinity};
+    return store_first_lanes<f32>(out, compute_block_maxima(0, short_row), row_length);
+  }
   for (int64_t i = 0; i < row_length; i += floats_per_vector) {
+    // The last block overlaps the previous one, so that it ends with the row.
     const int64_t position = std::min(i, row_length - floats_per_vector);
     compute_block_maxima(position, unbounded_row<In>{}).store(out + position);
   }
 }
 
-void sliding_max_in_row(const window_axis& x_axis, float* values, int64_t window_count) {
-  if (x_axis.step == 1) return sliding_max_along_axis({x_axis}, values, window_count);
-  for (int64_t i = 0; i < window_count && x_axis.step > int64_t{max_short_row_length}; ++i) {
-    float maximum = -infinity;
-    for (int64_t k = 0; k < x_axis.window_size; ++k) maximum = max(values[i * x_axis.step + k], maximum);
-    values[i] = maximum;
+// Computes a vector of maxima for a small step. Groups the elements by their position modulo the step, so that a vector
+// has element k of each window.
+template <int64_t step> float_vector max_of_strided_windows(const float* values, int64_t window_size) {
+  float_vector maximum(-infinity);
+  for (int64_t first_tap = 0; first_tap < window_size; first_tap += step) {
+    float_vector taps[step];
+    for (int64_t k = 0; k < step; ++k) taps[k] = float_vector::load(values + first_tap + k * floats_per_vector);
+    deinterleave(taps);
+    for (int64_t k = 0; k < step && first_tap + k < window_size; ++k) maximum = max(taps[k], maximum);
   }
-  with_static_length(static_cast<size_t>(x_axis.step), [&](auto length) {
-    constexpr int64_t step = length;
-    for (int64_t i = 0; i < window_count; i += floats_per_vector) {
-      float_vector maximum(-infinity);
-      for (int64_t k = 0; k < x_axis.window_size; k += step) {
-        float_vector elements[length];
-        for (int64_t j = 0; j < step; ++j)
-          elements[j] = float_vector::load(values + i * step + k + j * floats_per_vector);
-        deinterleave(elements);
-        for (int64_t j = 0; j < step && k + j < x_axis.window_size; ++j) maximum = max(elements[j], maximum);
-      }
-      maximum.store(values + i);
+  return maximum;
+}
+
+void sliding_max_in_row(const window_axis& x_axis, float* values, int64_t window_count) {
+  const int64_t step = x_axis.step, window_size = x_axis.window_size;
+  if (step == 1) return sliding_max_along_axis({x_axis}, values, window_count);
+  if (step > int64_t{max_short_row_length}) {
+    for (int64_t i = 0; i < window_count; ++i) {
+      float maximum = -infinity;
+      for (int64_t k = 0; k < window_size; ++k) maximum = max(values[i * step + k], maximum);
+      values[i] = maximum;
     }
+    return;
+  }
+  with_static_length(static_cast<size_t>(step), [&](auto static_step) {
+    for (int64_t i = 0; i < window_count; i += floats_per_vector)
+      max_of_strided_windows<int64_t{static_step}>(values + i * step, window_size).store(values + i);
   });
 }
+
+// --- Output --------------------------------------------------------------------------------------------------------
 
 template <class Out> void store_output_as(const packed_windows& packed, const pool_output& output) {
   const auto [z_axis, y_axis, x_axis] = output.axes;
   const pool_strides strides = output.strides;
-  const int64_t row_stride = y_axis.step / packed.y_axis.step * packed.y_axis.stride,
-                plane_stride = z_axis.step / packed.z_axis.step * packed.z_axis.stride,
-                column_stride = x_axis.step / packed.x_axis.step;
+  // If the packed windows have smaller steps than the output, only some of the results are stored.
+  const int64_t plane_stride = z_axis.step / packed.z_axis.step * packed.z_axis.stride;
+  const int64_t row_stride = y_axis.step / packed.y_axis.step * packed.y_axis.stride;
+  const int64_t column_stride = x_axis.step / packed.x_axis.step;
   auto* const out = static_cast<typename Out::type*>(output.data);
+  const int64_t width = x_axis.out_size;
   if (column_stride == 1 && strides.column == 1)
-    return for_each_row_block(
-        y_axis.out_size, z_axis.out_size, x_axis.out_size,
-        [&, width = x_axis.out_size](int64_t y, int64_t z, int64_t i) {
-          store_first_lanes<Out>(out + y * strides.row + z * strides.depth + i,
-                                 float_vector::load(packed.data + y * row_stride + z * plane_stride + i), width - i);
-        });
+    return for_each_row_block(y_axis.out_size, z_axis.out_size, width, [&, width](int64_t y, int64_t z, int64_t x) {
+      const float* const results = packed.data + y * row_stride + z * plane_stride + x;
+      store_first_lanes<Out>(out + y * strides.row + z * strides.depth + x, float_vector::load(results), width - x);
+    });
   for (int64_t y = 0; y < y_axis.out_size; ++y)
-    for (int64_t z = 0; z < z_axis.out_size; ++z)
-      for (int64_t i = 0; i < x_axis.out_size; ++i)
-        out[y * strides.row + z * strides.depth + i * strides.column] =
-            from_float<typename Out::type>(packed.data[y * row_stride + z * plane_stride + i * column_stride]);
+    for (int64_t z = 0; z < z_axis.out_size; ++z) {
+      const float* const results = packed.data + y * row_stride + z * plane_stride;
+      auto* const out_row = out + y * strides.row + z * strides.depth;
+      for (int64_t x = 0; x < width; ++x)
+        out_row[x * strides.column] = from_float<typename Out::type>(results[x * column_stride]);
+    }
 }
 
 void store_output(const packed_windows& packed, const pool_output& output) {
@@ -691,67 +810,81 @@ template <class In> class window_batch {
   explicit window_batch(const pool_arguments& arguments) : arguments_(arguments) {}
   void add(const window& new_window, const tap_counts& new_counts) {
     if (window_count_ == max_windows || new_counts != tap_counts_) reduce_and_store();
-    windows_[window_count_++] = new_window, tap_counts_ = new_counts;
+    tap_counts_ = new_counts;
+    windows_[window_count_] = new_window;
+    ++window_count_;
   }
   void reduce_and_store() {
-    const auto& [out, strides, axes, scale, is_fp16] = arguments_.output;
     float results[max_windows];
     if (window_count_ == 1) {
-      results[0] = reduce_elements(0.0f, [first_element = windows_[0].first_element](ptrdiff_t offset) {
-        return to_float(first_element[offset]);
-      });
+      const T* const first_element = windows_[0].first_element;
+      results[0] = reduce_elements<float>([=](ptrdiff_t offset) { return to_float(first_element[offset]); });
     } else if (window_count_ > 1) {
+      // Unused lanes repeat the first window.
       const T* first_elements[max_windows];
       for (size_t n = 0; n < max_windows; ++n) first_elements[n] = windows_[n < window_count_ ? n : 0].first_element;
-      const auto load_element_of_each_window = [&first_elements](ptrdiff_t offset) {
+      const auto load_element_of_each_window = [&](ptrdiff_t offset) {
         return gather_eight<In>([&](int n) { return first_elements[n][offset]; });
       };
-      reduce_elements(lanes(0.0f), load_element_of_each_window).store(results);
+      reduce_elements<lanes>(load_element_of_each_window).store(results);
     }
-    for (size_t n = 0; n < window_count_; ++n) {
-      float scaled_result = results[n] * scale.factor;
-      if (scale.column_scales) scaled_result /= windows_[n].divisor;
-      if (scale.takes_roots) scaled_result = sqrt(scaled_result);
-      if (is_fp16) static_cast<half*>(out)[windows_[n].out_offset] = to_half(scaled_result);
-      else static_cast<float*>(out)[windows_[n].out_offset] = scaled_result;
-    }
+    for (size_t n = 0; n < window_count_; ++n) store_result(results[n], windows_[n]);
     window_count_ = 0;
   }
 
  private:
   static constexpr size_t max_windows = lane_count<lanes>;
 
-  template <class V, class Load> V reduce_elements(V accumulated, const Load& load_element) const {
-    const pool_reduction reduction = arguments_.reduction;
+  void store_result(float result, const window& window) const {
+    const pool_output& output = arguments_.output;
+    result *= output.scale.factor;
+    if (output.scale.column_scales) result /= window.divisor;
+    if (output.scale.takes_roots) result = sqrt(result);
+    if (output.is_fp16) static_cast<half*>(output.data)[window.out_offset] = to_half(result);
+    else static_cast<float*>(output.data)[window.out_offset] = result;
+  }
+
+  // Calls process_element(offset) for each element of a window, in the order in which the elements are added.
+  template <class F> void for_each_element(F&& process_element) const {
+    struct loop { int64_t count; ptrdiff_t stride; };
     const auto& [z_axis, y_axis, x_axis] = arguments_.output.axes;
     const pool_strides& in = arguments_.in_strides;
-    ptrdiff_t row_stride = y_axis.dilation * in.row, column_stride = x_axis.dilation * in.column,
-              depth_stride = z_axis.dilation * in.depth;
-    auto [depth_taps, row_taps, column_taps] = tap_counts_;
-    if (arguments_.order == pool_order::column_by_column)
-      std::swap(row_taps, column_taps), std::swap(row_stride, column_stride);  // makes columns the outer loop
-    if (depth_taps == 1) std::swap(depth_taps, column_taps), depth_stride = column_stride;
-    if (!reduction.is_sum) accumulated = V(-infinity);
-    const auto for_each_element = [&, row_count = row_taps, column_count = column_taps,
-                                   depth_count = depth_taps](auto&& f) {
-      for (int64_t i = 0; i < row_count; ++i)
-        for (int64_t k = 0; k < column_count; ++k)
-          for (int64_t z = 0; z < depth_count; ++z)
-            f(square_or_replace_nan(reduction, load_element(i * row_stride + k * column_stride + z * depth_stride)));
-    };
+    loop depth{tap_counts_.depth, z_axis.dilation * in.depth};
+    loop outer{tap_counts_.rows, y_axis.dilation * in.row};
+    loop inner{tap_counts_.columns, x_axis.dilation * in.column};
+    if (arguments_.order == pool_order::column_by_column) std::swap(outer, inner);
+    // A loop over a single plane would be slower as the innermost one.
+    if (depth.count == 1) std::swap(depth, inner);
+    for (int64_t i = 0; i < outer.count; ++i)
+      for (int64_t k = 0; k < inner.count; ++k)
+        for (int64_t z = 0; z < depth.count; ++z)
+          process_element(i * outer.stride + k * inner.stride + z * depth.stride);
+  }
+
+  // Returns the sum or the maximum of the elements. V is `float` for a single window, or `lanes` for one in each lane.
+  template <class V, class Load> V reduce_elements(const Load& load_element) const {
     constexpr int64_t max_terms = 1 << 16;               // with more terms, an fp32 sum could stop growing
-    if (!reduction.is_sum || row_taps * column_taps * depth_taps <= max_terms) {
-      for_each_element(
-          [&](V element) { accumulated = reduction.is_sum ? element + accumulated : max(element, accumulated); });
-      return accumulated;
+    const pool_reduction reduction = arguments_.reduction;
+    if (!reduction.is_sum) {
+      V maximum(-infinity);
+      for_each_element([&](ptrdiff_t offset) {
+        maximum = max(square_or_replace_nan(reduction, load_element(offset)), maximum);
+      });
+      return maximum;
+    }
+    V sum(0.0f);
+    if (tap_counts_.rows * tap_counts_.columns * tap_counts_.depth <= max_terms) {
+      for_each_element([&](ptrdiff_t offset) { sum = square_or_replace_nan(reduction, load_element(offset)) + sum; });
+      return sum;
     }
     V total(0.0f);
     int64_t term_count = 0;
-    for_each_element([&](V element) {
-      accumulated = element + accumulated;
-      if (++term_count % max_terms == 0) total = total + std::exchange(accumulated, V(0.0f));
+    for_each_element([&](ptrdiff_t offset) {
+      sum = square_or_replace_nan(reduction, load_element(offset)) + sum;
+      ++term_count;
+      if (term_count % max_terms == 0) total = total + std::exchange(sum, V(0.0f));
     });
-    return total + accumulated;
+    return total + sum;
   }
 
   const pool_arguments& arguments_;
@@ -760,39 +893,52 @@ template <class In> class window_batch {
   size_t window_count_ = 0;
 };
 
+// Returns the number by which the sum of a window is divided.
+float find_divisor(const pool_scale& scale, const pool_position& output) {
+  if (!scale.column_scales) return 1;
+  const float depth_scale = scale.depth_scales ? scale.depth_scales[output.z] : 1;
+  return scale.column_scales[output.x] * (depth_scale * scale.row_scales[output.y]);
+}
+
+// Adds the windows of one output position in the images `first_image` to `end_image` - 1 to a batch.
+template <class In>
+void add_windows_of_images(const pool_arguments& arguments, const pool_position& output, size_t first_image,
+                           size_t end_image, window_batch<In>& batch) {
+  const pool_strides &in = arguments.in_strides, &out = arguments.output.strides;
+  const auto& [z_axis, y_axis, x_axis] = arguments.output.axes;
+  const window_axis::taps depth_taps = taps_in_input(z_axis, output.z);
+  const window_axis::taps row_taps = taps_in_input(y_axis, output.y);
+  const window_axis::taps column_taps = taps_in_input(x_axis, output.x);
+  const ptrdiff_t in_offset = depth_taps.first_input_position * in.depth + row_taps.first_input_position * in.row +
+                              column_taps.first_input_position * in.column;
+  const ptrdiff_t out_offset = output.z * out.depth + output.y * out.row + output.x * out.column;
+  const float divisor = find_divisor(arguments.output.scale, output);
+  for (size_t image_index = first_image; image_index < end_image; ++image_index) {
+    const auto image = static_cast<ptrdiff_t>(image_index);
+    batch.add({.first_element = static_cast<const typename In::type*>(arguments.in) + in_offset + image * in.image,
+               .out_offset = out_offset + image * out.image, .divisor = divisor},
+              {.depth = depth_taps.tap_count, .rows = row_taps.tap_count, .columns = column_taps.tap_count});
+  }
+}
+
 // Reduces windows directly from the input, without packing them. Windows at the same position in different images have
 // the same number of elements inside the image. Therefore, the innermost loop is that over images, and a batch has one
 // window of each.
 template <class In> void pool_unpacked(const pool_arguments& arguments) {
-  const pool_strides &in = arguments.in_strides, &out = arguments.output.strides;
-  const pool_scale& epilogue = arguments.output.scale;
   const auto& [z_axis, y_axis, x_axis] = arguments.output.axes;
-  window_batch<In> windows(arguments);
+  window_batch<In> batch(arguments);
   constexpr size_t images_per_batch = lane_count<lanes>;
-  for (size_t first_image = 0; first_image < arguments.image_count; first_image += images_per_batch)
+  for (size_t first_image = 0; first_image < arguments.image_count; first_image += images_per_batch) {
+    const size_t end_image = std::min(arguments.image_count, first_image + images_per_batch);
     for (int64_t z = 0; z < z_axis.out_size; ++z)
       for (int64_t y = 0; y < y_axis.out_size; ++y)
-        for (int64_t x = 0; x < x_axis.out_size; ++x) {
-          const window_axis::taps depth_taps = taps_in_input(z_axis, z), row_taps = taps_in_input(y_axis, y),
-                                  column_taps = taps_in_input(x_axis, x);
-          const auto* const first_element =
-              static_cast<const typename In::type*>(arguments.in) + depth_taps.first_input_position * in.depth +
-              row_taps.first_input_position * in.row + column_taps.first_input_position * in.column;
-          const ptrdiff_t out_offset = z * out.depth + y * out.row + x * out.column;
-          const float divisor =
-              epilogue.column_scales
-                  ? epilogue.column_scales[x] *
-                        ((epilogue.depth_scales ? epilogue.depth_scales[z] : 1) * epilogue.row_scales[y])
-                  : 1;
-          for (size_t image_index = first_image;
-               image_index < std::min(arguments.image_count, first_image + images_per_batch); ++image_index) {
-            const auto image = static_cast<ptrdiff_t>(image_index);
-            windows.add({first_element + image * in.image, out_offset + image * out.image, divisor},
-                        {depth_taps.tap_count, row_taps.tap_count, column_taps.tap_count});
-          }
-        }
-  windows.reduce_and_store();
+        for (int64_t x = 0; x < x_axis.out_size; ++x)
+          add_windows_of_images<In>(arguments, {.z = z, .y = y, .x = x}, first_image, end_image, batch);
+  }
+  batch.reduce_and_store();
 }
+
+// --- Whole planes --------------------------------------------------------------------------------------------------
 
 template <class In> float sum_elements(const void* elements, size_t n) {
   return row_sum(n, [](auto x) { return x; }, contiguous_reader<In>{static_cast<const typename In::type*>(elements)});
@@ -806,24 +952,32 @@ template <class In> float find_maximum(const void* elements, size_t n) {
   size_t i = 0;
   for (; n - i >= step; i += step) maxima = max(load_blocks<twice<float_vector>>(contiguous_reader<In>{x}, i), maxima);
   float_vector block_maxima = max(maxima.upper(), maxima.lower());
-  for (; i < n; i += floats_per_vector)
-    block_maxima = max(bounded_row<In>{x + i, 0, static_cast<int64_t>(n - i), -infinity}.template load<float_vector>(0),
-                       block_maxima);
+  for (; i < n; i += floats_per_vector) {
+    const bounded_row<In> tail{.data = x + i, .first = 0, .end = static_cast<int64_t>(n - i),
+                               .outside_value = -infinity};
+    block_maxima = max(tail.template load<float_vector>(0), block_maxima);
+  }
+
   float lane_maxima[floats_per_vector];
   block_maxima.store(lane_maxima);
   for (size_t k = floats_per_vector / 2; k > 0; k /= 2)
     for (size_t j = 0; j < k; ++j) lane_maxima[j] = max(lane_maxima[j + k], lane_maxima[j]);
-  if (lane_maxima[0] != 0) return lane_maxima[0];
+  const float maximum = lane_maxima[0];
+  if (maximum != 0) return maximum;
   return to_float(*std::find_if(x, x + n, [](auto element) { return to_float(element) == 0; }));
 }
 
 template <class In>
-constexpr pool_type_kernels type_kernels = {pool_small_windows<In>, pool_unpacked<In>, pack_windows<In>,
-                                            elementwise_max<In>, sum_elements<In>, find_maximum<In>};
+constexpr pool_type_kernels type_kernels = {
+    .pool_small_windows = pool_small_windows<In>, .pool_unpacked = pool_unpacked<In>, .pack_windows = pack_windows<In>,
+    .elementwise_max = elementwise_max<In>, .sum = sum_elements<In>, .find_maximum = find_maximum<In>};
 
 }  // namespace
 
-const pool_kernels pool_table = {{type_kernels<f32>, type_kernels<f16>, type_kernels<b16>},
-                                 store_output, compute_window_maxima, sliding_max_in_row, compute_window_sums};
+const pool_kernels pool_table = {.for_type = {type_kernels<f32>, type_kernels<f16>, type_kernels<b16>},
+                                 .store_output = store_output,
+                                 .compute_window_maxima = compute_window_maxima,
+                                 .sliding_max_in_row = sliding_max_in_row,
+                                 .compute_window_sums = compute_window_sums};
 
 }  // namespace velt::VELT_ISA
