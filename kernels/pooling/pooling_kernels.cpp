@@ -178,33 +178,44 @@ struct shared_row_results {
   float_vector rows[4];
 };
 
+// Finds out which windows of a block have tap k inside the image: is_inside[k] is set in their lanes. `end_column` is
+// the end of the image, counted from the first column of the first window.
+template <int window_size, int window_step>
+void find_taps_inside(int64_t end_column, float_vector (&is_inside)[window_size]) {
+  for (int k = 1; k < window_size; ++k) {
+    const int64_t window_count = (end_column - k + window_step - 1) / window_step;
+    is_inside[k] = float_vector::load(lane_numbers) < float_vector(static_cast<float>(window_count));
+  }
+}
+
 // Computes vectors (blocks) of outputs for square windows. Each window has its last window_size - window_step rows in
 // common with the window below. `shared_results` has the results of these rows, so that a plane can be computed in
 // several calls. Sequential sums don't use it. With `is_at_edge`, the function computes one block, whose windows may
 // begin or end outside of the image.
+//
+// This is one function for speed: with a class for its variables and steps, windows of 3x3 elements at a step of 2 take
+// 12 % longer.
 template <class Pool, int window_size, int window_step, class In, bool is_at_edge>
 [[gnu::flatten]] void pool_blocks(const pool_arguments& arguments, const output_block_range& outputs,
                                   shared_row_results* shared_results) {
   constexpr int shared_row_count = Pool::is_sequential ? 0 : window_size - window_step;
-  constexpr bool has_single_block = is_at_edge || window_step == 1,
-                 scales_rows = Pool::has_scales && !Pool::is_sequential;
+  constexpr bool has_single_block = is_at_edge || window_step == 1;
+  constexpr bool scales_rows = Pool::has_scales && !Pool::is_sequential;
   const pool_strides in_strides = arguments.in_strides;   // copies: stores could alias the arguments
   const auto [out, out_strides, axes, scale, is_fp16] = arguments.output;
   const auto& [z_axis, y_axis, x_axis] = axes;
-  const int64_t first_input_column = outputs.first_column * window_step - x_axis.padding_before,
-                block_count = has_single_block ? 1 : outputs.block_count, max_offset = outputs.max_column_offset,
-                stored_count = is_at_edge ? x_axis.out_size - outputs.first_column : floats_per_vector,
-                height = y_axis.in_size;
+  const int64_t height = y_axis.in_size;
+  const int64_t first_input_column = outputs.first_column * window_step - x_axis.padding_before;
+  const int64_t end_column = x_axis.in_size - first_input_column;
+  const int64_t block_count = has_single_block ? 1 : outputs.block_count, max_offset = outputs.max_column_offset;
+  const int64_t stored_count = is_at_edge ? x_axis.out_size - outputs.first_column : floats_per_vector;
+
   auto row_reader = [&] {
-    if constexpr (is_at_edge)
-      return bounded_row<In>{nullptr, -first_input_column, x_axis.in_size - first_input_column, Pool::initial_value};
+    if constexpr (is_at_edge) return bounded_row<In>{nullptr, -first_input_column, end_column, Pool::initial_value};
     else return unbounded_row<In>{};
   }();
   float_vector is_inside[window_size];
-  for (int k = 1; k < window_size && is_at_edge && !Pool::is_sum; ++k)
-    is_inside[k] =
-        float_vector::load(lane_numbers) <
-        float_vector(static_cast<float>((x_axis.in_size - first_input_column - k + window_step - 1) / window_step));
+  if (is_at_edge && !Pool::is_sum) find_taps_inside<window_size, window_step>(end_column, is_inside);
   const float* const column_scales = scales_rows ? scale.column_scales + outputs.first_column : nullptr;
   const float_vector block_scales = scales_rows ? float_vector::load(column_scales) : float_vector(1.0f);
   shared_row_results local_results = shared_results[0];  // a copy that the compiler can keep in registers
@@ -234,37 +245,40 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
   const auto first_output_row = static_cast<int64_t>(outputs.rows.begin),
              end_output_row = static_cast<int64_t>(outputs.rows.end);
   for (size_t plane = outputs.planes.begin; plane < outputs.planes.end; ++plane) {
-    int64_t first_input_row = first_output_row * window_step - y_axis.padding_before;
+    int64_t input_row = first_output_row * window_step - y_axis.padding_before;
     const auto* in = static_cast<const typename In::type*>(arguments.in) +
-                     static_cast<ptrdiff_t>(plane) * in_strides.image + first_input_row * in_strides.row +
-                     first_input_column;
+                     static_cast<ptrdiff_t>(plane) * in_strides.image + input_row * in_strides.row + first_input_column;
     ptrdiff_t out_offset =
         static_cast<ptrdiff_t>(plane) * out_strides.image + first_output_row * out_strides.row + outputs.first_column;
-    for (int64_t block_index = 0; block_index < block_count && shared_row_count > 0 && first_output_row == 0;
-         ++block_index) {
+
+    // At the top of the image, computes the results that otherwise come from the windows above. With the last two
+    // conditions in an `if` around the loop, GCC's code is 8 % slower.
+    for (int64_t block = 0; block < block_count && shared_row_count > 0 && first_output_row == 0; ++block) {
       float_vector row_results[window_size] = {};
-      reduce_rows.template operator()<0, shared_row_count>(in, first_input_row, column_offset(block_index),
-                                                           row_results);
+      reduce_rows.template operator()<0, shared_row_count>(in, input_row, column_offset(block), row_results);
 #pragma GCC unroll 4
-      for (int k = 0; k < shared_row_count; ++k) results_above[block_index].rows[k] = row_results[k];
+      for (int k = 0; k < shared_row_count; ++k) results_above[block].rows[k] = row_results[k];
     }
-    for (int64_t output_row = first_output_row; output_row < end_output_row; ++output_row,
-                 first_input_row += window_step, in += window_step * in_strides.row, out_offset += out_strides.row) {
+
+    for (int64_t output_row = first_output_row; output_row < end_output_row; ++output_row) {
       const float_vector row_scale(scales_rows ? scale.row_scales[output_row] : scale.factor);
-      for (int64_t block_index = 0; block_index < block_count; ++block_index) {
-        const int64_t column = column_offset(block_index);
+      for (int64_t block = 0; block < block_count; ++block) {
+        const int64_t column = column_offset(block);
         float_vector row_results[window_size] = {};
 #pragma GCC unroll 4
-        for (int k = 0; k < shared_row_count; ++k) row_results[k] = results_above[block_index].rows[k];
-        reduce_rows.template operator()<shared_row_count, window_size>(in, first_input_row, column, row_results);
+        for (int k = 0; k < shared_row_count; ++k) row_results[k] = results_above[block].rows[k];
+        reduce_rows.template operator()<shared_row_count, window_size>(in, input_row, column, row_results);
 #pragma GCC unroll 4
-        for (int k = 0; k < shared_row_count; ++k) results_above[block_index].rows[k] = row_results[window_step + k];
+        for (int k = 0; k < shared_row_count; ++k) results_above[block].rows[k] = row_results[window_step + k];
         const float_vector window_result = Pool::finish_window(
             Pool::is_sequential ? row_results[window_size - 1] : reduce_values<Pool>(row_results), row_scale);
         if (std::is_same_v<In, f16> && is_fp16)
           store_first_lanes<f16>(static_cast<half*>(out) + out_offset + column, window_result, stored_count);
         else store_first_lanes<f32>(static_cast<float*>(out) + out_offset + column, window_result, stored_count);
       }
+      input_row += window_step;
+      in += window_step * in_strides.row;
+      out_offset += out_strides.row;
     }
   }
   if (has_single_block) shared_results[0] = local_results;
