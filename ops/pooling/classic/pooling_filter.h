@@ -88,8 +88,9 @@ struct pool_indices {
   }
 
  private:
+  // `target` is a copy, which the compiler keeps in registers.
   template <class Index, class F>
-  static void visit_plane(const Index* index_row, const VELTNDArrayDescriptor& image, const indexed_plane& target,
+  static void visit_plane(const Index* index_row, const VELTNDArrayDescriptor& image, const indexed_plane target,
                           F&& process_element) {
     for (size_t y = 0; y < image.size[1]; ++y, index_row += image.stride[1])
       for (size_t x = 0; x < image.size[0]; ++x)
