@@ -25,10 +25,13 @@ inline const IR::SerializedTensor& get_storage_root(const GraphView& graph, IR::
 // Whether two tensors begin at the same byte of memory. This is the case if a loop updates a variable in place.
 inline bool have_same_address(const GraphView& graph, IR::TensorId a, IR::TensorId b) {
   const auto resolve_address = [&](IR::TensorId id) {
-    uint64_t offset = 0;
-    for (; id.storage() == IR::Storage::view; id = get_tensor(graph, id).target())
-      offset += get_tensor(graph, id).data_offset;
-    return std::pair(id.word, offset);
+    uint64_t offset_in_root = 0;
+    while (id.storage() == IR::Storage::view) {
+      const IR::SerializedTensor& view = get_tensor(graph, id);
+      offset_in_root += view.data_offset;
+      id = view.target();
+    }
+    return std::pair(id.word, offset_in_root);
   };
   return resolve_address(a) == resolve_address(b);
 }
@@ -46,6 +49,9 @@ inline const IR::SerializedTensor& get_op_tensor(const GraphView& graph, const I
 }
 inline std::span<const IR::TensorId> get_op_outputs(const GraphView& graph, const IR::SerializedOperationV3& op) {
   return get_op_operands(graph, op).first(op.output_count);
+}
+inline std::span<const IR::TensorId> get_op_inputs(const GraphView& graph, const IR::SerializedOperationV3& op) {
+  return get_op_operands(graph, op).subspan(op.output_count);
 }
 inline const std::byte* get_op_params(const GraphView& graph, const IR::SerializedOperationV3& op) {
   return graph.operation_params.data() + op.param_offset;
@@ -71,6 +77,11 @@ bool function_is_streaming(const GraphView& graph, const IR::SerializedFunction&
 inline const IR::SerializedFunction& get_subgraph_function(const GraphView& graph, uint32_t subgraph) {
   return graph.functions[graph.subgraphs[subgraph].function];
 }
+// Returns the operations of a subgraph, without those of its nested subgraphs.
+inline std::span<const IR::SerializedOperationV3> get_subgraph_operations(const GraphView& graph, uint32_t subgraph) {
+  const auto [begin, end] = graph.subgraphs[subgraph].operations();
+  return graph.operations.subspan(begin, end - begin);
+}
 
 // Return a text from the debug information, or "<no debug info>" if the graph has none.
 const char* get_op_description(const GraphView& graph, uint64_t operation);
@@ -95,11 +106,14 @@ TensorShape decode_shape_block(const std::byte* block, const IR::SerializedTenso
 inline TensorShape read_shape(std::span<const std::byte> shape_area, const IR::SerializedTensor& tensor) {
   const std::byte* const block = shape_area.data() + tensor.shape_offset;
   if (tensor.layout > IR::Layout::strided_dynamic) return decode_shape_block(block, tensor);
-  // Fast path for the plain and strided layouts, which nearly all tensors have.
-  const auto* const words = reinterpret_cast<const int64_t*>(block);
+  // Fast path for the plain and strided layouts, which nearly all tensors have. Their blocks contain the data type, the
+  // sizes and the strides, with 8 bytes for each value.
+  const auto* const data_type = reinterpret_cast<const int64_t*>(block);
+  const int64_t* const sizes = data_type + 1;
+  const int64_t* const strides = sizes + tensor.rank;
   const bool has_strides = tensor.layout != IR::Layout::plain;
-  return {.data_type = static_cast<VELTDataType>(words[0]), .rank = tensor.rank, .sizes = words + 1,
-          .strides = has_strides ? words + 1 + tensor.rank : nullptr};
+  return {.data_type = static_cast<VELTDataType>(*data_type), .rank = tensor.rank, .sizes = sizes,
+          .strides = has_strides ? strides : nullptr};
 }
 // Returns the number of bytes from the first to the last element. Returns 0 if the tensor is empty, and -1 if a size or
 // stride is unknown or the result doesn't fit into 64 bits.
@@ -113,6 +127,12 @@ bool has_storage_for_all_elements(const TensorShape& shape);
 // the first version, which owns the memory. Returns any other tensor unchanged.
 inline const IR::SerializedTensor& resolve_mutable_version(const GraphView& graph, const IR::SerializedTensor& tensor) {
   return tensor.layout == IR::Layout::mutable_version ? get_tensor(graph, tensor.target()) : tensor;
+}
+
+// Returns the version number of a modified version of a state.
+inline uint64_t get_state_version(const GraphView& graph, const IR::SerializedTensor& tensor) {
+  assert(tensor.layout == IR::Layout::mutable_version);
+  return *reinterpret_cast<const uint64_t*>(graph.declared_shape_area.data() + tensor.shape_offset);
 }
 
 inline TensorShape get_tensor_shape(const GraphView& graph, const IR::SerializedTensor& tensor) {
@@ -155,7 +175,10 @@ std::optional<int64_t> get_streaming_advance_bytes(const GraphView& graph, const
 
 // Returns the layout code of a descriptor whose first dimension is the outermost one. Scalars are described as vectors
 // with one element.
-constexpr VELTDataLayout first_major_layout(uint32_t rank) { return 0x8001 + ((rank ? rank : 1) << 16); }
+constexpr VELTDataLayout first_major_layout(uint32_t rank) {
+  constexpr VELTDataLayout layout_difference = VELTDataLayout2DFirstMajor - VELTDataLayout1DFirstMajor;
+  return VELTDataLayout1DFirstMajor + (rank == 0 ? 0 : rank - 1) * layout_difference;
+}
 
 // Returns the first element of a constant, or null if the weights are separate and haven't been set yet.
 inline const void* get_constant_data(const GraphView& graph, const IR::SerializedTensor& tensor) {
@@ -172,8 +195,11 @@ view make_tensor_shape_view(const GraphView& graph, const IR::SerializedTensor& 
 // Returns the memory offset of an element, in elements. `index` counts the elements in row-major order.
 constexpr ptrdiff_t compute_element_offset(const view& tensor, uint64_t index) {
   ptrdiff_t offset = 0;
-  for (size_t k = tensor.rank; k-- > 0; index /= tensor.size[k])
-    offset += static_cast<ptrdiff_t>(index % tensor.size[k]) * tensor.stride[k];
+  for (size_t k = tensor.rank; k-- > 0;) {
+    const uint64_t coordinate = index % tensor.size[k];
+    index /= tensor.size[k];
+    offset += static_cast<ptrdiff_t>(coordinate) * tensor.stride[k];
+  }
   return offset;
 }
 

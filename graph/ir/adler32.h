@@ -7,7 +7,9 @@
 
 namespace velt {
 
-// Returns the checksum of `data`. `initial` is 1, or the checksum of the preceding data.
+inline constexpr uint32_t adler32_of_no_bytes = 1;
+
+// Returns the checksum of `data`. `initial` is `adler32_of_no_bytes`, or the checksum of the preceding data.
 uint32_t compute_adler32(uint32_t initial, std::span<const std::byte> data);
 
 }  // namespace velt

@@ -99,7 +99,8 @@ class OperandUses {
  private:
   Entry* find_or_insert(const Tensor* tensor, uint8_t use) {
     Entry* entry = std::ranges::lower_bound(entries_, tensor, std::less<>(), &Entry::tensor);
-    return entry != entries_.end() && entry->tensor == tensor ? entry : entries_.insert(entry, Entry{tensor, use});
+    if (entry != entries_.end() && entry->tensor == tensor) return entry;
+    return entries_.insert(entry, {.tensor = tensor, .use = use});
   }
   small_vector<Entry, 4> entries_;               // sorted by the address of the tensor
 };

@@ -30,14 +30,18 @@ class PackedParameters {
   // Calls visit_range(offset, bytes) for each stored range of bytes. Ranges of zeros aren't stored.
   template <class F> void for_each_stored_range(F&& visit_range) const {
     const std::byte* next_part = data_;
-    for (size_t offset = 0; offset < size_;) {
+    size_t offset = 0;
+    while (offset < size_) {
       const Part part = *reinterpret_cast<const Part*>(next_part);
-      next_part += sizeof part;
+      const std::byte* const stored_bytes = next_part + sizeof part;
       offset += part.zero_bytes;
-      if (part.stored_bytes)
-        visit_range(offset, std::span(next_part, std::min<size_t>(part.stored_bytes, size_ - offset)));
+      if (part.stored_bytes != 0) {
+        // The last word may be padded, so don't pass more bytes than the parameters have.
+        const size_t range_size = std::min<size_t>(part.stored_bytes, size_ - offset);
+        visit_range(offset, std::span(stored_bytes, range_size));
+      }
       offset += part.stored_bytes;
-      next_part += part.stored_bytes;
+      next_part = stored_bytes + part.stored_bytes;
     }
   }
 
@@ -72,11 +76,16 @@ class CallList {
 
   // Calls visit_call(call) for each kernel call, in the order in which the calls were added.
   template <class F> void for_each(F&& visit_call) const {
-    size_t i = 0;
-    for (const Block& block : blocks_)
-      for (size_t offset = 0; offset < block.used_bytes;
-           offset += reinterpret_cast<const CallHeader&>(block.start[offset]).bytes)
-        visit_call(decode_call(&block.start[offset], i++));
+    size_t call_index = 0;
+    for (const Block& block : blocks_) {
+      size_t offset = 0;
+      while (offset < block.used_bytes) {
+        const Call call = decode_call(block.start + offset, call_index);
+        visit_call(call);
+        offset += call.bytes;
+        ++call_index;
+      }
+    }
   }
 
  private:
@@ -84,8 +93,9 @@ class CallList {
     std::byte* start;
     size_t size, used_bytes;
   };
+  void add_packed_call(const Operation& operation);
   std::byte* allocate(size_t bytes);
-  bool resize_last_block(size_t size);                   // returns false if the block can't grow
+  bool resize_last_block(size_t size);                   // returns whether the block has `size` bytes now
   Call decode_call(const std::byte* call_begin, size_t call_index) const;
 
   std::vector<Block> blocks_;

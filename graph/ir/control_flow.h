@@ -16,6 +16,12 @@ enum : uint32_t {
   KERNEL_SUBGRAPH_OUTPUTS_SINK = 0x1ba0
 };
 
+// Whether an operation refers to subgraphs: it executes them, or plans one before its execution. Calls of functions
+// don't count.
+constexpr bool uses_subgraphs(uint32_t kernel_id) {
+  return kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING;
+}
+
 // Subgraphs are identified by their index in the graph.
 
 struct subgraph_params { uint32_t subgraph; };     // the subgraph that the operation executes, or plans before its

@@ -29,11 +29,7 @@ class DotWriter {
       for (const NameEntry& argument : argument_names(graph, function))
         argument_names_.emplace(argument.id, escape_quotes(argument.name));
     for (uint64_t op = 0; op < graph.operations.size(); ++op)
-      for (const IR::TensorId operand : get_op_outputs(graph, graph.operations[op])) {
-        const IR::TensorId root = resolve_views(operand);
-        producers_[root.word].push_back(op);
-        if (root.storage() == Storage::view) last_version_by_state_[get_tensor(graph, root).target_or_alignment] = root;
-      }
+      for (const IR::TensorId output : get_op_outputs(graph, graph.operations[op])) add_producer(output, op);
   }
 
   void write_graph() {
@@ -45,9 +41,20 @@ class DotWriter {
   }
 
  private:
+  void add_producer(IR::TensorId output, uint64_t operation) {
+    const IR::TensorId id = resolve_views(output);
+    producers_[id.word].push_back(operation);
+    const bool is_state_version = id.storage() == Storage::view;
+    if (is_state_version) last_version_by_state_[get_tensor(graph_, id).target().word] = id;
+  }
+
   void write_text(const std::string& text) const { std::fwrite(text.data(), 1, text.size(), out_); }
+  void write_node(const std::string& node, const std::string& label) const {
+    write_text(node + " [label = \"" + label + "\"];\n");
+  }
   void write_edge(const std::string& source_node, const std::string& target_node, const std::string& label = "") const {
-    write_text(source_node + " -> " + target_node + (label.empty() ? "" : " [label = \"" + label + "\" ]") + ";\n");
+    const std::string attributes = label.empty() ? "" : " [label = \"" + label + "\" ]";
+    write_text(source_node + " -> " + target_node + attributes + ";\n");
   }
 
   // Returns the tensor that owns the memory of a view. Stops at a modified version of a state, which is technically a
@@ -71,8 +78,10 @@ class DotWriter {
   std::string format_shape(IR::TensorId id) const {
     const TensorShape shape = get_tensor_shape(graph_, get_tensor(graph_, id));
     std::string text = "[";
-    for (uint32_t i = 0; i < shape.rank; ++i)
-      text += (i ? ", " : "") + (shape.sizes[i] < 0 ? "dyn" : std::to_string(shape.sizes[i]));
+    for (uint32_t i = 0; i < shape.rank; ++i) {
+      if (i != 0) text += ", ";
+      text += shape.sizes[i] < 0 ? "dyn" : std::to_string(shape.sizes[i]);
+    }
     return text + "]";
   }
 
@@ -81,53 +90,57 @@ class DotWriter {
     const std::string node = "op_" + std::to_string(index);
     write_text(node + " [label = \"" + std::to_string(index) + ":" + get_kernel_name(op.kernel_id) + "\n" +
                escape_quotes(get_op_description(graph_, index)) + "\", shape=\"box\"];\n");
-    for (const IR::TensorId operand : get_op_operands(graph_, op).subspan(op.output_count))
-      write_input_edge(node, operand);
+    for (const IR::TensorId input : get_op_inputs(graph_, op)) write_input_edges(node, input);
   }
 
-  void write_input_edge(const std::string& node, IR::TensorId operand) const {
-    const IR::TensorId id = resolve_views(operand);
-    const std::string label = get_tensor_label(operand), shape = format_shape(id), id_text = std::to_string(id.word);
+  // Writes an edge to an operation from each operation that produces the input, or from a new node if the input is an
+  // argument or a constant.
+  void write_input_edges(const std::string& op_node, IR::TensorId input) const {
+    const IR::TensorId id = resolve_views(input);
+    const std::string id_text = std::to_string(id.word);
+    const std::string label = get_tensor_label(input);
+    const std::string shape = format_shape(id);
+    const auto write_argument = [&](const std::string& node) {
+      write_node(node, find_argument_name(id));
+      write_edge(node, op_node, label + "  " + shape);
+    };
     switch (id.storage()) {
-      case Storage::user_input:
-      case Storage::user_in_out: {
-        const std::string source = (id.storage() == Storage::user_input ? "input_" : "inout_") + id_text;
-        write_text(source + " [label = \"" + find_argument_name(id) + "\"];\n");
-        return write_edge(source, node, label + "  " + shape);
+      case Storage::user_input: return write_argument("input_" + id_text);
+      case Storage::user_in_out: return write_argument("inout_" + id_text);
+      case Storage::constant: {
+        const std::string node = "constant_" + id_text;
+        write_text(node + " [label = \"" + label + " " + shape + "\", style=filled, color=lightgray];\n");
+        return write_edge(node, op_node);
       }
-      case Storage::constant:
-        write_text("constant_" + id_text + " [label = \"" + label + " " + shape +
-                   "\", style=filled, color=lightgray];\n");
-        return write_edge("constant_" + id_text, node);
-      default: return write_edges_from_producers(id, node, label + " " + shape);
+      default: return write_edges_from_producers(id, op_node, label + " " + shape);
     }
   }
 
   void write_edges_from_producers(IR::TensorId id, const std::string& target_node,
                                   const std::string& label = "") const {
-    if (const auto producers = producers_.find(id.word); producers != producers_.end())
-      for (const uint64_t producer : producers->second)
-        write_edge("op_" + std::to_string(producer), target_node, label);
+    const auto producers = producers_.find(id.word);
+    if (producers == producers_.end()) return;
+    for (const uint64_t producer : producers->second)
+      write_edge("op_" + std::to_string(producer), target_node, label);
   }
 
   void write_outputs() const {
-    uint64_t index = 0;
+    uint64_t output_index = 0;
     for (const auto& tensor : graph_.tensors) {
       if (tensor.id.storage() != Storage::user_output) continue;
-      const std::string node = "output_" + std::to_string(index++);
-      write_text(node + " [label = \"" + find_argument_name(tensor.id) + "\"];\n");
+      const std::string node = "output_" + std::to_string(output_index++);
+      write_node(node, find_argument_name(tensor.id));
       write_edges_from_producers(tensor.id, node);
     }
   }
 
   void write_modified_states() const {
-    uint64_t index = 0;
-    for (const auto& [state, version] : last_version_by_state_) {
-      const std::string node = "inout" + std::to_string(index++);
-      const std::byte* block = graph_.shape_area.data() + get_tensor(graph_, version).shape_offset;
-      write_text(node + " [label = \"" + find_argument_name({state}) + ".v" +
-                 std::to_string(*reinterpret_cast<const uint64_t*>(block)) + "\"];\n");
-      write_edges_from_producers(version, node);
+    uint64_t state_index = 0;
+    for (const auto& [state, last_version] : last_version_by_state_) {
+      const std::string node = "inout" + std::to_string(state_index++);
+      const uint64_t version_number = get_state_version(graph_, get_tensor(graph_, last_version));
+      write_node(node, find_argument_name({state}) + ".v" + std::to_string(version_number));
+      write_edges_from_producers(last_version, node);
     }
   }
 

@@ -66,17 +66,30 @@ class DumpWriter {
     print("  workspace = %llu bytes\n", (llu)function.workspace_size);
     print("  scratch memory = %llu bytes\n", (llu)function.scratch_size);
     print("  persistent memory = %llu bytes\n", (llu)function.persistent_size);
-    print("  .dynamic_size_flags = {\n%s%s  }\n", function.has_dynamic_sizes() ? "    DYNAMIC_SIZES_PRESENT,\n" : "",
-          function.has_unbounded_sizes() ? "    DYNAMIC_SIZES_UNBOUNDED,\n" : "");
+    print("  .dynamic_size_flags = {\n");
+    if (function.has_dynamic_sizes()) print("    DYNAMIC_SIZES_PRESENT,\n");
+    if (function.has_unbounded_sizes()) print("    DYNAMIC_SIZES_UNBOUNDED,\n");
+    print("  }\n");
+    write_function_attributes(function);
+    write_arguments(function);
+  }
+
+  void write_function_attributes(const IR::SerializedFunction& function) const {
     print("  attributes = {");
-    for (const uint32_t code : get_function_attributes(graph_, function))
+    for (const uint32_t code : get_function_attributes(graph_, function)) {
       if (code == uint32_t(IR::FunctionAttribute::experimental_inout_support)) print(" experimental_inout_support");
       else write_enumerator_name(code, function_attribute_names);
-    print(" }\n\n  *** OUTPUTS ***\n");
+    }
+    print(" }\n");
+  }
+
+  void write_arguments(const IR::SerializedFunction& function) const {
+    print("\n  *** OUTPUTS ***\n");
     uint64_t argument_index = 0;
     for (const NameEntry& argument : argument_names(graph_, function)) {
-      if (argument_index++ == function.output_count) print("\n  *** INPUTS ***\n");
+      if (argument_index == function.output_count) print("\n  *** INPUTS ***\n");
       print("  '%s' -> 0x%llx\n", argument.name.data(), (llu)argument.id);
+      ++argument_index;
     }
     if (function.input_count == 0) print("\n  *** INPUTS ***\n");
     print("\n");
@@ -84,38 +97,49 @@ class DumpWriter {
 
   void write_subgraph(uint32_t index) const {
     print("\n*** SUBGRAPH %u (fn: %u) ***\n", index, get_subgraph_function(graph_, index).index);
-    const auto [begin, end] = graph_.subgraphs[index].operations();
-    for (uint64_t i = begin; i < end; ++i) write_operation(i);
+    for (const IR::SerializedOperationV3& op : get_subgraph_operations(graph_, index)) write_operation(op);
   }
 
   void write_operands(std::span<const IR::TensorId> operands, const std::byte* layout_flags) const {
-    for (size_t i = 0; i < operands.size(); ++i)
-      print("%s0x%llx[layout_flags=%u]", i ? ", " : "", (llu)operands[i].word, unsigned(layout_flags[i]));
+    const char* separator = "";
+    for (size_t i = 0; i < operands.size(); ++i) {
+      print("%s0x%llx[layout_flags=%u]", separator, (llu)operands[i].word, unsigned(layout_flags[i]));
+      separator = ", ";
+    }
   }
 
-  void write_operation(uint64_t index) const {
-    const IR::SerializedOperationV3& op = graph_.operations[index];
-    const std::span operands = get_op_operands(graph_, op);
-    const std::byte* flags = graph_.layout_info.data() + op.layout_offset;
+  void write_operation(const IR::SerializedOperationV3& op) const {
+    const uint64_t index = get_op_index(graph_, op);
+    const std::byte* output_flags = graph_.layout_info.data() + op.layout_offset;
+    const std::byte* input_flags = output_flags + op.output_count;
     print("op%5llu%s %s: {", (llu)index, op.shape_pass ? " [SHAPE PASS]" : "", get_kernel_name(op.kernel_id));
-    write_operands(operands.subspan(op.output_count), flags + op.output_count);
+    write_operands(get_op_inputs(graph_, op), input_flags);
     print("} -> {");
-    write_operands(operands.first(op.output_count), flags);
+    write_operands(get_op_outputs(graph_, op), output_flags);
     print("} param_offset=%llu param_size=%llu\n", (llu)op.param_offset, (llu)op.param_size);
-    if (!graph_.debug_operations.empty())
-      for (const char* text : {get_op_description(graph_, index), get_op_name(graph_, index)})
-        if (*text) print("  %s\n", text);
+    const bool has_debug_info = !graph_.debug_operations.empty();
+    if (has_debug_info) {
+      write_text_if_any(get_op_description(graph_, index));
+      write_text_if_any(get_op_name(graph_, index));
+    }
     if (op.scratch_size) print(" scratch_size=%llu", (llu)op.scratch_size);
     print("\n");
-    if (const KernelInfo* kernel = find_kernel(op.kernel_id); kernel && kernel->dump)
-      kernel->dump(get_op_params(graph_, op), out_);
+    const KernelInfo* kernel = find_kernel(op.kernel_id);
+    if (kernel && kernel->dump) kernel->dump(get_op_params(graph_, op), out_);
   }
 
+  void write_text_if_any(const char* text) const {
+    if (*text) print("  %s\n", text);
+  }
+
+  // Prints sizes or strides. `end` is printed after them.
   void write_dimensions(const char* name, const int64_t* values, uint32_t count, const char* end) const {
     print(" %s=[", name);
-    for (uint32_t i = 0; i < count; ++i)
-      if (values[i] < 0) print(" ?");
+    for (uint32_t i = 0; i < count; ++i) {
+      const bool is_dynamic = values[i] < 0;
+      if (is_dynamic) print(" ?");
       else print(" %llu", (llu)values[i]);
+    }
     print(" ]%s", end);
   }
 
@@ -136,18 +160,15 @@ class DumpWriter {
   void write_tensor(const IR::SerializedTensor& tensor) const {
     print("0x%llx:", (llu)tensor.id.word);
     write_storage(tensor);
-    if (graph_.subgraphs.size() >= 2) {
-      if (tensor.subgraph == ~0u) print(" subgraph=user");
+    const bool has_several_subgraphs = graph_.subgraphs.size() >= 2;
+    if (has_several_subgraphs) {
+      if (tensor.subgraph == IR::SerializedTensor::no_subgraph) print(" subgraph=user");
       else print(" subgraph=%u", tensor.subgraph);
     }
-    if (tensor.layout == Layout::mutable_version) {
-      const std::byte* block = graph_.declared_shape_area.data() + tensor.shape_offset;
-      print(" modified mutable tensor version = %llu\n", *reinterpret_cast<const llu*>(block));
-    } else {
-      write_shape(tensor, read_shape(graph_.declared_shape_area, tensor));
-    }
-    if (graph_.debug_tensor_names.empty()) return;
-    if (const char* name = get_tensor_debug_name(graph_, tensor.id.index()); *name) print("  %s\n", name);
+    if (tensor.layout == Layout::mutable_version)
+      print(" modified mutable tensor version = %llu\n", (llu)get_state_version(graph_, tensor));
+    else write_shape(tensor, read_shape(graph_.declared_shape_area, tensor));
+    if (!graph_.debug_tensor_names.empty()) write_text_if_any(get_tensor_debug_name(graph_, tensor.id.index()));
   }
 
   void write_shape(const IR::SerializedTensor& tensor, const TensorShape& shape) const {
@@ -160,12 +181,13 @@ class DumpWriter {
     const std::string_view type = element_name(shape.data_type);
     print(" type=%.*s,", static_cast<int>(type.size()), type.data());
     write_dimensions("shape", shape.sizes, shape.rank, "");
-    if (shape.stripe_width) {
+    const bool is_striped = shape.stripe_width != 0;
+    if (is_striped) {
       print(" stripe_width=%u stripe_align=%u", shape.stripe_width, shape.stripe_alignment);
       if (tensor.layout == Layout::striped_interleaved) print(" interleave=%u", shape.interleave);
     } else {
-      if (const auto advance = get_streaming_advance_bytes(graph_, tensor))
-        print(" streaming_advance_by=%llu", (llu)*advance);
+      const std::optional<int64_t> advance = get_streaming_advance_bytes(graph_, tensor);
+      if (advance) print(" streaming_advance_by=%llu", (llu)*advance);
       if (tensor.sd_available) print(" sd_available");
     }
     print("\n");
@@ -173,11 +195,13 @@ class DumpWriter {
 
   void write_user_data() const {
     print("\n=== USER DATA === \n");
-    const auto* start = reinterpret_cast<const char*>(graph_.user_data.data());
-    const auto* entries = reinterpret_cast<const IR::SerializedUserData*>(start);
-    for (const auto& entry : std::span(entries, header_.user_data_count))
-      print("-------> key='%.*s':\n        '%.*s'\n", int(entry.key_size), start + entry.key_offset,
-            int(entry.value_size), start + entry.value_offset);
+    const auto* section = reinterpret_cast<const char*>(graph_.user_data.data());
+    const auto* entries = reinterpret_cast<const IR::SerializedUserData*>(section);
+    for (const IR::SerializedUserData& entry : std::span(entries, header_.user_data_count)) {
+      const char* key = section + entry.key_offset;
+      const char* value = section + entry.value_offset;
+      print("-------> key='%.*s':\n        '%.*s'\n", int(entry.key_size), key, int(entry.value_size), value);
+    }
   }
 
   const GraphView& graph_;

@@ -35,6 +35,9 @@ struct SerializedHeader {
   uint64_t layout_info_table_offset, data_section_offset, debug_info_offset;
   uint64_t user_data_count, subgraph_count, function_count, shape_hint_count, operation_count, tensor_count;
   uint64_t shape_workspace_size, attribute_count;
+
+  constexpr bool has_constants() const { return data_section_offset != none; }  // false if the weights are separate
+  constexpr bool has_debug_info() const { return debug_info_offset != 0; }
 };
 static_assert(sizeof(SerializedHeader) == 200);
 
@@ -69,8 +72,9 @@ struct SerializedFunction {
   uint32_t attribute_count, padding;
   uint64_t attribute_offset;                  // offset in the section of function attributes
 
-  constexpr bool has_dynamic_sizes() const { return dynamic_size_flags & 1; }
-  constexpr bool has_unbounded_sizes() const { return dynamic_size_flags & 2; }
+  static constexpr uint64_t dynamic_flag = 1, unbounded_flag = 2;      // bits of `dynamic_size_flags`
+  constexpr bool has_dynamic_sizes() const { return dynamic_size_flags & dynamic_flag; }
+  constexpr bool has_unbounded_sizes() const { return dynamic_size_flags & unbounded_flag; }
 };
 static_assert(sizeof(SerializedFunction) == 96);
 
@@ -112,10 +116,11 @@ enum class Storage : uint8_t {
 
 // Identifies a tensor. The upper 4 bits contain the kind of storage, and the lower 60 bits the index of the tensor.
 struct TensorId {
+  static constexpr uint32_t index_bits = 60;
   uint64_t word;
-  constexpr Storage storage() const { return static_cast<Storage>(word >> 60); }
-  constexpr uint64_t index() const { return word & ~(uint64_t{15} << 60); }
-  static constexpr TensorId make(Storage kind, uint64_t index) { return {uint64_t(kind) << 60 | index}; }
+  constexpr Storage storage() const { return static_cast<Storage>(word >> index_bits); }
+  constexpr uint64_t index() const { return word & ((uint64_t{1} << index_bits) - 1); }
+  static constexpr TensorId make(Storage kind, uint64_t index) { return {uint64_t(kind) << index_bits | index}; }
   friend constexpr bool operator==(TensorId, TensorId) = default;
 };
 
@@ -133,13 +138,14 @@ struct SerializedTensor {
   TensorId id;
   // Id of the target of a view, or of the first version of a modified state; for other tensors, their alignment.
   uint64_t target_or_alignment;
-  uint32_t subgraph;            // ~0 if the tensor belongs to no subgraph
+  uint32_t subgraph;            // `no_subgraph` if the tensor belongs to none
   uint32_t rank;
   uint8_t sd_available, padding[3];   // 1 if the elements are known to shape deduction
   Layout layout;
   uint64_t shape_offset;        // offset in the shape area
   uint64_t data_offset;         // offset in the constants, in the target of a view, or in the workspace
 
+  static constexpr uint32_t no_subgraph = ~0u;
   constexpr TensorId target() const { return {target_or_alignment}; }
 };
 static_assert(sizeof(SerializedTensor) == 48);
@@ -155,6 +161,14 @@ static_assert(sizeof(SerializedShapeHint) == 24);
 
 struct SerializedUserData { uint64_t key_size, value_size, key_offset, value_offset; };
 static_assert(sizeof(SerializedUserData) == 32);
+
+// The beginning of the debug information: the offset in the graph of each of its sections.
+struct SerializedDebugInfo {
+  uint64_t operations_offset;           // for each operation, the offsets of its description and its name in `strings`
+  uint64_t tensor_names_offset;         // for each tensor, the offset of its name in `strings`
+  uint64_t strings_offset;              // all texts, each terminated by NUL
+};
+static_assert(sizeof(SerializedDebugInfo) == 24);
 
 // The layout of a tensor's block in the shape area, the section of the graph that contains all shapes: byte offset of
 // each field, and size of the block. An offset is 0 if the block doesn't contain the field. The first word of a block

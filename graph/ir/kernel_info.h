@@ -49,15 +49,17 @@ struct Operands {
   // Parameters that contain their own strides for an operand must not exceed this limit. Returns 0 if a size is
   // unknown.
   uint64_t bytes_to_storage_end(const IR::SerializedTensor& tensor) const {
-    const IR::SerializedTensor* memory_owner = &resolve_mutable_version(graph, tensor);
-    uint64_t offset = 0;
-    for (; memory_owner->id.storage() == IR::Storage::view; memory_owner = &get_tensor(graph, memory_owner->target())) {
-      const uint64_t target_bytes = byte_size_or_zero(get_tensor(graph, memory_owner->target()));
-      if (target_bytes < offset || target_bytes - offset < memory_owner->data_offset) return 0;
-      offset += memory_owner->data_offset;
+    const IR::SerializedTensor* root = &resolve_mutable_version(graph, tensor);
+    uint64_t offset_in_root = 0;
+    while (root->id.storage() == IR::Storage::view) {
+      const IR::SerializedTensor& target = get_tensor(graph, root->target());
+      const uint64_t target_bytes = byte_size_or_zero(target);
+      if (target_bytes < offset_in_root || target_bytes - offset_in_root < root->data_offset) return 0;
+      offset_in_root += root->data_offset;
+      root = &target;
     }
-    const uint64_t root_bytes = byte_size_or_zero(*memory_owner);
-    return root_bytes < offset ? 0 : root_bytes - offset;
+    const uint64_t root_bytes = byte_size_or_zero(*root);
+    return root_bytes < offset_in_root ? 0 : root_bytes - offset_in_root;
   }
 };
 
@@ -138,6 +140,18 @@ constexpr KernelInfo fused(decltype(KernelInfo::run_fused) run_fused, KernelInfo
   return info;
 }
 
+// Returns the table entry of a kernel without parameters.
+constexpr KernelInfo kernel_without_params(KernelName name, uint8_t min_outputs, uint8_t min_inputs,
+                                           int (*execute)(const OpCall&),
+                                           int (*deduce_shapes)(const ShapeCall&) = nullptr) {
+  KernelInfo info{name};
+  info.execute = execute;
+  info.deduce_shapes = deduce_shapes;
+  info.min_outputs = min_outputs;
+  info.min_inputs = min_inputs;
+  return info;
+}
+
 // Returns the table entry of a kernel with parameters of type `Record`. Calls the function
 // `bool is_valid_operation(const Record&, const Operands&)` to verify an operation. This function must reject all
 // parameters with which the kernel would access invalid memory.
@@ -145,18 +159,13 @@ template <class Record>
 constexpr KernelInfo kernel(KernelName name, uint8_t min_outputs, uint8_t min_inputs, int (*execute)(const OpCall&),
                             int (*deduce_shapes)(const ShapeCall&) = nullptr) {
   static_assert(alignof(Record) <= 8, "a caller's copy of a graph is aligned to 8 bytes, not more");
-  return {name, execute, deduce_shapes,
-          [](const Operands& operands) {
-            return is_valid_operation(op_params<Record>(operands.graph, operands.op), operands);
-          },
-          sizeof(Record), alignof(Record), min_outputs, min_inputs};
-}
-
-// Returns the table entry of a kernel without parameters.
-constexpr KernelInfo kernel_without_params(KernelName name, uint8_t min_outputs, uint8_t min_inputs,
-                                           int (*execute)(const OpCall&),
-                                           int (*deduce_shapes)(const ShapeCall&) = nullptr) {
-  return {name, execute, deduce_shapes, nullptr, 0, 1, min_outputs, min_inputs};
+  KernelInfo info = kernel_without_params(name, min_outputs, min_inputs, execute, deduce_shapes);
+  info.verify = [](const Operands& operands) {
+    return is_valid_operation(op_params<Record>(operands.graph, operands.op), operands);
+  };
+  info.param_size = sizeof(Record);
+  info.param_alignment = alignof(Record);
+  return info;
 }
 
 // Returns a table of the kernels from `FirstKernel` to `LastKernel`, whose ids must be consecutive.
@@ -168,8 +177,9 @@ template <auto FirstKernel, auto LastKernel> constexpr auto make_kernel_table(Ke
 
 template <size_t... N> constexpr auto concatenate_tables(const std::array<KernelInfo, N>&... tables) {
   std::array<KernelInfo, (N + ...)> combined;
-  auto* destination = combined.begin();
-  ((destination = std::ranges::copy(tables, destination).out), ...);
+  auto* end = combined.begin();
+  const auto append_table = [&](const auto& table) { end = std::ranges::copy(table, end).out; };
+  (append_table(tables), ...);
   return combined;
 }
 

@@ -11,11 +11,13 @@ NameEntries argument_names(const GraphView& graph, const IR::SerializedFunction&
 }
 
 const IR::SerializedFunction* find_function(const GraphView& graph, const char* name) {
-  if (!name || !*name) {
+  const bool has_name = name && *name;
+  if (!has_name) {
     if (graph.functions.size() == 1) return &graph.functions[0];
     platform::log("VELT Graph: Function name must be supplied if multiple functions present");
     return nullptr;
   }
+  // The names are in the order of the functions.
   const IR::SerializedFunction* function = graph.functions.data();
   for (const NameEntry& entry : function_names(graph)) {
     if (entry.name == name) return function;
@@ -32,8 +34,10 @@ const char* get_function_name(const GraphView& graph, const IR::SerializedFuncti
 
 const char* get_argument_name(const GraphView& graph, const IR::SerializedFunction& function, IR::TensorId tensor) {
   uint64_t index = function.first_tensor;
-  for (const NameEntry& entry : argument_names(graph, function))
-    if (index++ == tensor.index()) return entry.name.data();
+  for (const NameEntry& entry : argument_names(graph, function)) {
+    if (index == tensor.index()) return entry.name.data();
+    ++index;
+  }
   return nullptr;
 }
 

@@ -14,8 +14,16 @@ struct NameEntry {
   std::string_view name;      // terminated by a NUL character, which isn't part of the view
 };
 
-// Iterates over the entries of a graph section that contains names. Each entry has an id, the length of the name, its
-// characters and NUL, and is padded to 8 bytes.
+// The beginning of an entry in a graph section that contains names. The characters of the name and NUL follow. Each
+// entry is padded to 8 bytes.
+struct NameEntryHeader {
+  uint64_t id, name_length;
+
+  // Returns the size of the entry in bytes. `name_length` must have been checked.
+  constexpr uint64_t entry_size() const { return align_up(sizeof(*this) + name_length + 1, uint64_t{8}); }
+};
+
+// Iterates over the entries of a graph section that contains names.
 class NameEntries {
  public:
   class iterator {
@@ -23,16 +31,23 @@ class NameEntries {
     iterator(const std::byte* first_entry, uint64_t remaining_count)
         : current_entry_(first_entry), remaining_count_(remaining_count) {}
     NameEntry operator*() const {
-      return {read_word(0), {reinterpret_cast<const char*>(current_entry_ + 16), read_word(1)}};
+      const NameEntryHeader header = read_header();
+      const auto* characters = reinterpret_cast<const char*>(current_entry_ + sizeof header);
+      return {.id = header.id, .name = {characters, header.name_length}};
     }
     iterator& operator++() {
-      current_entry_ += align_up(read_word(1) + 17, uint64_t{8}), --remaining_count_;
+      current_entry_ += read_header().entry_size();
+      --remaining_count_;
       return *this;
     }
     bool operator!=(const iterator& other) const { return remaining_count_ != other.remaining_count_; }
 
    private:
-    uint64_t read_word(size_t i) const { uint64_t value; std::memcpy(&value, current_entry_ + 8 * i, 8); return value; }
+    NameEntryHeader read_header() const {
+      NameEntryHeader header;
+      std::memcpy(&header, current_entry_, sizeof header);
+      return header;
+    }
     const std::byte* current_entry_;
     uint64_t remaining_count_;
   };

@@ -6,19 +6,21 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 #include <string>
 #include <vector>
 
 namespace velt {
 
 void print_byte_size(std::FILE* out, uint64_t bytes) {
-  const auto print = [&](float unit, const char* name) {
-    std::fprintf(out, "%.2f %s", double(float(bytes) / unit), name);
+  constexpr uint64_t kilobyte = 1024, megabyte = 1024 * kilobyte, gigabyte = 1024 * megabyte;
+  const auto print_in_unit = [&](uint64_t unit, const char* unit_name) {
+    std::fprintf(out, "%.2f %s", double(float(bytes) / float(unit)), unit_name);
   };
-  if (bytes <= 1023) std::fprintf(out, "%llu B", (unsigned long long)bytes);
-  else if (bytes <= 0xfffff) print(1024, "KB");
-  else if (bytes <= 0x3fffffff) print(1048576, "MB");
-  else print(1073741824, "GB");
+  if (bytes < kilobyte) std::fprintf(out, "%llu B", (unsigned long long)bytes);
+  else if (bytes < megabyte) print_in_unit(kilobyte, "KB");
+  else if (bytes < gigabyte) print_in_unit(megabyte, "MB");
+  else print_in_unit(gigabyte, "GB");
 }
 
 namespace {
@@ -46,14 +48,15 @@ class SizeReport {
   }
 
   uint64_t get_data_section_size() const {
-    return header_.data_section_offset == IR::none ? 0 : header_.user_data_offset - header_.data_section_offset;
+    return header_.has_constants() ? header_.user_data_offset - header_.data_section_offset : 0;
   }
 
   void write_sections() const {
+    // Each section ends where the next one begins.
     const auto& header = header_;
-    const uint64_t parameters_end =
-        header.data_section_offset == IR::none ? header.user_data_offset : header.data_section_offset;
-    const uint64_t user_data_end = header.debug_info_offset ? header.debug_info_offset : header.total_file_size;
+    const uint64_t parameters_end = header_.has_constants() ? header.data_section_offset : header.user_data_offset;
+    const uint64_t user_data_end = header.has_debug_info() ? header.debug_info_offset : header.total_file_size;
+    const uint64_t debug_info_size = header.has_debug_info() ? header.total_file_size - header.debug_info_offset : 0;
     struct { const char* label; uint64_t size; } const sections[] = {
         {"  - subgraph table      ", header.function_offset - header.subgraph_offset},
         {"  - function table      ", header.function_attribute_offset - header.function_offset},
@@ -69,7 +72,7 @@ class SizeReport {
         {"  - op param table      ", parameters_end - header.operation_param_section_offset},
         {"  - data section        ", get_data_section_size()},
         {"  - metadata table      ", user_data_end - header.user_data_offset},
-        {"  - debug information   ", header.debug_info_offset ? header.total_file_size - header.debug_info_offset : 0},
+        {"  - debug information   ", debug_info_size},
     };
     for (const auto& section : sections) write_size(section.label, section.size, "\n");
   }
@@ -86,8 +89,10 @@ class SizeReport {
   std::string format_type(const IR::SerializedTensor& tensor) const {
     const TensorShape shape = get_tensor_shape(graph_, tensor);
     std::string text = "tensor<" + std::string(element_name(shape.data_type)) + ", [";
-    for (uint32_t i = 0; i < shape.rank; ++i)
-      text += (i ? ", " : "") + std::to_string(static_cast<uint64_t>(shape.sizes[i]));
+    for (uint32_t i = 0; i < shape.rank; ++i) {
+      if (i != 0) text += ", ";
+      text += std::to_string(static_cast<uint64_t>(shape.sizes[i]));
+    }
     return text + "] ";
   }
 
@@ -96,58 +101,66 @@ class SizeReport {
     write_size("    Workspace : ", function.workspace_size, "\n");
     write_size("    Scratch Memory : ", function.scratch_size, "\n");
     write_size("    Persistent Memory : ", function.persistent_size, "\n");
+    const uint64_t argument_count = function.output_count + function.input_count;
     write_arguments("    Output Memory : ", function, 0, function.output_count);
-    write_arguments("    Input Memory : ", function, function.output_count,
-                    function.output_count + function.input_count);
+    write_arguments("    Input Memory : ", function, function.output_count, argument_count);
   }
 
+  // Prints the arguments `begin` to `end - 1` of a function.
   void write_arguments(const char* label, const IR::SerializedFunction& function, uint64_t begin, uint64_t end) const {
-    uint64_t total_bytes = 0, argument_index = 0;
-    for (uint64_t i = begin; i < end; ++i)
-      total_bytes += compute_packed_bytes(graph_.tensors[function.first_tensor + i]);
+    const auto arguments = graph_.tensors.subspan(function.first_tensor, end);
+    uint64_t total_bytes = 0;
+    for (const IR::SerializedTensor& tensor : arguments.subspan(begin)) total_bytes += compute_packed_bytes(tensor);
     write_size(label, total_bytes, "\n");
+    uint64_t i = 0;
     for (const NameEntry& argument : argument_names(graph_, function)) {
-      if (argument_index >= begin && argument_index < end) {
-        const IR::SerializedTensor& tensor = graph_.tensors[function.first_tensor + argument_index];
-        write_size("     - " + std::string(argument.name) + " " + format_type(tensor), compute_packed_bytes(tensor),
-                   "\n");
+      if (i >= begin && i < end) {
+        const std::string argument_label = "     - " + std::string(argument.name) + " " + format_type(arguments[i]);
+        write_size(argument_label, compute_packed_bytes(arguments[i]), "\n");
       }
-      ++argument_index;
+      ++i;
     }
+  }
+
+  struct constant_span { const IR::SerializedTensor* tensor; uint64_t size; };
+
+  // Returns the constants with the number of bytes that each takes in the graph, the largest ones first. Constants that
+  // share their data are counted once.
+  std::vector<constant_span> measure_constants() const {
+    std::map<uint64_t, const IR::SerializedTensor*> constants_by_offset;
+    for (const auto& tensor : graph_.tensors)
+      if (tensor.id.storage() == IR::Storage::constant) constants_by_offset[tensor.data_offset] = &tensor;
+    // Each constant ends where the next one begins. The last one ends at the end of the weights, which may be stored
+    // separately.
+    std::vector<constant_span> constants;
+    uint64_t end = std::max(get_data_section_size(), graph_.weights_size_needed);
+    for (const auto& [offset, tensor] : constants_by_offset | std::views::reverse) {
+      constants.push_back({.tensor = tensor, .size = end - offset});
+      end = offset;
+    }
+    std::ranges::stable_sort(constants, std::ranges::greater{}, &constant_span::size);
+    return constants;
   }
 
   void write_constants() const {
     write_text("\n== Breakdown of IR constant data section ==\n");
-    // Constants with the same offset share their data, so they are counted once.
-    std::map<uint64_t, const IR::SerializedTensor*> constants_by_offset;
-    for (const auto& tensor : graph_.tensors)
-      if (tensor.id.storage() == IR::Storage::constant) constants_by_offset[tensor.data_offset] = &tensor;
-    struct constant_span { const IR::SerializedTensor* tensor; uint64_t size; };
-    std::vector<constant_span> constants;
-    // The last constant ends at the end of the weights, which may be stored separately.
-    uint64_t next_offset = std::max(get_data_section_size(), graph_.weights_size_needed);
-    for (auto entry = constants_by_offset.rbegin(); entry != constants_by_offset.rend();
-         next_offset = entry->first, ++entry)
-      constants.push_back({entry->second, next_offset - entry->first});
-    std::ranges::stable_sort(constants, std::ranges::greater{}, &constant_span::size);
-
     uint64_t total_data = 0, total_padding = 0;
-    for (const auto& [tensor, size] : constants) {
-      const uint64_t bytes = compute_packed_bytes(*tensor),
-                     // The size is smaller than the number of bytes if the constant is broadcast, so it has no padding.
-                     padding = size > bytes ? size - bytes : 0;
+    for (const auto& [tensor, size] : measure_constants()) {
+      const uint64_t bytes = compute_packed_bytes(*tensor);
+      // The size is smaller than the number of bytes if the constant is broadcast, so it has no padding.
+      const uint64_t padding = size > bytes ? size - bytes : 0;
       print_byte_size(out_, size);
       std::fprintf(out_, " 0x%llx", (unsigned long long)tensor->id.word);
-      if (!graph_.debug_tensor_names.empty())
-        if (const char* name = get_tensor_debug_name(graph_, tensor->id.index()); *name)
-          std::fprintf(out_, " %s\n", name);
+      const char* name = graph_.debug_tensor_names.empty() ? "" : get_tensor_debug_name(graph_, tensor->id.index());
+      if (*name) std::fprintf(out_, " %s\n", name);
       write_size("        " + format_type(*tensor) + "data_size = ", bytes);
       write_size(" padding = ", padding, "\n");
       total_data += bytes;
       total_padding += padding;
     }
+    const float padding_percentage = 100 * float(total_padding) / float(total_data);
     std::fprintf(out_, "Total data = %zu, Total padding = %zu (%.2f%%)\n", size_t(total_data), size_t(total_padding),
-                 double(100 * float(total_padding) / float(total_data)));
+                 double(padding_percentage));
   }
 
   const GraphView& graph_;

@@ -35,20 +35,25 @@ template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest
 // strides, which become huge unsigned numbers here.
 template <size_t N>
 constexpr bool is_operand_in_bounds(const loop_nest<N>& nest, size_t operand, const OperandMemory& memory) {
-  std::optional<uint64_t> accessed_elements = memory.is_broadcast ? 1 : nest.run_length;
-  for (size_t k = 0; k < nest.rank; ++k)
-    accessed_elements = checked_add(
-        accessed_elements, checked_mul<uint64_t>(nest.size[k] - 1, static_cast<uint64_t>(nest.stride[operand][k])));
-  return memory.can_hold(accessed_elements);
+  // number of elements from the first to the last accessed one
+  std::optional<uint64_t> spanned_elements = memory.is_broadcast ? 1 : nest.run_length;
+  for (size_t k = 0; k < nest.rank; ++k) {
+    const uint64_t stride = static_cast<uint64_t>(nest.stride[operand][k]);
+    spanned_elements = checked_add(spanned_elements, checked_mul<uint64_t>(nest.size[k] - 1, stride));
+  }
+  return memory.can_hold(spanned_elements);
 }
 
 // Whether a loop nest stays inside the memory of all operands, and writes no more elements than the output can hold.
 // Without the second condition, a nest with strides of 0 could write a few bytes for years.
 template <size_t N>
 constexpr bool is_nest_in_bounds(const loop_nest<N>& nest, const std::array<OperandMemory, N>& memories) {
-  const auto runs = count_runs(nest);
-  if (nest.run_length == 0 || runs == 0) return true;
-  if (!runs || !memories[0].can_hold(checked_mul<uint64_t>(*runs, nest.run_length))) return false;
+  const std::optional<uint64_t> runs = count_runs(nest);
+  const bool is_empty = nest.run_length == 0 || runs == 0;
+  if (is_empty) return true;
+  if (!runs) return false;
+  const OperandMemory& output = memories[0];
+  if (!output.can_hold(checked_mul<uint64_t>(*runs, nest.run_length))) return false;
   for (size_t i = 0; i < N; ++i)
     if (!is_operand_in_bounds(nest, i, memories[i])) return false;
   return true;

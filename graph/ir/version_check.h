@@ -21,35 +21,43 @@ struct EntryPoint {
 inline bool check_version(velt_graph_t graph, const EntryPoint& caller) {
   const uint32_t version = get_format_version(graph, caller.name);
   if (version == IR::version) return true;
-  text<256> message(caller.subject ? "%s" : "VELT %s", caller.subject ? caller.subject : caller.name);
+  text<256> message;
+  if (caller.subject) message.append("%s", caller.subject);
+  else message.append("VELT %s", caller.name);
   if (version == 0) message.append(" passed invalid graph");
-  else
-    message.append(caller.uses_decimal_version ? " passed graph with unsupported ir_version %u"
-                                               : " passed graph with unsupported ir_version %x",
-                   version);
+  else if (caller.uses_decimal_version) message.append(" passed graph with unsupported ir_version %u", version);
+  else message.append(" passed graph with unsupported ir_version %x", version);
   return report_failure<false>(message.c_str());
 }
+
+// Which records of a graph are checked, and may be read.
+enum class ReadableRecords : uint8_t { all, functions_and_arguments };
 
 // Opens the graph and returns callback(view). If the version is wrong or memory is exhausted, logs an error and returns
 // `error_result`. If a record is invalid, `callback` gets an empty view.
 template <class Result, class Callback>
 Result with_graph_view(velt_graph_t graph, const EntryPoint& caller, Result error_result, Callback&& callback,
-                       bool arguments_only = false) {
+                       ReadableRecords readable_records = ReadableRecords::all) {
   if (!check_version(graph, caller)) return error_result;
   const default_fp_environment fp_environment;
   const auto open_and_call = [&]() -> Result {
     GraphView view;
-    arguments_only ? init_argument_view(view, graph.data, graph.size) : init_graph_view(view, graph.data, graph.size);
+    if (readable_records == ReadableRecords::all) init_graph_view(view, graph.data, graph.size);
+    else init_argument_view(view, graph.data, graph.size);
     return callback(view);
   };
-  return catch_exceptions(open_and_call, [&] { return report_failure("VELT: out of memory"), error_result; });
+  const auto report_out_of_memory = [&] {
+    report_failure("VELT: out of memory");
+    return error_result;
+  };
+  return catch_exceptions(open_and_call, report_out_of_memory);
 }
 
 // Opens the graph and returns callback(view), for callbacks that only query functions and their arguments. This is much
 // faster for large graphs than `with_graph_view`, because other records aren't checked.
 template <class Result, class Callback>
 Result with_argument_view(velt_graph_t graph, const EntryPoint& caller, Result error_result, Callback&& callback) {
-  return with_graph_view(graph, caller, error_result, callback, true);
+  return with_graph_view(graph, caller, error_result, callback, ReadableRecords::functions_and_arguments);
 }
 
 }  // namespace velt
