@@ -20,49 +20,60 @@ bool is_aligned(const void* pointer, uintptr_t alignment) {
 
 // Whether the sections are 8-byte aligned, don't overlap, and lie inside the serialized graph.
 bool are_sections_in_order(const IR::SerializedHeader& header) {
-  const uint64_t attributes_end = header.attribute_count > header.total_file_size / 4
-                                      ? IR::none : sizeof header + 4 * header.attribute_count;
-  const bool has_data = header.data_section_offset != IR::none, has_debug = header.debug_info_offset != 0;
-  uint64_t previous_end = attributes_end;
-  for (const uint64_t offset :
-       {header.subgraph_offset, header.function_offset, header.function_attribute_offset, header.function_name_offset,
-        header.argument_name_offset, header.operation_offset, header.operand_offset, header.layout_info_table_offset,
-        header.tensor_offset, header.shape_hint_offset, header.shape_area_offset, header.operation_param_section_offset,
-        has_data ? header.data_section_offset : header.operation_param_section_offset, header.user_data_offset,
-        has_debug ? header.debug_info_offset : header.user_data_offset}) {
-    if (offset < previous_end || offset % 8 != 0) return false;
-    previous_end = offset;
-  }
-  return previous_end <= header.total_file_size;
+  constexpr uint64_t attribute_size = sizeof(uint32_t);
+  if (header.attribute_count > header.total_file_size / attribute_size) return false;
+  uint64_t previous_offset = sizeof header + attribute_size * header.attribute_count;
+  const auto check_next_offset = [&](uint64_t offset) {
+    if (offset < previous_offset || offset % 8 != 0) return false;
+    previous_offset = offset;
+    return true;
+  };
+  const uint64_t offsets_before_constants[] = {
+      header.subgraph_offset, header.function_offset, header.function_attribute_offset, header.function_name_offset,
+      header.argument_name_offset, header.operation_offset, header.operand_offset, header.layout_info_table_offset,
+      header.tensor_offset, header.shape_hint_offset, header.shape_area_offset, header.operation_param_section_offset};
+  for (const uint64_t offset : offsets_before_constants)
+    if (!check_next_offset(offset)) return false;
+  if (header.has_constants() && !check_next_offset(header.data_section_offset)) return false;
+  if (!check_next_offset(header.user_data_offset)) return false;
+  if (header.has_debug_info() && !check_next_offset(header.debug_info_offset)) return false;
+  return previous_offset <= header.total_file_size;
 }
 
 // Reduces a section to `count` records, since padding at its end could be mistaken for further records. Returns false
 // if there are fewer records.
 template <class T> bool truncate_records(std::span<T>& records, uint64_t count) {
   if (count > records.size()) return false;
-  return records = records.first(count), true;
+  records = records.first(count);
+  return true;
 }
 
+// Sets the sections of the debug information, if the graph has any. Returns false if they are invalid.
 bool init_debug_sections(GraphView& view, const std::byte* graph, const IR::SerializedHeader& header) {
-  const uint64_t debug_offset = header.debug_info_offset, graph_size = header.total_file_size;
-  if (debug_offset == 0) return true;
-  if (graph_size - debug_offset < 24) return false;
-  // The debug information has three sections: the offsets of the operations' texts, the offsets of the tensors' names,
-  // and the characters of all texts.
-  uint64_t section_offsets[3];
-  std::memcpy(section_offsets, graph + debug_offset, sizeof section_offsets);
-  if (section_offsets[0] < debug_offset + 24 || section_offsets[0] % 8 != 0 ||
-      section_offsets[1] < section_offsets[0] || section_offsets[1] % 8 != 0 ||
-      section_offsets[2] < section_offsets[1] || section_offsets[2] > graph_size)
-    return false;
-  view.debug_operations = get_section<const std::byte>(graph, section_offsets[0], section_offsets[1]);
-  view.debug_tensor_names = get_section<const std::byte>(graph, section_offsets[1], section_offsets[2]);
-  view.debug_strings = get_section<const std::byte>(graph, section_offsets[2], graph_size);
-  return view.debug_operations.size() / 16 >= header.operation_count &&
-         view.debug_tensor_names.size() / 8 >= header.tensor_count &&
-         (view.debug_strings.empty() || view.debug_strings.back() == std::byte{0});
+  if (!header.has_debug_info()) return true;
+  const uint64_t graph_size = header.total_file_size;
+  if (graph_size - header.debug_info_offset < sizeof(IR::SerializedDebugInfo)) return false;
+  IR::SerializedDebugInfo debug_info;
+  std::memcpy(&debug_info, graph + header.debug_info_offset, sizeof debug_info);
+
+  const uint64_t operations_begin = debug_info.operations_offset;
+  const uint64_t tensor_names_begin = debug_info.tensor_names_offset;
+  const uint64_t strings_begin = debug_info.strings_offset;
+  const bool are_in_order = header.debug_info_offset + sizeof debug_info <= operations_begin &&
+                            operations_begin <= tensor_names_begin && tensor_names_begin <= strings_begin &&
+                            strings_begin <= graph_size;
+  if (!are_in_order || operations_begin % 8 != 0 || tensor_names_begin % 8 != 0) return false;
+  view.debug_operations = get_section<const std::byte>(graph, operations_begin, tensor_names_begin);
+  view.debug_tensor_names = get_section<const std::byte>(graph, tensor_names_begin, strings_begin);
+  view.debug_strings = get_section<const std::byte>(graph, strings_begin, graph_size);
+
+  constexpr size_t bytes_per_operation = 2 * sizeof(uint64_t), bytes_per_tensor = sizeof(uint64_t);
+  const bool is_last_text_terminated = view.debug_strings.empty() || view.debug_strings.back() == std::byte{0};
+  return view.debug_operations.size() / bytes_per_operation >= header.operation_count &&
+         view.debug_tensor_names.size() / bytes_per_tensor >= header.tensor_count && is_last_text_terminated;
 }
 
+// Sets the sections of a graph. Returns false if the header is invalid.
 bool init_sections(GraphView& view, const std::byte* graph) {
   const auto& header = *reinterpret_cast<const IR::SerializedHeader*>(graph);
   if (!are_sections_in_order(header)) return false;
@@ -83,19 +94,19 @@ bool init_sections(GraphView& view, const std::byte* graph) {
       get_section<const IR::SerializedShapeHint>(graph, header.shape_hint_offset, header.shape_area_offset);
   view.shape_area =
       get_section<const std::byte>(graph, header.shape_area_offset, header.operation_param_section_offset);
-  const bool has_data = header.data_section_offset != IR::none;
-  view.operation_params = get_section<const std::byte>(graph, header.operation_param_section_offset,
-                                                       has_data ? header.data_section_offset : header.user_data_offset);
-  if (has_data)
+  const uint64_t params_end = header.has_constants() ? header.data_section_offset : header.user_data_offset;
+  view.operation_params = get_section<const std::byte>(graph, header.operation_param_section_offset, params_end);
+  if (header.has_constants())
     view.data_section = get_section<const std::byte>(graph, header.data_section_offset, header.user_data_offset);
-  view.user_data = get_section<const std::byte>(
-      graph, header.user_data_offset, header.debug_info_offset ? header.debug_info_offset : header.total_file_size);
-  if (!truncate_records(view.subgraphs, header.subgraph_count) ||
-      !truncate_records(view.functions, header.function_count) ||
-      !truncate_records(view.operations, header.operation_count) ||
-      !truncate_records(view.tensors, header.tensor_count) ||
-      !truncate_records(view.shape_hints, header.shape_hint_count) || !init_debug_sections(view, graph, header))
-    return false;
+  const uint64_t user_data_end = header.has_debug_info() ? header.debug_info_offset : header.total_file_size;
+  view.user_data = get_section<const std::byte>(graph, header.user_data_offset, user_data_end);
+
+  const bool has_all_records = truncate_records(view.subgraphs, header.subgraph_count) &&
+                               truncate_records(view.functions, header.function_count) &&
+                               truncate_records(view.operations, header.operation_count) &&
+                               truncate_records(view.tensors, header.tensor_count) &&
+                               truncate_records(view.shape_hints, header.shape_hint_count);
+  if (!has_all_records || !init_debug_sections(view, graph, header)) return false;
   view.declared_tensors = view.tensors;
   view.declared_shape_area = view.shape_area;
   return true;
@@ -104,19 +115,21 @@ bool init_sections(GraphView& view, const std::byte* graph) {
 // Reads what hardware and features the functions require. This library supports neither Arm processors nor the VXA, a
 // matrix accelerator.
 void read_function_attributes(GraphView& view) {
+  using enum IR::FunctionAttribute;
   for (const IR::SerializedFunction& function : view.functions)
-    for (const uint32_t code : get_function_attributes(view, function))
+    for (const uint32_t code : get_function_attributes(view, function)) {
       switch (static_cast<IR::FunctionAttribute>(code)) {
-        case IR::FunctionAttribute::arm64:
-        case IR::FunctionAttribute::vxa1:
-        case IR::FunctionAttribute::vxa2:
-        case IR::FunctionAttribute::vxa3: view.hardware_supported = 0; break;
-        case IR::FunctionAttribute::task_runner_p_clusters:
-        case IR::FunctionAttribute::task_runner_p_cores: break;
-        case IR::FunctionAttribute::streaming: view.streaming = 1; break;
-        case IR::FunctionAttribute::shape_bounding: view.shape_bounding = 1; break;
-        case IR::FunctionAttribute::experimental_inout_support: break;
+        case arm64:
+        case vxa1:
+        case vxa2:
+        case vxa3: view.hardware_supported = 0; break;
+        case task_runner_p_clusters:
+        case task_runner_p_cores: break;
+        case streaming: view.streaming = 1; break;
+        case shape_bounding: view.shape_bounding = 1; break;
+        case experimental_inout_support: break;
       }
+    }
 }
 
 void reject_graph(GraphView& view, ViewStatus status, const char* message) {
@@ -137,11 +150,13 @@ void init_graph_sections(GraphView& view, const void* data, size_t size, bool al
 
   struct { uint32_t magic, version; } prefix{};
   if (graph && size >= sizeof prefix) std::memcpy(&prefix, graph, sizeof prefix);
-  if (prefix.magic != IR::magic && !(allow_incomplete && prefix.magic == ~IR::magic))
+  const bool is_complete = prefix.magic == IR::magic;
+  const bool is_incomplete = prefix.magic == ~IR::magic;
+  if (!is_complete && !(is_incomplete && allow_incomplete))
     return reject_graph(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
   if (prefix.version > IR::version)
     return reject_graph(view, ViewStatus::unsupported_version, "VELT Graph: Unsupported VELT IR Version");
-  if (size < sizeof(IR::SerializedHeader) || !is_aligned(graph, 8))
+  if (size < sizeof(IR::SerializedHeader) || !is_aligned(graph, alignof(IR::SerializedHeader)))
     return reject_graph(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
   view.ir_version = prefix.version;
   if (reinterpret_cast<const IR::SerializedHeader*>(graph)->total_file_size > size)
@@ -149,27 +164,25 @@ void init_graph_sections(GraphView& view, const void* data, size_t size, bool al
   if (!init_sections(view, graph)) reject_graph(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
 }
 
-// Calls `find_invalid_record`, and rejects the graph if this function returns a record. Returns whether the view is
-// valid.
-template <class FindInvalidRecord>
-static bool verify_or_reject(GraphView& view, FindInvalidRecord&& find_invalid_record) {
-  if (view.status != ViewStatus::valid) return false;
-  const std::optional<InvalidRecord> invalid_record = find_invalid_record();
-  if (!invalid_record) return true;
-  const text<256> message("VELT Graph: Invalid representation: %s %llu", invalid_record->record_kind,
-                          (unsigned long long)invalid_record->index);
+static void reject_invalid_record(GraphView& view, const InvalidRecord& record) {
+  const text<256> message("VELT Graph: Invalid representation: %s %llu", record.record_kind,
+                          (unsigned long long)record.index);
   reject_graph(view, ViewStatus::invalid, message.c_str());
-  return false;
 }
 
 void init_graph_view(GraphView& view, const void* graph, size_t size, bool allow_incomplete) {
   init_graph_sections(view, graph, size, allow_incomplete);
-  if (verify_or_reject(view, [&] { return verify_graph(view, allow_incomplete); })) read_function_attributes(view);
+  if (view.status != ViewStatus::valid) return;
+  const std::optional<InvalidRecord> invalid_record = verify_graph(view, allow_incomplete);
+  if (invalid_record) return reject_invalid_record(view, *invalid_record);
+  read_function_attributes(view);
 }
 
 void init_argument_view(GraphView& view, const void* graph, size_t size) {
   init_graph_sections(view, graph, size);
-  verify_or_reject(view, [&] { return verify_arguments(view); });
+  if (view.status != ViewStatus::valid) return;
+  const std::optional<InvalidRecord> invalid_record = verify_arguments(view);
+  if (invalid_record) reject_invalid_record(view, *invalid_record);
 }
 
 }  // namespace velt
