@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -18,7 +19,8 @@ namespace velt {
 namespace {
 
 constexpr uint64_t planning_failed = IR::none;
-constexpr uint64_t chunk_alignment = 256;
+// The value of `planning_mode` for which all tensors of the outermost subgraph get their own memory.
+constexpr uint32_t mode_without_sharing = 0;
 
 // A range of time steps. Each operation of a subgraph has two steps: operation k is executed at step 2k + 1, and step
 // 2k + 2 is the time after it.
@@ -32,8 +34,8 @@ struct interval {
 constexpr interval always{0, ~uint64_t{0}}, never{1, 0};
 
 interval intersection(const interval& a, const interval& b) {
-  const interval overlap{std::max(a.first, b.first), std::min(a.last, b.last)};
-  return overlap.first <= overlap.last ? overlap : never;
+  if (!a.overlaps(b)) return never;
+  return {.first = std::max(a.first, b.first), .last = std::min(a.last, b.last)};
 }
 
 struct workspace_tensor {
@@ -52,17 +54,21 @@ struct workspace_tensor {
 // example, a tensor of 1000 bytes creates a group with chunks of 256, 256, 256 and 232 bytes.
 class memory_packer {
  public:
+  // At most `tensor_count` tensors may be added.
   explicit memory_packer(size_t tensor_count) : leaf_count_(1) {
     while (leaf_count_ < tensor_count) leaf_count_ *= 2;
     busy_interval_tree_.assign(2 * leaf_count_, never);
   }
 
   void add_tensor(const workspace_tensor& tensor) {
-    size_t group_index = find_partly_free_group(0, tensor.lifetime), chunk_index = 4;
-    for (; group_index < groups_.size(); group_index = find_partly_free_group(group_index + 1, tensor.lifetime))
-      if ((chunk_index = find_free_chunk(groups_[group_index], tensor)) < 4) break;
-    if (group_index == groups_.size()) add_group(tensor.bytes), chunk_index = 0;
-    place_tensor(group_index, chunk_index, tensor);
+    size_t group_index = find_partly_free_group(0, tensor.lifetime);
+    while (group_index < groups_.size()) {
+      const std::optional<size_t> free_chunk = find_free_chunk(groups_[group_index], tensor);
+      if (free_chunk) return place_tensor(group_index, *free_chunk, tensor);
+      group_index = find_partly_free_group(group_index + 1, tensor.lifetime);
+    }
+    add_group(tensor.bytes);
+    place_tensor(groups_.size() - 1, 0, tensor);
   }
 
   // Calls visit_tensor(tensor, offset) for each tensor. Returns false if `visit_tensor` returns false, or if an offset
@@ -94,9 +100,11 @@ class memory_packer {
     // `all_start_in_earlier_chunk` treats all reservations like this.
     bool is_free_during(const interval& lifetime, bool all_start_in_earlier_chunk = false) const {
       if (reservations_.empty() || lifetime.last < reservations_.begin()->first) return true;
+      // the last reservation that begins before the lifetime ends
       const reservation& previous = std::prev(reservations_.upper_bound(lifetime.last))->second;
-      return previous.last < lifetime.first &&
-             !((previous.starts_in_earlier_chunk || all_start_in_earlier_chunk) && previous.last + 1 == lifetime.first);
+      if (previous.last >= lifetime.first) return false;
+      const bool is_adjacent = previous.last + 1 == lifetime.first;
+      return !is_adjacent || !(previous.starts_in_earlier_chunk || all_start_in_earlier_chunk);
     }
 
     // Reserves the memory for a tensor. `starts_in_earlier_chunk` is true if the tensor begins in an earlier chunk of
@@ -105,20 +113,19 @@ class memory_packer {
       // Tensors of equal size are added in descending order of their index, so most reservations are inserted at the
       // front.
       const bool is_first = reservations_.empty() || lifetime.first < reservations_.begin()->first;
-      const auto next = is_first ? reservations_.begin() : reservations_.lower_bound(lifetime.first);
+      auto next = is_first ? reservations_.begin() : reservations_.lower_bound(lifetime.first);
+      // Merge the new reservation with adjacent ones. The result ends like the last of them.
+      reservation merged_reservation = {.last = lifetime.last, .starts_in_earlier_chunk = starts_in_earlier_chunk};
       const bool is_adjacent_to_next = next != reservations_.end() && next->first == lifetime.last + 1;
+      if (is_adjacent_to_next) {
+        merged_reservation = next->second;
+        next = reservations_.erase(next);
+      }
       const bool is_adjacent_to_previous = !is_first && std::prev(next)->second.last + 1 == lifetime.first;
-      const reservation merged_reservation =
-          is_adjacent_to_next ? next->second : reservation{lifetime.last, starts_in_earlier_chunk};
       if (is_adjacent_to_previous) {
         const auto previous = std::prev(next);
-        if (is_adjacent_to_next) reservations_.erase(next);
-        previous->second = merged_reservation;
         lifetime.first = previous->first;
-      } else if (is_adjacent_to_next) {
-        auto node = reservations_.extract(next);
-        node.key() = lifetime.first;
-        reservations_.insert(std::move(node));
+        previous->second = merged_reservation;
       } else {
         reservations_.emplace_hint(next, lifetime.first, merged_reservation);
       }
@@ -142,59 +149,68 @@ class memory_packer {
     reservation_list reservations;                    // reservations by tensors that are smaller than the group
     std::vector<const workspace_tensor*> tensors;     // tensors that begin at this chunk
   };
+  static constexpr size_t chunks_per_group = 4;
   struct chunk_group {
-    std::array<chunk, 4> chunks;
+    std::array<chunk, chunks_per_group> chunks;
     uint64_t bytes, alignment = 1;
     reservation_list reservations;                    // reservations by tensors that are as large as the group
 
     bool is_free_during(size_t chunk_index, const interval& lifetime) const {
-      return reservations.is_free_during(lifetime, chunk_index != 0) &&
+      const bool starts_before_chunk = chunk_index != 0;       // whether tensors as large as the group do
+      return reservations.is_free_during(lifetime, starts_before_chunk) &&
              chunks[chunk_index].reservations.is_free_during(lifetime);
     }
   };
 
-  // Returns the first group from `start` on in which a chunk may be free during `lifetime`.
+  // Returns the first group from `start` on in which a chunk may be free during `lifetime`, or the number of groups if
+  // there is none.
   //
   // `busy_interval_tree_` is a binary tree whose leaves are the groups. Each node contains an interval during which all
   // chunks below the node are in use, so that the search can skip them. Without the tree, the search would take
   // quadratic time if many tensors are in use at the same time, as in the backward pass of a training step.
   size_t find_partly_free_group(size_t start, const interval& lifetime) const {
-    size_t tree_node = start + leaf_count_;
-    while (start < groups_.size()) {
-      while (tree_node % 2 == 0 && busy_interval_tree_[tree_node / 2].overlaps(lifetime)) tree_node /= 2;
-      if (!busy_interval_tree_[tree_node].overlaps(lifetime)) {
-        while (tree_node < leaf_count_)
-          tree_node = busy_interval_tree_[2 * tree_node].overlaps(lifetime) ? 2 * tree_node + 1 : 2 * tree_node;
-        return std::min(tree_node - leaf_count_, groups_.size());
-      }
-      // All groups below this node are in use during `lifetime`. Continue with the next node to the right.
-      while (tree_node % 2 == 1 && tree_node > 1) tree_node /= 2;
-      if (tree_node <= 1) break;
-      ++tree_node;
-      size_t leaf = tree_node;
-      while (leaf < leaf_count_) leaf *= 2;
-      start = leaf - leaf_count_;
+    const auto is_busy = [&](size_t node) { return busy_interval_tree_[node].overlaps(lifetime); };
+    // Go to the right until a node isn't busy. There is always such a node, because the leaf after the last group is
+    // never busy.
+    size_t node = leaf_count_ + start;
+    while (is_busy(node)) {
+      // Skip the whole subtree of the parent if possible. Left children have even indices.
+      while (node % 2 == 0 && is_busy(node / 2)) node /= 2;
+      ++node;
     }
-    return groups_.size();
+    // Go down to a group.
+    while (node < leaf_count_) {
+      const size_t left = 2 * node, right = left + 1;
+      node = is_busy(left) ? right : left;
+    }
+    return node - leaf_count_;
   }
 
-  static size_t find_free_chunk(const chunk_group& group, const workspace_tensor& tensor) {
-    for (size_t chunk_index = 0; chunk_index < 4; ++chunk_index) {
-      const uint64_t available_bytes =
-          group.chunks[chunk_index].size + (chunk_index == 2 ? group.chunks[3].size : 0);
-      if ((chunk_index == 0 || available_bytes >= tensor.bytes) && group.is_free_during(chunk_index, tensor.lifetime))
-        return chunk_index;
+  // Returns the first chunk at which the tensor can begin, or nullopt.
+  //
+  // Only this chunk must be free. If another tensor begins at a later chunk, there is enough memory before it, because
+  // it was added earlier, and so is at least as large as this one.
+  static std::optional<size_t> find_free_chunk(const chunk_group& group, const workspace_tensor& tensor) {
+    for (size_t chunk_index = 0; chunk_index < chunks_per_group; ++chunk_index) {
+      // A tensor can extend from chunk 0 into all others, and from chunk 2 into chunk 3.
+      uint64_t available_bytes = group.chunks[chunk_index].size;
+      if (chunk_index == 0) available_bytes = group.bytes;
+      if (chunk_index == 2) available_bytes += group.chunks[3].size;
+      if (tensor.bytes <= available_bytes && group.is_free_during(chunk_index, tensor.lifetime)) return chunk_index;
     }
-    return 4;
+    return std::nullopt;
   }
 
   void add_group(uint64_t bytes) {
-    const uint64_t chunk_size = align_up(bytes / 4 + (bytes % 4 != 0), chunk_alignment);
+    constexpr uint64_t chunk_alignment = 256;          // in bytes
+    const uint64_t quarter = bytes / chunks_per_group + (bytes % chunks_per_group != 0 ? 1 : 0);
+    const uint64_t chunk_size = align_up(quarter, chunk_alignment);
     chunk_group& group = groups_.emplace_back();
     group.bytes = bytes;
+    uint64_t remaining_bytes = bytes;
     for (chunk& new_chunk : group.chunks) {
-      new_chunk.size = std::min(chunk_size, bytes);
-      bytes -= new_chunk.size;
+      new_chunk.size = std::min(chunk_size, remaining_bytes);
+      remaining_bytes -= new_chunk.size;
     }
   }
 
@@ -202,67 +218,78 @@ class memory_packer {
     chunk_group& group = groups_[group_index];
     group.alignment = std::max(group.alignment, tensor.alignment);
     group.chunks[first_chunk].tensors.push_back(&tensor);
-    if (tensor.bytes == group.bytes) group.reservations.add_reservation(tensor.lifetime, false);
-    else
-      for (size_t chunk_index = first_chunk, remaining_bytes = tensor.bytes; chunk_index < 4 && remaining_bytes > 0;
-           ++chunk_index) {
-        group.chunks[chunk_index].reservations.add_reservation(tensor.lifetime, chunk_index != first_chunk);
-        remaining_bytes -= std::min(remaining_bytes, group.chunks[chunk_index].size);
+    if (tensor.bytes == group.bytes) {
+      group.reservations.add_reservation(tensor.lifetime, /*starts_in_earlier_chunk=*/false);
+    } else {
+      uint64_t remaining_bytes = tensor.bytes;
+      for (size_t i = first_chunk; i < chunks_per_group && remaining_bytes > 0; ++i) {
+        const bool starts_in_earlier_chunk = i != first_chunk;
+        group.chunks[i].reservations.add_reservation(tensor.lifetime, starts_in_earlier_chunk);
+        remaining_bytes -= std::min(remaining_bytes, group.chunks[i].size);
       }
-    interval fully_busy_interval = always;
+    }
+    update_busy_interval(group_index);
+  }
+
+  // Returns an interval during which all chunks of the group are in use, or `never`.
+  static interval find_busy_interval(const chunk_group& group) {
+    interval all_chunks_busy = always;
     for (const chunk& c : group.chunks)
-      if (c.size != 0)
-        fully_busy_interval = intersection(fully_busy_interval, c.reservations.longest_reserved_interval());
-    if (group.reservations.longest_reserved_interval().length() > fully_busy_interval.length())
-      fully_busy_interval = group.reservations.longest_reserved_interval();
-    size_t tree_node = group_index + leaf_count_;
-    busy_interval_tree_[tree_node] = fully_busy_interval;
-    while (tree_node /= 2) {
-      const interval common_busy_interval =
-          intersection(busy_interval_tree_[2 * tree_node], busy_interval_tree_[2 * tree_node + 1]);
-      if (common_busy_interval == busy_interval_tree_[tree_node]) break;
-      busy_interval_tree_[tree_node] = common_busy_interval;
+      if (c.size != 0) all_chunks_busy = intersection(all_chunks_busy, c.reservations.longest_reserved_interval());
+    const interval& whole_group_busy = group.reservations.longest_reserved_interval();
+    return whole_group_busy.length() > all_chunks_busy.length() ? whole_group_busy : all_chunks_busy;
+  }
+
+  void update_busy_interval(size_t group_index) {
+    size_t node = group_index + leaf_count_;
+    busy_interval_tree_[node] = find_busy_interval(groups_[group_index]);
+    while (node > 1) {
+      node /= 2;
+      const interval busy_interval = intersection(busy_interval_tree_[2 * node], busy_interval_tree_[2 * node + 1]);
+      if (busy_interval == busy_interval_tree_[node]) return;
+      busy_interval_tree_[node] = busy_interval;
     }
   }
 
-  size_t leaf_count_;
+  size_t leaf_count_;                          // a power of two
+  // The root is element 1, the children of element k are 2k and 2k + 1, and the leaves begin at `leaf_count_`.
   std::vector<interval> busy_interval_tree_;
   std::vector<chunk_group> groups_;
 };
 
 // --- One subgraph -----------------------------------------------------------------------------------
 
-// Returns the size of a container. A container is a workspace tensor with one dimension, which holds the workspace of
-// nested subgraphs.
-int64_t& get_workspace_container_size(const WorkspacePlan& plan, const IR::SerializedTensor& container) {
+// Returns a reference to the size of a container. A container is a workspace tensor with one dimension, which holds the
+// workspace of nested subgraphs.
+int64_t& workspace_container_size(const WorkspacePlan& plan, const IR::SerializedTensor& container) {
   return const_cast<int64_t&>(read_shape(plan.shape_area, resolve_mutable_version(plan.graph, container)).sizes[0]);
 }
 
 // Returns how many bytes a tensor needs with its current sizes. Returns 1 if a size is unknown, since the memory is
-// planned again when the size is known.
+// planned again when the size is known. Returns `planning_failed` if the number of bytes exceeds 63 bits.
 uint64_t current_tensor_bytes(const GraphView& graph, const IR::SerializedTensor& tensor) {
   const int64_t bytes = get_tensor_byte_size(graph, tensor);
-  if (bytes < 0) return has_unknown_size(graph, tensor) ? 1 : planning_failed;
-  return std::max<uint64_t>(1, uint64_t(bytes));
+  if (bytes >= 0) return std::max<uint64_t>(1, static_cast<uint64_t>(bytes));
+  return has_unknown_size(graph, tensor) ? 1 : planning_failed;
 }
 
 // The tensor that owns the memory of an operand. `is_reusable` is whether an output may reuse this memory. For that,
 // the operand must begin at the first byte, and must be contiguous or broadcast.
 struct memory_owner_info { const IR::SerializedTensor* tensor; bool is_reusable; };
 memory_owner_info find_memory_owner(const GraphView& graph, const IR::SerializedTensor& operand) {
-  memory_owner_info memory{&operand, true};
-  while (memory.tensor->id.storage() == IR::Storage::view) {
-    const IR::SerializedTensor& view = *memory.tensor;
-    const TensorShape shape = get_tensor_shape(graph, view);
-    const bool is_strided = view.layout == IR::Layout::strided || view.layout == IR::Layout::strided_dynamic;
-    const bool is_contiguous = resolve_mutable_version(graph, view).layout == IR::Layout::plain;
+  const IR::SerializedTensor* tensor = &operand;
+  bool is_reusable = true;
+  while (tensor->id.storage() == IR::Storage::view) {
+    const TensorShape shape = get_tensor_shape(graph, *tensor);
+    const bool is_strided = tensor->layout == IR::Layout::strided || tensor->layout == IR::Layout::strided_dynamic;
+    const bool is_contiguous = resolve_mutable_version(graph, *tensor).layout == IR::Layout::plain;
     const bool is_broadcast =
         is_strided && shape.rank > 0 && shape.strides && (shape.sizes[0] == 0 || shape.strides[0] == 0);
-    memory.is_reusable &= view.data_offset == 0 && (is_contiguous || is_broadcast);
-    memory.tensor = &get_tensor(graph, view.target());
+    if (tensor->data_offset != 0 || !(is_contiguous || is_broadcast)) is_reusable = false;
+    tensor = &get_tensor(graph, tensor->target());
   }
-  memory.is_reusable &= memory.tensor->layout == IR::Layout::plain;
-  return memory;
+  if (tensor->layout != IR::Layout::plain) is_reusable = false;
+  return {.tensor = tensor, .is_reusable = is_reusable};
 }
 
 // Returns the nested subgraphs of a conditional or a loop if their workspace is an output of the operation, otherwise
@@ -290,26 +317,21 @@ struct planned_subgraph {
 
 class workspace_planner {
  public:
-  workspace_planner(const WorkspacePlan& plan, uint32_t subgraph) : plan_(plan), graph_(plan.graph) {
-    subgraphs_.push_back({subgraph, nullptr, {}});
+  workspace_planner(const WorkspacePlan& plan, uint32_t subgraph)
+      : plan_(plan), graph_(plan.graph), first_tensor_(get_subgraph_function(plan.graph, subgraph).first_tensor) {
+    subgraphs_.push_back({.index = subgraph, .workspace_container = nullptr, .tensors = {}});
   }
 
   uint64_t plan_workspace(uint32_t planning_mode) {
     if (!collect_nested_subgraphs()) return planning_failed;
     // Plan the innermost subgraphs first. Their workspace is in a tensor of the enclosing subgraph, whose size must be
     // known before that subgraph is planned. `subgraphs_` lists each subgraph after the one that executes it.
-    for (size_t i = subgraphs_.size(); i-- > 0;) {
-      planned_subgraph& subgraph = subgraphs_[i];
-      if (!(planning_mode == 0 && i == 0 ? assign_separate_memory(subgraph)
-                                         : compute_lifetimes(subgraph) && assign_shared_memory(subgraph)))
-        return planning_failed;
+    for (planned_subgraph& subgraph : subgraphs_ | std::views::reverse) {
+      if (!assign_memory(subgraph, planning_mode)) return planning_failed;
       if (subgraph.workspace_container) grow_workspace_container(*subgraph.workspace_container, subgraph);
     }
-    for (const planned_subgraph& subgraph : subgraphs_)
-      if (subgraph.workspace_container)
-        for (const workspace_tensor& tensor : subgraph.tensors)
-          plan_.tensors[tensor.index].data_offset += subgraph.workspace_container->data_offset;
-    for (const auto& [index, owner] : memory_owners_) {
+    make_offsets_relative_to_outermost_workspace();
+    for (const auto& [index, owner] : memory_owners_) {        // tensors that reuse the memory of another one
       plan_.tensors[index].data_offset = plan_.tensors[owner].data_offset;
       plan_.capacities[index] = plan_.capacities[owner];
     }
@@ -317,182 +339,260 @@ class workspace_planner {
   }
 
  private:
-  std::span<const IR::SerializedOperationV3> get_operations(uint32_t subgraph) const {
-    const auto range = graph_.subgraphs[subgraph].operations();
-    return graph_.operations.subspan(range.begin, range.end - range.begin);
-  }
-
+  // Adds all subgraphs to `subgraphs_` whose workspace lies inside that of the outermost subgraph. Returns false if the
+  // graph is invalid.
   bool collect_nested_subgraphs() {
     std::unordered_set<uint32_t> collected_subgraphs{subgraphs_.front().index};
-    for (size_t i = 0; i < subgraphs_.size(); ++i)
-      for (const IR::SerializedOperationV3& op : get_operations(subgraphs_[i].index))
-        if (const auto nested_subgraphs = get_nested_subgraphs(graph_, op)) {
-          const IR::SerializedTensor& container = get_op_tensor(graph_, op, count_non_scratch_outputs(graph_, op));
-          if (container.id.storage() != IR::Storage::workspace || container.rank != 1) return false;
-          get_workspace_container_size(plan_, container) = 0;
-          for (uint32_t subgraph : *nested_subgraphs) {
-            if (!collected_subgraphs.insert(subgraph).second) return false;  // each subgraph has only one workspace
-            subgraphs_.push_back({subgraph, &container, {}});
-          }
-        }
+    for (size_t i = 0; i < subgraphs_.size(); ++i)             // the loop adds subgraphs
+      for (const IR::SerializedOperationV3& op : get_subgraph_operations(graph_, subgraphs_[i].index))
+        if (!add_nested_subgraphs(op, collected_subgraphs)) return false;
     return true;
   }
 
+  bool add_nested_subgraphs(const IR::SerializedOperationV3& op, std::unordered_set<uint32_t>& collected_subgraphs) {
+    const auto nested_subgraphs = get_nested_subgraphs(graph_, op);
+    if (!nested_subgraphs) return true;
+    const IR::SerializedTensor& container = get_op_tensor(graph_, op, count_non_scratch_outputs(graph_, op));
+    if (container.id.storage() != IR::Storage::workspace || container.rank != 1) return false;
+    workspace_container_size(plan_, container) = 0;
+    for (const uint32_t subgraph : *nested_subgraphs) {
+      const bool is_new = collected_subgraphs.insert(subgraph).second;
+      if (!is_new) return false;                               // each subgraph has only one workspace
+      subgraphs_.push_back({.index = subgraph, .workspace_container = &container, .tensors = {}});
+    }
+    return true;
+  }
+
+  // Adds the offset of its container to each tensor of a nested subgraph. Containers must get their final offset before
+  // the tensors in them, so the enclosing subgraphs come first.
+  void make_offsets_relative_to_outermost_workspace() {
+    for (const planned_subgraph& subgraph : subgraphs_) {
+      if (!subgraph.workspace_container) continue;
+      for (const workspace_tensor& tensor : subgraph.tensors)
+        plan_.tensors[tensor.index].data_offset += subgraph.workspace_container->data_offset;
+    }
+  }
+
+  // Assigns memory to the tensors of a subgraph. Returns false if a size or an offset overflows.
+  bool assign_memory(planned_subgraph& subgraph, uint32_t planning_mode) {
+    const bool is_outermost = !subgraph.workspace_container;
+    if (is_outermost && planning_mode == mode_without_sharing) return assign_separate_memory(subgraph);
+    return compute_lifetimes(subgraph) && assign_shared_memory(subgraph);
+  }
+
   void grow_workspace_container(const IR::SerializedTensor& container, const planned_subgraph& subgraph) {
-    int64_t& size = get_workspace_container_size(plan_, container);
+    int64_t& size = workspace_container_size(plan_, container);
     size = std::max(size, int64_t(subgraph.bytes));
     uint64_t& alignment = container_alignments_[container.id.index()];
     alignment = std::max(alignment, subgraph.alignment);
   }
 
+  // Adds a tensor to the list of tensors that get memory. Returns false if its size overflows.
   bool add_tensor(planned_subgraph& subgraph, const IR::SerializedTensor& tensor, const interval& lifetime) {
     const uint64_t index = tensor.id.index();
     const auto elided_result = elided_result_bytes_.find(index);
-    const uint64_t bytes =
-        elided_result == elided_result_bytes_.end() ? current_tensor_bytes(graph_, tensor) : elided_result->second;
+    const bool is_elided = elided_result != elided_result_bytes_.end();
+    const uint64_t bytes = is_elided ? elided_result->second : current_tensor_bytes(graph_, tensor);
     uint64_t alignment =
         std::max<uint64_t>({1, element_bytes(get_tensor_data_type(graph_, tensor)), tensor.target_or_alignment});
-    if (const auto container = container_alignments_.find(index); container != container_alignments_.end())
-      alignment = std::max(alignment, container->second);
-    subgraph.tensors.push_back({index, lifetime, bytes, alignment});
+    const auto container_alignment = container_alignments_.find(index);
+    if (container_alignment != container_alignments_.end())
+      alignment = std::max(alignment, container_alignment->second);
+    subgraph.tensors.push_back({.index = index, .lifetime = lifetime, .bytes = bytes, .alignment = alignment});
     subgraph.alignment = std::max(subgraph.alignment, alignment);
     return bytes != planning_failed;
   }
 
+  // Finds the tensors of a subgraph that need memory, and their lifetimes. Returns false if a size overflows.
   bool compute_lifetimes(planned_subgraph& subgraph) {
-    const uint64_t first_tensor = get_subgraph_function(graph_, subgraph.index).first_tensor;
     std::vector<uint64_t> used_tensors;
     uint64_t execution_step = 1;
-    for (const IR::SerializedOperationV3& op : get_operations(subgraph.index)) {
-      const auto operands = get_op_operands(graph_, op);
-      const std::byte* operand_uses = graph_.layout_info.data() + op.layout_offset;
-      for (size_t k = 0; k < operands.size(); ++k) {
-        const memory_owner_info memory = find_memory_owner(graph_, get_tensor(graph_, operands[k]));
-        if (memory.tensor->id.storage() != IR::Storage::workspace || memory.tensor->subgraph != subgraph.index)
-          continue;
-        auto operand_use = memory.is_reusable ? uint8_t(operand_uses[k]) : uint8_t(IR::in_use_throughout);
-        if (operand_use == IR::in_use_by_size && current_tensor_bytes(graph_, *memory.tensor) ==
-                                                     current_tensor_bytes(graph_, get_tensor(graph_, operands[0])))
-          operand_use = IR::in_use_during_operation;
-        const uint64_t index = memory.tensor->id.index();
-        if (index - first_tensor >= lifetimes_.size()) lifetimes_.resize(index - first_tensor + 1, unused_lifetime);
-        interval& lifetime = lifetimes_[index - first_tensor];
-        if (lifetime.first == unused_lifetime.first) used_tensors.push_back(index);
-        lifetime.first =
-            std::min(lifetime.first, operand_use & IR::in_use_during_operation ? execution_step : execution_step + 1);
-        lifetime.last =
-            std::max(lifetime.last, operand_use & IR::in_use_after_operation ? execution_step + 1 : execution_step);
-      }
+    for (const IR::SerializedOperationV3& op : get_subgraph_operations(graph_, subgraph.index)) {
+      extend_operand_lifetimes(op, execution_step, subgraph.index, used_tensors);
       execution_step += 2;
     }
-    if (plan_.context) elide_results(subgraph.index, first_tensor);
-    reuse_input_memory(subgraph.index, first_tensor);
+    if (plan_.context) elide_results(subgraph.index);
+    reuse_input_memory(subgraph.index);
+
     subgraph.tensors.reserve(used_tensors.size());
-    return std::all_of(used_tensors.rbegin(), used_tensors.rend(), [&](uint64_t index) {
-      const interval lifetime = std::exchange(lifetimes_[index - first_tensor], unused_lifetime);
-      return memory_owners_.contains(index) ||
-             add_tensor(subgraph, graph_.tensors[index], {lifetime.first, std::max(lifetime.first, lifetime.last)});
-    });
+    for (const uint64_t index : used_tensors | std::views::reverse) {
+      interval lifetime = std::exchange(lifetime_of(index), unused_lifetime);
+      const bool reuses_input_memory = memory_owners_.contains(index);
+      if (reuses_input_memory) continue;
+      lifetime.last = std::max(lifetime.first, lifetime.last);
+      if (!add_tensor(subgraph, graph_.tensors[index], lifetime)) return false;
+    }
+    return true;
+  }
+
+  interval& lifetime_of(uint64_t tensor_index) { return lifetimes_[tensor_index - first_tensor_]; }
+
+  // Extends the lifetimes of the workspace tensors that an operation uses, as far as they belong to the subgraph. Adds
+  // tensors without a lifetime to `used_tensors`.
+  void extend_operand_lifetimes(const IR::SerializedOperationV3& op, uint64_t execution_step, uint32_t subgraph,
+                                std::vector<uint64_t>& used_tensors) {
+    const size_t operand_count = get_op_operands(graph_, op).size();
+    for (size_t k = 0; k < operand_count; ++k) {
+      const memory_owner_info memory = find_memory_owner(graph_, get_op_tensor(graph_, op, k));
+      if (memory.tensor->id.storage() != IR::Storage::workspace || memory.tensor->subgraph != subgraph) continue;
+      const uint64_t index = memory.tensor->id.index();
+      if (index - first_tensor_ >= lifetimes_.size()) lifetimes_.resize(index - first_tensor_ + 1, unused_lifetime);
+      interval& lifetime = lifetime_of(index);
+      if (lifetime == unused_lifetime) used_tensors.push_back(index);
+
+      const uint8_t use = get_memory_use(op, k, memory);
+      const uint64_t first_step = use & IR::in_use_during_operation ? execution_step : execution_step + 1;
+      const uint64_t last_step = use & IR::in_use_after_operation ? execution_step + 1 : execution_step;
+      lifetime.first = std::min(lifetime.first, first_step);
+      lifetime.last = std::max(lifetime.last, last_step);
+    }
+  }
+
+  // Returns when an operation uses the memory of an operand, as a combination of `in_use_during_operation` and
+  // `in_use_after_operation`.
+  uint8_t get_memory_use(const IR::SerializedOperationV3& op, size_t operand, const memory_owner_info& memory) const {
+    if (!memory.is_reusable) return IR::in_use_throughout;
+    const auto use = static_cast<uint8_t>(graph_.layout_info[op.layout_offset + operand]);
+    if (use != IR::in_use_by_size) return use;
+    const bool is_as_large_as_first_operand =
+        current_tensor_bytes(graph_, *memory.tensor) == current_tensor_bytes(graph_, get_op_tensor(graph_, op, 0));
+    return is_as_large_as_first_operand ? IR::in_use_during_operation : IR::in_use_throughout;
   }
 
   // Saves memory for intermediate results of operations that will be fused. These operations share one buffer, which
   // takes the place of the first result until the last operation ends. Some of the operations may only create views of
   // other tensors, such as the values of an attention.
-  void elide_results(uint32_t subgraph, uint64_t first_tensor) {
-    const auto ops = get_operations(subgraph);
-    const auto find_result = [&](size_t i) {
-      return find_memory_owner(graph_, get_op_tensor(graph_, ops[i], 0)).tensor;
-    };
-    for (size_t i = 0; i < ops.size(); ++i) {
+  void elide_results(uint32_t subgraph) {
+    const auto ops = get_subgraph_operations(graph_, subgraph);
+    size_t i = 0;
+    while (i < ops.size()) {
       const FusedMemory fused_memory = plan_fused_memory(graph_, *plan_.context, ops.subspan(i));
-      if (fused_memory.operation_count == 0 || find_result(i)->subgraph != subgraph) continue;
-      const size_t last_operation = i + fused_memory.operation_count - 1;
-      interval& lifetime = lifetimes_[find_result(i)->id.index() - first_tensor];
-      lifetime = {std::min(lifetime.first, 2 * i + 1), std::max(lifetime.last, 2 * last_operation + 2)};
-      elided_result_bytes_.emplace(find_result(i)->id.index(), fused_memory.first_result_bytes);
-      while (++i < last_operation)
-        if (!find_kernel(ops[i].kernel_id)->is_alias) elided_result_bytes_.emplace(find_result(i)->id.index(), 1);
+      if (fused_memory.operation_count == 0 || find_result(ops[i]).subgraph != subgraph) {
+        ++i;
+        continue;
+      }
+      const uint64_t first_step = 2 * i + 1;
+      elide_fused_results(ops.subspan(i, fused_memory.operation_count), first_step, fused_memory.first_result_bytes);
       *plan_.elides_results = true;
+      i += fused_memory.operation_count;
     }
+  }
+
+  // Elides the intermediate results of at least two operations that will be fused. The last one writes its result.
+  void elide_fused_results(std::span<const IR::SerializedOperationV3> fused_operations, uint64_t first_step,
+                           uint64_t first_result_bytes) {
+    const uint64_t first_result = find_result(fused_operations.front()).id.index();
+    const uint64_t last_step = first_step + 2 * fused_operations.size() - 1;
+    interval& lifetime = lifetime_of(first_result);
+    lifetime.first = std::min(lifetime.first, first_step);
+    lifetime.last = std::max(lifetime.last, last_step);
+    elided_result_bytes_.emplace(first_result, first_result_bytes);
+    for (const IR::SerializedOperationV3& op : fused_operations.subspan(1, fused_operations.size() - 2))
+      if (!find_kernel(op.kernel_id)->is_alias) elided_result_bytes_.emplace(find_result(op).id.index(), 1);
+  }
+
+  // Returns the tensor that owns the memory of the first output.
+  const IR::SerializedTensor& find_result(const IR::SerializedOperationV3& op) const {
+    return *find_memory_owner(graph_, get_op_tensor(graph_, op, 0)).tensor;
   }
 
   // Lets an operation that can work in place overwrite its input, if no later operation reads this input. Then less
   // memory passes through the caches, and the operation may be fused with the previous one.
-  void reuse_input_memory(uint32_t subgraph, uint64_t first_tensor) {
-    const auto find_tensor_of_subgraph = [&](IR::TensorId id) {
-      const IR::SerializedTensor& tensor = get_tensor(graph_, id);
-      return id.storage() == IR::Storage::workspace && tensor.subgraph == subgraph &&
-             tensor.layout <= IR::Layout::strided ? &tensor : nullptr;
-    };
-    // Contiguous tensors have no strides in their shape block, even if their sizes are dynamic. Their strides follow
-    // from the sizes.
-    const auto have_same_layout = [&](const IR::SerializedTensor& a, const IR::SerializedTensor& b) {
-      const int64_t* const strides = get_tensor_shape(graph_, a).strides;
-      return a.layout == b.layout && a.rank == b.rank &&
-             (!strides || std::equal(strides, strides + a.rank, get_tensor_shape(graph_, b).strides));
-    };
-    uint64_t next_step = 1;
-    for (const IR::SerializedOperationV3& op : get_operations(subgraph)) {
-      const uint64_t execution_step = std::exchange(next_step, next_step + 2);
+  void reuse_input_memory(uint32_t subgraph) {
+    uint64_t execution_step = 1;
+    for (const IR::SerializedOperationV3& op : get_subgraph_operations(graph_, subgraph)) {
       const KernelInfo* kernel = find_kernel(op.kernel_id);
-      if (!kernel || !kernel->works_in_place) continue;
-      const auto operands = get_op_operands(graph_, op);
-      const IR::SerializedTensor *output = find_tensor_of_subgraph(operands[0]),
-                                 *input = find_tensor_of_subgraph(operands[op.output_count]);
-      if (!input || !output || input == output || input->target_or_alignment < output->target_or_alignment ||
-          !have_same_layout(*input, *output) ||
-          get_tensor_byte_size(graph_, *input) != get_tensor_byte_size(graph_, *output))
-        continue;
-      const bool is_read_twice = std::ranges::any_of(operands.subspan(op.output_count + 1), [&](IR::TensorId id) {
-        return find_memory_owner(graph_, get_tensor(graph_, id)).tensor == input;
-      });
-      const auto owner_entry = memory_owners_.find(input->id.index());
-      const uint64_t memory_owner = owner_entry == memory_owners_.end() ? input->id.index() : owner_entry->second;
-      interval &lifetime = lifetimes_[memory_owner - first_tensor],
-               &output_lifetime = lifetimes_[output->id.index() - first_tensor];
-      if (is_read_twice || lifetime.last > execution_step + 1 || output_lifetime.first < execution_step) continue;
-      lifetime.last = std::max(lifetime.last, output_lifetime.last);
-      memory_owners_.emplace(output->id.index(), memory_owner);
+      if (kernel && kernel->works_in_place) overwrite_first_input_if_unused(op, execution_step, subgraph);
+      execution_step += 2;
     }
   }
 
+  void overwrite_first_input_if_unused(const IR::SerializedOperationV3& op, uint64_t execution_step,
+                                       uint32_t subgraph) {
+    const IR::SerializedTensor& output = get_op_tensor(graph_, op, 0);
+    const IR::SerializedTensor& input = get_op_tensor(graph_, op, op.output_count);
+    const auto belongs_to_subgraph = [&](const IR::SerializedTensor& tensor) {
+      return tensor.id.storage() == IR::Storage::workspace && tensor.subgraph == subgraph;
+    };
+    if (&input == &output || !belongs_to_subgraph(input) || !belongs_to_subgraph(output)) return;
+    const uint64_t input_alignment = input.target_or_alignment, output_alignment = output.target_or_alignment;
+    if (input_alignment < output_alignment || !have_same_layout(input, output)) return;
+    const auto reads_input = [&](IR::TensorId id) {
+      return find_memory_owner(graph_, get_tensor(graph_, id)).tensor == &input;
+    };
+    const bool is_input_read_twice = std::ranges::any_of(get_op_inputs(graph_, op).subspan(1), reads_input);
+    if (is_input_read_twice) return;
+
+    // The input may itself reuse the memory of another tensor.
+    const auto owner_entry = memory_owners_.find(input.id.index());
+    const uint64_t memory_owner = owner_entry == memory_owners_.end() ? input.id.index() : owner_entry->second;
+    interval& memory_lifetime = lifetime_of(memory_owner);
+    const interval& output_lifetime = lifetime_of(output.id.index());
+    const bool is_input_used_later = memory_lifetime.last > execution_step + 1;
+    const bool is_output_used_earlier = output_lifetime.first < execution_step;
+    if (is_input_used_later || is_output_used_earlier) return;
+    memory_lifetime.last = std::max(memory_lifetime.last, output_lifetime.last);
+    memory_owners_.emplace(output.id.index(), memory_owner);
+  }
+
+  // Whether two tensors are both contiguous or strided, and have equal strides and byte sizes.
+  bool have_same_layout(const IR::SerializedTensor& a, const IR::SerializedTensor& b) const {
+    if (a.layout > IR::Layout::strided || a.layout != b.layout || a.rank != b.rank) return false;
+    if (get_tensor_byte_size(graph_, a) != get_tensor_byte_size(graph_, b)) return false;
+    // Contiguous tensors have no strides in their shape block, even if their sizes are dynamic. Their strides follow
+    // from the sizes.
+    const int64_t* const strides = get_tensor_shape(graph_, a).strides;
+    return !strides || std::equal(strides, strides + a.rank, get_tensor_shape(graph_, b).strides);
+  }
+
+  // Assigns memory to the tensors of a subgraph. Tensors with disjoint lifetimes can share memory.
   bool assign_shared_memory(planned_subgraph& subgraph) {
-    std::sort(subgraph.tensors.begin(), subgraph.tensors.end(),
-              [](const workspace_tensor& a, const workspace_tensor& b) {
-                return a.bytes != b.bytes ? a.bytes > b.bytes : a.index > b.index;
-              });
+    const auto is_packed_before = [](const workspace_tensor& a, const workspace_tensor& b) {
+      return a.bytes != b.bytes ? a.bytes > b.bytes : a.index > b.index;
+    };
+    std::sort(subgraph.tensors.begin(), subgraph.tensors.end(), is_packed_before);
     memory_packer packer(subgraph.tensors.size());
     for (const workspace_tensor& tensor : subgraph.tensors) packer.add_tensor(tensor);
     const bool fits = packer.for_each_offset([&](const workspace_tensor& tensor, uint64_t offset) {
       return set_tensor_offset(subgraph, tensor, offset);
     });
-    if (fits && (plan_.messages.message_mask & information))
-      plan_.messages.report(information,
-                            text<200>("Subgraph %u: workspace size %zu, lower bound (LOAD) %zu", subgraph.index,
-                                      size_t(subgraph.bytes), size_t(compute_peak_bytes(subgraph))).c_str());
+    const bool wants_information = plan_.messages.message_mask & information;
+    if (fits && wants_information) report_workspace_size(subgraph);
     return fits;
+  }
+
+  void report_workspace_size(const planned_subgraph& subgraph) const {
+    const text<200> message("Subgraph %u: workspace size %zu, lower bound (LOAD) %zu", subgraph.index,
+                            size_t(subgraph.bytes), size_t(compute_peak_bytes(subgraph)));
+    plan_.messages.report(information, message.c_str());
   }
 
   // Returns the maximum number of bytes that are in use at the same step.
   static uint64_t compute_peak_bytes(const planned_subgraph& subgraph) {
-    std::map<uint64_t, int64_t> usage_changes;
+    std::map<uint64_t, int64_t> usage_changes;         // for each step, how many bytes more are in use than before
     for (const workspace_tensor& tensor : subgraph.tensors) {
       usage_changes[tensor.lifetime.first] += int64_t(tensor.bytes);
       usage_changes[tensor.lifetime.last + 1] -= int64_t(tensor.bytes);
     }
     int64_t used_bytes = 0, peak_bytes = 0;
-    for (const auto& [step, size_change] : usage_changes) peak_bytes = std::max(peak_bytes, used_bytes += size_change);
+    for (const auto& [step, size_change] : usage_changes) {
+      used_bytes += size_change;
+      peak_bytes = std::max(peak_bytes, used_bytes);
+    }
     return uint64_t(peak_bytes);
   }
 
+  // Stores the result for a tensor. Returns false if its end exceeds 63 bits.
   bool set_tensor_offset(planned_subgraph& subgraph, const workspace_tensor& tensor, uint64_t offset) {
-    const auto end = checked_add(offset, tensor.bytes);
+    const std::optional<uint64_t> end = checked_add(offset, tensor.bytes);
     if (!end || *end > uint64_t(INT64_MAX)) return false;
     plan_.tensors[tensor.index].data_offset = offset;
-    const bool has_full_memory = !elided_result_bytes_.contains(tensor.index) &&
-                                 (tensor.bytes > 1 || !has_unknown_size(graph_, graph_.tensors[tensor.index]));
-    plan_.capacities[tensor.index] = tensor.bytes | (has_full_memory ? 0 : outgrown_flag);
     subgraph.bytes = std::max(subgraph.bytes, *end);
+    // Elided results and tensors of unknown size have less memory than their elements need. `current_tensor_bytes` is 1
+    // if the size is unknown.
+    const bool is_elided = elided_result_bytes_.contains(tensor.index);
+    const bool is_size_unknown = tensor.bytes <= 1 && has_unknown_size(graph_, graph_.tensors[tensor.index]);
+    plan_.capacities[tensor.index] = tensor.bytes | (is_elided || is_size_unknown ? outgrown_flag : 0);
     return true;
   }
 
@@ -503,17 +603,21 @@ class workspace_planner {
       const IR::SerializedTensor& tensor = graph_.tensors[t];
       if (tensor.id.storage() != IR::Storage::workspace || tensor.subgraph != subgraph.index) continue;
       if (!add_tensor(subgraph, tensor, always)) return false;
-      const workspace_tensor& placed_tensor = subgraph.tensors.back();
-      if (!set_tensor_offset(subgraph, placed_tensor, align_up(subgraph.bytes, placed_tensor.alignment))) return false;
+      const workspace_tensor& added_tensor = subgraph.tensors.back();
+      const uint64_t offset = align_up(subgraph.bytes, added_tensor.alignment);
+      if (!set_tensor_offset(subgraph, added_tensor, offset)) return false;
     }
     return true;
   }
 
   const WorkspacePlan& plan_;
   const GraphView& graph_;
-  static constexpr interval unused_lifetime{~uint64_t{0}, 0};
+  const uint64_t first_tensor_;                // index of the function's first tensor
+  // Shorter than any lifetime, so that the first use of a tensor sets both ends.
+  static constexpr interval unused_lifetime = {.first = ~uint64_t{0}, .last = 0};
   std::vector<planned_subgraph> subgraphs_;    // each subgraph comes after the one that executes it
-  // Lifetimes of the current subgraph's tensors, by their index in the function.
+  // Lifetimes of the current subgraph's tensors, by their index in the function. `unused_lifetime` if no operation has
+  // used the tensor yet.
   std::vector<interval> lifetimes_;
   std::unordered_map<uint64_t, uint64_t> container_alignments_;
   // How many bytes each intermediate result still gets if fused operations don't write it to memory.
@@ -543,12 +647,14 @@ FusedMemory plan_fused_memory(const GraphView& graph, const GraphInternal& conte
 
 WorkspacePlan make_workspace_plan(const GraphView& graph, std::vector<uint64_t>& capacities,
                                   const MessageReceiver& messages) {
-  const auto as_writable = [](const auto section) {
-    using T = std::remove_const_t<typename decltype(section)::element_type>;
-    return std::span(const_cast<T*>(section.data()), section.size());
-  };
   capacities.resize(graph.tensors.size());
-  return {graph, as_writable(graph.tensors), as_writable(graph.shape_area), capacities, messages};
+  auto* const tensors = const_cast<IR::SerializedTensor*>(graph.tensors.data());
+  auto* const shape_area = const_cast<std::byte*>(graph.shape_area.data());
+  return {.graph = graph,
+          .tensors = {tensors, graph.tensors.size()},
+          .shape_area = {shape_area, graph.shape_area.size()},
+          .capacities = capacities,
+          .messages = messages};
 }
 
 uint64_t plan_subgraph_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint32_t planning_mode) {
@@ -561,28 +667,32 @@ uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOper
   const uint64_t cond_bytes = plan_subgraph_workspace(plan, loop.cond_block, planning_mode);
   const uint64_t body_bytes = plan_subgraph_workspace(plan, loop.body_block, planning_mode);
   if (cond_bytes == planning_failed || body_bytes == planning_failed) return planning_failed;
-  get_workspace_container_size(plan, container) = int64_t(std::max(cond_bytes, body_bytes));
-  const uint64_t size = plan_subgraph_workspace(plan, loop.own_subgraph, 0);
-  for (const uint32_t block : {loop.cond_block, loop.body_block})
-    rebase_subgraph_tree_workspace(plan, block, container.data_offset);
+  // The condition and the body are never executed at the same time, so they share the container.
+  workspace_container_size(plan, container) = int64_t(std::max(cond_bytes, body_bytes));
+  const uint64_t size = plan_subgraph_workspace(plan, loop.own_subgraph, mode_without_sharing);
+  rebase_subgraph_tree_workspace(plan, loop.cond_block, container.data_offset);
+  rebase_subgraph_tree_workspace(plan, loop.body_block, container.data_offset);
   return size;
 }
 
 // Adds `added_offset` to the offsets of all tensors that share the subgraph's workspace. Nested subgraphs that are
 // planned when they are executed don't share it, and neither does anything nested in them.
 void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t added_offset) {
-  const uint32_t last_subgraph = plan.graph.subgraphs[subgraph].last_nested;
+  const GraphView& graph = plan.graph;
+  const uint32_t last_subgraph = graph.subgraphs[subgraph].last_nested;
+  // For each subgraph from `subgraph` to `last_subgraph`, whether it shares the workspace.
   std::vector<bool> shares_workspace(last_subgraph - subgraph + 1);
   shares_workspace[0] = true;
-  for (uint32_t i = subgraph + 1; i <= last_subgraph; ++i)
-    shares_workspace[i - subgraph] = plan.graph.subgraphs[i].is_control_flow_body &&
-                                     shares_workspace[uint32_t(plan.graph.subgraphs[i].parent) - subgraph];
-  const IR::SerializedFunction& function = get_subgraph_function(plan.graph, subgraph);
-  for (uint64_t t = function.first_tensor; t < function.tensor_end; ++t) {
-    IR::SerializedTensor& tensor = plan.tensors[t];
-    if (tensor.id.storage() == IR::Storage::workspace && tensor.subgraph >= subgraph &&
-        tensor.subgraph <= last_subgraph && shares_workspace[tensor.subgraph - subgraph])
-      tensor.data_offset += added_offset;
+  for (uint32_t i = subgraph + 1; i <= last_subgraph; ++i) {
+    const auto parent = static_cast<uint32_t>(graph.subgraphs[i].parent);
+    shares_workspace[i - subgraph] = graph.subgraphs[i].is_control_flow_body && shares_workspace[parent - subgraph];
+  }
+  const IR::SerializedFunction& function = get_subgraph_function(graph, subgraph);
+  for (IR::SerializedTensor& tensor :
+       plan.tensors.subspan(function.first_tensor, function.tensor_end - function.first_tensor)) {
+    if (tensor.id.storage() != IR::Storage::workspace) continue;
+    const bool is_in_tree = tensor.subgraph >= subgraph && tensor.subgraph <= last_subgraph;
+    if (is_in_tree && shares_workspace[tensor.subgraph - subgraph]) tensor.data_offset += added_offset;
   }
 }
 
