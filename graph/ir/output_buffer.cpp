@@ -8,6 +8,7 @@
 
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -34,7 +35,10 @@ class HeapBuffer : public OutputBuffer {
   }
   ~HeapBuffer() override { std::free(data_); }
   std::span<std::byte> bytes() const override { return {data_, size_}; }
-  bool trim(uint64_t size) override { return size_ = size, true; }
+  bool trim(uint64_t size) override {
+    size_ = size;
+    return true;
+  }
   bool is_file() const override { return false; }
   std::span<std::byte> release() override { return {std::exchange(data_, nullptr), size_}; }
 
@@ -47,16 +51,21 @@ class HeapBuffer : public OutputBuffer {
 // Without constants, one page is mapped, because a null pointer means failure.
 class MappedBuffer : public OutputBuffer {
  public:
-  explicit MappedBuffer(uint64_t size) : size_(size), mapped_size_(size ? size : 1) {
+  explicit MappedBuffer(uint64_t size) : size_(size), mapped_size_(std::max<uint64_t>(size, 1)) {
     void* mapping = mmap(nullptr, mapped_size_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     data_ = mapping == MAP_FAILED ? nullptr : static_cast<std::byte*>(mapping);
   }
   ~MappedBuffer() override { if (data_) munmap(data_, mapped_size_); }
   std::span<std::byte> bytes() const override { return {data_, size_}; }
   bool trim(uint64_t size) override {
-    const uint64_t kept_size = align_up(size ? size : 1, uint64_t{4096});
-    if (kept_size < mapped_size_) munmap(data_ + kept_size, mapped_size_ - kept_size), mapped_size_ = kept_size;
-    return size_ = size, true;
+    constexpr uint64_t page_size = 4096;
+    const uint64_t kept_size = align_up(std::max<uint64_t>(size, 1), page_size);
+    if (kept_size < mapped_size_) {
+      munmap(data_ + kept_size, mapped_size_ - kept_size);
+      mapped_size_ = kept_size;
+    }
+    size_ = size;
+    return true;
   }
   bool is_file() const override { return false; }
   std::span<std::byte> release() override { return {std::exchange(data_, nullptr), size_}; }
@@ -71,8 +80,10 @@ class FileBuffer : public OutputBuffer {
   FileBuffer(const GraphOptionsInternal& options, std::string description)
       : options_(options), description_(std::move(description)) {}
 
+  // Opens the file at `path`, or uses the caller's descriptor if `descriptor` isn't -1.
   bool open(const std::string& path, int descriptor, int mode, uint64_t size) {
-    if (descriptor != -1) file_.adopt_descriptor(descriptor);
+    const bool has_descriptor = descriptor != -1;
+    if (has_descriptor) file_.adopt_descriptor(descriptor);
     else if (!check_file_result(file_.open(path, mode))) return false;
     return check_file_result(file_.map_and_reserve(size));
   }
@@ -80,9 +91,10 @@ class FileBuffer : public OutputBuffer {
   std::span<std::byte> bytes() const override { return file_.bytes(); }
   bool trim(uint64_t size) override {
     // Only resize the file if this saves at least one multiple of `file_size_multiple`.
-    if (align_up(size, file_size_multiple) != align_up(this->size(), file_size_multiple))
-      return check_file_result(file_.shrink(size));
-    return file_.unmap_after(size), true;
+    const bool saves_space = align_up(size, file_size_multiple) != align_up(this->size(), file_size_multiple);
+    if (saves_space) return check_file_result(file_.shrink(size));
+    file_.unmap_after(size);
+    return true;
   }
   bool is_file() const override { return true; }
   bool make_writable() override { return check_file_result(file_.clear_and_resize()); }
@@ -96,20 +108,24 @@ class FileBuffer : public OutputBuffer {
   // Returns whether a file operation has succeeded. Reports an error if it has not.
   bool check_file_result(const output_file::optional_failure& failure) const {
     if (!failure) return true;
-    const auto [message, separator] = [&]() -> std::pair<const char*, const char*> {
-      switch (failure->failed_step) {
-        case output_file::step::open: return {"failed to open file for writing", ""};
-        case output_file::step::empty: return {"can't empty a file from which constants are read", " "};
-        case output_file::step::reserve: return {"failed to preallocate file", " "};
-        case output_file::step::resize: return {"ftruncate of velt ir file failed", " "};
-        case output_file::step::map: return {"mmap of velt ir file for writing failed", " "};
-        default: return {"failed to write out file", " "};
-      }
-    }();
-    options_.report(error, ("VELT Graph Compile: " + std::string(message) +
-                            " with error: " + std::strerror(failure->error) + separator + description_)
-                               .c_str());
+    const auto [message, separator] = describe_failed_step(failure->failed_step);
+    const std::string text = "VELT Graph Compile: " + std::string(message) +
+                             " with error: " + std::strerror(failure->error) + separator + description_;
+    options_.report(error, text.c_str());
     return false;
+  }
+
+  // The beginning of an error message, and the text between the error and the description of the file.
+  struct FailureText { const char *message, *separator; };
+  static FailureText describe_failed_step(output_file::step step) {
+    switch (step) {
+      case output_file::step::open: return {"failed to open file for writing", ""};
+      case output_file::step::empty: return {"can't empty a file from which constants are read", " "};
+      case output_file::step::reserve: return {"failed to preallocate file", " "};
+      case output_file::step::resize: return {"ftruncate of velt ir file failed", " "};
+      case output_file::step::map: return {"mmap of velt ir file for writing failed", " "};
+      default: return {"failed to write out file", " "};
+    }
   }
 
   const GraphOptionsInternal& options_;
@@ -119,26 +135,31 @@ class FileBuffer : public OutputBuffer {
 
 std::unique_ptr<OutputBuffer> open_file_output(const GraphOptionsInternal& options, const std::string& path,
                                                int descriptor, int mode, uint64_t size) {
-  auto buffer = std::make_unique<FileBuffer>(
-      options, descriptor != -1 ? "for file descriptor: " + std::to_string(descriptor) : "for path: " + path);
+  const bool has_descriptor = descriptor != -1;
+  const std::string description =
+      has_descriptor ? "for file descriptor: " + std::to_string(descriptor) : "for path: " + path;
+  auto buffer = std::make_unique<FileBuffer>(options, description);
   if (!buffer->open(path, descriptor, mode, size)) return nullptr;
   return buffer;
 }
 
 std::unique_ptr<OutputBuffer> make_graph_output(const GraphOptionsInternal& options, uint64_t size) {
-  if (options.has_output_file() && options.has_weights_file() &&
+  if (!options.has_output_file()) {
+    auto buffer = std::make_unique<HeapBuffer>(size);
+    if (buffer->data()) return buffer;
+    options.report(error, "failed to allocate memory");
+    return nullptr;
+  }
+  const bool shares_file_with_weights =
+      options.has_weights_file() &&
       platform::is_same_file({options.output_path, options.output_descriptor},
-                             {options.weights_path, options.weights_descriptor})) {
+                             {options.weights_path, options.weights_descriptor});
+  if (shares_file_with_weights) {
     options.report(error, "the graph and its weights cannot be written to the same file");
     return nullptr;
   }
-  if (options.has_output_file())
-    return open_file_output(options, options.output_path, options.output_descriptor, options.output_mode,
-                            align_up(size, file_size_multiple));
-  auto buffer = std::make_unique<HeapBuffer>(size);
-  if (buffer->data()) return buffer;
-  options.report(error, "failed to allocate memory");
-  return nullptr;
+  return open_file_output(options, options.output_path, options.output_descriptor, options.output_mode,
+                          align_up(size, file_size_multiple));
 }
 
 std::unique_ptr<OutputBuffer> make_weights_output(const GraphOptionsInternal& options, uint64_t size) {
@@ -146,9 +167,8 @@ std::unique_ptr<OutputBuffer> make_weights_output(const GraphOptionsInternal& op
     return open_file_output(options, options.weights_path, options.weights_descriptor, options.weights_mode, size);
   auto buffer = std::make_unique<MappedBuffer>(size);
   if (buffer->data()) return buffer;
-  options.report(
-      error,
-      ("VELT Graph Compile: mmap of separate weights failed with error: " + std::string(std::strerror(errno))).c_str());
+  const std::string reason = std::strerror(errno);
+  options.report(error, ("VELT Graph Compile: mmap of separate weights failed with error: " + reason).c_str());
   return nullptr;
 }
 
@@ -156,31 +176,36 @@ std::unique_ptr<OutputBuffer> make_weights_output(const GraphOptionsInternal& op
 // because files that are written in place lose their old content here. The graph comes first, so that an old graph is
 // never used with new weights.
 bool make_outputs_writable(OutputBuffer& graph, OutputBuffer* weights) {
-  if (weights && weights->is_file() && weights->is_written_in_place() && !graph.remove_previous_file()) return false;
-  return graph.make_writable() && (!weights || weights->make_writable());
+  const bool overwrites_weights_file = weights && weights->is_file() && weights->is_written_in_place();
+  if (overwrites_weights_file && !graph.remove_previous_file()) return false;
+  if (!graph.make_writable()) return false;
+  return !weights || weights->make_writable();
 }
 
 }  // namespace
 
 Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options) {
-  const auto report_failure = [&](const char* reason) {
-    options.report(error, ("VELT Graph Compile: failed to write out file with error: " + std::string(reason)).c_str());
+  const auto report_failure = [&](const std::string& reason) {
+    options.report(error, ("VELT Graph Compile: failed to write out file with error: " + reason).c_str());
     return Outputs{};
   };
   gen::GraphWriter writer(builder, options.get_generate_debug_info());
-  const auto size = writer.compute_max_size();
-  if (!size) return report_failure("the constants do not fit into the address space");
+  const std::optional<gen::OutputSizes> max_size = writer.compute_max_size();
+  if (!max_size) return report_failure("the constants do not fit into the address space");
   Outputs outputs;
-  outputs.graph = make_graph_output(options, size->graph);
+  outputs.graph = make_graph_output(options, max_size->graph);
   if (!outputs.graph) return {};
-  if (builder.separate_weights) outputs.weights = make_weights_output(options, size->weights);
-  if (builder.separate_weights && !outputs.weights) return {};
+  if (builder.separate_weights) {
+    outputs.weights = make_weights_output(options, max_size->weights);
+    if (!outputs.weights) return {};
+  }
   if (!make_outputs_writable(*outputs.graph, outputs.weights.get())) return {};
 
-  const auto used_size = writer.write(outputs.graph->data(), outputs.weights ? outputs.weights->data() : nullptr);
+  std::byte* const weights_data = outputs.weights ? outputs.weights->data() : nullptr;
+  const std::optional<gen::OutputSizes> used_size = writer.write(outputs.graph->data(), weights_data);
   if (!used_size) return report_failure("the data of a constant could not be produced");
-  if (!outputs.graph->trim(used_size->graph) || (outputs.weights && !outputs.weights->trim(used_size->weights)))
-    return {};
+  if (!outputs.graph->trim(used_size->graph)) return {};
+  if (outputs.weights && !outputs.weights->trim(used_size->weights)) return {};
   return outputs;
 }
 
@@ -192,7 +217,11 @@ bool commit_outputs(OutputBuffer& graph, OutputBuffer* weights) {
   const bool is_in_place = graph.is_written_in_place();
   if (!is_in_place) gen::mark_graph_complete(graph.data());
   if (!graph.sync()) return false;
-  if (weights && weights->is_file() && !(graph.remove_previous_file() && weights->publish())) return false;
+  const bool has_weights_file = weights && weights->is_file();
+  if (has_weights_file) {
+    // An old graph must never be used with the new weights.
+    if (!graph.remove_previous_file() || !weights->publish()) return false;
+  }
   if (!is_in_place) return graph.publish();
   gen::mark_graph_complete(graph.data());
   return graph.sync();

@@ -17,14 +17,27 @@ namespace {
 // sizes. Strides of dimensions of size 1 don't matter. Returns false if an inner size is dynamic, because the product
 // is unknown then.
 bool has_packed_strides(const Tensor& tensor) {
+  const size_list& sizes = tensor.sizes;
   const size_list& strides = tensor.strides;
-  if (strides.empty() || tensor.sizes.empty()) return true;
-  std::optional<int64_t> packed_stride = 1;
-  for (size_t i = tensor.sizes.size(); i-- > 0;) {
-    if (tensor.sizes[i] < 0 && tensor.storage == Storage::view) return false;
-    if (tensor.sizes[i] == 1) continue;
+  if (strides.empty() || sizes.empty()) return true;
+  std::optional<int64_t> packed_stride = 1;            // nullopt if it depends on a dynamic size, or after an overflow
+  for (size_t i = sizes.size(); i-- > 0;) {
+    const bool is_dynamic = sizes[i] < 0;
+    if (is_dynamic && tensor.storage == Storage::view) return false;
+    if (sizes[i] == 1) continue;
     if (i >= strides.size() || !packed_stride || strides[i] != *packed_stride) return false;
-    packed_stride = tensor.sizes[i] < 0 ? std::nullopt : checked_mul(*packed_stride, tensor.sizes[i]);
+    packed_stride = is_dynamic ? std::nullopt : checked_mul(*packed_stride, sizes[i]);
+  }
+  return true;
+}
+
+// Whether the strides are those of a contiguous tensor with these sizes, which must all be static.
+bool are_packed_strides(const size_list& strides, const size_list& sizes) {
+  if (strides.size() != sizes.size()) return false;
+  std::optional<int64_t> packed_stride = 1;
+  for (size_t i = sizes.size(); i-- > 0;) {
+    if (!packed_stride || sizes[i] < 0 || strides[i] != *packed_stride) return false;
+    packed_stride = checked_mul(*packed_stride, sizes[i]);
   }
   return true;
 }
@@ -45,18 +58,37 @@ uint32_t get_rank(const Tensor& tensor) {
 
 using Constants = std::vector<Tensor*>;                // in the order in which their records are written
 
-// Calls `visit_constant` for the constants of one of two areas, until it returns false. The second area has the
-// constants that were repacked for the VXA, a matrix accelerator. The first area has all others.
-template <class F> bool for_each_constant(const Constants& constants, bool in_vxa_area, F&& visit_constant) {
-  return std::ranges::all_of(
-      constants, [&](Tensor* tensor) { return tensor->in_vxa_area != in_vxa_area || visit_constant(*tensor); });
-}
-bool has_vxa_area(const Constants& constants) { return std::ranges::any_of(constants, &Tensor::in_vxa_area); }
-
+// Rounds up to a multiple of `alignment`, which may be any number. 0 counts as 1.
 std::optional<uint64_t> checked_align_up(uint64_t offset, uint64_t alignment) {
   alignment = std::max<uint64_t>(alignment, 1);
-  const auto end = checked_add(offset, alignment - 1);
-  return end ? std::optional(*end / alignment * alignment) : end;
+  const std::optional<uint64_t> end = checked_add(offset, alignment - 1);
+  if (!end) return std::nullopt;
+  return *end / alignment * alignment;
+}
+
+// Returns how many elements the data of a constant has in memory, including padding.
+std::optional<uint64_t> count_stored_elements(const Tensor& tensor) {
+  const size_list& strides = tensor.strides;
+  if (strides.empty()) {
+    std::optional<uint64_t> element_count = 1;
+    for (const int64_t size : tensor.sizes) element_count = checked_mul(element_count, static_cast<uint64_t>(size));
+    return element_count;
+  }
+  const bool is_empty = std::ranges::count(tensor.sizes, 0) != 0;
+  if (is_empty) return 0;
+  // The data includes the padding after its last row. So its size is the largest stride times the size of the dimension
+  // with this stride, but at least the distance from the first to the last element.
+  const auto max_stride = std::ranges::max_element(strides);
+  const int64_t size_at_max_stride = tensor.sizes[max_stride - strides.begin()];
+  const auto padded_elements =
+      checked_mul(static_cast<uint64_t>(*max_stride), static_cast<uint64_t>(size_at_max_stride));
+  std::optional<uint64_t> spanned_elements = 1;
+  for (size_t i = 0; i < tensor.sizes.size(); ++i) {
+    const auto last_index = static_cast<uint64_t>(tensor.sizes[i] - 1);
+    spanned_elements = checked_add(spanned_elements, checked_mul(last_index, static_cast<uint64_t>(strides[i])));
+  }
+  if (!padded_elements || !spanned_elements) return std::nullopt;
+  return std::max(*padded_elements, *spanned_elements);
 }
 
 // Writes the constants to `weights`, and sets their data offsets. Depending on the deduplication mode, equal constants
@@ -69,11 +101,20 @@ class ConstantWriter {
   ConstantWriter(const Builder& builder, const Constants& constants, std::byte* weights)
       : builder_(builder), constants_(constants), weights_(weights) {}
 
+  // Returns false if the data of a constant can't be read, or a size doesn't fit into 63 bits.
   bool write_all_constants() {
-    if (!write_constant_area(false)) return false;
-    if (!has_vxa_area(constants_)) return true;
+    for (Tensor* tensor : constants_)
+      if (!tensor->in_vxa_area && !write_constant(*tensor)) return false;
+    // The constants that were repacked for the VXA, a matrix accelerator, are in an area of their own. They don't share
+    // data with other constants.
+    const bool has_vxa_area = std::ranges::any_of(constants_, &Tensor::in_vxa_area);
+    if (!has_vxa_area) return true;
     end_ = align_up(end_, data_alignment);
-    return write_constant_area(true);
+    offsets_by_source_.clear();
+    ranges_by_checksum_.clear();
+    for (Tensor* tensor : constants_)
+      if (tensor->in_vxa_area && !write_constant(*tensor)) return false;
+    return true;
   }
   uint64_t size() const { return end_; }
 
@@ -84,65 +125,71 @@ class ConstantWriter {
   };
   struct byte_range { uint64_t offset, size; };
 
-  bool write_constant_area(bool in_vxa_area) {
-    offsets_by_source_.clear();
-    ranges_by_checksum_.clear();
-    return for_each_constant(constants_, in_vxa_area, [&](Tensor& tensor) { return write_constant(tensor); });
+  // Values of `Builder::deduplication_mode`.
+  static constexpr int deduplicate_equal_sources = 1, deduplicate_equal_bytes = 2;
+
+  // Whether constants with equal sources share their data. When only the size is computed, this isn't assumed if equal
+  // bytes are deduplicated, too: sharing requires an aligned offset, and offsets change if equal bytes are found.
+  bool deduplicates_by_source() const {
+    if (!weights_) return builder_.deduplication_mode == deduplicate_equal_sources;
+    return builder_.deduplication_mode != 0;
   }
 
   bool write_constant(Tensor& tensor) {
     const uint64_t alignment = std::max<uint64_t>(tensor.alignment, 1);
-    const bool deduplicates_by_source = weights_ ? builder_.deduplication_mode != 0 : builder_.deduplication_mode == 1;
-    if (deduplicates_by_source)
-      if (const auto equal_source = offsets_by_source_.find(tensor.data.get());
-          equal_source != offsets_by_source_.end() && equal_source->second % alignment == 0)
-        return !weights_ || reuse_stored_data(tensor, equal_source->second, "equivalence");
-
-    const auto start = checked_align_up(end_, alignment), size = compute_data_size(tensor);
-    const auto end = checked_add(start, size);
-    if (!end || *end >= INT64_MAX) return false;
-    if (!weights_) {
-      end_ = *end;
-      if (deduplicates_by_source) offsets_by_source_.insert_or_assign(tensor.data.get(), *start);
-      return true;
-    }
-    const byte_range range{*start, *size};
-    const std::span<std::byte> bytes{weights_ + range.offset, range.size};
-    if (!tensor.data->read_into(bytes)) return false;
-    end_ = *end;
-    uint64_t offset = range.offset;
-    if (builder_.deduplication_mode == 2) {
-      if (const auto equal_offset = find_or_record_equal_bytes(range, alignment)) {
-        // Clear the bytes again, because the next constant is written here, and the padding between constants must be
-        // 0.
-        std::ranges::fill(bytes, std::byte{0});
-        end_ = range.offset;
-        offset = *equal_offset;
-        reuse_stored_data(tensor, offset, "value");
+    if (deduplicates_by_source()) {
+      const auto equal_source = offsets_by_source_.find(tensor.data.get());
+      if (equal_source != offsets_by_source_.end() && equal_source->second % alignment == 0) {
+        if (weights_) reuse_stored_data(tensor, equal_source->second, "equivalence");
+        return true;
       }
     }
-    tensor.data_offset = offset;
-    if (deduplicates_by_source) offsets_by_source_.insert_or_assign(tensor.data.get(), offset);
+    const std::optional<uint64_t> start = checked_align_up(end_, alignment);
+    const std::optional<uint64_t> size = compute_data_size(tensor);
+    const std::optional<uint64_t> end = checked_add(start, size);
+    if (!end || *end >= INT64_MAX) return false;
+    end_ = *end;
+    if (weights_ && !write_data(tensor, {.offset = *start, .size = *size}, alignment)) return false;
+    if (deduplicates_by_source())
+      offsets_by_source_.insert_or_assign(tensor.data.get(), weights_ ? tensor.data_offset : *start);
     return true;
   }
 
-  bool reuse_stored_data(Tensor& tensor, uint64_t offset, const char* reason) {
-    tensor.data_offset = offset;
-    if (builder_.on_deduplicated)
-      builder_.on_deduplicated("Deduplicated tensor " + *tensor.name + " to offset " + std::to_string(offset) + " by " +
-                               reason);
+  // Writes the data of a constant to `range`, which ends at `end_`. If the same bytes were written before, frees the
+  // range again and uses those bytes. Returns false if the data can't be read.
+  bool write_data(Tensor& tensor, const byte_range& range, uint64_t alignment) {
+    const std::span<std::byte> bytes{weights_ + range.offset, range.size};
+    if (!tensor.data->read_into(bytes)) return false;
+    tensor.data_offset = range.offset;
+    if (builder_.deduplication_mode != deduplicate_equal_bytes) return true;
+    const std::optional<uint64_t> equal_offset = find_or_record_equal_bytes(range, alignment);
+    if (!equal_offset) return true;
+    // Clear the bytes again, because the next constant is written here, and the padding between constants must be 0.
+    std::ranges::fill(bytes, std::byte{0});
+    end_ = range.offset;
+    reuse_stored_data(tensor, *equal_offset, "value");
     return true;
+  }
+
+  void reuse_stored_data(Tensor& tensor, uint64_t offset, const char* reason) {
+    tensor.data_offset = offset;
+    if (!builder_.on_deduplicated) return;
+    builder_.on_deduplicated("Deduplicated tensor " + *tensor.name + " to offset " + std::to_string(offset) + " by " +
+                             reason);
   }
 
   // Returns the offset of data that was written before, has the same bytes, and is sufficiently aligned. If there is
   // none, records `range` for later searches and returns nullopt.
   std::optional<uint64_t> find_or_record_equal_bytes(const byte_range& range, uint64_t alignment) {
-    const std::byte* bytes = weights_ + range.offset;
-    auto& candidates = ranges_by_checksum_[compute_adler32(1, {bytes, std::min<uint64_t>(range.size, 256)})];
-    for (const byte_range& candidate : candidates)
-      if (candidate.size == range.size && candidate.offset % alignment == 0 &&
-          std::memcmp(weights_ + candidate.offset, bytes, range.size) == 0)
-        return candidate.offset;
+    constexpr uint64_t max_checked_size = 256;         // the checksum only includes this many bytes
+    const std::byte* const bytes = weights_ + range.offset;
+    const uint32_t checksum =
+        compute_adler32(adler32_of_no_bytes, {bytes, std::min<uint64_t>(range.size, max_checked_size)});
+    std::vector<byte_range>& candidates = ranges_by_checksum_[checksum];
+    for (const byte_range& candidate : candidates) {
+      if (candidate.size != range.size || candidate.offset % alignment != 0) continue;
+      if (std::memcmp(weights_ + candidate.offset, bytes, range.size) == 0) return candidate.offset;
+    }
     candidates.push_back(range);
     return std::nullopt;
   }
@@ -162,7 +209,10 @@ class ConstantWriter {
 class Section {
  public:
   uint64_t size() const { return size_; }             // also the offset of the next byte
-  void set_memory(std::byte* start) { memory_ = start, size_ = 0; }
+  void set_memory(std::byte* start) {
+    memory_ = start;
+    size_ = 0;
+  }
 
   void align(uint64_t alignment) { size_ = *checked_align_up(size_, alignment); }
   void append(const void* data, size_t size) {
@@ -172,9 +222,10 @@ class Section {
   template <class T> void append(const T& value) { append(&value, sizeof value); }
   // Appends the parameters of a kernel. Skips the parts that are 0, since the memory contains zeros already.
   void append(const PackedParameters& parameters, size_t size) {
-    if (memory_)
-      parameters.for_each_stored_range(
-          [&](size_t offset, auto bytes) { std::memcpy(memory_ + size_ + offset, bytes.data(), bytes.size()); });
+    const auto copy_range = [&](size_t offset, std::span<const std::byte> bytes) {
+      std::memcpy(memory_ + size_ + offset, bytes.data(), bytes.size());
+    };
+    if (memory_) parameters.for_each_stored_range(copy_range);
     size_ += size;
   }
   void append_text(const std::string& value) { append(value.c_str(), value.size() + 1); }
@@ -219,139 +270,160 @@ class SectionWriter {
     std::ranges::sort(subgraphs_, {}, &Subgraph::index);
     workspace_tensor_counts_.resize(subgraphs_.size());
     has_dynamic_tensors_.resize(builder.functions.size());
-    for (size_t i = 0; i < builder.functions.size(); ++i)
-      for (uint64_t k = builder.functions[i].first_tensor; k < find_tensor_end(i); ++k) {
-        const Tensor& tensor = *builder.tensors[k];
+    for (size_t function = 0; function < builder.functions.size(); ++function)
+      for (uint64_t i = builder.functions[function].first_tensor; i < find_tensor_end(function); ++i) {
+        const Tensor& tensor = *builder.tensors[i];
         if (tensor.storage == Storage::workspace && tensor.owner) ++workspace_tensor_counts_[tensor.owner->index];
-        has_dynamic_tensors_[i] = has_dynamic_tensors_[i] || has_dynamic_shape_or_strides(tensor);
+        if (has_dynamic_shape_or_strides(tensor)) has_dynamic_tensors_[function] = true;
       }
   }
 
   void write_sections(Sections& sections) const {
     write_subgraphs(sections);
     write_functions(sections);
-    write_operations(sections);
+    for (const Subgraph* subgraph : subgraphs_)
+      subgraph->operations.for_each([&](const CallList::Call& call) { write_operation(sections, call); });
     for (const auto& tensor : builder_.tensors) write_tensor(sections, *tensor);
     for (const Hint& hint : builder_.shape_hints) {
-      sections.shape_hints.append(SerializedShapeHint{hint.kind, 0, hint.tensor->id, sections.shape_area.size()});
-      sections.shape_area.append(hint.values.data(), 8 * hint.values.size());
+      sections.shape_hints.append(SerializedShapeHint{
+          .kind = hint.kind, .padding = 0, .tensor = hint.tensor->id, .values_offset = sections.shape_area.size()});
+      sections.shape_area.append(hint.values.data(), hint.values.size() * sizeof hint.values[0]);
     }
     write_user_data(sections);
   }
 
  private:
   void write_subgraphs(Sections& sections) const {
-    uint64_t operation = 0;
+    uint64_t next_operation = 0;
     uint32_t function = 0;
     for (const Subgraph* subgraph : subgraphs_) {
       // Find the function that contains the subgraph. The subgraphs of a function follow its top subgraph.
       while (function + 1 < builder_.functions.size() &&
              builder_.functions[function + 1].top_subgraph <= subgraph->index)
         ++function;
-      SerializedSubgraph serialized_subgraph{};
-      serialized_subgraph.first_operation = operation;
-      serialized_subgraph.last_operation = operation + subgraph->operations.size() - 1;
-      serialized_subgraph.parent = subgraph->parent ? static_cast<int32_t>(subgraph->parent->index) : -1;
-      serialized_subgraph.last_nested = subgraph->last_nested;
-      serialized_subgraph.workspace_tensor_count = workspace_tensor_counts_[subgraph->index];
-      serialized_subgraph.is_control_flow_body = subgraph->is_control_flow_body;
-      serialized_subgraph.has_shape_pass = subgraph->operations.has_shape_pass();
-      serialized_subgraph.function = function;
-      sections.subgraphs.append(serialized_subgraph);
-      operation += subgraph->operations.size();
+      const uint64_t first_operation = next_operation;
+      next_operation += subgraph->operations.size();
+      sections.subgraphs.append(SerializedSubgraph{
+          .first_operation = first_operation,
+          .last_operation = next_operation - 1,
+          .parent = subgraph->parent ? static_cast<int32_t>(subgraph->parent->index) : -1,
+          .last_nested = subgraph->last_nested,
+          .workspace_tensor_count = workspace_tensor_counts_[subgraph->index],
+          .is_control_flow_body = subgraph->is_control_flow_body,
+          .has_shape_pass = subgraph->operations.has_shape_pass(),
+          .padding = {},
+          .function = function});
     }
   }
 
   void write_functions(Sections& sections) const {
-    auto output = builder_.outputs.begin(), input = builder_.inputs.begin();
+    // The builder lists the arguments of all functions, one function after the other.
+    auto next_output = builder_.outputs.begin(), next_input = builder_.inputs.begin();
     for (uint32_t index = 0; index < builder_.functions.size(); ++index) {
       const Function& function = builder_.functions[index];
-      SerializedFunction serialized_function{};
-      serialized_function.top_subgraph = static_cast<uint32_t>(function.top_subgraph);
-      serialized_function.index = index;
-      serialized_function.output_count = function.output_count;
-      serialized_function.input_count = function.input_count;
-      serialized_function.persistent_size = function.persistent_size;
-      serialized_function.scratch_size = function.scratch_size;
-      serialized_function.first_tensor = function.first_tensor;
-      serialized_function.tensor_end = find_tensor_end(index);
-      // If `has_dynamic_sizes` is true, a context copies the tensors, so that their sizes can be set at run time.
-      const bool has_dynamic_sizes = function.dynamic_sizes || has_dynamic_tensors_[index];
-      serialized_function.dynamic_size_flags = (has_dynamic_sizes ? 1 : 0) | (function.unbounded_sizes ? 2 : 0);
-      serialized_function.attribute_count = static_cast<uint32_t>(function.attributes.size());
-      serialized_function.attribute_offset = sections.function_attributes.size();
+      sections.argument_names.align(8);
+      const uint64_t argument_name_offset = sections.argument_names.size();
+      const uint64_t attribute_offset = sections.function_attributes.size();
+      sections.functions.append(SerializedFunction{
+          .top_subgraph = static_cast<uint32_t>(function.top_subgraph),
+          .index = index,
+          .output_count = function.output_count,
+          .input_count = function.input_count,
+          .workspace_size = 0,
+          .persistent_size = function.persistent_size,
+          .scratch_size = function.scratch_size,
+          .first_tensor = function.first_tensor,
+          .tensor_end = find_tensor_end(index),
+          .argument_name_offset = argument_name_offset,
+          .dynamic_size_flags = find_dynamic_size_flags(index),
+          .attribute_count = static_cast<uint32_t>(function.attributes.size()),
+          .padding = 0,
+          .attribute_offset = attribute_offset});
       for (const uint32_t code : function.attributes) sections.function_attributes.append(code);
       sections.function_names.append_name_entry(index, function.name);
-
-      sections.argument_names.align(8);
-      serialized_function.argument_name_offset = sections.argument_names.size();
-      for (uint64_t i = 0; i < function.output_count; ++i, ++output)
-        sections.argument_names.append_name_entry(output->tensor->id.word, output->name);
-      for (uint64_t i = 0; i < function.input_count; ++i, ++input)
-        sections.argument_names.append_name_entry(input->tensor->id.word, input->name);
-      sections.functions.append(serialized_function);
+      next_output = write_argument_names(sections, next_output, function.output_count);
+      next_input = write_argument_names(sections, next_input, function.input_count);
     }
+  }
+
+  // Writes the names of `count` arguments from `argument` on. Returns an iterator to the next argument.
+  static std::vector<Argument>::const_iterator write_argument_names(
+      Sections& sections, std::vector<Argument>::const_iterator argument, uint64_t count) {
+    for (uint64_t i = 0; i < count; ++i) {
+      sections.argument_names.append_name_entry(argument->tensor->id.word, argument->name);
+      ++argument;
+    }
+    return argument;
+  }
+
+  uint64_t find_dynamic_size_flags(size_t function_index) const {
+    const Function& function = builder_.functions[function_index];
+    uint64_t flags = 0;
+    // With this flag, a context copies the tensors, so that their sizes can be set at run time.
+    if (function.dynamic_sizes || has_dynamic_tensors_[function_index]) flags |= SerializedFunction::dynamic_flag;
+    if (function.unbounded_sizes) flags |= SerializedFunction::unbounded_flag;
+    return flags;
   }
 
   uint64_t find_tensor_end(size_t function_index) const {
-    return function_index + 1 < builder_.functions.size() ? builder_.functions[function_index + 1].first_tensor
-                                                          : builder_.tensors.size();
+    const bool is_last_function = function_index + 1 == builder_.functions.size();
+    return is_last_function ? builder_.tensors.size() : builder_.functions[function_index + 1].first_tensor;
   }
 
-  void write_operations(Sections& sections) const {
-    for (const Subgraph* subgraph : subgraphs_)
-      subgraph->operations.for_each([&](const CallList::Call& call) {
-        if (call.parameter_size) {
-          sections.parameter_alignment = std::max(sections.parameter_alignment, call.parameter_alignment);
-          sections.parameters.align(call.parameter_alignment);
-        }
-        SerializedOperationV3 serialized_operation{};
-        serialized_operation.kernel_id = call.kernel_id;
-        serialized_operation.shape_pass = call.shape_pass != 0;
-        serialized_operation.param_offset = sections.parameters.size();
-        serialized_operation.param_size = call.parameter_size;
-        serialized_operation.output_count = call.output_count;
-        serialized_operation.input_count = call.input_count;
-        serialized_operation.operand_offset = sections.operands.size();
-        serialized_operation.layout_offset = sections.layout_info.size();
-        serialized_operation.scratch_size = call.scratch_size;
-        serialized_operation.persistent_offset = call.persistent_offset;
-        sections.operations.append(serialized_operation);
-        sections.parameters.append(call.parameters, call.parameter_size);
-        for (const Tensor* tensor : call.operands) sections.operands.append(tensor->id);
-        sections.layout_info.append(call.layout_flags.data(), call.layout_flags.size());
-        for (const char* text : {call.description, call.name}) {
-          sections.debug_operations.append(sections.debug_strings.size());
-          sections.debug_strings.append_text(text);
-        }
-      });
+  void write_operation(Sections& sections, const CallList::Call& call) const {
+    if (call.parameter_size != 0) {
+      sections.parameter_alignment = std::max(sections.parameter_alignment, call.parameter_alignment);
+      sections.parameters.align(call.parameter_alignment);
+    }
+    sections.operations.append(SerializedOperationV3{
+        .kernel_id = call.kernel_id,
+        .shape_pass = call.shape_pass != 0,
+        .padding = {},
+        .param_offset = sections.parameters.size(),
+        .param_size = call.parameter_size,
+        .output_count = call.output_count,
+        .input_count = call.input_count,
+        .operand_offset = sections.operands.size(),
+        .layout_offset = sections.layout_info.size(),
+        .scratch_size = call.scratch_size,
+        .persistent_offset = call.persistent_offset});
+    sections.parameters.append(call.parameters, call.parameter_size);
+    for (const Tensor* tensor : call.operands) sections.operands.append(tensor->id);
+    sections.layout_info.append(call.layout_flags.data(), call.layout_flags.size());
+    for (const char* text : {call.description, call.name}) {
+      sections.debug_operations.append(sections.debug_strings.size());
+      sections.debug_strings.append_text(text);
+    }
   }
 
   void write_tensor(Sections& sections, const Tensor& tensor) const {
-    SerializedTensor serialized_tensor{};
-    serialized_tensor.id = tensor.id;
-    serialized_tensor.subgraph = tensor.owner ? tensor.owner->index : ~0u;
-    serialized_tensor.rank = get_rank(tensor);
-    serialized_tensor.sd_available = tensor.sd_available;
-    serialized_tensor.layout = choose_layout(tensor);
-    serialized_tensor.shape_offset = sections.shape_area.size();
-    serialized_tensor.data_offset = tensor.data_offset;
-    switch (tensor.storage) {
-      case Storage::user_output:
-      case Storage::workspace:
-      case Storage::shape_workspace: serialized_tensor.target_or_alignment = tensor.alignment; break;
-      case Storage::view:
-        serialized_tensor.target_or_alignment = tensor.target->id.word;
-        // An empty view may begin beyond the end of its target, so set its offset to 0.
-        if (std::ranges::count(tensor.sizes, 0) != 0) serialized_tensor.data_offset = 0;
-        break;
-      default: break;
-    }
-    sections.tensors.append(serialized_tensor);
-    write_shape(sections.shape_area, tensor, serialized_tensor.layout);
+    const Layout layout = choose_layout(tensor);
+    // An empty view may begin beyond the end of its target, so set its offset to 0.
+    const bool is_empty_view = tensor.storage == Storage::view && std::ranges::count(tensor.sizes, 0) != 0;
+    sections.tensors.append(SerializedTensor{
+        .id = tensor.id,
+        .target_or_alignment = find_target_or_alignment(tensor),
+        .subgraph = tensor.owner ? tensor.owner->index : SerializedTensor::no_subgraph,
+        .rank = get_rank(tensor),
+        .sd_available = tensor.sd_available,
+        .padding = {},
+        .layout = layout,
+        .shape_offset = sections.shape_area.size(),
+        .data_offset = is_empty_view ? 0 : tensor.data_offset});
+    write_shape(sections.shape_area, tensor, layout);
     for (const uint64_t word : *tensor.extra_words) sections.shape_area.append(word);
     sections.debug_tensor_names.append(sections.debug_strings.size());
     sections.debug_strings.append_text(tensor.name);
+  }
+
+  static uint64_t find_target_or_alignment(const Tensor& tensor) {
+    switch (tensor.storage) {
+      case Storage::user_output:
+      case Storage::workspace:
+      case Storage::shape_workspace: return tensor.alignment;
+      case Storage::view: return tensor.target->id.word;
+      default: return 0;
+    }
   }
 
   void write_shape(Section& shape_area, const Tensor& tensor, Layout layout) const {
@@ -359,6 +431,7 @@ class SectionWriter {
     const ShapeBlockOffsets offsets = shape_block_offsets(layout, tensor.sizes.size());
     [[maybe_unused]] const uint64_t start = shape_area.size();
     shape_area.append(uint64_t{tensor.data_type});
+    // One word has the width of the stripes in its lower half, and their alignment in the upper half.
     if (offsets.stripe) shape_area.append(uint64_t{tensor.stripes->alignment} << 32 | tensor.stripes->width);
     if (offsets.interleave) shape_area.append(uint64_t{tensor.stripes->interleave});
     for (const int64_t size : tensor.sizes) shape_area.append(encode_size(size));
@@ -367,34 +440,36 @@ class SectionWriter {
       strides.resize(tensor.sizes.size(), -1);
       for (const int64_t stride : strides) shape_area.append(encode_stride(stride));
     }
-    if (offsets.interleave_factors)
-      shape_area.append(tensor.interleave_factors->data(), 2 * tensor.interleave_factors->size());
+    if (offsets.interleave_factors) {
+      const std::vector<uint16_t>& factors = *tensor.interleave_factors;
+      shape_area.append(factors.data(), factors.size() * sizeof(uint16_t));
+    }
     shape_area.align(8);
     assert(shape_area.size() - start == offsets.size);
   }
 
+  // Writes a table of all entries, then their keys, then their values.
   void write_user_data(Sections& sections) const {
-    const std::array maps{&builder_.option_user_data, &builder_.compiler_user_data};
-    SerializedUserData entry{};
-    for (const auto* map : maps)
-      for (const auto& [key, value] : *map)
-        entry.key_offset += sizeof entry, entry.value_offset += sizeof entry + key.size();
-    for (const auto* map : maps)
-      for (const auto& [key, value] : *map) {
-        entry.key_size = key.size(), entry.value_size = value.size();
-        sections.user_data.append(entry);
-        entry.key_offset += key.size(), entry.value_offset += value.size();
-      }
-    for (const auto* map : maps)
-      for (const auto& [key, value] : *map) sections.user_data.append(key.data(), key.size());
-    for (const auto* map : maps)
-      for (const auto& [key, value] : *map) sections.user_data.append(value.data(), value.size());
+    std::vector<std::pair<std::string_view, std::string_view>> entries;
+    entries.insert(entries.end(), builder_.option_user_data.begin(), builder_.option_user_data.end());
+    entries.insert(entries.end(), builder_.compiler_user_data.begin(), builder_.compiler_user_data.end());
+    uint64_t key_offset = entries.size() * sizeof(SerializedUserData);
+    uint64_t value_offset = key_offset;
+    for (const auto& [key, value] : entries) value_offset += key.size();
+    for (const auto& [key, value] : entries) {
+      sections.user_data.append(SerializedUserData{.key_size = key.size(), .value_size = value.size(),
+                                                   .key_offset = key_offset, .value_offset = value_offset});
+      key_offset += key.size();
+      value_offset += value.size();
+    }
+    for (const auto& [key, value] : entries) sections.user_data.append(key.data(), key.size());
+    for (const auto& [key, value] : entries) sections.user_data.append(value.data(), value.size());
   }
 
   const Builder& builder_;
   std::vector<const Subgraph*> subgraphs_;             // sorted by index
   std::vector<uint64_t> workspace_tensor_counts_;
-  std::vector<uint8_t> has_dynamic_tensors_;
+  std::vector<bool> has_dynamic_tensors_;              // for each function
 };
 
 // --- The serialized graph ---------------------------------------------------------------------------
@@ -425,44 +500,42 @@ SerializedHeader make_header(const Builder& builder, const Sections& sections) {
 // Adds the offsets of the sections after the constants to the header.
 void add_sections_after_constants(SerializedHeader& header, const Sections& sections, uint64_t data_size,
                                   bool debug_info) {
-  const uint64_t data_end =
-      header.data_section_offset == none ? header.total_file_size : header.data_section_offset + data_size;
+  const uint64_t data_end = header.has_constants() ? header.data_section_offset + data_size : header.total_file_size;
   header.user_data_offset = align_up(data_end, uint64_t{8});
   header.total_file_size = header.user_data_offset + sections.user_data.size();
   if (!debug_info) return;
   header.debug_info_offset = align_up(header.total_file_size, data_alignment);
-  header.total_file_size = header.debug_info_offset + 24 + sections.debug_operations.size() +
+  header.total_file_size = header.debug_info_offset + sizeof(SerializedDebugInfo) + sections.debug_operations.size() +
                            sections.debug_tensor_names.size() + sections.debug_strings.size();
+}
+
+// Writes the beginning of the debug information, and sets the memory into which its sections are written.
+void place_debug_sections(Sections& sections, uint64_t debug_info_offset, std::byte* graph) {
+  SerializedDebugInfo info{};
+  info.operations_offset = debug_info_offset + sizeof info;
+  info.tensor_names_offset = info.operations_offset + sections.debug_operations.size();
+  info.strings_offset = info.tensor_names_offset + sections.debug_tensor_names.size();
+  std::memcpy(graph + debug_info_offset, &info, sizeof info);
+  sections.debug_operations.set_memory(graph + info.operations_offset);
+  sections.debug_tensor_names.set_memory(graph + info.tensor_names_offset);
+  sections.debug_strings.set_memory(graph + info.strings_offset);
 }
 
 // Writes the header, and sets the memory into which the sections are written.
 void write_header_and_place_sections(Sections& sections, const SerializedHeader& header, std::byte* graph) {
+  std::memcpy(graph, &header, sizeof header);
   for (const auto& [section, offset_field] : section_offset_fields)
     (sections.*section).set_memory(graph + header.*offset_field);
   sections.user_data.set_memory(graph + header.user_data_offset);
-  // The offsets of the three sections with debug information. If the graph has none, these sections get no memory.
-  uint64_t debug_section_offsets[3] = {header.debug_info_offset + 24};
-  debug_section_offsets[1] = debug_section_offsets[0] + sections.debug_operations.size();
-  debug_section_offsets[2] = debug_section_offsets[1] + sections.debug_tensor_names.size();
-  if (header.debug_info_offset)
-    std::memcpy(graph + header.debug_info_offset, debug_section_offsets, sizeof debug_section_offsets);
-  sections.debug_operations.set_memory(header.debug_info_offset ? graph + debug_section_offsets[0] : nullptr);
-  sections.debug_tensor_names.set_memory(header.debug_info_offset ? graph + debug_section_offsets[1] : nullptr);
-  sections.debug_strings.set_memory(header.debug_info_offset ? graph + debug_section_offsets[2] : nullptr);
-  std::memcpy(graph, &header, sizeof header);
+  // Without debug information, its sections get no memory, so nothing is written.
+  if (header.has_debug_info()) place_debug_sections(sections, header.debug_info_offset, graph);
 }
 
 }  // namespace
 
 void Tensor::set_strides(const size_list& new_strides) {
-  std::optional<int64_t> packed_stride = 1;
-  bool are_packed = new_strides.size() == sizes.size();
-  for (size_t i = sizes.size(); are_packed && i-- > 0;) {
-    are_packed = packed_stride && sizes[i] >= 0 && new_strides[i] == *packed_stride;
-    if (are_packed) packed_stride = checked_mul(*packed_stride, sizes[i]);
-  }
   strides = heap_optional<size_list>();
-  if (!are_packed) strides = new_strides;
+  if (!are_packed_strides(new_strides, sizes)) strides = new_strides;
 }
 
 Layout choose_layout(const Tensor& tensor) {
@@ -475,33 +548,21 @@ Layout choose_layout(const Tensor& tensor) {
 }
 
 std::optional<uint64_t> compute_data_size(const Tensor& tensor) {
-  if (tensor.stripes->width) return tensor.stripes->data_size;
-  const size_list& strides = tensor.strides;
-  std::optional<uint64_t> element_count = 1;
-  if (strides.empty()) {
-    for (const int64_t size : tensor.sizes) element_count = checked_mul(element_count, static_cast<uint64_t>(size));
-  } else {
-    // The data of a constant includes the padding after its last row. So its size is the largest stride times the size
-    // of the dimension with this stride, but at least the distance from the first to the last element.
-    const auto max_stride = std::ranges::max_element(strides);
-    element_count = checked_mul(static_cast<uint64_t>(*max_stride),
-                                static_cast<uint64_t>(tensor.sizes[max_stride - strides.begin()]));
-    std::optional<uint64_t> spanned_elements = 1;
-    for (size_t i = 0; i < tensor.sizes.size(); ++i) {
-      if (tensor.sizes[i] == 0) return 0;
-      spanned_elements = checked_add(
-          spanned_elements, checked_mul(static_cast<uint64_t>(tensor.sizes[i] - 1), static_cast<uint64_t>(strides[i])));
-    }
-    element_count =
-        element_count && spanned_elements ? std::optional(std::max(*element_count, *spanned_elements)) : std::nullopt;
-  }
+  const bool is_striped = tensor.stripes->width != 0;
+  if (is_striped) return tensor.stripes->data_size;
+  const std::optional<uint64_t> element_count = count_stored_elements(tensor);
   // Elements with fewer than 8 bits are packed, except for palette indices, which take one byte each.
   const unsigned bits = element_bits(tensor.data_type);
   const element_info* element = find_element_info(tensor.data_type);
-  if (bits >= 8 || !element || element->kind == element_class::indexed)
-    return checked_mul(element_count, std::max<uint64_t>(element_bytes(tensor.data_type), 1));
-  const auto total_bits = checked_mul(element_count, bits);
-  return total_bits ? std::optional(*total_bits / 8 + (*total_bits % 8 != 0)) : total_bits;
+  const bool are_elements_packed = bits < 8 && element && element->kind != element_class::indexed;
+  if (!are_elements_packed) {
+    const uint64_t element_size = std::max<uint64_t>(element_bytes(tensor.data_type), 1);
+    return checked_mul(element_count, element_size);
+  }
+  const std::optional<uint64_t> total_bits = checked_mul(element_count, bits);
+  if (!total_bits) return std::nullopt;
+  const bool ends_within_byte = *total_bits % 8 != 0;
+  return *total_bits / 8 + (ends_within_byte ? 1 : 0);
 }
 
 void Builder::add_operation(Operation&& operation) {
@@ -537,23 +598,25 @@ GraphWriter::GraphWriter(Builder& builder, bool debug_info) {
 GraphWriter::~GraphWriter() = default;
 
 std::optional<OutputSizes> GraphWriter::compute_max_size() const {
-  ConstantWriter constant_writer(state_->builder, state_->constants, nullptr);
+  const Builder& builder = state_->builder;
+  ConstantWriter constant_writer(builder, state_->constants, /*weights=*/nullptr);
   if (!constant_writer.write_all_constants()) return std::nullopt;
   SerializedHeader header = state_->header;
   add_sections_after_constants(header, state_->sections, constant_writer.size(), state_->debug_info);
-  return OutputSizes{header.total_file_size, state_->builder.separate_weights ? constant_writer.size() : 0};
+  return OutputSizes{.graph = header.total_file_size, .weights = builder.separate_weights ? constant_writer.size() : 0};
 }
 
 std::optional<OutputSizes> GraphWriter::write(std::byte* graph, std::byte* weights) {
-  auto& [builder, constants, debug_info, section_writer, sections, partial_header] = *state_;
-  SerializedHeader header = partial_header;
-  ConstantWriter constant_writer(builder, constants,
-                                 builder.separate_weights ? weights : graph + header.data_section_offset);
+  const Builder& builder = state_->builder;
+  SerializedHeader header = state_->header;
+  std::byte* const constant_area = builder.separate_weights ? weights : graph + header.data_section_offset;
+  ConstantWriter constant_writer(builder, state_->constants, constant_area);
+  // The constants come first, because writing them sets the data offsets that the records of the tensors contain.
   if (!constant_writer.write_all_constants()) return std::nullopt;
-  add_sections_after_constants(header, sections, constant_writer.size(), debug_info);
-  write_header_and_place_sections(sections, header, graph);
-  section_writer.write_sections(sections);
-  return OutputSizes{header.total_file_size, builder.separate_weights ? constant_writer.size() : 0};
+  add_sections_after_constants(header, state_->sections, constant_writer.size(), state_->debug_info);
+  write_header_and_place_sections(state_->sections, header, graph);
+  state_->section_writer.write_sections(state_->sections);
+  return OutputSizes{.graph = header.total_file_size, .weights = builder.separate_weights ? constant_writer.size() : 0};
 }
 
 }  // namespace velt::IR::gen
