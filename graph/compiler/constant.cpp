@@ -17,7 +17,8 @@ std::atomic<uint64_t> next_equivalence_class{1};
 // Combines two hashes into one. An exclusive or would be 0 for all pairs of equal hashes, such as those of the operands
 // of x * x.
 uint64_t combine_hash(uint64_t seed, uint64_t value) {
-  seed = (seed ^ value) * 0x9e3779b97f4a7c15u;
+  constexpr uint64_t multiplier = 0x9e3779b97f4a7c15u;         // 2^64 divided by the golden ratio
+  seed = (seed ^ value) * multiplier;
   return seed ^ seed >> 32;
 }
 
@@ -31,7 +32,8 @@ uint64_t hash_descriptor(const ConstantDescriptor& descriptor) {
 }  // namespace
 
 ConstantDescriptor ConstantDescriptor::from_tensor(const Tensor& tensor) {
-  return {tensor.data_type, tensor.shape, tensor.strides, nullptr, uint64_t(tensor.data_size_in_bytes())};
+  return {.data_type = tensor.data_type, .shape = tensor.shape, .strides = tensor.strides,
+          .byte_size = uint64_t(tensor.data_size_in_bytes())};
 }
 
 view make_view(VELTDataType type, const size_list& shape, const size_list& strides, void* data) {
@@ -47,21 +49,24 @@ view make_view(VELTDataType type, const size_list& shape, const size_list& strid
 
 uint64_t tensor_storage_byte_size(const ConstantDescriptor& descriptor) {
   if (descriptor.byte_size) return descriptor.byte_size;
-  const uint64_t element_count =
-      descriptor.shape.empty() ? 1 : uint64_t(descriptor.shape[0]) * uint64_t(descriptor.strides[0]);
-  return (element_count * element_bits(descriptor.data_type) + 7) / 8;
+  const bool is_scalar = descriptor.shape.empty();
+  const uint64_t element_count = is_scalar ? 1 : uint64_t(descriptor.shape[0]) * uint64_t(descriptor.strides[0]);
+  const uint64_t bits = element_count * element_bits(descriptor.data_type);
+  return (bits + 7) / 8;
 }
 
 ConstantSource::pointer ConstantSource::from_memory(std::shared_ptr<const std::byte[]> data,
                                                     ConstantDescriptor descriptor,
                                                     std::optional<WeightFilePosition> file_position) {
-  return pointer(new ConstantSource(std::move(descriptor), memory_data{std::move(data), std::move(file_position)}));
+  memory_data memory = {.data = std::move(data), .file_position = std::move(file_position)};
+  return pointer(new ConstantSource(std::move(descriptor), std::move(memory)));
 }
 
 ConstantSource::pointer ConstantSource::from_generator(ConstantDescriptor descriptor,
                                                        GenerateDataFunction generate_data, std::vector<pointer> inputs,
                                                        std::shared_ptr<const GeneratorParams> params) {
-  generator new_generator{generate_data, std::move(inputs), std::move(params), {}, 0, false};
+  generator new_generator = {
+      .generate_data = generate_data, .inputs = std::move(inputs), .params = std::move(params), .cached_result = {}};
   const pointer source(new ConstantSource(std::move(descriptor), std::move(new_generator)));
   source->adjust_input_consumer_counts(1);
   return source;
@@ -71,9 +76,8 @@ ConstantSource::ConstantSource(ConstantDescriptor descriptor, std::variant<memor
     : descriptor_(std::move(descriptor)), origin_(std::move(origin)), equivalence_class_(next_equivalence_class++) {
   if (const memory_data* memory = std::get_if<memory_data>(&origin_)) {
     is_inline_ = !memory->file_position;
-    hash_ = memory->file_position
-                ? combine_hash(std::hash<std::string>{}(memory->file_position->path), memory->file_position->offset)
-                : std::hash<const void*>{}(memory->data.get());
+    if (is_inline_) hash_ = std::hash<const void*>{}(memory->data.get());
+    else hash_ = combine_hash(std::hash<std::string>{}(memory->file_position->path), memory->file_position->offset);
     return;
   }
   const generator& gen = std::get<generator>(origin_);
@@ -81,7 +85,7 @@ ConstantSource::ConstantSource(ConstantDescriptor descriptor, std::variant<memor
   if (gen.params) hash_ = combine_hash(hash_, gen.params->hash());
   for (const pointer& input : gen.inputs) {
     hash_ = combine_hash(hash_, input->hash_);
-    is_inline_ &= input->is_inline_;
+    if (!input->is_inline_) is_inline_ = false;
   }
 }
 
@@ -92,7 +96,7 @@ ConstantSource::~ConstantSource() {
   const auto release_inputs = [&](ConstantSource& source) {
     generator* gen = std::get_if<generator>(&source.origin_);
     if (!gen) return;
-    if (!gen->has_run) source.adjust_input_consumer_counts(size_t(-1));
+    if (!gen->has_run) source.adjust_input_consumer_counts(-1);
     std::move(gen->inputs.begin(), gen->inputs.end(), std::back_inserter(released_sources));
     gen->inputs.clear();
   };
@@ -108,12 +112,13 @@ ConstantSource::~ConstantSource() {
   }
 }
 
-void ConstantSource::adjust_input_consumer_counts(size_t increment) const {
-  for (const pointer& input : std::get<generator>(origin_).inputs)
-    if (const generator* gen = std::get_if<generator>(&input->origin_)) {
-      gen->pending_consumer_count += increment;
-      free_result_if_unneeded(*input);
-    }
+void ConstantSource::adjust_input_consumer_counts(ptrdiff_t change) const {
+  for (const pointer& input : std::get<generator>(origin_).inputs) {
+    const generator* gen = std::get_if<generator>(&input->origin_);
+    if (!gen) continue;
+    gen->pending_consumer_count += static_cast<size_t>(change);
+    free_result_if_unneeded(*input);
+  }
 }
 
 void ConstantSource::free_result_if_unneeded(const ConstantSource& source) {
@@ -122,10 +127,12 @@ void ConstantSource::free_result_if_unneeded(const ConstantSource& source) {
 }
 
 std::vector<const ConstantSource*> ConstantSource::sort_generators_to_run() const {
+  // Depth-first search with an explicit stack, since chains of folded constants may be long.
   std::vector<const ConstantSource*> sorted_generators;
   arena_set<const ConstantSource*> visited;
   struct frame { const ConstantSource* source; size_t next_input_index; };
-  std::vector<frame> stack{{this, 0}};
+  std::vector<frame> stack;
+  stack.push_back({.source = this, .next_input_index = 0});
   visited.insert(this);
   while (!stack.empty()) {
     frame& top = stack.back();
@@ -135,47 +142,63 @@ std::vector<const ConstantSource*> ConstantSource::sort_generators_to_run() cons
       stack.pop_back();
       continue;
     }
-    const ConstantSource* input = inputs[top.next_input_index++].get();
+    const ConstantSource* input = inputs[top.next_input_index].get();
+    ++top.next_input_index;
     const generator* gen = std::get_if<generator>(&input->origin_);
-    if (gen && gen->cached_result.empty() && visited.insert(input).second) stack.push_back({input, 0});
+    const bool must_run = gen && gen->cached_result.empty();
+    if (must_run && visited.insert(input).second) stack.push_back({.source = input, .next_input_index = 0});
   }
   return sorted_generators;
 }
 
 bool ConstantSource::read_into(std::span<std::byte> destination) const {
   const size_t copied_size = std::min<uint64_t>(byte_size(), destination.size());
-  std::fill(destination.begin() + ptrdiff_t(copied_size), destination.end(), std::byte{});
-  if (const memory_data* memory = std::get_if<memory_data>(&origin_)) {
-    if (copied_size) std::memcpy(destination.data(), memory->data.get(), copied_size);
-    return true;
-  }
+  std::ranges::fill(destination.subspan(copied_size), std::byte{});
+  const memory_data* memory = std::get_if<memory_data>(&origin_);
+  if (!memory) return generate_into(destination.first(copied_size));
+  if (copied_size != 0) std::memcpy(destination.data(), memory->data.get(), copied_size);
+  return true;
+}
+
+bool ConstantSource::generate_into(std::span<std::byte> destination) const {
   const generator& requested_generator = std::get<generator>(origin_);
-  const std::vector<const ConstantSource*> generators_to_run =
-      requested_generator.cached_result.empty() ? sort_generators_to_run() : std::vector<const ConstantSource*>{};
-  std::vector<ConstantDescriptor> input_descriptors;
+  std::vector<const ConstantSource*> generators_to_run;
+  if (requested_generator.cached_result.empty()) generators_to_run = sort_generators_to_run();
   bool succeeded = true;
   for (const ConstantSource* source : generators_to_run) {
     const generator& gen = std::get<generator>(source->origin_);
-    input_descriptors.clear();
-    for (const pointer& input : gen.inputs) {
-      const memory_data* memory = std::get_if<memory_data>(&input->origin_);
-      input_descriptors.push_back(input->descriptor_);
-      input_descriptors.back().data = memory ? const_cast<std::byte*>(memory->data.get())
-                                             : std::get<generator>(input->origin_).cached_result.data();
-    }
-    // Writes the result of this source to `destination` directly. A buffer for the result is only needed if other
+    // Write the result of this source to `destination` directly. A buffer for the result is only needed if other
     // generators read the result, or if `destination` has another size.
-    ConstantDescriptor output_descriptor = source->descriptor_;
-    const bool writes_to_destination = source == this && gen.pending_consumer_count == 0 && copied_size == byte_size();
+    const bool writes_to_destination =
+        source == this && gen.pending_consumer_count == 0 && destination.size() == byte_size();
     if (!writes_to_destination) gen.cached_result.resize(source->byte_size());
-    output_descriptor.data = writes_to_destination ? destination.data() : gen.cached_result.data();
-    if (!(succeeded = gen.generate_data(output_descriptor, input_descriptors, gen.params.get()))) break;
-    if (!std::exchange(gen.has_run, true)) source->adjust_input_consumer_counts(size_t(-1));
+    succeeded = source->run_generator(writes_to_destination ? destination.data() : gen.cached_result.data());
+    if (!succeeded) break;
   }
   if (succeeded && !requested_generator.cached_result.empty())
-    std::memcpy(destination.data(), requested_generator.cached_result.data(), copied_size);
+    std::memcpy(destination.data(), requested_generator.cached_result.data(), destination.size());
   for (const ConstantSource* source : generators_to_run) free_result_if_unneeded(*source);
   return succeeded;
+}
+
+bool ConstantSource::run_generator(std::byte* result) const {
+  const generator& gen = std::get<generator>(origin_);
+  std::vector<ConstantDescriptor> inputs;
+  for (const pointer& input : gen.inputs) {
+    const memory_data* memory = std::get_if<memory_data>(&input->origin_);
+    ConstantDescriptor& descriptor = inputs.emplace_back(input->descriptor_);
+    if (memory) descriptor.data = const_cast<std::byte*>(memory->data.get());
+    else descriptor.data = std::get<generator>(input->origin_).cached_result.data();
+  }
+  ConstantDescriptor output = descriptor_;
+  output.data = result;
+  if (!gen.generate_data(output, inputs, gen.params.get())) return false;
+  // The inputs count this generator as a pending consumer until its first run.
+  if (!gen.has_run) {
+    gen.has_run = true;
+    adjust_input_consumer_counts(-1);
+  }
+  return true;
 }
 
 std::vector<std::byte> ConstantSource::materialize() const {
@@ -189,27 +212,34 @@ bool ConstantSource::equals_except_inputs(const ConstantSource& other) const {
     return false;
   if (const memory_data* a = std::get_if<memory_data>(&origin_)) {
     const memory_data& b = std::get<memory_data>(other.origin_);
-    return a->data == b.data || (a->file_position && a->file_position == b.file_position);
+    const bool has_same_file_position = a->file_position && a->file_position == b.file_position;
+    return a->data == b.data || has_same_file_position;
   }
-  const generator &a = std::get<generator>(origin_), &b = std::get<generator>(other.origin_);
+  const generator& a = std::get<generator>(origin_);
+  const generator& b = std::get<generator>(other.origin_);
   if (a.generate_data != b.generate_data || !(descriptor_ == other.descriptor_) || a.inputs.size() != b.inputs.size())
     return false;
   for (size_t i = 0; i < a.inputs.size(); ++i)
     if (!(a.inputs[i]->descriptor_ == b.inputs[i]->descriptor_)) return false;
-  return a.params == b.params || (a.params && b.params && a.params->equals(*b.params));
+  if (a.params == b.params) return true;               // the same object, or both null
+  return a.params && b.params && a.params->equals(*b.params);
 }
 
 bool ConstantSource::equals(const IR::gen::DataSource& other) const {
   std::set<source_pair> compared_pairs;
-  std::vector<source_pair> pairs_to_compare{{this, static_cast<const ConstantSource*>(&other)}};
+  std::vector<source_pair> pairs_to_compare;
+  pairs_to_compare.emplace_back(this, static_cast<const ConstantSource*>(&other));
   while (!pairs_to_compare.empty()) {
     const auto [a, b] = pairs_to_compare.back();
     pairs_to_compare.pop_back();
-    if (a->equivalence_class_ == b->equivalence_class_ || !compared_pairs.insert({a, b}).second) continue;
+    const bool are_known_to_be_equal = a->equivalence_class_ == b->equivalence_class_;
+    if (are_known_to_be_equal || !compared_pairs.insert({a, b}).second) continue;
     if (!a->equals_except_inputs(*b)) return false;
-    if (const generator* gen = std::get_if<generator>(&a->origin_))
-      for (size_t i = 0; i < gen->inputs.size(); ++i)
-        pairs_to_compare.push_back({gen->inputs[i].get(), std::get<generator>(b->origin_).inputs[i].get()});
+    const generator* generator_a = std::get_if<generator>(&a->origin_);
+    if (!generator_a) continue;
+    const generator& generator_b = std::get<generator>(b->origin_);
+    for (size_t i = 0; i < generator_a->inputs.size(); ++i)
+      pairs_to_compare.emplace_back(generator_a->inputs[i].get(), generator_b.inputs[i].get());
   }
   // All compared pairs have equal data. Give them the same equivalence class, so that later comparisons needn't compare
   // their inputs again.

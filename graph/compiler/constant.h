@@ -123,9 +123,15 @@ class ConstantSource : public IR::gen::DataSource {
 
   ConstantSource(ConstantDescriptor descriptor, std::variant<memory_data, generator> origin);
   // Returns the sources whose data must be computed before this source has its data, in topological order. The last one
-  // is this source.
+  // is this source. Only called for generators.
   std::vector<const ConstantSource*> sort_generators_to_run() const;
-  void adjust_input_consumer_counts(size_t increment) const;
+  // The following functions are only called for generators.
+  //
+  // Computes the data, or its first bytes if `destination` is smaller. Runs other generators first if necessary.
+  bool generate_into(std::span<std::byte> destination) const;
+  // Writes all data to `result`. The data of all inputs must be available.
+  bool run_generator(std::byte* result) const;
+  void adjust_input_consumer_counts(ptrdiff_t change) const;
   static void free_result_if_unneeded(const ConstantSource& source);
   bool equals_except_inputs(const ConstantSource& other) const;
 

@@ -89,23 +89,23 @@ struct OperationDAG::Predecessors {
 };
 
 template <class F>
-OperationDAG::Predecessors OperationDAG::collect_predecessors(bool include_scheduling_constraints,
-                                                              F&& visit_operation) const {
+OperationDAG::Predecessors OperationDAG::collect_predecessors(OrderConstraints constraints, F&& visit_operation) const {
   Predecessors predecessors;
   predecessors.offsets.reserve(owner_.owned_operations_.size() + 1);
   predecessors.indices.reserve(2 * owner_.owned_operations_.size());
   const auto add_producers = [&](const Tensor* tensor) {
     for (const Operation* producer : producers_of(tensor)) predecessors.indices.push_back(producer->index_in_owner_);
   };
-  const decltype(owner_.extra_scheduling_predecessors) no_predecessors;
-  const auto& extra_predecessors =
-      *(include_scheduling_constraints ? owner_.extra_scheduling_predecessors : no_predecessors);
+  const auto& extra_predecessors = *owner_.extra_scheduling_predecessors;
+  const auto add_extra_predecessors = [&](Operation* op) {
+    const auto entry = extra_predecessors.find(op);
+    if (entry == extra_predecessors.end()) return;
+    for (const Operation* predecessor : entry->second) predecessors.indices.push_back(predecessor->index_in_owner_);
+  };
   for (Operation* op : PrefetchedList(owner_.owned_operations_)) {
     for (const auto& [name, tensor] : op->inputs()) add_producers(tensor);
     for (const OperandBinding& tensor : op->control_dependencies()) add_producers(tensor);
-    if (const auto extra_entry = extra_predecessors.find(op); extra_entry != extra_predecessors.end())
-      for (const Operation* predecessor : extra_entry->second)
-        predecessors.indices.push_back(predecessor->index_in_owner_);
+    if (constraints == OrderConstraints::dependencies_and_extra_predecessors) add_extra_predecessors(op);
     predecessors.offsets.push_back(static_cast<uint32_t>(predecessors.indices.size()));
     visit_operation(*op);                    // The operation is still in the cache, so visit it now.
   }
@@ -130,22 +130,31 @@ Traversal traverse_depth_first(const Predecessors& predecessors, std::vector<uin
   std::vector<state> states(predecessors.size());
   Traversal result;
   result.sorted_indices.reserve(predecessors.size());
+  const auto push_predecessors = [&](uint32_t index) {
+    const size_t predecessors_begin = stack.size();
+    for (const uint32_t predecessor : predecessors.of_operation(index)) {
+      if (states[predecessor] == state::unseen) stack.push_back(predecessor);
+      if (states[predecessor] == state::in_progress) result.operation_on_cycle = predecessor;
+    }
+    sort_siblings(std::span(stack).subspan(predecessors_begin));
+  };
   sort_siblings(std::span(stack));
   while (!stack.empty()) {
+    // An operation stays on the stack until all its predecessors are finished. So the loop reads it at least twice, and
+    // more often if several operations have pushed it.
     const uint32_t index = stack.back();
-    if (states[index] == state::unseen) {
-      states[index] = state::in_progress;
-      const size_t predecessors_begin = stack.size();
-      for (const uint32_t predecessor : predecessors.of_operation(index)) {
-        if (states[predecessor] == state::unseen) stack.push_back(predecessor);
-        if (states[predecessor] == state::in_progress) result.operation_on_cycle = predecessor;
-      }
-      sort_siblings(std::span(stack).subspan(predecessors_begin));
-      continue;
+    switch (states[index]) {
+      case state::unseen:
+        states[index] = state::in_progress;
+        push_predecessors(index);
+        break;
+      case state::in_progress:
+        states[index] = state::finished;
+        result.sorted_indices.push_back(index);
+        stack.pop_back();
+        break;
+      case state::finished: stack.pop_back(); break;
     }
-    if (states[index] == state::in_progress) result.sorted_indices.push_back(index);
-    states[index] = state::finished;
-    stack.pop_back();
   }
   return result;
 }
@@ -159,18 +168,18 @@ constexpr auto keep_sibling_order = [](std::span<uint32_t>) {};
 // as equal if their static sizes are small. Otherwise an unrolled recurrent layer would compute the inputs of all steps
 // before its first step, if the inputs are narrower than the state.
 double estimate_max_output_size(const Operation& op) {
-  constexpr double assumed_dynamic_size = 0x1p64, min_static_elements = 0x1p12;
+  constexpr double assumed_dynamic_size = 0x1p64;
+  constexpr double min_static_elements = 0x1p12;
   double max_size = 0;
   for (const auto& [name, tensor] : op.outputs()) {
     const Tensor& base = *tensor->view_target_or_self();
-    double size = 1;
-    if (base.has_dynamic_shape()) {
-      for (const int64_t n : base.shape) size *= n < 0 ? assumed_dynamic_size : static_cast<double>(n);
-      size = std::max(size, assumed_dynamic_size * min_static_elements);
-    } else {
-      size = static_cast<double>(base.data_size_in_bytes());
+    if (!base.has_dynamic_shape()) {
+      max_size = std::max(max_size, static_cast<double>(base.data_size_in_bytes()));
+      continue;
     }
-    max_size = std::max(max_size, size);
+    double element_count = 1;
+    for (const int64_t size : base.shape) element_count *= size < 0 ? assumed_dynamic_size : static_cast<double>(size);
+    max_size = std::max({max_size, element_count, assumed_dynamic_size * min_static_elements});
   }
   return max_size;
 }
@@ -191,15 +200,19 @@ std::vector<Operation*> OperationDAG::get_operations(const std::vector<uint32_t>
   return operations;
 }
 
+Operation* OperationDAG::get_operation(std::optional<uint32_t> index) const {
+  return index ? owner_.owned_operations_[*index].get() : nullptr;
+}
+
 OperationDAG::Order OperationDAG::dependency_order() const {
   if (is_cached_order_valid_ && std::ranges::equal(cached_order_outputs_, owner_.outputs)) return cached_order_;
   cached_order_outputs_.assign(owner_.outputs.begin(), owner_.outputs.end());
+  // The traversal begins with the last element, so the producers of the first output run first.
   std::vector<uint32_t> roots = output_producer_indices();
   std::ranges::reverse(roots);
-  const Traversal traversal =
-      traverse_depth_first(collect_predecessors(false, no_callback), std::move(roots), keep_sibling_order);
-  cached_cycle_operation_ =
-      traversal.operation_on_cycle ? owner_.owned_operations_[*traversal.operation_on_cycle].get() : nullptr;
+  const Predecessors predecessors = collect_predecessors(OrderConstraints::dependencies, no_callback);
+  const Traversal traversal = traverse_depth_first(predecessors, std::move(roots), keep_sibling_order);
+  cached_cycle_operation_ = get_operation(traversal.operation_on_cycle);
   cached_order_.operations_ = std::make_shared<const std::vector<Operation*>>(get_operations(traversal.sorted_indices));
   is_cached_order_valid_ = true;
   return cached_order_;
@@ -220,26 +233,33 @@ std::vector<Operation*> OperationDAG::schedule_order() const {
   // If several operations can run next, the one with the smallest output runs first, or the one with the smallest id if
   // the sizes are equal.
   struct priority { double max_output_size; int64_t id; auto operator<=>(const priority&) const = default; };
-  std::vector<priority> priorities;
+  std::vector<priority> priorities;          // of each operation in the subgraph's list
   priorities.reserve(owner_.owned_operations_.size());
-  const Predecessors predecessors = collect_predecessors(
-      true, [&](const Operation& op) { priorities.push_back({estimate_max_output_size(op), op.id}); });
-  const auto sort_descending = [&](std::span<uint32_t> siblings) {
-    if (siblings.size() > 1)
-      std::ranges::sort(siblings, std::greater<>(),
-                        [&](uint32_t index) -> const priority& { return priorities[index]; });
+  const auto add_priority = [&](const Operation& op) {
+    priorities.push_back({.max_output_size = estimate_max_output_size(op), .id = op.id});
   };
-  return get_operations(traverse_depth_first(predecessors, output_producer_indices(), sort_descending).sorted_indices);
+  const Predecessors predecessors =
+      collect_predecessors(OrderConstraints::dependencies_and_extra_predecessors, add_priority);
+  // The traversal continues with the last of the siblings, so the operation that runs first must be there.
+  const auto sort_descending = [&](std::span<uint32_t> siblings) {
+    const auto get_priority = [&](uint32_t index) -> const priority& { return priorities[index]; };
+    if (siblings.size() > 1) std::ranges::sort(siblings, std::greater<>(), get_priority);
+  };
+  const Traversal traversal = traverse_depth_first(predecessors, output_producer_indices(), sort_descending);
+  return get_operations(traversal.sorted_indices);
 }
 
 const Operation* OperationDAG::find_operation_on_cycle() const {
-  if (owner_.extra_scheduling_predecessors->empty() && dependency_order().size() == owner_.owned_operations_.size())
+  // The cached order is sufficient if it has all operations, and there are no further constraints.
+  const bool has_extra_predecessors = !owner_.extra_scheduling_predecessors->empty();
+  if (!has_extra_predecessors && dependency_order().size() == owner_.owned_operations_.size())
     return cached_cycle_operation_;
-  std::vector<uint32_t> stack(owner_.owned_operations_.size());
-  std::iota(stack.rbegin(), stack.rend(), 0u);
-  const Traversal traversal =
-      traverse_depth_first(collect_predecessors(true, no_callback), std::move(stack), keep_sibling_order);
-  return traversal.operation_on_cycle ? owner_.owned_operations_[*traversal.operation_on_cycle].get() : nullptr;
+  std::vector<uint32_t> all_operations(owner_.owned_operations_.size());
+  std::iota(all_operations.rbegin(), all_operations.rend(), 0u);
+  const Predecessors predecessors =
+      collect_predecessors(OrderConstraints::dependencies_and_extra_predecessors, no_callback);
+  const Traversal traversal = traverse_depth_first(predecessors, std::move(all_operations), keep_sibling_order);
+  return get_operation(traversal.operation_on_cycle);
 }
 
 }  // namespace velt::graph_compiler

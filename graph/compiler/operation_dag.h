@@ -3,6 +3,7 @@
 
 #include "graph/compiler/operation.h"
 
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -65,9 +66,13 @@ class OperationDAG {
   TensorBindings& get_or_add_bindings(Tensor* tensor);
   const TensorBindings* find_bindings(const Tensor* tensor) const;
   struct Predecessors;
-  template <class F> Predecessors collect_predecessors(bool include_scheduling_constraints, F&& visit_operation) const;
+  // Which operations count as predecessors of an operation: the producers of its inputs and control dependencies, and
+  // also its entries in the subgraph's `extra_scheduling_predecessors`.
+  enum class OrderConstraints { dependencies, dependencies_and_extra_predecessors };
+  template <class F> Predecessors collect_predecessors(OrderConstraints constraints, F&& visit_operation) const;
   std::vector<uint32_t> output_producer_indices() const;
   std::vector<Operation*> get_operations(const std::vector<uint32_t>& indices) const;
+  Operation* get_operation(std::optional<uint32_t> index) const;         // returns null for nullopt
 
   const Subgraph& owner_;
   // The operations of this subgraph that use or produce a tensor, if the tensor was bound to an operation of another
