@@ -10,9 +10,11 @@ size_t OperandBindings::find_insertion_index(std::string_view name) const {
 }
 
 OperandBinding& OperandBindings::find_or_insert(std::string_view name) {
-  const size_t index =
-      size_ == 0 || std::string_view(entries_[size_ - 1].first) < name ? size_ : find_insertion_index(name);
-  if (index != size_ && entries_[index].first == name) return entries_[index].second;
+  // Operands are often bound in the order of their names, so compare with the last name first.
+  const bool belongs_at_end = size_ == 0 || std::string_view(entries_[size_ - 1].first) < name;
+  const size_t index = belongs_at_end ? size_ : find_insertion_index(name);
+  const bool exists = index != size_ && entries_[index].first == name;
+  if (exists) return entries_[index].second;
   // Copies the name before any entry is moved, since the copy allocates memory and may throw.
   small_string copied_name = name;
   if (size_ == capacity_) reserve(size_ + 1);
@@ -25,17 +27,22 @@ OperandBinding& OperandBindings::find_or_insert(std::string_view name) {
 }
 
 void OperandBindings::remove(const value_type* entry) {
-  value_type* vacated_entry = entries_ + (entry - entries_);
+  auto* vacated_entry = const_cast<value_type*>(entry);
   std::destroy_at(vacated_entry);
-  for (--size_; vacated_entry != end(); ++vacated_entry)
-    std::construct_at(vacated_entry, std::move(vacated_entry[1])), std::destroy_at(vacated_entry + 1);
+  --size_;
+  for (; vacated_entry != end(); ++vacated_entry) {
+    value_type* const next_entry = vacated_entry + 1;
+    std::construct_at(vacated_entry, std::move(*next_entry));
+    std::destroy_at(next_entry);
+  }
 }
 
 // Extends the array in place if it is the arena's last allocation. This is the usual case, because most bindings of an
 // operation are added right after each other.
 void OperandBindings::reserve(size_t new_capacity) {
   if (new_capacity <= capacity_) return;
-  if (entries_ && arena_resize_in_place(entries_, capacity_ * sizeof(value_type), new_capacity * sizeof(value_type))) {
+  const size_t allocated_bytes = capacity_ * sizeof(value_type);
+  if (entries_ && arena_resize_in_place(entries_, allocated_bytes, new_capacity * sizeof(value_type))) {
     capacity_ = static_cast<uint32_t>(new_capacity);
     return;
   }
@@ -43,7 +50,7 @@ void OperandBindings::reserve(size_t new_capacity) {
   auto* new_entries = static_cast<value_type*>(arena_allocate(new_capacity * sizeof(value_type)));
   std::uninitialized_move_n(entries_, size_, new_entries);
   std::destroy_n(entries_, size_);
-  arena_release(entries_, capacity_ * sizeof(value_type));
+  arena_release(entries_, allocated_bytes);
   entries_ = new_entries;
   capacity_ = static_cast<uint32_t>(new_capacity);
 }

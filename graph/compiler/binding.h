@@ -34,8 +34,13 @@ class OperandBinding : BindingLink {
   OperandBinding(const OperandBinding& other) : tensor_(other.tensor_) {}
   // The new binding replaces `other` in the tensor's list.
   OperandBinding(OperandBinding&& other) noexcept
-      : BindingLink{other.previous_, other.next_}, tensor_(other.tensor_), operation_(other.operation_) {
-    if (next_) previous_->next_ = next_->previous_ = this;
+      : BindingLink{.previous_ = other.previous_, .next_ = other.next_}, tensor_(other.tensor_),
+        operation_(other.operation_) {
+    const bool is_in_list = next_ != nullptr;
+    if (is_in_list) {
+      previous_->next_ = this;
+      next_->previous_ = this;
+    }
     other.next_ = nullptr;
   }
   OperandBinding& operator=(const OperandBinding&) = delete;
@@ -78,7 +83,9 @@ class OperandBindings {
   bool empty() const { return size_ == 0; }
 
   const value_type* find(std::string_view name) const {
-    if (size_ <= 4) return std::find_if(begin(), end(), [&](const value_type& entry) { return entry.first == name; });
+    constexpr uint32_t max_linear_search_size = 4;
+    if (size_ <= max_linear_search_size)
+      return std::find_if(begin(), end(), [&](const value_type& entry) { return entry.first == name; });
     const value_type* candidate = begin() + find_insertion_index(name);
     return candidate != end() && candidate->first == name ? candidate : end();
   }
@@ -90,10 +97,15 @@ class OperandBindings {
   template <class F> void remove_if(F&& predicate) {
     value_type* kept_end = entries_;
     for (value_type& entry : *this) {
-      const bool is_kept = !predicate(entry);
-      if (is_kept && kept_end != &entry) std::construct_at(kept_end, std::move(entry));
-      if (!is_kept || kept_end != &entry) std::destroy_at(&entry);
-      kept_end += is_kept;
+      if (predicate(entry)) {
+        std::destroy_at(&entry);
+        continue;
+      }
+      if (kept_end != &entry) {
+        std::construct_at(kept_end, std::move(entry));
+        std::destroy_at(&entry);
+      }
+      ++kept_end;
     }
     size_ = static_cast<uint32_t>(kept_end - entries_);
   }
@@ -121,8 +133,15 @@ class OperationList {
     iterator() = default;
     explicit iterator(const BindingLink* link) : link_(link) {}
     Operation* operator*() const { return static_cast<const OperandBinding*>(link_)->operation_; }
-    iterator& operator++() { return link_ = link_->next_, *this; }
-    iterator operator++(int) { const iterator previous = *this; return ++*this, previous; }
+    iterator& operator++() {
+      link_ = link_->next_;
+      return *this;
+    }
+    iterator operator++(int) {
+      const iterator previous = *this;
+      ++*this;
+      return previous;
+    }
     bool operator==(const iterator&) const = default;
 
    private:
@@ -156,7 +175,8 @@ class OperationList {
     binding.operation_ = operation;
     binding.previous_ = sentinel_.previous_;
     binding.next_ = &sentinel_;
-    binding.previous_->next_ = sentinel_.previous_ = &binding;
+    sentinel_.previous_->next_ = &binding;
+    sentinel_.previous_ = &binding;
   }
   void remove(OperandBinding& binding) {
     binding.previous_->next_ = binding.next_;
@@ -164,7 +184,8 @@ class OperationList {
     binding.next_ = nullptr;
   }
 
-  BindingLink sentinel_{&sentinel_, &sentinel_};
+  // The list is circular: the first binding comes after the sentinel, and the last one before it.
+  BindingLink sentinel_{.previous_ = &sentinel_, .next_ = &sentinel_};
 };
 struct TensorBindings { OperationList producers, users; };
 

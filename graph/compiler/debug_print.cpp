@@ -27,9 +27,13 @@ void print_tensor(const Tensor& tensor, std::FILE* file, int indent) {
   print_indent(file, indent);
   std::fprintf(file, "tensor %p '%s' %s", static_cast<const void*>(&tensor), tensor.name().c_str(),
                data_type_name(tensor.data_type));
-  if (tensor.rank() == 0) std::fputs(" (scalar)", file);
-  else print_sizes(file, " size: ", tensor.shape);
-  if (tensor.rank() != 0 && !tensor.strides.empty()) print_sizes(file, " stride: ", tensor.strides);
+  const bool is_scalar = tensor.rank() == 0;
+  if (is_scalar) {
+    std::fputs(" (scalar)", file);
+  } else {
+    print_sizes(file, " size: ", tensor.shape);
+    if (!tensor.strides.empty()) print_sizes(file, " stride: ", tensor.strides);
+  }
   std::fprintf(file, " (qef: %s)\n", tensor.qef_name->c_str());
 }
 
@@ -69,17 +73,20 @@ void Subgraph::print_contents(std::FILE* file, int indent) const {
   for (const Tensor* tensor : tensors_sorted_by_id()) print_tensor(*tensor, file, indent + 1);
   print_line(file, indent, "Operations:");
   std::set<const Subgraph*> printed_subgraphs;
+  const auto print_nested_subgraph = [&](const Subgraph* subgraph) {
+    const bool is_new = printed_subgraphs.insert(subgraph).second;
+    if (is_new) subgraph->debug_print(file, indent + 2);
+  };
   visit_operations([&](const Operation* op) {
     op->debug_print(file, indent + 1);
-    const auto print_subgraph = [&](const Subgraph* nested) {
-      if (printed_subgraphs.insert(nested).second) nested->debug_print(file, indent + 2);
-    };
-    for (const Operation::CarriedTensors& carried : op->carried_tensors()) print_subgraph(carried.subgraph);
-    if (const Subgraph* partition = op->invoked_partition()) print_subgraph(partition);
+    for (const Operation::CarriedTensors& carried : op->carried_tensors()) print_nested_subgraph(carried.subgraph);
+    if (const Subgraph* partition = op->invoked_partition()) print_nested_subgraph(partition);
     return 0;
   });
-  for (const auto& child : children)
-    if (!printed_subgraphs.contains(child.get())) child->debug_print(file, 0);
+  for (const auto& child : children) {
+    const bool is_printed = printed_subgraphs.contains(child.get());
+    if (!is_printed) child->debug_print(file, /*indent=*/0);
+  }
 }
 
 }  // namespace velt::graph_compiler

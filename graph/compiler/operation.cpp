@@ -35,34 +35,34 @@ bool contains_tensor(const Operation::Bindings& bindings, const Tensor* tensor) 
 void Operation::set_input(std::string_view name, Tensor* tensor) {
   throw_if_null(tensor);
   OperandBinding& binding = inputs_.find_or_insert(name);
-  if (index_in_owner_ != not_owned && binding) owner->dag.remove_user(binding);
+  if (is_owned() && binding) owner->dag.remove_user(binding);
   binding.tensor_ = tensor;
-  if (index_in_owner_ != not_owned) owner->dag.add_user(this, binding);
+  if (is_owned()) owner->dag.add_user(this, binding);
 }
 
 void Operation::set_output(std::string_view name, Tensor* tensor) {
   throw_if_null(tensor);
   OperandBinding& binding = outputs_.find_or_insert(name);
-  if (index_in_owner_ != not_owned && binding) owner->dag.remove_producer(binding);
+  if (is_owned() && binding) owner->dag.remove_producer(binding);
   binding.tensor_ = tensor;
-  if (index_in_owner_ != not_owned) owner->dag.add_producer(this, binding);
+  if (is_owned()) owner->dag.add_producer(this, binding);
 }
 
 void Operation::remove_input(std::string_view name) {
   const auto removed_entry =
       std::find_if(inputs_.begin(), inputs_.end(), [&](const auto& entry) { return entry.first == name; });
   if (removed_entry == inputs_.end()) {
-    if (index_in_owner_ != not_owned) throw_key_not_found();
+    if (is_owned()) throw_key_not_found();
     return;
   }
-  if (index_in_owner_ != not_owned) owner->dag.remove_user(removed_entry->second);
+  if (is_owned()) owner->dag.remove_user(removed_entry->second);
   inputs_.remove(removed_entry);
 }
 
 void Operation::remove_inputs_if(const std::function<bool(const Tensor*)>& predicate) {
   inputs_.remove_if([&](Bindings::value_type& entry) {
     if (!predicate(entry.second)) return false;
-    if (index_in_owner_ != not_owned) owner->dag.remove_user(entry.second);
+    if (is_owned()) owner->dag.remove_user(entry.second);
     return true;
   });
 }
@@ -70,26 +70,29 @@ void Operation::remove_inputs_if(const std::function<bool(const Tensor*)>& predi
 void Operation::add_control_dependency(Tensor* tensor) {
   throw_if_null(tensor);
   // The list of dependencies may be long, so it is searched only if it may contain the tensor. An operation is a user
-  // of all tensors that it depends on: if it isn't in the tensor's list of users, the dependency is new.
-  const bool may_be_duplicate = index_in_owner_ == not_owned ||
+  // of all tensors that it depends on: if it isn't in the tensor's list of users, the dependency is new. The shorter of
+  // the two lists is searched first.
+  const bool may_be_duplicate = !is_owned() ||
                                 owner->users_of(tensor).has_more_than(control_dependencies().size()) ||
                                 std::ranges::count(owner->users_of(tensor), this) != 0;
-  if (may_be_duplicate && std::ranges::any_of(control_dependencies(), [&](Tensor* t) { return t == tensor; })) return;
+  const auto is_same_tensor = [&](Tensor* dependency) { return dependency == tensor; };
+  if (may_be_duplicate && std::ranges::any_of(control_dependencies(), is_same_tensor)) return;
   OperandBinding& binding = control_dependencies_.get_or_create().emplace_back();
   binding.tensor_ = tensor;
-  if (index_in_owner_ != not_owned) owner->dag.add_user(this, binding);
+  if (is_owned()) owner->dag.add_user(this, binding);
 }
 
 void Operation::rebind_inputs(const Tensor* old, Tensor* replacement) {
   for (const auto& [name, tensor] : inputs_)
     if (tensor == old) set_input(name, replacement);
-  if (auto* dependencies = control_dependencies_.get())
-    for (OperandBinding& binding : *dependencies) {
-      if (binding != old) continue;
-      if (index_in_owner_ != not_owned) owner->dag.remove_user(binding);
-      binding.tensor_ = replacement;
-      if (index_in_owner_ != not_owned) owner->dag.add_user(this, binding);
-    }
+  std::list<OperandBinding>* dependencies = control_dependencies_.get();
+  if (!dependencies) return;
+  for (OperandBinding& binding : *dependencies) {
+    if (binding != old) continue;
+    if (is_owned()) owner->dag.remove_user(binding);
+    binding.tensor_ = replacement;
+    if (is_owned()) owner->dag.add_user(this, binding);
+  }
 }
 
 void Operation::rebind_outputs(const Tensor* old, Tensor* replacement) {
@@ -113,7 +116,7 @@ bool Operation::writes(const Tensor* tensor) const { return contains_tensor(outp
 // --- Defaults ---------------------------------------------------------------------------------------
 
 uint32_t Operation::hash() const {
-  uint32_t checksum = 1;
+  uint32_t checksum = adler32_of_no_bytes;
   const auto add_text = [&](std::string_view text) {
     checksum = compute_adler32(checksum, std::as_bytes(std::span(text)));
   };
@@ -135,16 +138,20 @@ int Operation::validate() {
 // as 2.
 static bool has_overlapping_elements(const Tensor& tensor) {
   view finite_view = view_of(tensor);
-  for (size_t k = 0; k < tensor.rank(); ++k)
-    if (tensor.strides[k] < 0) finite_view.size[k] = 1;
-    else if (tensor.shape[k] < 0) finite_view.size[k] = 2;
+  for (size_t k = 0; k < tensor.rank(); ++k) {
+    const bool is_stride_dynamic = tensor.strides[k] < 0;
+    const bool is_size_dynamic = tensor.shape[k] < 0;
+    if (is_stride_dynamic) finite_view.size[k] = 1;            // leave out the dimension
+    else if (is_size_dynamic) finite_view.size[k] = 2;
+  }
   return !has_memory_for_all_elements(finite_view);
 }
 
 bool Operation::can_use_view(const Tensor& tensor, const Tensor& view) const {
+  constexpr int64_t min_contiguous_elements = 64;      // for views in which not all elements are contiguous
   if (!is_elementwise() && has_overlapping_elements(view)) return false;
   const int64_t contiguous_elements = view.contiguous_extent();
-  return contiguous_elements > 63 || contiguous_elements == tensor.num_elements();
+  return contiguous_elements >= min_contiguous_elements || contiguous_elements == tensor.num_elements();
 }
 
 TensorSet shape_inputs_if_dynamic(const Operation& op) {
@@ -162,11 +169,12 @@ int reject(const Operation& op, uint32_t level, const std::string& text) {
 
 int check_types(const Operation& op, std::span<const VELTDataType> accepted_types, const std::string& error_text) {
   const auto is_type_accepted = [&](const auto& entry) {
-    return std::find(accepted_types.begin(), accepted_types.end(), entry.second->data_type) != accepted_types.end();
+    return std::ranges::find(accepted_types, entry.second->data_type) != accepted_types.end();
   };
-  const bool all_types_accepted = std::all_of(op.inputs().begin(), op.inputs().end(), is_type_accepted) &&
-                                  std::all_of(op.outputs().begin(), op.outputs().end(), is_type_accepted);
-  return all_types_accepted ? 0 : reject(op, unsupported, error_text);
+  const bool are_inputs_accepted = std::all_of(op.inputs().begin(), op.inputs().end(), is_type_accepted);
+  const bool are_outputs_accepted = std::all_of(op.outputs().begin(), op.outputs().end(), is_type_accepted);
+  if (are_inputs_accepted && are_outputs_accepted) return 0;
+  return reject(op, unsupported, error_text);
 }
 
 int check_static_shapes(const Operation& op, const std::string& error_text) {
@@ -215,16 +223,17 @@ TensorSet find_inputs(const Operation& op, std::initializer_list<std::string_vie
 IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& ir_tensors, uint32_t kernel_id,
                                     std::initializer_list<std::string_view> outputs,
                                     std::initializer_list<std::string_view> inputs) {
+  const auto is_required = [](std::string_view name) { return !name.ends_with('?'); };
+  const auto remove_mark = [](std::string_view name) { return name.substr(0, name.size() - 1); };
   IR::gen::Operation call = begin_kernel_call(op, kernel_id);
-  const auto add_operand = [&](auto& operands, std::string_view name, auto find_optional, auto find_required) {
-    const bool is_optional = name.ends_with('?');
-    if (is_optional) name.remove_suffix(1);
-    if (const Tensor* tensor = is_optional ? (op.*find_optional)(name) : (op.*find_required)(name))
-      operands.push_back(ir_tensors.at(tensor));
-  };
-  for (const std::string_view name : outputs)
-    add_operand(call.outputs, name, &Operation::find_output, &Operation::output);
-  for (const std::string_view name : inputs) add_operand(call.inputs, name, &Operation::find_input, &Operation::input);
+  for (const std::string_view name : outputs) {
+    const Tensor* tensor = is_required(name) ? op.output(name) : op.find_output(remove_mark(name));
+    if (tensor) call.outputs.push_back(ir_tensors.at(tensor));
+  }
+  for (const std::string_view name : inputs) {
+    const Tensor* tensor = is_required(name) ? op.input(name) : op.find_input(remove_mark(name));
+    if (tensor) call.inputs.push_back(ir_tensors.at(tensor));
+  }
   return call;
 }
 

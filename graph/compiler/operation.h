@@ -56,6 +56,7 @@ class Operation : public arena_allocated {
   heap_optional<std::list<OperandBinding>> control_dependencies_;
   static constexpr uint32_t not_owned = ~uint32_t{0};
   uint32_t index_in_owner_ = not_owned;  // index in the owner's list of operations, or `not_owned`
+  bool is_owned() const { return index_in_owner_ != not_owned; }
 
  public:
   using Bindings = graph_compiler::OperandBindings;
@@ -231,7 +232,10 @@ template <class List> class PrefetchedList {
       if (end - position > prefetch_distance) prefetch(std::to_address(position[prefetch_distance]));
       return std::to_address(*position);
     }
-    iterator& operator++() { return ++position, *this; }
+    iterator& operator++() {
+      ++position;
+      return *this;
+    }
     bool operator==(const iterator& other) const { return position == other.position; }
   };
   iterator begin() const {
@@ -245,8 +249,9 @@ template <class List> class PrefetchedList {
   static constexpr ptrdiff_t prefetch_distance = 3;
   // For an operation, also prefetches the memory after the object, where its bindings and outputs usually are.
   template <class Object> static void prefetch(const Object* object) {
-    constexpr size_t prefetched_bytes = std::is_same_v<Object, Tensor> ? sizeof(Tensor) : 640;
-    for (size_t offset = 0; offset < prefetched_bytes; offset += 64)
+    constexpr size_t cache_line_bytes = 64, operation_bytes = 640;
+    constexpr size_t prefetched_bytes = std::is_same_v<Object, Tensor> ? sizeof(Tensor) : operation_bytes;
+    for (size_t offset = 0; offset < prefetched_bytes; offset += cache_line_bytes)
       __builtin_prefetch(reinterpret_cast<const std::byte*>(object) + offset);
   }
   const List& list_;

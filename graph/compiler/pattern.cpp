@@ -3,10 +3,9 @@
 #include "graph/compiler/rewrite.h"
 
 #include <algorithm>
-#include <array>
+#include <bitset>
 #include <cassert>
 #include <ranges>
-#include <tuple>
 
 namespace velt::graph_compiler {
 
@@ -21,11 +20,14 @@ Tensor* PatternMatchResult::operator[](std::string_view name) const {
   throw_key_not_found();
 }
 
+// Returns the operation that produces the tensor if it is the only one, and the pattern accepts its kind. Otherwise
+// returns null.
 static Operation* find_producer_of_accepted_kind(const Pattern& pattern, const Tensor* tensor) {
-  Operation* producer = tensor->owner ? tensor->owner->find_sole_producer(tensor) : nullptr;
-  return producer && std::ranges::find(pattern.kinds, std::string_view(producer->kind)) != pattern.kinds.end()
-             ? producer
-             : nullptr;
+  if (!tensor->owner) return nullptr;
+  Operation* producer = tensor->owner->find_sole_producer(tensor);
+  if (!producer) return nullptr;
+  const bool is_kind_accepted = std::ranges::count(pattern.kinds, std::string_view(producer->kind)) != 0;
+  return is_kind_accepted ? producer : nullptr;
 }
 
 static bool matches_ignoring_inputs(const Pattern& pattern, const Tensor* tensor) {
@@ -39,12 +41,19 @@ static bool matches_ignoring_inputs(const Pattern& pattern, const Tensor* tensor
 bool Pattern::might_match(const Tensor* tensor) const {
   if (form != Form::operation_output) return matches_ignoring_inputs(*this, tensor);
   const Operation* producer = find_producer_of_accepted_kind(*this, tensor);
-  return producer && std::ranges::all_of(inputs, [&](const auto& input) {
-    const auto matches_input = [&](const auto& entry) { return matches_ignoring_inputs(*input.second, entry.second); };
-    if (options.any_order) return std::ranges::any_of(producer->inputs(), matches_input);
-    const auto named_input = producer->inputs().find(input.first);
-    return named_input != producer->inputs().end() && matches_input(*named_input);
-  });
+  if (!producer) return false;
+  for (const auto& [name, input_pattern] : inputs) {
+    if (options.any_order) {
+      const auto might_be_input = [&](const auto& entry) {
+        return matches_ignoring_inputs(*input_pattern, entry.second);
+      };
+      if (!std::ranges::any_of(producer->inputs(), might_be_input)) return false;
+    } else {
+      const Tensor* input = producer->find_input(name);
+      if (!input || !matches_ignoring_inputs(*input_pattern, input)) return false;
+    }
+  }
+  return true;
 }
 
 // Matches a pattern recursively, from the root tensor to the inputs. If a subpattern doesn't match, its partial results
@@ -53,72 +62,110 @@ class PatternMatcher {
  public:
   PatternMatchResult match(const Pattern& pattern, Tensor* root) {
     root_ = root;
-    if (!match_tensor(pattern, root) || has_external_users() || uses_uncaptured_tensors()) return {};
+    if (!match_tensor(pattern, root)) return {};
+    if (has_external_users() || uses_uncaptured_tensors()) return {};
     match_.root = root;
     return std::move(match_);
   }
 
  private:
-  // The lists that grow while a pattern is matched. If a subpattern fails, they are truncated to their previous sizes.
-  auto partial_result_lists() {
-    return std::tie(match_.operations, match_.internal_tensors, match_.kept_tensors, match_.operands,
-                    match_.named_tensors_, matched_patterns_);
+  // The sizes of the lists that grow while a pattern is matched. If a subpattern doesn't match, the lists are truncated
+  // to their previous sizes.
+  struct ListSizes { size_t operations, internal_tensors, kept_tensors, operands, named_tensors, matched_patterns; };
+
+  ListSizes get_list_sizes() const {
+    return {.operations = match_.operations.size(),
+            .internal_tensors = match_.internal_tensors.size(),
+            .kept_tensors = match_.kept_tensors.size(),
+            .operands = match_.operands.size(),
+            .named_tensors = match_.named_tensors_.size(),
+            .matched_patterns = matched_patterns_.size()};
+  }
+
+  void truncate_lists(const ListSizes& sizes) {
+    match_.operations.resize(sizes.operations);
+    match_.internal_tensors.resize(sizes.internal_tensors);
+    match_.kept_tensors.resize(sizes.kept_tensors);
+    match_.operands.resize(sizes.operands);
+    match_.named_tensors_.resize(sizes.named_tensors);
+    matched_patterns_.resize(sizes.matched_patterns);
   }
 
   bool match_tensor(const Pattern& pattern, Tensor* tensor) {
+    // A pattern that occurs several times must match the same tensor each time.
     for (const auto& [matched_pattern, matched_tensor] : matched_patterns_)
       if (matched_pattern == &pattern) return matched_tensor == tensor;
     // A tensor that is computed in an enclosing subgraph can only match as an operand, not as an intermediate result.
     if (pattern.form == Pattern::Form::operation_output && tensor->owner != root_->owner) return false;
     if (!matches_ignoring_inputs(pattern, tensor)) return false;
-    const std::array previous_list_sizes =
-        std::apply([](auto&... list) { return std::array{list.size()...}; }, partial_result_lists());
-    if (match_structure(pattern, tensor)) {
-      if (!pattern.options.name.empty()) match_.record_name(pattern.options.name, tensor);
-      if (!pattern.options.predicate || pattern.options.predicate(*tensor, match_))
-        return matched_patterns_.emplace_back(&pattern, tensor), true;
+    const ListSizes previous_sizes = get_list_sizes();
+    if (!match_structure(pattern, tensor) || !match_options(pattern.options, tensor)) {
+      truncate_lists(previous_sizes);
+      return false;
     }
-    std::apply([&, i = size_t{0}](auto&... list) mutable { (list.resize(previous_list_sizes[i++]), ...); },
-               partial_result_lists());
-    return false;
+    matched_patterns_.emplace_back(&pattern, tensor);
+    return true;
+  }
+
+  bool match_options(const PatternOptions& options, Tensor* tensor) {
+    if (!options.name.empty()) match_.record_name(options.name, tensor);
+    return !options.predicate || options.predicate(*tensor, match_);
   }
 
   bool match_structure(const Pattern& pattern, Tensor* tensor) {
-    if (pattern.form != Pattern::Form::operation_output) return match_.operands.push_back(tensor), true;
+    const bool is_leaf = pattern.form != Pattern::Form::operation_output;
+    if (is_leaf) {
+      match_.operands.push_back(tensor);
+      return true;
+    }
     Operation* producer = find_producer_of_accepted_kind(pattern, tensor);
-    if (!match_inputs(pattern, *producer)) return false;
+    const bool do_inputs_match =
+        pattern.options.any_order ? match_inputs_in_any_order(pattern, *producer) : match_inputs(pattern, *producer);
+    if (!do_inputs_match) return false;
     match_.operations.push_back(producer);
-    if (tensor != root_)
-      (pattern.options.keeps_result ? match_.kept_tensors : match_.internal_tensors).push_back(tensor);
+    if (tensor == root_) return true;
+    if (pattern.options.keeps_result) match_.kept_tensors.push_back(tensor);
+    else match_.internal_tensors.push_back(tensor);
     return true;
   }
 
   bool match_inputs(const Pattern& pattern, const Operation& producer) {
-    if (!pattern.options.any_order)
-      return std::ranges::all_of(pattern.inputs, [&](const auto& input) {
-        Tensor* tensor = producer.find_input(input.first);
-        return tensor && match_tensor(*input.second, tensor);
-      });
-    uint64_t used_input_mask = 0;
     for (const auto& [name, input_pattern] : pattern.inputs) {
-      const size_t input_count = std::min<size_t>(producer.inputs().size(), 64);
-      size_t i = 0;
-      while (i < input_count &&
-             ((used_input_mask >> i & 1) || !match_tensor(*input_pattern, producer.inputs().begin()[i].second)))
-        ++i;
-      if (i == input_count) return false;
-      used_input_mask |= uint64_t{1} << i;
+      Tensor* tensor = producer.find_input(name);
+      if (!tensor || !match_tensor(*input_pattern, tensor)) return false;
     }
     return true;
   }
 
+  // Matches each pattern with the first input that matches and isn't used yet.
+  bool match_inputs_in_any_order(const Pattern& pattern, const Operation& producer) {
+    std::bitset<64> used_inputs;                       // further inputs can't match
+    const size_t input_count = std::min(producer.inputs().size(), used_inputs.size());
+    const auto find_unused_match = [&](const Pattern& input_pattern) {
+      size_t i = 0;
+      for (; i < input_count; ++i)
+        if (!used_inputs[i] && match_tensor(input_pattern, producer.inputs().begin()[i].second)) break;
+      return i;
+    };
+    for (const auto& [name, input_pattern] : pattern.inputs) {
+      const size_t matched_input = find_unused_match(*input_pattern);
+      if (matched_input == input_count) return false;
+      used_inputs[matched_input] = true;
+    }
+    return true;
+  }
+
+  // Whether an intermediate result is used outside the match, so that the rewrite can't remove it.
   bool has_external_users() const {
-    return std::ranges::any_of(match_.internal_tensors, [&](const Tensor* tensor) {
-      return storage_root(tensor)->is_function_output || tensor->owner->outputs.contains(const_cast<Tensor*>(tensor)) ||
-             std::ranges::any_of(tensor->owner->users_of(tensor), [&](const Operation* user) {
-               return std::ranges::count(match_.operations, user) == 0;
-             });
-    });
+    const auto is_outside_match = [&](const Operation* user) {
+      return std::ranges::count(match_.operations, user) == 0;
+    };
+    for (Tensor* tensor : match_.internal_tensors) {
+      const Subgraph& subgraph = *tensor->owner;
+      if (storage_root(tensor)->is_function_output || subgraph.outputs.contains(tensor)) return true;
+      if (std::ranges::any_of(subgraph.users_of(tensor), is_outside_match)) return true;
+    }
+    return false;
   }
 
   // Whether a predicate has recorded a tensor of an enclosing subgraph that no operation of this subgraph uses yet. A
@@ -141,8 +188,12 @@ PatternMatchResult Pattern::match(Tensor* tensor) const { return PatternMatcher(
 PatternPointer produced_by(std::string_view kinds, Pattern::Inputs inputs, PatternOptions options) {
   assert(std::ranges::is_sorted(inputs, {}, &Pattern::Inputs::value_type::first));
   std::vector<std::string_view> kind_list;
-  for (size_t separator; (separator = kinds.find('|')) != kinds.npos; kinds.remove_prefix(separator + 1))
+  size_t separator = kinds.find('|');
+  while (separator != kinds.npos) {
     kind_list.push_back(kinds.substr(0, separator));
+    kinds.remove_prefix(separator + 1);
+    separator = kinds.find('|');
+  }
   kind_list.push_back(kinds);
   return std::make_shared<const Pattern>(Pattern::Form::operation_output, std::move(kind_list), std::move(inputs),
                                          std::move(options));

@@ -45,7 +45,9 @@ template <std::derived_from<Operation> Op, class... Arguments>
 std::unique_ptr<Op> make_internal_op(std::string_view kind, const small_string& location = {},
                                      Arguments&&... arguments) {
   auto op = std::make_unique<Op>(std::forward<Arguments>(arguments)...);
-  op->kind = kind, op->type = "internal." + std::string(kind), op->location = location;
+  op->kind = kind;
+  op->type = "internal." + std::string(kind);
+  op->location = location;
   return op;
 }
 

@@ -19,34 +19,44 @@ Subgraph::~Subgraph() {
   program_->subgraphs_[size_t(id)] = nullptr;
 }
 
+void Subgraph::clear() {
+  free_nested_subgraphs();
+  outputs.clear();
+  operations.clear();
+  free_operations_and_tensors();
+  dag.non_inline_bindings_.clear();
+}
+
 // Destroys the nested subgraphs in a loop, innermost first, since recursion could overflow the stack.
 //
 // Allocates no memory, because this function may run after a failed allocation. If the allocation failed while
 // subgraphs were being moved, some `parent` pointers are wrong, so the loop sets them again.
-void Subgraph::clear() {
-  for (Subgraph* subgraph = this; subgraph != this || !children.empty();) {
+void Subgraph::free_nested_subgraphs() {
+  Subgraph* subgraph = this;
+  while (subgraph != this || !children.empty()) {
     if (subgraph->children.empty()) {
       subgraph = subgraph->parent;
       subgraph->children.pop_back();
     } else {
-      Subgraph* const nested_subgraph = subgraph->children.back().get();
-      nested_subgraph->parent = subgraph;
-      subgraph = nested_subgraph;
+      Subgraph* const last_child = subgraph->children.back().get();
+      last_child->parent = subgraph;
+      subgraph = last_child;
     }
   }
-  outputs.clear();
-  operations.clear();
-  // Frees operations and tensors alternately, in the order of their allocation, so that each part of the memory is read
-  // only once.
-  for (size_t i = 0, tensor_index = 0; i < owned_operations_.size(); ++i) {
+}
+
+// Frees operations and tensors alternately, in the order of their allocation, so that each part of the memory is read
+// only once.
+void Subgraph::free_operations_and_tensors() {
+  const size_t operation_count = owned_operations_.size();
+  size_t tensor_index = 0;
+  for (size_t i = 0; i < operation_count; ++i) {
     owned_operations_[i] = nullptr;
-    for (const size_t tensors_end = tensors.size() * (i + 1) / owned_operations_.size(); tensor_index < tensors_end;
-         ++tensor_index)
-      tensors[tensor_index] = nullptr;
+    const size_t tensors_end = tensors.size() * (i + 1) / operation_count;
+    for (; tensor_index < tensors_end; ++tensor_index) tensors[tensor_index] = nullptr;
   }
   owned_operations_.clear();
   tensors.clear();
-  dag.non_inline_bindings_.clear();
 }
 
 bool Subgraph::is_same_or_nested_in(const Subgraph* subgraph) const {
@@ -66,11 +76,13 @@ Tensor* Subgraph::add_tensor(std::unique_ptr<Tensor> tensor) {
 
 std::unique_ptr<Tensor> Subgraph::release_tensor(Tensor* tensor) {
   assert(owns(tensor));
-  std::unique_ptr<Tensor> released = std::move(tensors[tensor->index_in_owner_]);
-  // Move the last tensor to the index of the released one, unless the released tensor was the last.
-  if (tensors.back()) {
-    tensors.back()->index_in_owner_ = tensor->index_in_owner_;
-    tensors[tensor->index_in_owner_] = std::move(tensors.back());
+  const uint32_t index = tensor->index_in_owner_;
+  std::unique_ptr<Tensor> released = std::move(tensors[index]);
+  // Move the last tensor to the index of the released one.
+  const bool was_last = index + 1 == tensors.size();
+  if (!was_last) {
+    tensors.back()->index_in_owner_ = index;
+    tensors[index] = std::move(tensors.back());
   }
   tensors.pop_back();
   tensor->owner = nullptr;
@@ -103,10 +115,13 @@ Operation* Subgraph::add_operation_with_id(std::unique_ptr<Operation> op, int64_
 std::unique_ptr<Operation> Subgraph::remove_operation(Operation* op) {
   if (!owns(op)) return nullptr;
   dag.remove_operation(op);
-  std::unique_ptr<Operation> removed = std::move(owned_operations_[op->index_in_owner_]);
-  if (op->index_in_owner_ + 1 != owned_operations_.size()) {
-    owned_operations_.back()->index_in_owner_ = op->index_in_owner_;
-    owned_operations_[op->index_in_owner_] = std::move(owned_operations_.back());
+  const uint32_t index = op->index_in_owner_;
+  std::unique_ptr<Operation> removed = std::move(owned_operations_[index]);
+  // Move the last operation to the index of the removed one.
+  const bool was_last = index + 1 == owned_operations_.size();
+  if (!was_last) {
+    owned_operations_.back()->index_in_owner_ = index;
+    owned_operations_[index] = std::move(owned_operations_.back());
   }
   owned_operations_.pop_back();
   op->index_in_owner_ = Operation::not_owned;
@@ -128,8 +143,9 @@ void Subgraph::take_over_output(Tensor* tensor, Operation* op, std::string_view 
 // Calls `visit_subgraph` for this subgraph and its nested subgraphs if their operations use or produce the tensor. May
 // also call it for subgraphs whose operations have used the tensor earlier.
 template <class F> void Subgraph::for_each_subgraph_using(const Tensor* tensor, F&& visit_subgraph) const {
-  const auto visit_if_nested = [&](int32_t id) {
-    Subgraph* subgraph = id < 0 ? nullptr : program_->subgraphs_[size_t(id)];
+  const auto visit_if_nested = [&](int32_t subgraph_id) {
+    if (subgraph_id < 0) return;                       // no operation has used the tensor
+    Subgraph* subgraph = program_->subgraphs_[size_t(subgraph_id)];
     if (subgraph && subgraph->is_same_or_nested_in(this)) visit_subgraph(*subgraph);
   };
   visit_if_nested(tensor->first_binding_subgraph_id_);
@@ -156,7 +172,8 @@ void Subgraph::move_operations(const OperationSet& ops) {
     for (const auto& [name, tensor] : op->outputs()) {
       if (owns(tensor)) continue;
       const bool is_owned_by_parent = parent->owns(static_cast<Tensor*>(tensor));
-      if (!is_owned_by_parent || parent->outputs.contains(tensor)) outputs.insert(tensor);
+      const bool is_used_outside = !is_owned_by_parent || parent->outputs.contains(tensor);
+      if (is_used_outside) outputs.insert(tensor);
       if (is_owned_by_parent) adopt_tensor(tensor);
     }
     for (const Operation::CarriedTensors& carried : op->carried_tensors()) carried.subgraph->parent = this;
@@ -164,11 +181,12 @@ void Subgraph::move_operations(const OperationSet& ops) {
   }
   // Moves all child subgraphs in one pass, since there may be thousands. If the allocation fails, no subgraph has
   // moved.
-  const auto moved_subgraphs =
-      std::ranges::stable_partition(parent->children, [&](const auto& child) { return child->parent == parent; });
+  auto& siblings = parent->children;
+  const auto stays_in_parent = [&](const auto& child) { return child->parent == parent; };
+  const auto moved_subgraphs = std::ranges::stable_partition(siblings, stays_in_parent);
   children.insert(children.end(), std::move_iterator(moved_subgraphs.begin()),
                   std::move_iterator(moved_subgraphs.end()));
-  parent->children.erase(moved_subgraphs.begin(), moved_subgraphs.end());
+  siblings.erase(moved_subgraphs.begin(), moved_subgraphs.end());
 }
 
 void Subgraph::adopt_subgraph(Subgraph* subgraph) {
@@ -194,9 +212,9 @@ bool Subgraph::is_visible_outside(const Tensor* tensor) const {
 }
 
 bool Subgraph::is_private(const Tensor* tensor) const {
-  const bool is_used_in_other_subgraphs =
-      (tensor->first_binding_subgraph_id_ != id && tensor->first_binding_subgraph_id_ != -1) ||
-      !tensor->other_binding_subgraph_ids_->empty();
+  const int32_t first_subgraph_id = tensor->first_binding_subgraph_id_;        // -1 if no operation uses the tensor
+  const bool is_used_in_other_subgraphs = (first_subgraph_id != id && first_subgraph_id != -1) ||
+                                          !tensor->other_binding_subgraph_ids_->empty();
   return !is_used_in_other_subgraphs && !is_visible_outside(tensor) && !storage_root(tensor)->is_function_output;
 }
 
@@ -219,8 +237,8 @@ Operation* Subgraph::unique_producer_of(const Tensor* tensor) const {
 std::vector<Operation*> Subgraph::find_users_and_producers(const Tensor* tensor) const {
   std::vector<Operation*> result;
   for_each_subgraph_using(tensor, [&](const Subgraph& subgraph) {
-    result.insert(result.end(), subgraph.users_of(tensor).begin(), subgraph.users_of(tensor).end());
-    result.insert(result.end(), subgraph.producers_of(tensor).begin(), subgraph.producers_of(tensor).end());
+    for (Operation* user : subgraph.users_of(tensor)) result.push_back(user);
+    for (Operation* producer : subgraph.producers_of(tensor)) result.push_back(producer);
   });
   return result;
 }
@@ -241,29 +259,34 @@ std::vector<Tensor*> Subgraph::tensors_sorted_by_id() const {
 
 size_t Subgraph::total_tensor_count() const {
   size_t count = 0;
-  visit_subgraphs_post_order(*this, [&](const Subgraph& subgraph) { count += subgraph.tensors.size(); return true; });
+  visit_subgraphs_post_order(*this, [&](const Subgraph& subgraph) {
+    count += subgraph.tensors.size();
+    return true;
+  });
   return count;
 }
 
 bool Subgraph::has_dynamic_shapes() const {
-  const auto is_dynamic = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
+  const auto has_dynamic_operand_shape = [](const Operation* op) {
+    const auto is_dynamic = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
+    return std::any_of(op->inputs().begin(), op->inputs().end(), is_dynamic) ||
+           std::any_of(op->outputs().begin(), op->outputs().end(), is_dynamic);
+  };
   bool found_dynamic_shape = false;
   visit_subgraphs_post_order(*this, [&](const Subgraph& subgraph) {
-    found_dynamic_shape = subgraph.visit_operations([&](const Operation* op) {
-      return std::any_of(op->inputs().begin(), op->inputs().end(), is_dynamic) ||
-             std::any_of(op->outputs().begin(), op->outputs().end(), is_dynamic);
-    });
-    return !found_dynamic_shape;
+    found_dynamic_shape = subgraph.visit_operations(has_dynamic_operand_shape) != 0;
+    return !found_dynamic_shape;                       // stop at the first one
   });
   return found_dynamic_shape;
 }
 
 TensorSet Subgraph::captured_tensors(bool include_constants) const {
   TensorSet captured;
+  const auto add_if_captured = [&](Tensor* tensor) {
+    const bool is_relevant = include_constants || !tensor->is_constant();
+    if (is_relevant && !owns(tensor)) captured.insert(tensor);
+  };
   visit_operations([&](const Operation* op) {
-    const auto add_if_captured = [&](Tensor* tensor) {
-      if ((include_constants || !tensor->is_constant()) && !owns(tensor)) captured.insert(tensor);
-    };
     for (const auto& [name, tensor] : op->inputs()) add_if_captured(tensor);
     for (Tensor* tensor : op->control_dependencies()) add_if_captured(tensor);
     return 0;
@@ -273,36 +296,57 @@ TensorSet Subgraph::captured_tensors(bool include_constants) const {
   return captured;
 }
 
-Subgraph::StorageSummary Subgraph::summarize_storage() const {
-  StorageSummary result;
-  std::vector<std::pair<int64_t, Tensor*>> ids_and_roots;
-  const uint32_t traversal_id = ++program_->last_traversal_id_;
-  const auto is_first_visit = [&](Tensor* root) {
-    return std::exchange(root->last_traversal_id_, traversal_id) != traversal_id;
-  };
-  const auto add_storage_root = [&](Tensor* tensor) {
-    if (Tensor* root = storage_root(tensor); !root->is_constant() && is_first_visit(root))
-      ids_and_roots.emplace_back(root->id, root);
-  };
-  visit_subgraphs_pre_order(*this, [&](const Subgraph& subgraph) {
-    for (Operation* op : PrefetchedList(subgraph.operations)) {
-      for (const auto& [name, tensor] : op->inputs()) {
-        if (Tensor* base = tensor->view_target_or_self(); !base->is_constant()) add_storage_root(tensor);
-        else if (is_first_visit(base)) result.constants.push_back(base);
-        result.has_dynamic_shapes = result.has_dynamic_shapes || tensor->has_dynamic_shape();
-      }
-      for (const auto& [name, tensor] : op->outputs()) {
-        add_storage_root(tensor);
-        result.has_dynamic_shapes = result.has_dynamic_shapes || tensor->has_dynamic_shape();
-      }
-      for (Tensor* tensor : op->extra_dependencies()) add_storage_root(tensor);
-      result.max_scratch_bytes = std::max(result.max_scratch_bytes, op->get_scratch_size(subgraph.target_unit_of(op)));
+// Collects the tensors that operations use. Adds each of them only once.
+class Subgraph::StorageCollector {
+ public:
+  explicit StorageCollector(Program& program) : traversal_id_(++program.last_traversal_id_) {}
+
+  void add_operation(const Operation& op, TargetUnit unit) {
+    for (const auto& [name, tensor] : op.inputs()) {
+      Tensor* const target = tensor->view_target_or_self();
+      if (!target->is_constant()) add_storage_root(tensor);
+      else if (is_first_visit(target)) summary_.constants.push_back(target);
+      if (tensor->has_dynamic_shape()) summary_.has_dynamic_shapes = true;
     }
+    for (const auto& [name, tensor] : op.outputs()) {
+      add_storage_root(tensor);
+      if (tensor->has_dynamic_shape()) summary_.has_dynamic_shapes = true;
+    }
+    for (Tensor* tensor : op.extra_dependencies()) add_storage_root(tensor);
+    summary_.max_scratch_bytes = std::max(summary_.max_scratch_bytes, op.get_scratch_size(unit));
+  }
+
+  StorageSummary finish() {
+    std::sort(ids_and_roots_.begin(), ids_and_roots_.end());
+    for (const auto& [id, tensor] : ids_and_roots_) summary_.storage_roots.push_back(tensor);
+    return std::move(summary_);
+  }
+
+ private:
+  void add_storage_root(Tensor* tensor) {
+    Tensor* const root = storage_root(tensor);
+    if (!root->is_constant() && is_first_visit(root)) ids_and_roots_.emplace_back(root->id, root);
+  }
+
+  bool is_first_visit(Tensor* tensor) const {
+    const bool was_visited = tensor->last_traversal_id_ == traversal_id_;
+    tensor->last_traversal_id_ = traversal_id_;
+    return !was_visited;
+  }
+
+  const uint32_t traversal_id_;
+  StorageSummary summary_;
+  std::vector<std::pair<int64_t, Tensor*>> ids_and_roots_;     // with ids, so that sorting doesn't read the tensors
+};
+
+Subgraph::StorageSummary Subgraph::summarize_storage() const {
+  StorageCollector collector(*program_);
+  visit_subgraphs_pre_order(*this, [&](const Subgraph& subgraph) {
+    for (const Operation* op : PrefetchedList(subgraph.operations))
+      collector.add_operation(*op, subgraph.target_unit_of(op));
     return true;
   });
-  std::sort(ids_and_roots.begin(), ids_and_roots.end());
-  for (const auto& [id, tensor] : ids_and_roots) result.storage_roots.push_back(tensor);
-  return result;
+  return collector.finish();
 }
 
 TargetUnit Subgraph::target_unit_of(const Operation* op) const {
@@ -312,7 +356,9 @@ TargetUnit Subgraph::target_unit_of(const Operation* op) const {
 
 void Subgraph::report_message(uint32_t level, const std::string& location, const std::string& text,
                               uint64_t qef_op_id) const {
-  if (program_->validation_mode && qef_op_id != ~uint64_t{0} && (level == unsupported || level == error)) {
+  const bool belongs_to_operation = qef_op_id != ~uint64_t{0};
+  const bool is_failure = level == unsupported || level == error;
+  if (program_->validation_mode && belongs_to_operation && is_failure) {
     function_->op_messages[qef_op_id] += text;
     return;
   }

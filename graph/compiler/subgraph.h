@@ -121,9 +121,10 @@ class Subgraph : public arena_allocated {
   // value.
   template <class F> int visit_operations(F&& visit_operation) const {
     const OperationDAG::Order order = dag.dependency_order();
-    for (Operation* op : PrefetchedList(order))
-      if (owns(op))
-        if (const int result = visit_operation(op)) return result;
+    for (Operation* op : PrefetchedList(order)) {
+      if (!owns(op)) continue;
+      if (const int result = visit_operation(op)) return result;
+    }
     return 0;
   }
   // Returns all operations in no particular order, including dead ones.
@@ -144,6 +145,9 @@ class Subgraph : public arena_allocated {
   friend class OperationDAG;
   bool is_same_or_nested_in(const Subgraph* subgraph) const;
   template <class F> void for_each_subgraph_using(const Tensor* tensor, F&& visit_subgraph) const;
+  void free_nested_subgraphs();
+  void free_operations_and_tensors();
+  class StorageCollector;
 
   Program* program_;
   Function* function_;
@@ -157,15 +161,18 @@ class Subgraph : public arena_allocated {
 // Both use an explicit stack, since deeply nested subgraphs would let a recursion overflow the stack.
 template <class Root, class F> void visit_subgraphs_post_order(Root& root, F&& visit_subgraph) {
   using SubgraphType = std::conditional_t<std::is_const_v<Root>, const Subgraph, Subgraph>;
-  struct frame { SubgraphType* subgraph; size_t next_child; };
-  std::vector<frame> stack{{&root, 0}};
+  struct frame { SubgraphType* subgraph; size_t next_child = 0; };
+  std::vector<frame> stack;
+  stack.push_back({.subgraph = &root});
   while (!stack.empty()) {
     frame& top = stack.back();
-    if (top.next_child < top.subgraph->children.size()) {
-      stack.push_back({top.subgraph->children[top.next_child++].get(), 0});
+    SubgraphType* const subgraph = top.subgraph;
+    if (top.next_child < subgraph->children.size()) {
+      Subgraph* const child = subgraph->children[top.next_child].get();
+      ++top.next_child;
+      stack.push_back({.subgraph = child});
       continue;
     }
-    SubgraphType* subgraph = top.subgraph;
     stack.pop_back();
     if (!visit_subgraph(*subgraph)) return;
   }

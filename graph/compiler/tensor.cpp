@@ -58,8 +58,9 @@ int64_t Tensor::contiguous_extent(bool allow_dynamic_outermost) const {
   int64_t element_count = 1;
   for (size_t i = shape.size(); i-- > 0;) {
     const bool has_contiguous_stride = shape[i] == 1 || strides[i] == element_count;
-    if (shape[i] < 0 && has_contiguous_stride) return allow_dynamic_outermost && i > 0 ? element_count : -1;
-    if (shape[i] < 0 || !has_contiguous_stride) return element_count;
+    if (!has_contiguous_stride) return element_count;
+    const bool is_dynamic = shape[i] < 0, is_outermost = i == 0;
+    if (is_dynamic) return allow_dynamic_outermost && !is_outermost ? element_count : -1;
     element_count = saturating_mul(element_count, shape[i]);
   }
   return element_count;
@@ -78,13 +79,18 @@ int64_t Tensor::num_elements() const {
 int64_t Tensor::data_size_in_bytes() const {
   if (has_dynamic_shape()) return -1;
   const int64_t bits = saturating_mul(num_elements(), element_bits(data_type));
-  return bits == size_overflow ? size_overflow : bits / 8 + (bits % 8 != 0);
+  if (bits == size_overflow) return size_overflow;
+  const bool ends_within_byte = bits % 8 != 0;
+  return bits / 8 + (ends_within_byte ? 1 : 0);
 }
 
 uint32_t Tensor::required_alignment(bool minimize_size) const {
-  if (!minimize_size) return 256;
-  if (alignment_hint == 1) return 128;
-  if (data_type <= 2) return 64;
+  constexpr uint32_t default_alignment = 256, vxa_alignment = 128, untyped_alignment = 64;     // in bytes
+  if (!minimize_size) return default_alignment;
+  const bool is_repacked_for_vxa = alignment_hint == 1;
+  if (is_repacked_for_vxa) return vxa_alignment;
+  const bool is_untyped = data_type <= 2;              // unknown, opaque bytes, or a string
+  if (is_untyped) return untyped_alignment;
   return std::max<uint32_t>(1, uint32_t(element_bytes(data_type)));
 }
 
@@ -95,10 +101,12 @@ bool Tensor::is_same_as(const Tensor& other) const {
 std::unique_ptr<Tensor> Tensor::to_mutable_tensor() const { return std::make_unique<MutableTensor>(*this); }
 
 StorageInfo Tensor::storage_info() const {
-  const uint64_t bytes_per_element = get_data_size(data_type);
+  uint64_t row_elements = 1;
+  if (rank() == 1) row_elements = uint64_t(shape[0]);
+  if (rank() > 1) row_elements = uint64_t(strides[rank() - 2]);
   const bool minimize_size = owner && owner->options()->wants_small_graph();
-  const uint64_t row_elements = rank() == 0 ? 1 : uint64_t(rank() == 1 ? shape[0] : strides[rank() - 2]);
-  return {data_type, bytes_per_element * row_elements, required_alignment(minimize_size), 1};
+  return {.data_type = data_type, .row_bytes = get_data_size(data_type) * row_elements,
+          .alignment = required_alignment(minimize_size)};
 }
 
 Tensor* storage_root(Tensor* tensor) {
@@ -116,9 +124,11 @@ bool BufferLayout::is_interleaved() const {
 void TensorBuffer::resolve_dynamic_strides() {
   const std::vector<uint16_t> factors(layout.interleave_factors.begin(), layout.interleave_factors.end());
   const size_list declared_strides = strides;
-  compute_strides({.data_type = data_type, .rank = uint32_t(rank()), .strides = declared_strides.data(),
-                   .interleave_factors = factors.empty() ? nullptr : factors.data()},
-                  layout.row_alignment, shape.data(), strides.data());
+  const TensorShape declared_shape = {.data_type = data_type,
+                                      .rank = uint32_t(rank()),
+                                      .strides = declared_strides.data(),
+                                      .interleave_factors = factors.empty() ? nullptr : factors.data()};
+  compute_strides(declared_shape, layout.row_alignment, shape.data(), strides.data());
 }
 
 std::unique_ptr<Tensor> TensorBuffer::to_mutable_tensor() const {
@@ -155,9 +165,12 @@ MutableTensor* MutableTensor::newest_version() {
 
 MutableTensor* MutableTensor::add_version() {
   MutableTensor* previous_newest = newest_version();
-  auto* new_version = static_cast<MutableTensor*>(
-      owner->add_tensor(std::unique_ptr<Tensor>(new MutableTensor(*this, previous_newest->version_ + 1))));
-  return newer_version_hint_ = previous_newest->newer_version_hint_ = previous_newest->next_version_ = new_version;
+  std::unique_ptr<MutableTensor> version(new MutableTensor(*this, previous_newest->version_ + 1));
+  auto* new_version = static_cast<MutableTensor*>(owner->add_tensor(std::move(version)));
+  previous_newest->next_version_ = new_version;
+  previous_newest->newer_version_hint_ = new_version;
+  newer_version_hint_ = new_version;
+  return new_version;
 }
 
 // --- Views ------------------------------------------------------------------------------------------
@@ -168,6 +181,7 @@ TensorView::TensorView(const Tensor& prototype, Tensor* target, uint64_t byte_of
   shape = prototype.shape;
   strides = prototype.strides;
   data_type = prototype.data_type;
+  // Skip targets that are views themselves, so that chains stay short.
   while (this->target->is_view() && !this->target->has_dynamic_shape()) {
     const auto& inner_view = static_cast<const TensorView&>(*this->target);
     this->byte_offset += inner_view.byte_offset;
@@ -186,10 +200,12 @@ std::unique_ptr<TensorView> TensorView::make_view_of(const Tensor& prototype, Te
 
 bool TensorView::is_same_as(const Tensor& other) const {
   if (this == &other) return true;
-  if (other.view_target_or_self() != target || other.num_elements() != num_elements()) return false;
-  if (!other.is_view()) return byte_offset == 0;
-  return static_cast<const TensorView&>(other).byte_offset == byte_offset && other.shape == shape &&
-         other.strides == strides;
+  const bool have_same_target = other.view_target_or_self() == target;
+  if (!have_same_target || other.num_elements() != num_elements()) return false;
+  const bool is_other_target = !other.is_view();
+  if (is_other_target) return byte_offset == 0;
+  const auto& other_view = static_cast<const TensorView&>(other);
+  return other_view.byte_offset == byte_offset && other.shape == shape && other.strides == strides;
 }
 
 std::unique_ptr<Tensor> TensorView::to_mutable_tensor() const {
@@ -279,15 +295,18 @@ std::unique_ptr<Tensor> TensorConstant::to_mutable_tensor() const {
 
 TensorConstantStriped::TensorConstantStriped(const Tensor& prototype, const StorageInfo& storage)
     : TensorConstant(prototype), storage_(storage) {
-  const size_t outer_rank = rank() - 2;
+  const size_t outer_rank = rank() - 2;                // the two innermost dimensions are packed as matrices
   strides.resize(outer_rank);
   int64_t stride = elements_per_matrix();
-  for (size_t i = outer_rank; i-- > 0; stride = saturating_mul(stride, shape[i])) strides[i] = stride;
+  for (size_t i = outer_rank; i-- > 0;) {
+    strides[i] = stride;
+    stride = saturating_mul(stride, shape[i]);
+  }
 }
 
 int64_t TensorConstantStriped::elements_per_matrix() const {
-  const size_t outer_rank = rank() - 2;
-  const auto bytes = striped_storage_bytes(storage_, uint64_t(shape[outer_rank + 1]), uint64_t(shape[outer_rank]));
+  const auto rows = uint64_t(shape[rank() - 2]), columns = uint64_t(shape[rank() - 1]);
+  const std::optional<uint64_t> bytes = striped_storage_bytes(storage_, columns, rows);
   if (!bytes || *bytes > uint64_t(size_overflow)) return size_overflow;
   return int64_t(*bytes / std::max<uint64_t>(1, get_data_size(data_type)));
 }

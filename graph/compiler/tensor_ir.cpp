@@ -13,7 +13,8 @@ IR::gen::Tensor make_ir_tensor(const Tensor& tensor, const IR::gen::Builder& bui
   return ir_tensor;
 }
 
-IR::gen::Tensor make_ir_tensor(const Tensor& tensor, const BufferLayout& layout, const IR::gen::Builder& builder) {
+// Converts a tensor whose layout the model may specify.
+IR::gen::Tensor make_ir_buffer(const Tensor& tensor, const BufferLayout& layout, const IR::gen::Builder& builder) {
   IR::gen::Tensor ir_tensor = make_ir_tensor(tensor, builder, builder.minimize_size);
   ir_tensor.strides = tensor.strides;
   ir_tensor.has_dynamic_layout = layout.has_dynamic_layout;
@@ -35,11 +36,11 @@ IR::gen::Tensor Tensor::generate_ir(const IR::gen::Builder& builder) const {
 }
 
 IR::gen::Tensor TensorBuffer::generate_ir(const IR::gen::Builder& builder) const {
-  return make_ir_tensor(*this, layout, builder);
+  return make_ir_buffer(*this, layout, builder);
 }
 
 IR::gen::Tensor MutableTensor::generate_ir(const IR::gen::Builder& builder) const {
-  IR::gen::Tensor ir_tensor = make_ir_tensor(*this, layout, builder);
+  IR::gen::Tensor ir_tensor = make_ir_buffer(*this, layout, builder);
   ir_tensor.version = static_cast<uint32_t>(version_);
   if (owner->options()->state_mode == StateMode::streaming) ir_tensor.extra_words = {uint64_t(streaming_advance_by)};
   return ir_tensor;
@@ -59,8 +60,9 @@ IR::gen::Tensor TensorConstantStriped::generate_ir(const IR::gen::Builder& build
   IR::gen::Tensor ir_tensor = TensorConstant::generate_ir(builder);
   ir_tensor.strides = size_list();
   ir_tensor.sd_available = false;
-  ir_tensor.stripes = {uint32_t(storage_.row_bytes), storage_.alignment, storage_.interleave,
-                       uint64_t(data_size_in_bytes())};
+  ir_tensor.stripes = IR::gen::Tensor::Stripes{.width = uint32_t(storage_.row_bytes), .alignment = storage_.alignment,
+                                               .interleave = storage_.interleave,
+                                               .data_size = uint64_t(data_size_in_bytes())};
   return ir_tensor;
 }
 
