@@ -1,6 +1,7 @@
 // Two passes: fusions that operations implement themselves (`find_fusion` and `apply_fusion`), and dead code
 // elimination.
 #include "frontend/passes/passes.h"
+#include "frontend/passes/traversal.h"
 
 #include <algorithm>
 
@@ -13,16 +14,18 @@ bool has_outputs_in_own_block(const Operation& op) {
   return std::ranges::all_of(op.outputs(), [&](const auto& entry) { return entry.second->owner == op.owner; });
 }
 
+// Applies the fusions that the operations of a block find themselves. Returns whether the block changed.
 bool fuse_operations(const Subgraph& block) {
   std::vector<Operation*> candidates;
-  block.visit_operations([&](Operation* op) {
-    if (has_outputs_in_own_block(*op) && op->find_fusion()) candidates.push_back(op);
-    return 0;
+  for_each_operation_in_block(block, [&](Operation& op) {
+    if (has_outputs_in_own_block(op) && op.find_fusion()) candidates.push_back(&op);
   });
   bool changed = false;
-  // An earlier fusion may have removed the operation, or made its fusion unnecessary.
-  for (Operation* op : candidates)
-    if (block.owns(op) && op->find_fusion()) changed |= op->apply_fusion();
+  for (Operation* op : candidates) {
+    // An earlier fusion may have removed the operation, or made its fusion unnecessary.
+    if (!block.owns(op) || !op->find_fusion()) continue;
+    changed |= op->apply_fusion();
+  }
   return changed;
 }
 
@@ -31,28 +34,27 @@ bool fuse_operations(const Subgraph& block) {
 int local_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions)
-    visit_subgraphs_post_order(*function,
-                               [&](const Subgraph& block) { return changed |= fuse_operations(block), true; });
+    for (const Subgraph* block : nested_blocks_first(*function))
+      if (fuse_operations(*block)) changed = 1;
   return changed;
 }
 
 int dead_code_elimination(Subgraph& root) {
   int changed = 0;
-  visit_subgraphs_post_order(root, [&](Subgraph& block) {
-    for (Operation* op : block.dag.unreachable_operations()) {
-      const std::vector<Operation::CarriedTensors> blocks = op->carried_tensors();
-      block.discard_operation(op);
-      for (const Operation::CarriedTensors& nested : blocks) block.remove_child(nested.subgraph);
+  for (Subgraph* block : nested_blocks_first(root))
+    for (Operation* op : block->dag.unreachable_operations()) {
+      const std::vector<Operation::CarriedTensors> blocks_of_op = op->carried_tensors();
+      block->discard_operation(op);
+      for (const Operation::CarriedTensors& nested : blocks_of_op) block->remove_child(nested.subgraph);
       changed = 1;
     }
-    return true;
-  });
   return changed;
 }
 
 int dead_code_elimination_pass(Program& program) {
   int changed = 0;
-  for (const auto& function : program.functions) changed |= dead_code_elimination(*function);
+  for (const auto& function : program.functions)
+    if (dead_code_elimination(*function) != 0) changed = 1;
   return changed;
 }
 

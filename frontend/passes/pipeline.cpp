@@ -1,4 +1,5 @@
 #include "frontend/passes/passes.h"
+#include "frontend/passes/traversal.h"
 #include "platform/log.h"
 
 #include <algorithm>
@@ -8,42 +9,30 @@ namespace {
 
 // Returns a pass that calls `process_function` for each function of the program. The pass returns the first negative
 // result of these calls, otherwise the largest result.
-template <class ProcessFunction>
-compiler_pass make_pass_reporting_changes(std::string name, ProcessFunction process_function) {
-  return {[process_function](Program& program) {
-            int max_result = 0;
-            for (const auto& function : program.functions) {
-              const int result = std::invoke(process_function, *function);
-              if (result < 0) return result;
-              max_result = std::max(max_result, result);
-            }
-            return max_result;
-          },
-          std::move(name)};
+compiler_pass make_pass_reporting_changes(const char* name, int (*process_function)(Function&)) {
+  const auto process_program = [process_function](Program& program) {
+    int max_result = 0;
+    for (const auto& function : program.functions) {
+      const int result = process_function(*function);
+      if (result < 0) return result;
+      max_result = std::max(max_result, result);
+    }
+    return max_result;
+  };
+  return {.run = process_program, .name = name};
 }
 
 // Returns a pass that calls `process_function` for each function of the program. Nonzero results of `process_function`
 // are errors: the pass returns the first one, or 1 if there is none.
-template <class ProcessFunction>
-compiler_pass make_pass_reporting_errors(std::string name, ProcessFunction process_function) {
-  return {[process_function](Program& program) {
-            for (const auto& function : program.functions)
-              if (const int result = std::invoke(process_function, *function)) return result;
-            return 1;
-          },
-          std::move(name)};
-}
-
-// Calls `process_operation` for all operations, nested blocks first, each block in the order of execution. Returns the
-// first nonzero result.
-template <class ProcessOperation> int for_each_operation(Subgraph& root, ProcessOperation process_operation) {
-  int status = 0;
-  visit_subgraphs_post_order(root, [&](Subgraph& block) {
-    for (Operation* op : block.operations)
-      if ((status = std::invoke(process_operation, *op, block.target_unit_of(op)))) return false;
-    return true;
-  });
-  return status;
+compiler_pass make_pass_reporting_errors(const char* name, int (*process_function)(Function&)) {
+  const auto process_program = [process_function](Program& program) {
+    for (const auto& function : program.functions) {
+      const int failure = process_function(*function);
+      if (failure != 0) return failure;
+    }
+    return 1;
+  };
+  return {.run = process_program, .name = name};
 }
 
 // Converts the floating-point types, then replaces dynamic strides of buffers whose shape is static. Callers of a graph
@@ -51,34 +40,46 @@ template <class ProcessOperation> int for_each_operation(Subgraph& root, Process
 // These depend on the element type, so the types are converted first.
 int convert_types_and_strides(Function& function) {
   const int result = transform_precision(function);
-  visit_subgraphs_post_order(function, [](Subgraph& block) {
-    for (const auto& tensor : block.tensors)
+  for (const Subgraph* block : nested_blocks_first(function))
+    for (const auto& tensor : block->tensors)
       if (tensor->is_buffer() && tensor->has_dynamic_strides() && !tensor->has_dynamic_shape())
         static_cast<TensorBuffer&>(*tensor).resolve_dynamic_strides();
-    return true;
-  });
   return result;
 }
 
-int finalize_kernels(Subgraph& root) { return for_each_operation(root, &Operation::finalize_kernel); }
-int repack_data(Subgraph& root) { return for_each_operation(root, &Operation::repack_data); }
+// Calls `prepare` for all operations, with the processing unit that the scheduler has chosen: nested blocks first, each
+// block in the order of execution. Stops at the first nonzero result, which is an error, and returns it.
+int prepare_scheduled_operations(Function& function, int (Operation::*prepare)(TargetUnit)) {
+  for (const Subgraph* block : nested_blocks_first(function))
+    for (Operation* op : block->operations) {
+      const int failure = (op->*prepare)(block->target_unit_of(op));
+      if (failure != 0) return failure;
+    }
+  return 0;
+}
+int finalize_kernels(Function& function) {
+  return prepare_scheduled_operations(function, &Operation::finalize_kernel);
+}
+int repack_data(Function& function) { return prepare_scheduled_operations(function, &Operation::repack_data); }
 
 }  // namespace
 
+// The repetition ends when all passes have run in turn without a change.
 compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes) {
-  return {[passes = std::move(passes)](Program& program) {
-            for (bool changed = true; changed;) {
-              changed = false;
-              for (const compiler_pass& pass : passes) {
-                const int result = pass.run(program);
-                program.free_discarded_operations();
-                if (result < 0) return result;
-                changed |= result != 0;
-              }
-            }
-            return 0;
-          },
-          "repeat_until_no_change"};
+  const auto run_repeatedly = [passes = std::move(passes)](Program& program) {
+    bool changed = true;
+    while (changed) {
+      changed = false;
+      for (const compiler_pass& pass : passes) {
+        const int result = pass.run(program);
+        program.free_discarded_operations();
+        if (result < 0) return result;
+        if (result > 0) changed = true;
+      }
+    }
+    return 0;
+  };
+  return {.run = run_repeatedly, .name = "repeat_until_no_change"};
 }
 
 std::vector<compiler_pass> compiler_passes() {
@@ -112,7 +113,8 @@ std::vector<compiler_pass> compiler_passes() {
 
 bool run_passes(Program& program, const std::vector<compiler_pass>& passes, uint64_t trace_id) {
   for (size_t i = 0; i < passes.size(); ++i) {
-    const std::string interval_name = trace_id ? std::to_string(i) + ": " + passes[i].name : std::string();
+    std::string interval_name;
+    if (trace_id != 0) interval_name = std::to_string(i) + ": " + passes[i].name;
     const platform::marked_interval interval(trace_id, "compiler_pass", interval_name.c_str());
     const int result = passes[i].run(program);
     program.free_discarded_operations();

@@ -1,6 +1,7 @@
 // Rejects programs that can't be compiled, before other passes change them: unsupported operations, sizes that
 // overflow, cycles, functions that are called twice, and states that don't support streaming.
 #include "frontend/passes/passes.h"
+#include "frontend/passes/traversal.h"
 
 #include <algorithm>
 #include <set>
@@ -15,91 +16,94 @@ int reject_oversized_outputs(const Operation& op) {
   return 0;
 }
 
-// Calls visit_operation(op) for all operations of a function, including nested blocks, until a call returns a nonzero
-// value. Returns this value, or 0.
-template <class F> int visit_nested_operations(const Subgraph& root, F&& visit_operation) {
-  int result = 0;
-  visit_subgraphs_pre_order(root, [&](const Subgraph& block) {
-    if (!result) result = block.visit_operations(visit_operation);
-    return result == 0;
-  });
-  return result;
+void report_call_error(const Function& function, const Operation& call, const std::string& text) {
+  function.report_message(unsupported, call.location, text, call.qef_op_id);
 }
 
 // Whether all functions that `function` calls, directly or indirectly, exist and are called only once. Reports an error
-// if not.
+// if not. Adds the names of these functions to `called_functions`.
 bool every_call_has_at_most_one_instance(const Program& program, const Function& function,
                                          std::set<std::string>& called_functions) {
-  return !visit_nested_operations(function, [&](const Operation* op) {
-    const std::string* name = op->called_function();
-    if (!name) return 0;
-    const auto report_call_error = [&](const std::string& text) {
-      function.report_message(unsupported, op->location, text, op->qef_op_id);
-      return 1;
-    };
-    if (!called_functions.insert(*name).second)
-      return report_call_error("QEF program calls function " + *name + " multiple times. This is not yet supported");
-    const Function* callee = program.find_function(*name);
-    if (!callee) return report_call_error("Could not find " + *name + " in program!");
-    return int(!every_call_has_at_most_one_instance(program, *callee, called_functions));
-  });
+  for (const Operation* call : find_calls(function)) {
+    const std::string& name = *call->called_function();
+    const bool is_first_call = called_functions.insert(name).second;
+    if (!is_first_call) {
+      report_call_error(function, *call,
+                        "QEF program calls function " + name + " multiple times. This is not yet supported");
+      return false;
+    }
+    const Function* callee = program.find_function(name);
+    if (!callee) {
+      report_call_error(function, *call, "Could not find " + name + " in program!");
+      return false;
+    }
+    if (!every_call_has_at_most_one_instance(program, *callee, called_functions)) return false;
+  }
+  return true;
+}
+
+bool is_valid(Operation& op) { return reject_oversized_outputs(op) == 0 && op.validate() == 0; }
+
+// Checks the operations of a block, but not those of nested blocks. Reports an error for each invalid operation, or
+// only for the first one if `stop_at_first`. Returns whether all operations are valid.
+bool validate_operations(const Subgraph& block, bool stop_at_first) {
+  if (const Operation* op = block.dag.find_operation_on_cycle()) {
+    reject(*op, error, "operation depends on its own result");
+    return false;
+  }
+  if (stop_at_first) return block.visit_operations([](Operation* op) { return is_valid(*op) ? 0 : -1; }) == 0;
+  // `visit_operations` skips dead operations. Operations that write states look dead, because written states only
+  // become outputs later. So if all errors are requested, all operations are checked.
+  bool are_all_valid = true;
+  for (Operation* op : block.unordered_operations())
+    if (!is_valid(*op)) are_all_valid = false;
+  return are_all_valid;
 }
 
 }  // namespace
 
 int validate(Subgraph& root, bool stop_at_first) {
   int result = 0;
-  visit_subgraphs_post_order(root, [&](const Subgraph& block) {
-    if (const Operation* op = block.dag.find_operation_on_cycle()) {
-      reject(*op, error, "operation depends on its own result");
-      result = -1;
-      return !stop_at_first;
-    }
-    const auto check_operation = [&](Operation* op) {
-      const bool is_invalid = reject_oversized_outputs(*op) || op->validate();
-      if (is_invalid) result = -1;
-      return int(is_invalid && stop_at_first);
-    };
-    // `visit_operations` skips dead operations. Operations that write states look dead, because written states only
-    // become outputs later. So if all errors are requested, all operations are checked.
-    if (!stop_at_first) std::ranges::for_each(block.unordered_operations(), check_operation);
-    return !stop_at_first || !block.visit_operations(check_operation);
-  });
+  for (const Subgraph* block : nested_blocks_first(root)) {
+    if (validate_operations(*block, stop_at_first)) continue;
+    result = -1;
+    if (stop_at_first) break;
+  }
   return result;
 }
 
 int validate_graph_pass(Program& program) {
-  for (const auto& function : program.functions)
-    if (validate(*function, true) < 0) return -1;
-  return std::all_of(program.functions.begin(), program.functions.end(), [&](const auto& function) {
+  for (const auto& function : program.functions) {
+    constexpr bool stop_at_first = true;
+    if (validate(*function, stop_at_first) < 0) return -1;
+  }
+  for (const auto& function : program.functions) {
     std::set<std::string> called_functions{function->name};
-    return every_call_has_at_most_one_instance(program, *function, called_functions);
-  }) ? 0 : -1;
+    if (!every_call_has_at_most_one_instance(program, *function, called_functions)) return -1;
+  }
+  return 0;
 }
 
 int detect_streaming(Subgraph& root) {
-  int status = 0;
-  visit_subgraphs_post_order(root, [&](const Subgraph& block) {
-    status = block.visit_operations([](Operation* op) { return op->detect_streaming(); });
-    return status == 0;
-  });
-  return status;
+  for (const Subgraph* block : nested_blocks_first(root)) {
+    const int failure = block->visit_operations([](Operation* op) { return op->detect_streaming(); });
+    if (failure != 0) return failure;
+  }
+  return 0;
 }
 
+// Determines by how many bytes each execution advances the states of streaming functions. Reports an error if this is
+// unknown for a state.
 int streaming_detection_pass(Program& program) {
   for (const auto& function : program.functions) {
     if (function->options()->state_mode != StateMode::streaming) continue;
-    if (const int result = detect_streaming(*function)) {
-      if (result < 0) return result;
-      continue;
+    if (detect_streaming(*function) != 0) return -1;
+    for (const Tensor* input : function->inputs) {
+      const MutableTensor* state = input->as_mutable();
+      if (!state || state->first_version()->streaming_advance_by != 0) continue;
+      function->report_message(error, "", "Failed to determine streaming size for state " + input->name(), IR::none);
+      return -1;
     }
-    for (Tensor* input : function->inputs)
-      if (const MutableTensor* state = input->as_mutable();
-          state && state->first_version()->streaming_advance_by == 0) {
-        function->report_message(error, "", "Failed to determine streaming size for state " + input->name(),
-                                 ~uint64_t{0});
-        return -1;
-      }
   }
   return 0;
 }
