@@ -6,6 +6,7 @@
 #include "ops/control/control_op.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace velt::graph_compiler {
 namespace {
@@ -13,20 +14,22 @@ namespace {
 using IR::Storage;
 
 // Describes a function to the builder. Tensors are added in this order: outputs, inputs, constants, intermediate
-// tensors, views.
+// tensors, views. Names with `ir_` refer to the builder's descriptions.
 class FunctionWriter {
  public:
   FunctionWriter(IR::gen::Builder& builder, Function& function) : builder_(builder), function_(function) {}
 
+  // Returns 0, or a nonzero value if an operation has reported an error.
   int write_function() {
     const Subgraph::StorageSummary storage_summary = function_.summarize_storage();
     add_function(storage_summary);
     add_subgraphs();
     add_outputs();
     add_inputs();
-    for (const Tensor* constant : storage_summary.constants)
-      add_tensor(*constant, dynamic_cast<const TensorConstant*>(constant) ? Storage::constant : Storage::no_data,
-                 constant->owner);
+    for (const Tensor* constant : storage_summary.constants) {
+      const bool has_data = dynamic_cast<const TensorConstant*>(constant) != nullptr;
+      add_tensor(*constant, has_data ? Storage::constant : Storage::no_data, constant->owner);
+    }
     for (const Tensor* tensor : PrefetchedList(storage_summary.storage_roots)) add_intermediate_tensor(*tensor);
     add_shape_hints();
     return add_operations();
@@ -46,55 +49,50 @@ class FunctionWriter {
       builder_.add_function_attribute(IR::FunctionAttribute::streaming);
   }
 
-  // Numbers the blocks depth-first, so that a block has a lower number than the blocks nested in it.
+  // Adds the blocks of the function. Numbers them depth-first, so that the blocks nested in a block have the numbers
+  // that follow its own number.
   void add_subgraphs() {
-    std::vector<Subgraph*> blocks;
-    visit_subgraphs_pre_order<Subgraph>(function_, [&](Subgraph& block) { return blocks.push_back(&block), true; });
-    for (Subgraph* block : blocks) {
-      auto ir_block = std::make_unique<IR::gen::Subgraph>();
-      ir_block->is_control_flow_body = block->is_control_flow_body;
-      block_pairs_[block] = {ir_block.get(), block};
-      builder_.subgraphs.push_back(std::move(ir_block));
+    visit_subgraphs_pre_order(function_, [&](Subgraph& block) {
+      add_subgraph(block);
+      return true;
+    });
+    for (const BlockPair& entry : blocks_ | std::views::reverse) {
+      IR::gen::Subgraph* const parent = entry.ir_block->parent;
+      if (parent) parent->last_nested = std::max(parent->last_nested, entry.ir_block->last_nested);
     }
-    for (Subgraph* block : blocks)
-      if (block != &function_) {
-        IR::gen::Subgraph* ir_block = block_pairs_.at(block).ir_block;
-        ir_block->parent = block_pairs_.at(block->parent).ir_block;
-        ir_block->parent->children.push_back(ir_block);
-      }
-
-    arena_map<IR::gen::Subgraph*, Subgraph*> blocks_by_ir_block;
-    for (Subgraph* block : blocks) blocks_by_ir_block[block_pairs_.at(block).ir_block] = block;
-    auto index = static_cast<uint32_t>(builder_.functions.back().top_subgraph);
-    std::vector<IR::gen::Subgraph*> stack{block_pairs_.at(&function_).ir_block};
-    while (!stack.empty()) {
-      IR::gen::Subgraph* ir_block = stack.back();
-      stack.pop_back();
-      ir_block->index = ir_block->last_nested = index++;
-      blocks_by_index_.push_back({ir_block, blocks_by_ir_block.at(ir_block)});
-      blocks_by_index_.back().block->ir_index = ir_block->index;
-      stack.insert(stack.end(), ir_block->children.rbegin(), ir_block->children.rend());
+  }
+  // Adds a block. The enclosing block must have been added before.
+  void add_subgraph(Subgraph& block) {
+    auto ir_block = std::make_unique<IR::gen::Subgraph>();
+    ir_block->index = static_cast<uint32_t>(builder_.subgraphs.size());
+    ir_block->last_nested = ir_block->index;
+    ir_block->is_control_flow_body = block.is_control_flow_body;
+    if (&block != &function_) {
+      ir_block->parent = ir_blocks_.at(block.parent);
+      ir_block->parent->children.push_back(ir_block.get());
     }
-    for (auto block = blocks_by_index_.rbegin(); block != blocks_by_index_.rend(); ++block)
-      if (IR::gen::Subgraph* parent = block->ir_block->parent)
-        parent->last_nested = std::max(parent->last_nested, block->ir_block->last_nested);
+    block.ir_index = ir_block->index;
+    ir_blocks_[&block] = ir_block.get();
+    blocks_.push_back({.ir_block = ir_block.get(), .block = &block});
+    builder_.subgraphs.push_back(std::move(ir_block));
   }
 
   // Returns the partition of the function that writes an output, since the shape of the output may depend on values
   // from earlier partitions. See partition.cpp.
   const Subgraph* find_writing_partition(const Tensor& output) const {
+    if (output.dynamic_part_id == 0) return &function_;
     const auto is_writing_partition = [&](const BlockPair& entry) {
       return entry.block->id == int64_t(output.dynamic_part_id);
     };
-    const auto found = std::ranges::find_if(blocks_by_index_, is_writing_partition);
-    return output.dynamic_part_id == 0 || found == blocks_by_index_.end() ? &function_ : found->block;
+    const auto found = std::ranges::find_if(blocks_, is_writing_partition);
+    return found == blocks_.end() ? &function_ : found->block;
   }
 
   IR::gen::Tensor* add_tensor(const Tensor& tensor, Storage storage, const Subgraph* block) {
     IR::gen::Tensor ir_tensor = tensor.generate_ir(builder_);
     ir_tensor.storage = storage;
-    const auto entry = block_pairs_.find(block);
-    if (entry != block_pairs_.end()) ir_tensor.owner = entry->second.ir_block;
+    const auto ir_block = ir_blocks_.find(block);
+    if (ir_block != ir_blocks_.end()) ir_tensor.owner = ir_block->second;
     IR::gen::Tensor* added = builder_.add_tensor(std::move(ir_tensor));
     ir_tensors_.add(&tensor, added);
     return added;
@@ -102,9 +100,10 @@ class FunctionWriter {
 
   void add_outputs() {
     for (const Tensor* output : function_.output_list) {
-      if (output->as_mutable()) continue;              // a state, which is added as an input
-      builder_.outputs.push_back(
-          {output->name(), add_tensor(*output, Storage::user_output, find_writing_partition(*output))});
+      const bool is_state = output->as_mutable() != nullptr;
+      if (is_state) continue;                          // states are added as inputs
+      IR::gen::Tensor* ir_output = add_tensor(*output, Storage::user_output, find_writing_partition(*output));
+      builder_.outputs.push_back({output->name(), ir_output});
       ++builder_.functions.back().output_count;
     }
   }
@@ -116,16 +115,19 @@ class FunctionWriter {
     }
   }
 
+  // Adds a tensor that has memory of its own, unless it is an argument, which was added before.
   void add_intermediate_tensor(const Tensor& tensor) {
-    if (tensor.is_function_input || ir_tensors_.find(&tensor)) return;
-    if (const MutableTensor* state = tensor.as_mutable(); state && state->version() > 0) {
-      IR::gen::Tensor* version = add_tensor(tensor, Storage::view, nullptr);
-      version->target = ir_tensors_.at(state->first_version());
+    const bool was_added = ir_tensors_.find(&tensor) != nullptr;
+    if (was_added || tensor.is_function_input) return;
+    const MutableTensor* state = tensor.as_mutable();
+    if (state && state->version() > 0) {               // all versions of a state have the memory of the first one
+      IR::gen::Tensor* ir_version = add_tensor(tensor, Storage::view, nullptr);
+      ir_version->target = ir_tensors_.at(state->first_version());
       return;
     }
-    if (tensor.is_function_output || tensor.is_constant()) return;
-    IR::gen::Tensor* ir_tensor =
-        add_tensor(tensor, tensor.in_shape_workspace ? Storage::shape_workspace : Storage::workspace, tensor.owner);
+    if (tensor.is_function_output) return;
+    const Storage storage = tensor.in_shape_workspace ? Storage::shape_workspace : Storage::workspace;
+    IR::gen::Tensor* ir_tensor = add_tensor(tensor, storage, tensor.owner);
     ir_tensor->alignment = tensor.required_alignment(tensor.in_shape_workspace);
   }
 
@@ -141,55 +143,77 @@ class FunctionWriter {
     if (IR::gen::Tensor* ir_tensor = ir_tensors_.find(&tensor)) return ir_tensor;
     const auto* view = dynamic_cast<const TensorView*>(&tensor);
     if (!view) return ir_tensors_.at(&tensor);         // `at` throws, because the tensor is missing
-    IR::gen::Tensor* const target = find_or_add_view(*view->target);
-    if (is_identity_view(*view)) return ir_tensors_.add(&tensor, target), target;
-    IR::gen::Tensor ir_tensor;
-    ir_tensor.storage = Storage::view;
-    if (builder_.needs_tensor_names) ir_tensor.name = tensor.name();
-    ir_tensor.data_type = tensor.data_type;
-    ir_tensor.sizes = tensor.shape;
-    ir_tensor.set_strides(tensor.strides);
-    ir_tensor.sd_available = tensor.sd_available;
-    ir_tensor.target = target;
-    ir_tensor.data_offset = view->byte_offset;
-    IR::gen::Tensor* added = builder_.add_tensor(std::move(ir_tensor));
-    ir_tensors_.add(&tensor, added);
-    return added;
+    IR::gen::Tensor* const ir_target = find_or_add_view(*view->target);
+    IR::gen::Tensor* const ir_view = is_identity_view(*view) ? ir_target : add_view(*view, ir_target);
+    ir_tensors_.add(view, ir_view);
+    return ir_view;
+  }
+  IR::gen::Tensor* add_view(const TensorView& view, const IR::gen::Tensor* ir_target) {
+    IR::gen::Tensor ir_view;
+    ir_view.storage = Storage::view;
+    if (builder_.needs_tensor_names) ir_view.name = view.name();
+    ir_view.data_type = view.data_type;
+    ir_view.sizes = view.shape;
+    ir_view.set_strides(view.strides);
+    ir_view.sd_available = view.sd_available;
+    ir_view.target = ir_target;
+    ir_view.data_offset = view.byte_offset;
+    return builder_.add_tensor(std::move(ir_view));
   }
 
+  // Adds what the model tells about dynamic sizes of inputs: default shapes, and minimum and maximum sizes.
   void add_shape_hints() {
     for (const auto& [input, sizes] : function_.default_shapes)
-      builder_.shape_hints.push_back(
-          {IR::ShapeHint::default_shape, ir_tensors_.at(input), {sizes.begin(), sizes.end()}});
+      add_shape_hint(IR::ShapeHint::default_shape, ir_tensors_.at(input), {sizes.begin(), sizes.end()});
     for (const auto& [input, ranges] : function_.range_dims) {
       std::vector<uint64_t> bounds;
-      for (const auto& [lower, upper] : ranges) bounds.insert(bounds.end(), {uint64_t(lower), uint64_t(upper)});
-      builder_.shape_hints.push_back({IR::ShapeHint::range, ir_tensors_.at(input), std::move(bounds)});
+      for (const auto& [lower, upper] : ranges) {
+        bounds.push_back(uint64_t(lower));
+        bounds.push_back(uint64_t(upper));
+      }
+      add_shape_hint(IR::ShapeHint::range, ir_tensors_.at(input), std::move(bounds));
     }
-    // If inputs have default shapes, the graph also stores which other tensors have dynamic sizes, and marks these
-    // sizes as unknown.
-    if (function_.default_shapes.empty()) return;
-    for (const Tensor* tensor : function_.tensors_sorted_by_id())
-      if (const IR::gen::Tensor* ir_tensor = ir_tensors_.find(tensor);
-          ir_tensor && tensor->has_dynamic_shape() && tensor->dynamic_part_id == 0)
-        builder_.shape_hints.push_back(
-            {IR::ShapeHint::default_shape, ir_tensor, std::vector(tensor->rank(), IR::none)});
+    const bool has_default_shapes = !function_.default_shapes.empty();
+    if (has_default_shapes) add_hints_for_dynamic_tensors();
+  }
+  // If inputs have default shapes, the graph also stores which other tensors have dynamic sizes, and marks these sizes
+  // as unknown.
+  void add_hints_for_dynamic_tensors() {
+    for (const Tensor* tensor : function_.tensors_sorted_by_id()) {
+      const IR::gen::Tensor* ir_tensor = ir_tensors_.find(tensor);
+      const bool belongs_to_later_partition = tensor->dynamic_part_id != 0;
+      if (!ir_tensor || !tensor->has_dynamic_shape() || belongs_to_later_partition) continue;
+      const std::vector unknown_sizes(tensor->rank(), IR::none);
+      add_shape_hint(IR::ShapeHint::default_shape, ir_tensor, unknown_sizes);
+    }
+  }
+  void add_shape_hint(IR::ShapeHint kind, const IR::gen::Tensor* ir_tensor, std::vector<uint64_t> values) {
+    builder_.shape_hints.push_back({.kind = kind, .tensor = ir_tensor, .values = std::move(values)});
   }
 
+  // Adds the operations of all blocks, and the views that they use. Returns 0, or the nonzero result of an operation
+  // that has reported an error.
   int add_operations() {
-    for (const auto& [ir_block, block] : blocks_by_index_) {
+    for (const auto& [ir_block, block] : blocks_) {
       builder_.current_subgraph = ir_block;
       for (Operation* op : PrefetchedList(block->operations)) {
-        for (const auto* bindings : {&op->inputs(), &op->outputs()})
-          for (const auto& [name, tensor] : *bindings) find_or_add_view(*tensor);
-        if (const auto* loop = dynamic_cast<const op::while_loop*>(op))
-          for (const Tensor* body_result : loop->body_results) find_or_add_view(*body_result);
-        if (const int failure = op->generate_ir(builder_, ir_tensors_, op->target_unit)) return failure;
+        add_views_of_operands(*op);
+        const int failure = op->generate_ir(builder_, ir_tensors_, op->target_unit);
+        if (failure != 0) return failure;
       }
-      uint64_t& scratch = builder_.functions.back().scratch_size;
-      ir_block->operations.for_each([&](const auto& call) { scratch = std::max(scratch, call.scratch_size); });
+      uint64_t& scratch_size = builder_.functions.back().scratch_size;
+      ir_block->operations.for_each([&](const auto& call) {
+        scratch_size = std::max(scratch_size, call.scratch_size);
+      });
     }
     return 0;
+  }
+  void add_views_of_operands(const Operation& op) {
+    for (const auto& [name, input] : op.inputs()) find_or_add_view(*input);
+    for (const auto& [name, output] : op.outputs()) find_or_add_view(*output);
+    const auto* loop = dynamic_cast<const op::while_loop*>(&op);
+    if (!loop) return;
+    for (const Tensor* body_result : loop->body_results) find_or_add_view(*body_result);
   }
 
   struct BlockPair { IR::gen::Subgraph* ir_block; Subgraph* block; };
@@ -197,19 +221,37 @@ class FunctionWriter {
   IR::gen::Builder& builder_;
   Function& function_;
   TensorMap ir_tensors_;
-  arena_map<const Subgraph*, BlockPair> block_pairs_;    // don't iterate over this map: its order depends on addresses
-  std::vector<BlockPair> blocks_by_index_;               // index: number of the block within the function
+  std::vector<BlockPair> blocks_;                        // all blocks of the function, depth-first
+  arena_map<const Subgraph*, IR::gen::Subgraph*> ir_blocks_;  // don't iterate over this map: its order depends on
+                                                              // addresses
 };
 
-}  // namespace
-
-int generate_ir_pass(Program& program) {
-  const GraphOptionsInternal& options = *program.options();
-  IR::gen::Builder builder;
+void copy_options(const GraphOptionsInternal& options, IR::gen::Builder& builder) {
   builder.minimize_size = options.wants_small_graph();
   builder.deduplication_mode = options.deduplication_mode;
   builder.separate_weights = options.separates_weights();
   builder.needs_tensor_names = options.get_generate_debug_info();
+  for (const auto& [key, value] : options.user_data)
+    builder.option_user_data[key].assign(static_cast<const char*>(value.data), value.size);
+}
+
+// Frees the operations and tensors of all functions, so that their memory can be reused for the graph.
+void free_operations_and_tensors(Program& program) {
+  for (const auto& function : program.functions) {
+    function->plans_memory_at_run_time = function->has_unbounded_dynamic_input();
+    function->clear();
+  }
+}
+
+}  // namespace
+
+// Describes all functions to a builder, then writes the graph, and the weights if they are separate.
+int generate_ir_pass(Program& program) {
+  const GraphOptionsInternal& options = *program.options();
+  IR::gen::Builder builder;
+  copy_options(options, builder);
+  builder.compiler_user_data["__CompilerVersion"] = IR::package_version;
+
   const Function* last_function = nullptr;
   for (const std::string& name : program.function_names) {
     Function* function = program.find_function(name);
@@ -217,22 +259,14 @@ int generate_ir_pass(Program& program) {
     if (FunctionWriter(builder, *function).write_function() != 0) return -1;
     last_function = function;
   }
-  // From here on, only the builder's description is needed. Free the operations and tensors, so that their memory can
-  // be reused for the graph.
-  for (const auto& function : program.functions) {
-    function->plans_memory_at_run_time = function->has_unbounded_dynamic_input();
-    function->clear();
-  }
-  if (last_function && options.shape_bounding) builder.add_function_attribute(IR::FunctionAttribute::shape_bounding);
-  if (last_function)
+  if (last_function) {
+    if (options.shape_bounding) builder.add_function_attribute(IR::FunctionAttribute::shape_bounding);
     builder.on_deduplicated = [last_function](const std::string& text) {
       last_function->report_message(information, "", text, IR::none);
     };
+  }
 
-  for (const auto& [key, value] : options.user_data)
-    builder.option_user_data[key].assign(static_cast<const char*>(value.data), value.size);
-  builder.compiler_user_data["__CompilerVersion"] = IR::package_version;
-
+  free_operations_and_tensors(program);                  // from here on, only `builder` is needed
   IR::Outputs outputs = IR::write_outputs(builder, options);
   if (!outputs.graph) return -1;
   program.graph_output = std::move(outputs.graph);
