@@ -10,8 +10,10 @@
 namespace velt::graph_compiler {
 namespace {
 
+// Returns the tensor with this name, or null.
 Tensor* find_tensor_by_name(const std::string& name, const std::vector<Tensor*>& tensors) {
-  const auto found = std::find_if(tensors.begin(), tensors.end(), [&](const Tensor* t) { return t->name() == name; });
+  const auto has_name = [&](const Tensor* tensor) { return tensor->name() == name; };
+  const auto found = std::ranges::find_if(tensors, has_name);
   return found == tensors.end() ? nullptr : *found;
 }
 
@@ -23,9 +25,11 @@ OperationSet collect_input_readers(Tensor* input, const Function& function) {
   while (!worklist.empty()) {
     const Tensor* tensor = worklist.back();
     worklist.pop_back();
-    for (Operation* user : function.users_of(tensor))
-      if (dynamic_cast<op::alias_view_of*>(user)) worklist.push_back(user->output("output"));
+    for (Operation* user : function.users_of(tensor)) {
+      const bool creates_view = dynamic_cast<op::alias_view_of*>(user) != nullptr;
+      if (creates_view) worklist.push_back(user->output("output"));
       else readers.insert(user);
+    }
   }
   return readers;
 }
@@ -38,19 +42,23 @@ OperationSet collect_output_writers(Tensor* output, const Function& function) {
   while (!worklist.empty()) {
     const Tensor* tensor = worklist.back();
     worklist.pop_back();
-    for (Operation* producer : function.producers_of(tensor))
-      if (dynamic_cast<op::alias_target_of*>(producer)) worklist.push_back(producer->inputs().begin()->second);
+    for (Operation* producer : function.producers_of(tensor)) {
+      const bool marks_view = dynamic_cast<op::alias_target_of*>(producer) != nullptr;
+      if (marks_view) worklist.push_back(producer->input("input"));
       else writers.insert(producer);
+    }
   }
   return writers;
 }
 
 // Whether the tensor is `root`, or a view of `root` with the same address and the same number of elements.
 bool has_same_address_and_size(const Tensor* tensor, const Tensor* root) {
-  for (; tensor != root; tensor = tensor->view_target_or_self())
-    if (!tensor->is_view() || static_cast<const TensorView*>(tensor)->byte_offset != 0 ||
-        tensor->num_elements() != root->num_elements())
-      return false;
+  while (tensor != root) {
+    if (!tensor->is_view() || tensor->num_elements() != root->num_elements()) return false;
+    const auto* view = static_cast<const TensorView*>(tensor);
+    if (view->byte_offset != 0) return false;
+    tensor = view->target;
+  }
   return true;
 }
 
@@ -62,10 +70,10 @@ bool can_run_in_place(const Operation& op, const Tensor* input, const Tensor* ou
   if (!result || !has_same_address_and_size(result, output)) return false;
   int shared_operand_count = 0;
   for (const auto& [name, operand] : op.inputs()) {
-    if (storage_root(operand) != storage_root(input)) continue;
-    if (!op.can_overwrite_input(name) || !has_same_address_and_size(operand, input) ||
-        operand->shape != result->shape || operand->data_type != result->data_type)
-      return false;
+    const bool reads_function_input = storage_root(operand) == storage_root(input);
+    if (!reads_function_input) continue;
+    if (!op.can_overwrite_input(name) || !has_same_address_and_size(operand, input)) return false;
+    if (operand->shape != result->shape || operand->data_type != result->data_type) return false;
     ++shared_operand_count;
   }
   return shared_operand_count == 1;
@@ -80,8 +88,10 @@ bool has_same_element_addresses(const Function& function, const Tensor* operand,
   const auto is_dynamic_slice = [](const Operation* op) {
     return dynamic_cast<const op::slice*>(op) && op->output("output")->has_dynamic_shape();
   };
-  for (; operand->is_view(); operand = operand->view_target_or_self())
+  while (operand->is_view()) {
     if (std::ranges::any_of(function.producers_of(operand), is_dynamic_slice)) return false;
+    operand = operand->view_target_or_self();
+  }
   return true;
 }
 
@@ -89,54 +99,60 @@ bool has_same_element_addresses(const Function& function, const Tensor* operand,
 // input whose elements may have other addresses than the elements of the result. Otherwise the operation would
 // overwrite elements before reading them.
 void copy_operands_at_other_addresses(Function& function, Operation& op, const Tensor* input) {
-  const Operation::Bindings inputs = op.inputs();
-  for (const auto& [name, binding] : inputs) {
+  const Tensor& result = *op.output("output");
+  const Operation::Bindings original_inputs = op.inputs();             // the loop changes the inputs of the operation
+  for (const auto& [name, binding] : original_inputs) {
     Tensor* const operand = binding;
-    if (storage_root(operand) != storage_root(input) ||
-        has_same_element_addresses(function, operand, *op.output("output")))
-      continue;
+    const bool reads_function_input = storage_root(operand) == storage_root(input);
+    if (!reads_function_input || has_same_element_addresses(function, operand, result)) continue;
     Tensor* const copy = add_tensor_like(function, *operand, "copy_of(" + operand->name() + ")");
-    copy->set_shape(copy->shape);
+    copy->set_shape(copy->shape);                                      // makes the copy contiguous
     insert_copy(function, {"copy", "internal.copy", op.location}, operand, copy);
     op.set_input(name, copy);
   }
 }
 
+// Lets all operations that read the input run before those that write the output. Returns 0, or reports an error and
+// returns -1 if an operation does both and can't work in place.
 int order_reads_before_writes(Function& function, Tensor* input, Tensor* output) {
-  const OperationSet readers = collect_input_readers(input, function),
-                     writers = collect_output_writers(output, function);
+  const OperationSet readers = collect_input_readers(input, function);
+  const OperationSet writers = collect_output_writers(output, function);
   for (Operation* reader : readers)
     for (Operation* writer : writers) {
       if (reader != writer) {
         function.extra_scheduling_predecessors.get_or_create()[writer].insert(reader);
         function.extra_scheduling_successors.get_or_create()[reader].insert(writer);
-      } else if (!can_run_in_place(*reader, input, output)) {
+        continue;
+      }
+      if (!can_run_in_place(*reader, input, output)) {
         reject(*reader, error, "Op is not known to support in-place");
         return -1;
-      } else {
-        copy_operands_at_other_addresses(function, *reader, input);
       }
+      copy_operands_at_other_addresses(function, *reader, input);
     }
   return 0;
 }
 
 }  // namespace
 
+// Handles the pairs of an input and an output that may have the same memory. The compile options list these pairs for
+// each function.
 int reorder_for_io_overwrites(Program& program) {
+  const auto& shared_arguments_by_function = program.options()->shared_io;
   for (const auto& function : program.functions) {
-    const auto shared_arguments = program.options()->shared_io.find(function->name);
-    if (shared_arguments == program.options()->shared_io.end()) continue;
+    const auto shared_arguments = shared_arguments_by_function.find(function->name);
+    if (shared_arguments == shared_arguments_by_function.end()) continue;
     for (const auto& [output_name, input_name] : shared_arguments->second) {
       Tensor* input = find_tensor_by_name(input_name, function->inputs);
       Tensor* output = find_tensor_by_name(output_name, function->output_list);
-      if (input && output && order_reads_before_writes(*function, input, output) < 0) return -1;
+      if (!input || !output) continue;
+      if (order_reads_before_writes(*function, input, output) != 0) return -1;
     }
-    if (!function->dag.has_no_cycle()) {
-      function->report_message(error, "",
-                               "Cycle introduced when attempting to share data pointers for function " + function->name,
-                               ~uint64_t{0});
-      return -1;
-    }
+    if (function->dag.has_no_cycle()) continue;
+    function->report_message(error, "",
+                             "Cycle introduced when attempting to share data pointers for function " + function->name,
+                             IR::none);
+    return -1;
   }
   return 0;
 }

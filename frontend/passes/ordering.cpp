@@ -1,25 +1,37 @@
 #include "frontend/passes/ordering.h"
 
+#include "frontend/passes/traversal.h"
+
 #include <algorithm>
 #include <utility>
 
 namespace velt::graph_compiler {
 namespace {
+
 // Distance of the positions of consecutive operations. Leaves space for operations that are inserted later.
 constexpr uint64_t position_gap = 1u << 16;
-}
+
+// A list that contains each operation only once.
+struct unique_operations {
+  explicit unique_operations(const Operation* first) : list{first}, members{first} {}
+  void add(const Operation* op) {
+    const bool is_new = members.insert(op).second;
+    if (is_new) list.push_back(op);
+  }
+
+  std::vector<const Operation*> list;
+  arena_set<const Operation*> members;
+};
+
+}  // namespace
 
 Ordering::Ordering(const Subgraph& block) : block_(block), visit_budget_(100'000 + 100 * block.operation_count()) {
   uint64_t next_position = position_gap;
   const OperationDAG::Order operations = block.dag.dependency_order();
-  for (const Operation* op : PrefetchedList(operations))
-    set_position(op->id, next_position), next_position += position_gap;
-}
-
-void Ordering::renumber_operations() {
-  uint64_t next_position = position_gap;
-  for (const auto& [old, id] : ids_by_position_) positions_[size_t(id)] = next_position, next_position += position_gap;
-  ids_by_position_.clear();
+  for (const Operation* op : PrefetchedList(operations)) {
+    set_position(op->id, next_position);
+    next_position += position_gap;
+  }
 }
 
 uint64_t Ordering::position(const Operation* op) const {
@@ -34,63 +46,89 @@ void Ordering::set_position(int64_t id, uint64_t position) {
 }
 
 void Ordering::insert_after(const Operation* previous, const Operation* added) {
-  const auto distance_to_next_position = [&] {
-    if (ids_by_position_.empty())
-      for (size_t id = 0; id < positions_.size(); ++id)
-        if (positions_[id] != 0) ids_by_position_[positions_[id]] = int64_t(id);
-    const auto next = ids_by_position_.upper_bound(position(previous));
-    return (next == ids_by_position_.end() ? position(previous) + 2 * position_gap : next->first) - position(previous);
-  };
-  if (distance_to_next_position() < 2) renumber_operations();
-  set_position(added->id, position(previous) + distance_to_next_position() / 2);
+  if (ids_by_position_.empty()) fill_ids_by_position();
+  const bool has_free_position = distance_to_next_operation(previous) >= 2;
+  if (!has_free_position) renumber_operations();
+  set_position(added->id, position(previous) + distance_to_next_operation(previous) / 2);
 }
 
-template <class Next>
-std::vector<const Operation*> Ordering::find_reachable(const Operation* start, Next&& visit_adjacent_operations) {
-  std::vector<const Operation*> reached{start};
-  arena_set<const Operation*> visited{start};
-  for (size_t i = 0; i < reached.size(); ++i)
-    visit_adjacent_operations(reached[i], [&](const Operation* op) {
-      if (visited.insert(op).second) reached.push_back(op);
-    });
-  visit_budget_ -= std::min<uint64_t>(visit_budget_, reached.size());
-  return reached;
+uint64_t Ordering::distance_to_next_operation(const Operation* op) const {
+  const auto next = ids_by_position_.upper_bound(position(op));
+  const bool is_last = next == ids_by_position_.end();
+  return is_last ? 2 * position_gap : next->first - position(op);
+}
+
+void Ordering::renumber_operations() {
+  uint64_t next_position = position_gap;
+  for (const auto& [old_position, id] : ids_by_position_) {
+    positions_[size_t(id)] = next_position;
+    next_position += position_gap;
+  }
+  fill_ids_by_position();
+}
+
+void Ordering::fill_ids_by_position() {
+  ids_by_position_.clear();
+  for (size_t id = 0; id < positions_.size(); ++id) {
+    const bool is_dead = positions_[id] == 0;
+    if (!is_dead) ids_by_position_[positions_[id]] = int64_t(id);
+  }
 }
 
 // Uses the algorithm of Pearce and Kelly for dynamic topological orders. Only operations between the positions of
 // `later_op` and `earlier_op` move: predecessors of `earlier_op` are placed before successors of `later_op`.
 bool Ordering::try_schedule_before(const Operation* earlier_op, const Operation* later_op) {
   if (earlier_op == later_op) return false;
-  const uint64_t later_op_position = position(later_op), earlier_op_position = position(earlier_op);
-  if (earlier_op_position < later_op_position) return true;
+  const bool is_before_already = position(earlier_op) < position(later_op);
+  if (is_before_already) return true;
   if (visit_budget_ == 0) return false;
-  const std::vector<const Operation*> successors = find_reachable(later_op, [&](const Operation* op, auto&& visit) {
-    for (const auto& [name, output] : op->outputs())
-      for (const Operation* user : block_.users_of(output))
-        if (const uint64_t user_position = position(user); user_position != 0 && user_position <= earlier_op_position)
-          visit(user);
-  });
-  if (std::find(successors.begin(), successors.end(), earlier_op) != successors.end()) return false;
-  move_before(find_reachable(earlier_op, [&](const Operation* op, auto&& visit) {
-            const auto visit_producers = [&](const Tensor* tensor) {
-              for (const Operation* producer : block_.producers_of(tensor))
-                if (position(producer) >= later_op_position) visit(producer);
-            };
-            for (const auto& [name, input] : op->inputs()) visit_producers(input);
-            for (const OperandBinding& tensor : op->control_dependencies()) visit_producers(tensor);
-          }),
-          successors);
+  const std::vector<const Operation*> successors = find_successors(later_op, position(earlier_op));
+  const bool would_close_cycle = std::ranges::find(successors, earlier_op) != successors.end();
+  if (would_close_cycle) return false;
+  const std::vector<const Operation*> predecessors = find_predecessors(earlier_op, position(later_op));
+  move_before(predecessors, successors);
   return true;
 }
 
+// Returns `start` and all operations that depend on it, up to the position `last_position`.
+std::vector<const Operation*> Ordering::find_successors(const Operation* start, uint64_t last_position) {
+  unique_operations successors(start);
+  for (size_t i = 0; i < successors.list.size(); ++i)              // the loop appends operations to the list
+    for (const auto& [name, output] : successors.list[i]->outputs())
+      for (const Operation* user : block_.users_of(output)) {
+        const uint64_t user_position = position(user);
+        const bool is_dead = user_position == 0;
+        if (!is_dead && user_position <= last_position) successors.add(user);
+      }
+  reduce_visit_budget(successors.list.size());
+  return std::move(successors.list);
+}
+
+// Returns `start` and all operations on which it depends, down to the position `first_position`.
+std::vector<const Operation*> Ordering::find_predecessors(const Operation* start, uint64_t first_position) {
+  unique_operations predecessors(start);
+  for (size_t i = 0; i < predecessors.list.size(); ++i)            // the loop appends operations to the list
+    for (const Tensor* tensor : dependencies_of(*predecessors.list[i]))
+      for (const Operation* producer : block_.producers_of(tensor))
+        if (position(producer) >= first_position) predecessors.add(producer);
+  reduce_visit_budget(predecessors.list.size());
+  return std::move(predecessors.list);
+}
+
+void Ordering::reduce_visit_budget(size_t visited_count) {
+  visit_budget_ -= std::min<uint64_t>(visit_budget_, visited_count);
+}
+
+// Places `ops` before `later_ops`, at the positions that all these operations have now. Keeps the order within both
+// lists.
 void Ordering::move_before(std::vector<const Operation*> ops, std::vector<const Operation*> later_ops) {
-  const auto by_position = [&](const Operation* a, const Operation* b) { return position(a) < position(b); };
-  std::sort(ops.begin(), ops.end(), by_position);
-  std::sort(later_ops.begin(), later_ops.end(), by_position);
+  const auto get_position = [&](const Operation* op) { return position(op); };
+  std::ranges::sort(ops, {}, get_position);
+  std::ranges::sort(later_ops, {}, get_position);
   ops.insert(ops.end(), later_ops.begin(), later_ops.end());
   std::vector<uint64_t> positions;
   for (const Operation* op : ops) positions.push_back(position(op));
-  std::sort(positions.begin(), positions.end());
+  std::ranges::sort(positions);
   for (size_t i = 0; i < ops.size(); ++i) set_position(ops[i]->id, positions[i]);
 }
 

@@ -28,11 +28,14 @@ class Ordering {
   uint64_t position(const Operation* op) const;
 
  private:
-  template <class Next>
-  std::vector<const Operation*> find_reachable(const Operation* start, Next&& visit_adjacent_operations);
+  std::vector<const Operation*> find_successors(const Operation* start, uint64_t last_position);
+  std::vector<const Operation*> find_predecessors(const Operation* start, uint64_t first_position);
+  void reduce_visit_budget(size_t visited_count);
   void move_before(std::vector<const Operation*> ops, std::vector<const Operation*> later_ops);
   void set_position(int64_t id, uint64_t position);
+  uint64_t distance_to_next_operation(const Operation* op) const;
   void renumber_operations();
+  void fill_ids_by_position();
 
   const Subgraph& block_;
   uint64_t visit_budget_;                            // number of operations that may still be visited

@@ -1,6 +1,7 @@
 // Determines the order in which operations are executed, and the processing unit of each operation.
 #include "foundation/target.h"
 #include "frontend/passes/passes.h"
+#include "frontend/passes/traversal.h"
 
 namespace velt::graph_compiler {
 namespace {
@@ -10,56 +11,75 @@ struct accelerator {
   uint32_t unit_bit;                       // the unit in SupportedUnits::unit_mask
 };
 
+// Returns the accelerator that the operations of a block may use. If the target has both the VXA and the matrix
+// extension of the processor (SME), returns the SME if an operation supports it and no operation requires the VXA.
 accelerator choose_accelerator(const target_hardware& hardware, const std::vector<SupportedUnits>& supported_units) {
-  bool has_vxa_only_operation = false, supports_sme = false;
+  bool has_vxa_only_operation = false;
+  bool has_sme_operation = false;
   for (const SupportedUnits& supported : supported_units) {
-    has_vxa_only_operation |= supported.unit_mask == SupportedUnits::VXA;
-    supports_sme |= (supported.unit_mask & SupportedUnits::SME) != 0;
+    if (supported.unit_mask == SupportedUnits::VXA) has_vxa_only_operation = true;
+    if ((supported.unit_mask & SupportedUnits::SME) != 0) has_sme_operation = true;
   }
-  const bool use_sme =
-      hardware.matrix_extension != 0 && ((supports_sme && !has_vxa_only_operation) || hardware.vxa_generation == 0);
-  return use_sme ? accelerator{TargetUnit::SME, SupportedUnits::SME}
-                 : accelerator{TargetUnit::VXA, SupportedUnits::VXA};
+  const bool target_has_sme = hardware.matrix_extension != 0;
+  const bool target_has_vxa = hardware.vxa_generation != 0;
+  const bool prefers_sme = has_sme_operation && !has_vxa_only_operation;
+  const bool uses_sme = target_has_sme && (prefers_sme || !target_has_vxa);
+  if (uses_sme) return {.unit = TargetUnit::SME, .unit_bit = SupportedUnits::SME};
+  return {.unit = TargetUnit::VXA, .unit_bit = SupportedUnits::VXA};
 }
 
-// Chooses the processing unit for operations that support both units. Each change of the unit costs time, so an
-// operation uses the unit of its neighbors in the order of execution if this costs no more than it saves.
-// `chosen_units` and `supported_units` have an entry for each operation in this order.
-void reduce_unit_changes(std::vector<TargetUnit>& chosen_units, const std::vector<SupportedUnits>& supported_units,
-                         uint32_t both_units_mask) {
-  const size_t n = chosen_units.size();
-  const auto supports_both_units = [&](size_t k) { return supported_units[k].unit_mask == both_units_mask; };
-  const auto prefers_unit = [&](size_t k, TargetUnit unit) {
-    return int64_t((unit == TargetUnit::Default) != supported_units[k].prefers_accelerator);
-  };
-  TargetUnit current_unit = TargetUnit::Default;
-  for (size_t flexible_begin = 0; flexible_begin <= n;) {  // the processing units before `flexible_begin` are final
-    while (flexible_begin < n && supports_both_units(flexible_begin) && prefers_unit(flexible_begin, current_unit))
-      chosen_units[flexible_begin++] = current_unit;
+// The processing unit of an operation: the default unit or an accelerator.
+struct unit_choice {
+  TargetUnit unit;
+  bool is_flexible;                        // whether the operation supports both units
+  bool prefers_accelerator;
 
-    int64_t cost = 0;
-    size_t flexible_end = flexible_begin;
-    for (; flexible_end < n; ++flexible_end) {
-      cost += prefers_unit(flexible_end, current_unit);
-      if (!supports_both_units(flexible_end)) break;
-    }
-    const TargetUnit next_unit = flexible_end < n ? chosen_units[flexible_end] : TargetUnit::Default;
-    if (flexible_begin > 0) current_unit = chosen_units[flexible_begin - 1];
+  bool prefers(TargetUnit other_unit) const { return prefers_accelerator == (other_unit != TargetUnit::Default); }
+};
 
-    size_t switch_index = flexible_begin;
-    if (next_unit != current_unit) {
-      int64_t min_cost = cost;
-      for (size_t candidate = flexible_begin + 1; candidate < flexible_end; ++candidate) {
-        cost += (1 - prefers_unit(candidate - 1, current_unit)) - (1 - prefers_unit(candidate - 1, next_unit));
-        if (cost < min_cost) min_cost = cost, switch_index = candidate;
-      }
-    }
-    for (size_t k = flexible_begin; k < flexible_end; ++k)
-      chosen_units[k] = k < switch_index ? current_unit : next_unit;
-    flexible_begin = flexible_end + 1;
+// Among the flexible operations from `begin` to `end` - 1, the first ones use `unit`, and the others `next_unit`.
+// Returns the index of the first operation that should use `next_unit`, so that as few operations as possible use a
+// unit that they don't prefer. The last operation always uses `next_unit`.
+size_t find_switch_index(const std::vector<unit_choice>& choices, size_t begin, size_t end, TargetUnit unit,
+                         TargetUnit next_unit) {
+  if (unit == next_unit) return begin;
+  size_t best_index = begin;
+  // The number of operations with the wrong unit, compared with a switch at `begin`.
+  int64_t wrong_units = 0, min_wrong_units = 0;
+  for (size_t index = begin + 1; index < end; ++index) {
+    const unit_choice& previous = choices[index - 1];                // now uses `unit` instead of `next_unit`
+    wrong_units += previous.prefers(next_unit) ? 1 : -1;
+    if (wrong_units >= min_wrong_units) continue;
+    min_wrong_units = wrong_units;
+    best_index = index;
+  }
+  return best_index;
+}
+
+// Chooses the processing unit of flexible operations. Each change of the unit costs time, so an operation uses the unit
+// of its neighbors in the order of execution if this costs no more than it saves. `choices` has an entry for each
+// operation in this order.
+void reduce_unit_changes(std::vector<unit_choice>& choices) {
+  const size_t n = choices.size();
+  TargetUnit unit = TargetUnit::Default;
+  size_t begin = 0;                        // the units before this index are final
+  while (begin < n) {
+    // Flexible operations that prefer `unit` use it. `unit` doesn't take the last switch into account yet.
+    for (; begin < n && choices[begin].is_flexible && choices[begin].prefers(unit); ++begin) choices[begin].unit = unit;
+    if (begin > 0) unit = choices[begin - 1].unit;
+
+    // The flexible operations after them switch to the unit of the next operation that isn't flexible.
+    size_t end = begin;
+    while (end < n && choices[end].is_flexible) ++end;
+    const TargetUnit next_unit = end < n ? choices[end].unit : TargetUnit::Default;
+    const size_t switch_index = find_switch_index(choices, begin, end, unit, next_unit);
+    for (size_t k = begin; k < switch_index; ++k) choices[k].unit = unit;
+    for (size_t k = switch_index; k < end; ++k) choices[k].unit = next_unit;
+    begin = end + 1;
   }
 }
 
+// Determines the order of execution of a block, and the processing unit of each operation.
 void schedule_subgraph(Subgraph& block) {
   block.operations = block.dag.schedule_order();
   std::vector<SupportedUnits> supported_units;
@@ -67,22 +87,29 @@ void schedule_subgraph(Subgraph& block) {
   for (const Operation* op : PrefetchedList(block.operations)) supported_units.push_back(op->supported_target_units());
 
   const accelerator preferred = choose_accelerator(get_target_hardware(block.options()->target), supported_units);
-  const uint32_t both_units_mask = preferred.unit_bit | SupportedUnits::Default;
-  std::vector<TargetUnit> chosen_units;
-  chosen_units.reserve(supported_units.size());
-  for (const SupportedUnits& supported : supported_units)
-    chosen_units.push_back((supported.unit_mask & both_units_mask) == preferred.unit_bit ? preferred.unit
-                                                                                         : TargetUnit::Default);
-  reduce_unit_changes(chosen_units, supported_units, both_units_mask);
-  auto unit = chosen_units.begin();
-  for (Operation* op : PrefetchedList(block.operations)) op->target_unit = *unit++;
+  const uint32_t both_units = preferred.unit_bit | SupportedUnits::Default;
+  std::vector<unit_choice> choices;
+  choices.reserve(supported_units.size());
+  for (const SupportedUnits& supported : supported_units) {
+    const bool requires_accelerator = (supported.unit_mask & both_units) == preferred.unit_bit;
+    choices.push_back({
+        .unit = requires_accelerator ? preferred.unit : TargetUnit::Default,
+        .is_flexible = supported.unit_mask == both_units,
+        .prefers_accelerator = supported.prefers_accelerator});
+  }
+  reduce_unit_changes(choices);
+  auto choice = choices.begin();
+  for (Operation* op : PrefetchedList(block.operations)) {
+    op->target_unit = choice->unit;
+    ++choice;
+  }
 }
 
 }  // namespace
 
 int scheduler_pass(Program& program) {
   for (const auto& function : program.functions)
-    visit_subgraphs_post_order(*function, [](Subgraph& block) { return schedule_subgraph(block), true; });
+    for (Subgraph* block : nested_blocks_first(*function)) schedule_subgraph(*block);
   return 1;
 }
 
