@@ -11,82 +11,113 @@
 namespace velt::graph_compiler {
 namespace {
 
+// Finds variables that the body of a loop can update in place, and removes their copies.
 class variable_updates {
  public:
   explicit variable_updates(op::while_loop& loop)
       : loop_(loop), reader_budget_(100'000 + 100 * loop.body_block->operation_count()) {}
 
+  // Lets the body update a variable in place. Returns false and changes nothing if this isn't possible.
   bool try_update_variable_in_place(size_t variable_index) {
     Subgraph& body = *loop_.body_block;
     Tensor* const next_value = loop_.body_results[variable_index];
     variable_ = loop_.output(op::numbered_name("output", variable_index));
     updates_.clear();
-    if (std::ranges::count(loop_.body_results, next_value) != 1 || !body.producers_of(variable_).empty() ||
-        find_reusable_storage(body, next_value) != variable_)
-      return false;
-    for (const auto& [block, overwriting_op, updated_tensor, readers] : updates_) {
-      for (Operation* reader : readers) overwriting_op->add_control_dependency(reader->outputs().begin()->second);
-      if (!block->owns(updated_tensor)) continue;  // a branch writes the result of the enclosing conditional: the view
-                                                   // is added to the block of the conditional
-      Tensor* const view = block->add_tensor(TensorView::make_view_of(*updated_tensor, variable_));
-      block->replace_tensor(updated_tensor, view, true);
-      if (updated_tensor == next_value) loop_.body_results[variable_index] = view;
+    const bool is_next_value_of_several_variables = std::ranges::count(loop_.body_results, next_value) > 1;
+    const bool is_variable_written = !body.producers_of(variable_).empty();
+    if (is_next_value_of_several_variables || is_variable_written) return false;
+    if (find_reusable_storage(body, next_value) != variable_) return false;
+
+    for (const in_place_update& update : updates_) {
+      for (Operation* reader : update.readers)
+        update.overwriting_op->add_control_dependency(reader->outputs().begin()->second);
+      // A branch writes the result of the enclosing conditional: the view is added to the block of the conditional.
+      if (!update.block->owns(update.result)) continue;
+      Tensor* const view = update.block->add_tensor(TensorView::make_view_of(*update.result, variable_));
+      constexpr bool update_outputs = true;
+      update.block->replace_tensor(update.result, view, update_outputs);
+      if (update.result == next_value) loop_.body_results[variable_index] = view;
     }
     return true;
   }
 
  private:
+  // An operation that will write its result to the memory of an input.
   struct in_place_update {
     Subgraph* block;
     Operation* overwriting_op;
-    Tensor* updated_tensor;
-    OperationSet readers;
+    Tensor* result;
+    OperationSet readers;                          // operations that must read the input before
   };
 
   // Returns a tensor from outside the block in whose memory `value` can be computed, because a chain of operations
-  // leads from that tensor to `value`, each overwriting its input. Returns null if there is no such chain.
+  // leads from that tensor to `value`, each overwriting its input. Returns null if there is no such chain. Adds the
+  // operations of the chain to `updates_`.
   Tensor* find_reusable_storage(Subgraph& block, Tensor* value) {
     while (!block.producers_of(value).empty()) {
-      Operation* const update = value->is_view() ? nullptr : block.find_sole_producer(value);
-      Tensor* const overwritten_input = update ? find_overwritable_input(*update, value) : nullptr;
-      auto readers = overwritten_input ? find_readers_before_update(block, overwritten_input, update) : std::nullopt;
+      if (value->is_view()) return nullptr;
+      Operation* const producer = block.find_sole_producer(value);
+      if (!producer) return nullptr;
+      Tensor* const overwritten_input = find_overwritable_input(*producer, value);
+      if (!overwritten_input) return nullptr;
+      std::optional<OperationSet> readers = find_readers_before_update(block, overwritten_input, producer);
       if (!readers) return nullptr;
-      updates_.push_back({&block, update, value, std::move(*readers)});
+      updates_.push_back(
+          {.block = &block, .overwriting_op = producer, .result = value, .readers = std::move(*readers)});
       value = overwritten_input;
     }
     return value;
   }
 
   // Returns an input that the operation can overwrite with its result. Returns null if there is none.
-  Tensor* find_overwritable_input(const Operation& update, Tensor* result) {
-    if (const auto* conditional = dynamic_cast<const op::cond*>(&update)) {
-      Tensor* const overwritten_input = find_reusable_storage(*conditional->then_branch, result);
-      return overwritten_input != result &&
-                     find_reusable_storage(*conditional->else_branch, result) == overwritten_input
-                 ? overwritten_input
-                 : nullptr;
-    }
-    std::string initial_value_name;                // if the operation is a nested loop: the input with the initial
-                                                   // value of its variable
-    if (const auto* loop = dynamic_cast<const op::while_loop*>(&update)) {
-      if (loop->has_dynamic_loop_vars() || std::ranges::count(loop->body_results, result)) return nullptr;
-      constexpr std::string_view output_prefix = "output";
-      for (const auto& [name, output] : loop->outputs())
-        if (output == result) initial_value_name = "loop_var" + std::string(name).substr(output_prefix.size());
-    }
-    // a copy can be removed if input and output share memory
-    const bool is_copy = dynamic_cast<const op::copy*>(&update);
-    for (const auto& [name, binding] : update.inputs()) {
+  Tensor* find_overwritable_input(const Operation& op, Tensor* result) {
+    if (const auto* conditional = dynamic_cast<const op::cond*>(&op))
+      return find_storage_reused_by_both_branches(*conditional, result);
+    if (const auto* loop = dynamic_cast<const op::while_loop*>(&op)) return find_initial_value(*loop, result);
+    for (const auto& [name, binding] : op.inputs()) {
       Tensor* const input = binding;
-      if ((!is_copy && std::string_view(name) != initial_value_name && !update.can_overwrite_input(name)) ||
-          input->shape != result->shape || input->strides != result->strides || input->data_type != result->data_type)
-        continue;
-      // If sizes are dynamic, another input may have more elements than this one.
-      if (!is_copy && update.is_elementwise() && (input != variable_ || variable_->has_dynamic_shape())) continue;
-      if (std::ranges::count_if(update.inputs(), [&](const auto& other) { return other.second == input; }) == 1)
-        return input;
+      if (can_overwrite(op, name, *input) && can_replace(op, input, result)) return input;
     }
     return nullptr;
+  }
+
+  // Returns the tensor in whose memory both branches can compute the result, or null.
+  Tensor* find_storage_reused_by_both_branches(const op::cond& conditional, Tensor* result) {
+    Tensor* const storage = find_reusable_storage(*conditional.then_branch, result);
+    const bool is_result_written = storage != result;
+    if (!is_result_written) return nullptr;
+    return find_reusable_storage(*conditional.else_branch, result) == storage ? storage : nullptr;
+  }
+
+  // Returns the initial value of the variable `result` of a nested loop, if the loop can overwrite it.
+  static Tensor* find_initial_value(const op::while_loop& nested_loop, const Tensor* result) {
+    const bool is_next_value = std::ranges::count(nested_loop.body_results, result) != 0;
+    if (is_next_value || nested_loop.has_dynamic_loop_vars()) return nullptr;
+    for (size_t i = 0; i < nested_loop.body_results.size(); ++i) {
+      if (nested_loop.output(op::numbered_name("output", i)) != result) continue;
+      Tensor* const initial_value = nested_loop.input(op::numbered_name("loop_var", i));
+      return can_replace(nested_loop, initial_value, result) ? initial_value : nullptr;
+    }
+    return nullptr;
+  }
+
+  // Whether the operation still works if it overwrites the input `name`.
+  bool can_overwrite(const Operation& op, std::string_view name, const Tensor& input) const {
+    const bool is_copy = dynamic_cast<const op::copy*>(&op) != nullptr;
+    if (is_copy) return true;                      // it has nothing to do if input and output share memory
+    if (!op.can_overwrite_input(name)) return false;
+    // An elementwise operation only overwrites the variable itself. If sizes are dynamic, another input may have more
+    // elements than this one.
+    return !op.is_elementwise() || (&input == variable_ && !variable_->has_dynamic_shape());
+  }
+
+  // Whether `result` can be stored in the memory of `input`: both have the same layout, and the operation reads the
+  // input only once.
+  static bool can_replace(const Operation& op, const Tensor* input, const Tensor* result) {
+    if (input->shape != result->shape || input->strides != result->strides || input->data_type != result->data_type)
+      return false;
+    const auto is_input = [&](const auto& operand) { return operand.second == input; };
+    return std::ranges::count_if(op.inputs(), is_input) == 1;
   }
 
   // Returns the operations that read `overwritten_tensor`, also through views, before `overwriting_op` overwrites the
@@ -102,18 +133,23 @@ class variable_updates {
       for (Operation* user : block.users_of(tensor)) {
         if (reader_budget_ == 0) return std::nullopt;
         --reader_budget_;
-        // The operation may only have a control dependency on the tensor, without reading it.
-        if ((user == overwriting_op && tensor == overwritten_tensor) || !user->reads(tensor)) continue;
-        if (user->outputs().empty() ||
-            !orderings_.try_emplace(&block, block).first->second.try_schedule_before(user, overwriting_op))
-          return std::nullopt;
-        if (!readers.insert(user).second) continue;
-        if (const int kind = user->alias_kind(); kind == view_of_input || kind == both_directions)
-          worklist.push_back(user->output("output"));
+        const bool overwrites_tensor = user == overwriting_op && tensor == overwritten_tensor;
+        const bool has_only_control_dependency = !user->reads(tensor);
+        if (overwrites_tensor || has_only_control_dependency) continue;
+        // Control dependencies refer to an output of the operation that must run first.
+        if (user->outputs().empty()) return std::nullopt;
+        if (!ordering_of(block).try_schedule_before(user, overwriting_op)) return std::nullopt;
+        const bool is_new = readers.insert(user).second;
+        if (is_new && may_return_view(*user)) worklist.push_back(user->output("output"));
       }
     }
     return readers;
   }
+  static bool may_return_view(const Operation& op) {
+    const int alias_kind = op.alias_kind();
+    return alias_kind == view_of_input || alias_kind == both_directions;
+  }
+  Ordering& ordering_of(const Subgraph& block) { return orderings_.try_emplace(&block, block).first->second; }
 
   op::while_loop& loop_;
   Tensor* variable_ = nullptr;
@@ -127,7 +163,8 @@ class variable_updates {
 bool update_variables_in_place(op::while_loop& loop) {
   variable_updates updates(loop);
   bool changed = false;
-  for (size_t i = 0; i < loop.body_results.size(); ++i) changed |= updates.try_update_variable_in_place(i);
+  for (size_t i = 0; i < loop.body_results.size(); ++i)
+    if (updates.try_update_variable_in_place(i)) changed = true;
   return changed;
 }
 

@@ -1,6 +1,7 @@
 // Moves slices before elementwise operations, so that the elementwise operations only compute the elements that the
 // slice selects.
 #include "frontend/passes/passes.h"
+#include "frontend/passes/traversal.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/arithmetic/binary_op.h"
 #include "ops/data_movement/copy_op.h"
@@ -36,61 +37,76 @@ bool determines_result_size_alone(const Operation& op, const Tensor& operand, si
   });
 }
 
+// Maps the dimensions of an elementwise operation's operand to those of its result. Both have their last dimensions in
+// common. Returns nullopt if it depends on dynamic sizes whether the operand is broadcast.
 std::optional<DimensionMap> map_elementwise_dimensions(const Operation& op, const Tensor& operand,
                                                        const Tensor& result) {
   DimensionMap dimension_map;
   for (size_t axis_from_end = operand.rank(); axis_from_end > 0; --axis_from_end) {
-    const int64_t size = operand.shape[operand.rank() - axis_from_end];
     const size_t result_axis = result.rank() - axis_from_end;
-    if (size == 1 && result.shape[result_axis] != 1) dimension_map.push_back(broadcast_dimension);
-    else if (size == result.shape[result_axis] &&
-             (size >= 0 || determines_result_size_alone(op, operand, axis_from_end)))
-      dimension_map.push_back(result_axis);
-    else return std::nullopt;
+    const int64_t size = operand.shape[operand.rank() - axis_from_end];
+    const int64_t result_size = result.shape[result_axis];
+    const bool is_broadcast = size == 1 && result_size != 1;
+    if (is_broadcast) {
+      dimension_map.push_back(broadcast_dimension);
+      continue;
+    }
+    const bool is_dynamic = size < 0;
+    if (size != result_size) return std::nullopt;
+    if (is_dynamic && !determines_result_size_alone(op, operand, axis_from_end)) return std::nullopt;
+    dimension_map.push_back(result_axis);
   }
   return dimension_map;
 }
 
-// Maps the dimensions of a copy's input to those of its output. The copy may add or remove dimensions of size 1.
-// Returns nullopt if the slice changes these dimensions. At run time, added dimensions are identified by their size, so
-// the output must have a static size of 1 there.
+// Maps the dimensions of a copy's input to those of its output. The copy may add or remove dimensions of size 1, so the
+// other dimensions correspond to each other in their order. Returns nullopt if the slice changes the dimensions that
+// the copy adds. At run time, added dimensions are identified by their size, so the output must have a static size of 1
+// there.
 std::optional<DimensionMap> map_copied_dimensions(const op::copy& copy, const slice_expression& slice) {
-  const Tensor &input = *copy.input("input"), &copy_output = *copy.output("output");
-  DimensionMap dimension_map(input.rank(), broadcast_dimension);
-  size_t output_axis = 0;
-  const auto try_skip_unit_dimensions = [&] {
-    for (; output_axis < copy_output.rank() && copy_output.shape[output_axis] == 1; ++output_axis)
-      if (!covers_dimension(slice.axes[output_axis], 1) || slice.output("output")->shape[output_axis] != 1)
-        return false;
-    return true;
-  };
-  for (size_t input_axis = 0; input_axis < input.rank(); ++input_axis) {
-    if (input.shape[input_axis] == 1 || (copy.dropped_axes >> input_axis & 1)) continue;
-    if (!try_skip_unit_dimensions() || output_axis == copy_output.rank() ||
-        copy_output.shape[output_axis] != input.shape[input_axis])
-      return std::nullopt;
-    dimension_map[input_axis] = output_axis++;
+  const Tensor& input = *copy.input("input");
+  const Tensor& output = *copy.output("output");
+  const Tensor& slice_output = *slice.output("output");
+  std::vector<size_t> output_axes;
+  for (size_t axis = 0; axis < output.rank(); ++axis) {
+    const bool may_be_added = output.shape[axis] == 1;
+    if (!may_be_added) output_axes.push_back(axis);
+    else if (!covers_dimension(slice.axes[axis], 1) || slice_output.shape[axis] != 1) return std::nullopt;
   }
-  return try_skip_unit_dimensions() && output_axis == copy_output.rank() ? std::optional(dimension_map) : std::nullopt;
+
+  DimensionMap dimension_map(input.rank(), broadcast_dimension);
+  size_t mapped_count = 0;
+  for (size_t axis = 0; axis < input.rank(); ++axis) {
+    const bool is_dropped = ((copy.dropped_axes >> axis) & 1) != 0;
+    if (input.shape[axis] == 1 || is_dropped) continue;
+    if (mapped_count == output_axes.size()) return std::nullopt;
+    const size_t output_axis = output_axes[mapped_count];
+    if (output.shape[output_axis] != input.shape[axis]) return std::nullopt;
+    dimension_map[axis] = output_axis;
+    ++mapped_count;
+  }
+  if (mapped_count != output_axes.size()) return std::nullopt;
+  return dimension_map;
 }
 
 class slice_mover {
  public:
   explicit slice_mover(Function& function) : function_(function) {}
 
+  // Moves each slice of an elementwise result as far as possible, also before copies. Returns whether the function
+  // changed.
   bool move_slices() {
-    function_.visit_operations([&](Operation* op) {
-      auto* slice = dynamic_cast<slice_expression*>(op);
+    for_each_operation_in_block(function_, [&](Operation& op) {
+      auto* slice = dynamic_cast<slice_expression*>(&op);
       const Operation* producer = slice ? find_movable_producer(*slice) : nullptr;
       if (producer && producer->is_elementwise()) worklist_.push_back(slice);
-      return 0;
     });
     bool changed = false;
     while (!worklist_.empty()) {
       slice_expression& slice = *worklist_.back();
       worklist_.pop_back();
       Operation* producer = find_movable_producer(slice);
-      changed |= producer && try_move_slice_before(*producer, slice);
+      if (producer && try_move_slice_before(*producer, slice)) changed = true;
     }
     return changed;
   }
@@ -101,37 +117,56 @@ class slice_mover {
   // Returns the producer of the slice's input. Returns null if the input has other consumers, or if the slice removes
   // dimensions.
   Operation* find_movable_producer(const slice_expression& slice) const {
+    const auto removes_dimension = [](const slice_expression::axis_bounds& axis) {
+      return axis.end.kind == slice_bound_kind::squeeze;
+    };
+    if (std::ranges::any_of(slice.axes, removes_dimension)) return nullptr;
     const Tensor* input = slice.input("input");
-    const bool squeezes_axis = std::ranges::any_of(
-        slice.axes, [](const auto& axis) { return axis.end.kind == slice_bound_kind::squeeze; });
-    return !squeezes_axis && find_sole_user(input) == &slice ? function_.find_sole_producer(input) : nullptr;
+    const bool has_other_consumers = find_sole_user(input) != &slice;
+    return has_other_consumers ? nullptr : function_.find_sole_producer(input);
   }
 
+  // Lets the slice select elements of the operation's operands instead of its result. Returns false and changes nothing
+  // if the operation doesn't support this.
   bool try_move_slice_before(Operation& op, slice_expression& slice) {
-    const auto* copy = dynamic_cast<const op::copy*>(&op);
-    if (!copy && !op.is_elementwise()) return false;
+    Tensor* const slice_output = slice.output("output");
+    const bool is_copy = dynamic_cast<const op::copy*>(&op) != nullptr;
+    if (!is_copy && !op.is_elementwise()) return false;
     // A binary operation with fused casts requires static sizes.
     const auto* binary = dynamic_cast<const op::binary_arithmetic*>(&op);
-    if (binary && binary->mixed_precision && slice.output("output")->has_dynamic_shape()) return false;
-    std::vector<SlicedOperand> operands;
-    for (const auto& [name, binding] : op.inputs()) {
-      Tensor* tensor = binding;
-      if (!name.starts_with("input") || tensor->rank() == 0) continue;
-      auto dimension_map =
-          copy ? map_copied_dimensions(*copy, slice) : map_elementwise_dimensions(op, *tensor, *slice.input("input"));
-      if (!dimension_map) return false;
-      const bool is_sliced = std::ranges::any_of(*dimension_map, [&](size_t k) {
-        return k != broadcast_dimension && !covers_dimension(slice.axes[k], slice.input("input")->shape[k]);
-      });
-      if (is_sliced && !supports_data_movement(tensor->data_type)) return false;
-      if (is_sliced) operands.push_back({name, tensor, std::move(*dimension_map)});
-    }
-    const std::string name_suffix = copy ? ", op=" + std::to_string(op.id) + "}" : "}";
-    for (const SlicedOperand& operand : operands) op.set_input(operand.name, add_slice(slice, operand, name_suffix));
-    Tensor* slice_output = slice.output("output");
+    if (binary && binary->mixed_precision && slice_output->has_dynamic_shape()) return false;
+    const std::optional<std::vector<SlicedOperand>> operands = find_operands_to_slice(op, slice);
+    if (!operands) return false;
+
+    const std::string name_suffix = is_copy ? ", op=" + std::to_string(op.id) + "}" : "}";
+    for (const SlicedOperand& operand : *operands) op.set_input(operand.name, add_slice(slice, operand, name_suffix));
     function_.discard_operation(&slice);
     op.set_output("output", slice_output);
     return true;
+  }
+
+  // Returns the operands of which only a part is needed to compute the elements that the slice selects. Returns nullopt
+  // if this part isn't known, or if slices don't support the type of an operand.
+  std::optional<std::vector<SlicedOperand>> find_operands_to_slice(const Operation& op,
+                                                                   const slice_expression& slice) const {
+    const Tensor& result = *slice.input("input");
+    const auto is_sliced = [&](size_t result_axis) {
+      return result_axis != broadcast_dimension &&
+             !covers_dimension(slice.axes[result_axis], result.shape[result_axis]);
+    };
+    const auto* copy = dynamic_cast<const op::copy*>(&op);
+    std::vector<SlicedOperand> operands;
+    for (const auto& [name, binding] : op.inputs()) {
+      Tensor* const tensor = binding;
+      if (!name.starts_with("input") || tensor->rank() == 0) continue;
+      const std::optional<DimensionMap> dimension_map =
+          copy ? map_copied_dimensions(*copy, slice) : map_elementwise_dimensions(op, *tensor, result);
+      if (!dimension_map) return std::nullopt;
+      if (!std::ranges::any_of(*dimension_map, is_sliced)) continue;
+      if (!supports_data_movement(tensor->data_type)) return std::nullopt;
+      operands.push_back({.name = name, .tensor = tensor, .dimension_map = *dimension_map});
+    }
+    return operands;
   }
 
   // Adds a slice that selects the elements of an operand from which the result of the original slice is computed.
@@ -142,18 +177,10 @@ class slice_mover {
     new_slice->location = slice.location;
     new_slice->set_input("input", operand.tensor);
     size_list sizes;
-    for (const size_t k : operand.dimension_map) {
-      sizes.push_back(k == broadcast_dimension ? 1 : slice.output("output")->shape[k]);
-      auto& axis = new_slice->axes.emplace_back();
-      if (k == broadcast_dimension) {
-        axis.begin.kind = axis.end.kind = slice_bound_kind::omitted;
-        continue;
-      }
-      axis = slice.axes[k];
-      for (slice_expression::bound* bound : {&axis.begin, &axis.end})
-        if (bound->depends_on_input())
-          bound->input_index =
-              new_slice->add_bounds_input(slice.input(slice_expression::bounds_input_name(bound->input_index)));
+    for (const size_t result_axis : operand.dimension_map) {
+      const bool is_broadcast = result_axis == broadcast_dimension;
+      sizes.push_back(is_broadcast ? 1 : slice.output("output")->shape[result_axis]);
+      new_slice->axes.push_back(is_broadcast ? whole_dimension() : copy_bounds(slice, result_axis, *new_slice));
     }
     Tensor* sliced_tensor =
         add_tensor_like(function_, *operand.tensor, "sliced{" + std::string(operand.tensor->name()) + name_suffix);
@@ -161,6 +188,23 @@ class slice_mover {
     new_slice->set_output("output", sliced_tensor);
     worklist_.push_back(function_.add(std::move(new_slice)));
     return sliced_tensor;
+  }
+
+  // Returns bounds that select all elements along a dimension.
+  static slice_expression::axis_bounds whole_dimension() {
+    return {.begin = {.kind = slice_bound_kind::omitted}, .end = {.kind = slice_bound_kind::omitted}};
+  }
+  // Returns the bounds of `slice` along a dimension, for use in `new_slice`. Adds inputs to `new_slice` if the bounds
+  // depend on tensors.
+  static slice_expression::axis_bounds copy_bounds(const slice_expression& slice, size_t axis,
+                                                   slice_expression& new_slice) {
+    slice_expression::axis_bounds bounds = slice.axes[axis];
+    for (slice_expression::bound* bound : {&bounds.begin, &bounds.end}) {
+      if (!bound->depends_on_input()) continue;
+      Tensor* const bound_tensor = slice.input(slice_expression::bounds_input_name(bound->input_index));
+      bound->input_index = new_slice.add_bounds_input(bound_tensor);
+    }
+    return bounds;
   }
 
   Function& function_;
@@ -173,8 +217,8 @@ int slice_slide_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
     const uint32_t preset = function->options()->get_predefined_optimizations();
-    if (preset == PredefinedOptimization::KORV || preset == PredefinedOptimization::KORV_noint4)
-      changed |= slice_mover(*function).move_slices();
+    const bool is_enabled = preset == PredefinedOptimization::KORV || preset == PredefinedOptimization::KORV_noint4;
+    if (is_enabled && slice_mover(*function).move_slices()) changed = 1;
   }
   return changed;
 }

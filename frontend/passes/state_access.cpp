@@ -12,7 +12,8 @@ namespace {
 // Returns the operation as a copy if it changes neither type nor shape and may be removed. Otherwise returns null.
 op::copy* as_removable_copy(Operation* op) {
   auto* copy = dynamic_cast<op::copy*>(op);
-  return copy && !copy->no_alias && input_output_tensors_match(*copy) ? copy : nullptr;
+  if (!copy || copy->no_alias) return nullptr;
+  return input_output_tensors_match(*copy) ? copy : nullptr;
 }
 
 // Whether the operation is a conditional or a loop, whose blocks access the operands directly.
@@ -22,106 +23,176 @@ class state_accesses {
  public:
   state_accesses(Function& function, Ordering& ordering) : function_(function), ordering_(ordering) {}
 
+  // Removes copies of one state. Returns whether the function changed.
   bool remove_copies(MutableTensor* first_version) {
     for (MutableTensor* version = first_version; version->next_version(); version = version->next_version())
-      try_write_in_place(version, version->next_version());
+      try_write_next_version_in_place(version);
     for (MutableTensor* version = first_version; version; version = version->next_version()) remove_snapshots(version);
     return changed_;
   }
 
  private:
+  // A copy that writes a value to the next version of a state.
+  struct state_write {
+    op::copy* copy;
+    Tensor* value;
+    Operation* value_producer;
+    MutableTensor *previous_version, *next_version;
+    TensorSet needed_tensors;              // tensors that must be computed before the state changes
+  };
+
   // Removes the copy that writes the next version of a state: lets the operation that computes the value write to the
   // state directly, after all readers of the previous version. Changes nothing if this order isn't possible.
-  void try_write_in_place(MutableTensor* previous_version, MutableTensor* next_version) {
-    op::copy* copy_to_state = as_removable_copy(function_.find_sole_producer(next_version));
-    if (!copy_to_state) return;
-    Tensor* value = copy_to_state->input("input");
-    Operation* value_producer = value->as_mutable() ? nullptr : function_.find_sole_producer(value);
-    if (!value_producer || has_nested_blocks(*value_producer) ||
-        !(next_version->is_contiguous() || value_producer->can_use_view(*value, *next_version)))
-      return;
-    if (value_producer->writes(previous_version)) return;  // the operation already writes both versions, which share
-                                                           // memory
-
-    TensorSet needed_before_write;         // tensors that must be computed before the state changes
-    for (Tensor* tensor : copy_to_state->control_dependencies()) needed_before_write.insert(tensor);
-    for (Operation* reader : function_.users_of(previous_version)) {
-      if (reader == copy_to_state || !reader->reads(previous_version)) continue;
-      if (!dynamic_cast<op::copy*>(reader)) return;
-      needed_before_write.insert(reader->output("output"));
-    }
-    needed_before_write.erase(value);      // the producer may itself read the previous version
+  void try_write_next_version_in_place(MutableTensor* previous_version) {
+    const std::optional<state_write> write = find_replaceable_write(previous_version);
+    if (!write) return;
     const Operation::CanDelay can_be_delayed = [&](const Operation& op) {
-      return std::all_of(needed_before_write.begin(), needed_before_write.end(), [&](Tensor* tensor) {
-        const OperationList& producers = function_.producers_of(tensor);
-        return std::all_of(producers.begin(), producers.end(), [&](Operation* producer) {
-          return producer == &op || ordering_.try_schedule_before(producer, &op);
-        });
-      });
+      return try_schedule_after_producers(write->needed_tensors, op);
     };
-    if (!can_be_delayed(*value_producer)) return;
+    if (!can_be_delayed(*write->value_producer)) return;
 
-    const bool has_other_readers = find_sole_user(value) != copy_to_state;
-    const std::string location = copy_to_state->location;
-    function_.discard_operation(copy_to_state);
-    value_producer->rebind_outputs(value, next_version);
-    read_state_directly(*value_producer, previous_version);
-    std::vector<Operation*> writers = value_producer->make_in_place(previous_version, can_be_delayed);
-    if (writers.empty()) writers.push_back(value_producer);
-    for (Operation* writer : writers)
-      for (Tensor* tensor : needed_before_write)
-        if (!writer->writes(tensor)) writer->add_control_dependency(tensor);
-    // Add the new operations to the order of execution: the writers, the operations that mark aliases, and the copy for
-    // other readers.
-    const Operation* last_operation = value_producer;
-    const auto add_to_order = [&](const Operation* op) {
-      if (ordering_.position(op) == 0) ordering_.insert_after(last_operation, op);
-      if (ordering_.position(op) > ordering_.position(last_operation)) last_operation = op;
-    };
-    std::ranges::for_each(writers, add_to_order);
-    std::ranges::for_each(function_.producers_of(next_version), add_to_order);
+    const bool has_other_readers = find_sole_user(write->value) != write->copy;
+    const std::string location = write->copy->location;
+    function_.discard_operation(write->copy);
+    const std::vector<Operation*> writers = redirect_producer_to_state(*write, can_be_delayed);
+    const Operation* last_operation = write->value_producer;
+    for (const Operation* writer : writers) last_operation = add_to_order(writer, last_operation);
+    // These may also be operations that only mark aliases.
+    for (const Operation* producer : function_.producers_of(write->next_version))
+      last_operation = add_to_order(producer, last_operation);
     if (has_other_readers) {
-      add_to_order(insert_copy(function_, {"read_state", "internal.read_state", location}, next_version, value));
-      if (next_version->next_version())
-        for (Operation* overwriting_operation : function_.producers_of(next_version->next_version()).to_vector())
-          overwriting_operation->add_control_dependency(value);
+      const Operation* state_read = insert_copy(function_, {"read_state", "internal.read_state", location},
+                                                write->next_version, write->value);
+      add_to_order(state_read, last_operation);
+      keep_until_read(write->value, write->next_version);
     }
-    writers_[next_version] = std::move(writers);
+    writers_[write->next_version] = writers;
     changed_ = true;
+  }
+
+  // Returns the copy that writes the next version of a state. Returns nullopt if there is no such copy, or if the
+  // operation that computes the value can't write it to the state instead.
+  std::optional<state_write> find_replaceable_write(MutableTensor* previous_version) const {
+    MutableTensor* const next_version = previous_version->next_version();
+    op::copy* const copy = as_removable_copy(function_.find_sole_producer(next_version));
+    if (!copy) return std::nullopt;
+    Tensor* const value = copy->input("input");
+    if (value->as_mutable()) return std::nullopt;
+    Operation* const value_producer = function_.find_sole_producer(value);
+    if (!value_producer || !can_write_to_state(*value_producer, *value, previous_version, *next_version))
+      return std::nullopt;
+    std::optional<TensorSet> needed_tensors = find_tensors_needed_before_write(*copy, previous_version);
+    if (!needed_tensors) return std::nullopt;
+    needed_tensors->erase(value);          // the producer may itself read the previous version
+    return state_write{
+        .copy = copy,
+        .value = value,
+        .value_producer = value_producer,
+        .previous_version = previous_version,
+        .next_version = next_version,
+        .needed_tensors = std::move(*needed_tensors)};
+  }
+
+  // Lets the operation that computes the value write it to the state. Returns the operations that write to the state
+  // from now on: the operation may pass this task to others, which change only a part of the state.
+  std::vector<Operation*> redirect_producer_to_state(const state_write& write,
+                                                     const Operation::CanDelay& can_be_delayed) const {
+    Operation& producer = *write.value_producer;
+    producer.rebind_outputs(write.value, write.next_version);
+    read_state_directly(producer, write.previous_version);
+    std::vector<Operation*> writers = producer.make_in_place(write.previous_version, can_be_delayed);
+    if (writers.empty()) writers.push_back(&producer);
+    for (Operation* writer : writers)
+      for (Tensor* tensor : write.needed_tensors)
+        if (!writer->writes(tensor)) writer->add_control_dependency(tensor);
+    return writers;
+  }
+
+  // Whether the operation that computes a value can write it to the state instead.
+  static bool can_write_to_state(const Operation& value_producer, const Tensor& value,
+                                 const MutableTensor* previous_version, const MutableTensor& next_version) {
+    if (has_nested_blocks(value_producer)) return false;
+    // The operation may already write the previous version, which has the same memory.
+    if (value_producer.writes(previous_version)) return false;
+    return next_version.is_contiguous() || value_producer.can_use_view(value, next_version);
+  }
+
+  // Returns the tensors that must be computed before the state changes: the copies of its previous version, and the
+  // control dependencies of the copy that changes the state. Returns nullopt if an operation other than a copy reads
+  // the previous version.
+  std::optional<TensorSet> find_tensors_needed_before_write(const op::copy& copy_to_state,
+                                                            const MutableTensor* previous_version) const {
+    TensorSet tensors;
+    for (Tensor* tensor : copy_to_state.control_dependencies()) tensors.insert(tensor);
+    for (const Operation* reader : function_.users_of(previous_version)) {
+      if (reader == &copy_to_state || !reader->reads(previous_version)) continue;
+      const bool is_copy = dynamic_cast<const op::copy*>(reader) != nullptr;
+      if (!is_copy) return std::nullopt;
+      tensors.insert(reader->output("output"));
+    }
+    return tensors;
+  }
+
+  // Changes the order of operations so that `op` runs after the producers of all tensors. Returns false if this isn't
+  // possible.
+  bool try_schedule_after_producers(const TensorSet& tensors, const Operation& op) {
+    for (const Tensor* tensor : tensors)
+      for (const Operation* producer : function_.producers_of(tensor))
+        if (producer != &op && !ordering_.try_schedule_before(producer, &op)) return false;
+    return true;
+  }
+
+  // Adds the operation to the order of execution, after `last_operation`, unless the order contains it already. Returns
+  // the later one of the two.
+  const Operation* add_to_order(const Operation* op, const Operation* last_operation) {
+    const bool is_new = ordering_.position(op) == 0;
+    if (is_new) ordering_.insert_after(last_operation, op);
+    return ordering_.position(op) > ordering_.position(last_operation) ? op : last_operation;
+  }
+
+  // Lets the operations that overwrite a version of the state wait until `copied_value` has been read from it.
+  void keep_until_read(Tensor* copied_value, const MutableTensor* version) {
+    if (!version->next_version()) return;
+    for (Operation* writer : function_.producers_of(version->next_version()).to_vector())
+      writer->add_control_dependency(copied_value);
   }
 
   // Lets an operation that can overwrite its input read the previous version of the state itself, not a copy of it.
   void read_state_directly(Operation& overwriting_op, MutableTensor* state_version) const {
     const Operation::Bindings inputs = overwriting_op.inputs();
     for (const auto& [name, tensor] : inputs) {
-      const op::copy* state_read =
-          overwriting_op.can_overwrite_input(name) ? as_removable_copy(function_.find_sole_producer(tensor)) : nullptr;
-      if (state_read && state_read->input("input") == state_version)
-        return overwriting_op.set_input(name, state_version);
+      if (!overwriting_op.can_overwrite_input(name)) continue;
+      const op::copy* state_read = as_removable_copy(function_.find_sole_producer(tensor));
+      if (!state_read || state_read->input("input") != state_version) continue;
+      overwriting_op.set_input(name, state_version);
+      return;
     }
   }
 
+  // Returns the operations that write a version of the state. Returns an empty list for a null pointer.
   std::vector<Operation*> writers_of(const MutableTensor* version) const {
-    if (const auto entry = writers_.find(version); entry != writers_.end()) return entry->second;
-    return function_.producers_of(version).to_vector();
+    if (!version) return {};
+    const auto found = writers_.find(version);
+    return found == writers_.end() ? function_.producers_of(version).to_vector() : found->second;
   }
 
   // A snapshot is a copy of a state. Lets the readers of a snapshot read the state itself, if they can be executed
   // before the next version is written. Removes snapshots without remaining readers. Marks other snapshots, so that
   // they don't become views of the state.
   void remove_snapshots(MutableTensor* version) {
-    const std::vector<Operation*> overwriting_operations =
-        version->next_version() ? writers_of(version->next_version()) : std::vector<Operation*>{};
+    const std::vector<Operation*> overwriting_operations = writers_of(version->next_version());
     for (Operation* reader : function_.users_of(version).to_vector()) {
-      op::copy* copy = reader->reads(version) ? as_removable_copy(reader) : nullptr;
-      Tensor* snapshot = copy ? copy->output("output") : nullptr;
-      // copies to a state, or to a part of one, aren't snapshots
-      if (!snapshot || storage_root(snapshot)->as_mutable()) continue;
-      bool is_needed = storage_root(snapshot)->is_function_output || function_.outputs.contains(snapshot);
+      op::copy* const copy = reader->reads(version) ? as_removable_copy(reader) : nullptr;
+      if (!copy) continue;
+      Tensor* const snapshot = copy->output("output");
+      const bool writes_state = storage_root(snapshot)->as_mutable() != nullptr;
+      if (writes_state) continue;          // copies to a state, or to a part of one, aren't snapshots
       const std::vector<Operation*> users = function_.users_of(snapshot).to_vector();
-      for (Operation* user : users)
-        if (user->reads(snapshot) && !try_read_state_directly(user, snapshot, version, overwriting_operations))
-          is_needed = true;
+      bool is_needed = storage_root(snapshot)->is_function_output || function_.outputs.contains(snapshot);
+      for (Operation* user : users) {
+        if (!user->reads(snapshot)) continue;
+        if (!try_read_state_directly(user, snapshot, version, overwriting_operations)) is_needed = true;
+      }
       copy->no_alias = is_needed;
       if (is_needed) continue;
       // Control dependencies on the snapshot become dependencies on the state.
@@ -131,24 +202,27 @@ class state_accesses {
     }
   }
 
+  // Lets an operation read a version of the state instead of a snapshot of it. Returns false if the operation can't run
+  // before `overwriting_operations`, or doesn't support the memory layout of the state.
   bool try_read_state_directly(Operation* user, Tensor* snapshot, MutableTensor* version,
                                const std::vector<Operation*>& overwriting_operations) {
-    if (has_nested_blocks(*user) || !(version->is_contiguous() || user->can_use_view(*snapshot, *version)))
-      return false;
-    for (Operation* writer : overwriting_operations)
+    const bool supports_layout = version->is_contiguous() || user->can_use_view(*snapshot, *version);
+    if (has_nested_blocks(*user) || !supports_layout) return false;
+    for (const Operation* writer : overwriting_operations)
       if (!ordering_.try_schedule_before(user, writer)) return false;
     const Operation::Bindings inputs = user->inputs();
     for (const auto& [name, tensor] : inputs)
       if (tensor == snapshot) user->set_input(name, version);
-    for (Operation* writer : overwriting_operations)
-      if (!user->outputs().empty()) writer->add_control_dependency(user->outputs().begin()->second);
     changed_ = true;
+    if (user->outputs().empty()) return true;
+    Tensor* const user_result = user->outputs().begin()->second;
+    for (Operation* writer : overwriting_operations) writer->add_control_dependency(user_result);
     return true;
   }
 
   Function& function_;
   Ordering& ordering_;
-  arena_map<const MutableTensor*, std::vector<Operation*>> writers_;
+  arena_map<const MutableTensor*, std::vector<Operation*>> writers_;   // only for versions that are written in place
   bool changed_ = false;
 };
 
@@ -156,12 +230,13 @@ class state_accesses {
 
 bool optimize_mutable_accesses(Function& function) {
   bool changed = false;
-  std::optional<Ordering> ordering;
-  for (Tensor* input : function.inputs)
-    if (MutableTensor* state = input->as_mutable()) {
-      if (!ordering) ordering.emplace(function);
-      changed |= state_accesses(function, *ordering).remove_copies(state);
-    }
+  std::optional<Ordering> ordering;        // only created if the function has a state
+  for (Tensor* input : function.inputs) {
+    MutableTensor* const state = input->as_mutable();
+    if (!state) continue;
+    if (!ordering) ordering.emplace(function);
+    if (state_accesses(function, *ordering).remove_copies(state)) changed = true;
+  }
   return changed;
 }
 
