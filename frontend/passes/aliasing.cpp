@@ -9,10 +9,11 @@
 #include "frontend/passes/loop_updates.h"
 #include "frontend/passes/passes.h"
 #include "frontend/passes/state_access.h"
+#include "frontend/passes/traversal.h"
 #include "ops/data_movement/alias_ops.h"
 
 #include <algorithm>
-#include <utility>
+#include <ranges>
 
 namespace velt::graph_compiler {
 namespace {
@@ -24,66 +25,87 @@ bool is_function_argument(const Tensor* tensor) {
 // Returns the number of elements. Shapes with dynamic sizes count as larger than all static shapes.
 uint64_t max_element_count(const Tensor* tensor) { return uint64_t(tensor->num_elements()); }
 
+// Lets the tensors of a block share memory.
 class storage_sharing {
  public:
   explicit storage_sharing(Subgraph& block) : block_(block) {}
 
+  // Replaces tensors of the block by views of other tensors. A tensor may have several possible targets, so views are
+  // only created after all operations have made their proposals. Returns whether the block changed.
   bool share_memory() {
-    block_.visit_operations([&](Operation* op) {
-      record_computed_sizes(*op);
-      if (const int alias_kind = op->alias_kind(); alias_kind != no_sharing) propose_sharing(op, alias_kind);
-      predict_partition(*op);
-      return 0;
+    for_each_operation_in_block(block_, [&](Operation& op) {
+      record_computed_sizes(op);
+      propose_sharing(op);
+      predict_partition(op);
     });
-    std::vector<std::pair<int64_t, Tensor*>> tensors;                  // sorted by id, for a reproducible result
-    for (const auto& [tensor, proposal] : proposals_) tensors.emplace_back(tensor->id, tensor);
-    std::ranges::sort(tensors);
-    for (const auto& [id, tensor] : tensors) tensors_by_target_[proposals_.at(tensor).target].push_back(tensor);
+    const std::vector<Tensor*> tensors = tensors_with_proposals();
+    for (Tensor* tensor : tensors) tensors_by_target_[proposals_.at(tensor).target].push_back(tensor);
 
     bool changed = false;
     arena_set<const Tensor*> visited;
-    for (const auto& [id, tensor] : tensors) {
-      Tensor* root = tensor;
-      for (auto root_proposal = proposals_.find(root); root_proposal != proposals_.end();
-           root_proposal = proposals_.find(root)) {
-        if (!visited.insert(root).second) break;
-        root = root_proposal->second.target;
-      }
-      if (!proposals_.contains(root) && visited.insert(root).second) changed |= create_views_of_root(root);
+    for (Tensor* tensor : tensors) {
+      Tensor* const root = find_new_root(tensor, visited);
+      if (root && create_views_of_root(root)) changed = true;
     }
     return changed;
   }
 
  private:
+  // The tensor to which a proposal belongs may become a view of `target`. `op` is the operation that moves the elements
+  // between the two.
   struct proposal { Tensor* target; Operation* op; };
+
+  // Returns the tensors that may become views, sorted by id, so that the result is reproducible.
+  std::vector<Tensor*> tensors_with_proposals() const {
+    std::vector<Tensor*> tensors;
+    for (const auto& [tensor, proposal] : proposals_) tensors.push_back(tensor);
+    std::ranges::sort(tensors, TensorById());
+    return tensors;
+  }
+
+  // Follows the proposals from a tensor to its target, the target's target, and so on. Returns the last target, which
+  // keeps its own memory. Returns null if one of these tensors has been visited before.
+  Tensor* find_new_root(Tensor* tensor, arena_set<const Tensor*>& visited) const {
+    for (;;) {
+      const bool is_new = visited.insert(tensor).second;
+      if (!is_new) return nullptr;
+      const auto found = proposals_.find(tensor);
+      if (found == proposals_.end()) return tensor;
+      tensor = found->second.target;
+    }
+  }
 
   // Finds tensors whose sizes are only known after a nested block or a called function has been executed, and tensors
   // whose sizes depend on such sizes. These tensors can't share memory that must be allocated before. Also determines
   // how many such blocks and calls must be executed, one after the other, before each tensor is available.
   void record_computed_sizes(const Operation& op) {
-    const auto has_dynamic_shape = [](const auto& named_tensor) { return named_tensor.second->has_dynamic_shape(); };
-    const auto has_computed_sizes = [&](const auto& named_tensor) {
-      return tensors_with_computed_sizes_.contains(named_tensor.second);
-    };
-    const auto depends_on_subgraphs = [&](const Tensor* value) { return preceding_subgraph_count(value) != 0; };
     const bool executes_subgraphs = !op.carried_tensors().empty() || op.called_function();
-    const bool computes_sizes = std::ranges::any_of(op.outputs(), has_dynamic_shape) &&
-                                (executes_subgraphs || std::ranges::any_of(op.inputs(), has_computed_sizes) ||
-                                 std::ranges::any_of(op.shape_input_names(), depends_on_subgraphs));
+    const bool computes_sizes = has_dynamic_output(op) && (executes_subgraphs || depends_on_computed_sizes(op));
     size_t subgraph_count = 0;
     for (const auto& [name, input] : op.inputs())
       subgraph_count = std::max(subgraph_count, preceding_subgraph_count(input));
     if (computes_sizes && executes_subgraphs) ++subgraph_count;
     for (const auto& [name, output] : op.outputs()) {
-      if (computes_sizes) tensors_with_computed_sizes_.insert(output);
-      if (computes_sizes && executes_subgraphs && output->has_dynamic_shape())
-        tensors_sized_by_subgraphs_.insert(output);
       if (subgraph_count != 0) preceding_subgraph_counts_[output] = subgraph_count;
+      if (!computes_sizes) continue;
+      tensors_with_computed_sizes_.insert(output);
+      if (executes_subgraphs && output->has_dynamic_shape()) tensors_sized_by_subgraphs_.insert(output);
     }
   }
+  static bool has_dynamic_output(const Operation& op) {
+    const auto has_dynamic_shape = [](const auto& named_output) { return named_output.second->has_dynamic_shape(); };
+    return std::ranges::any_of(op.outputs(), has_dynamic_shape);
+  }
+  bool depends_on_computed_sizes(const Operation& op) const {
+    for (const auto& [name, input] : op.inputs())
+      if (tensors_with_computed_sizes_.contains(input)) return true;
+    return std::ranges::any_of(op.shape_input_names(), [&](const Tensor* shape) {
+      return preceding_subgraph_count(shape) != 0;
+    });
+  }
   size_t preceding_subgraph_count(const Tensor* tensor) const {
-    const auto entry = preceding_subgraph_counts_.find(tensor);
-    return entry == preceding_subgraph_counts_.end() ? 0 : entry->second;
+    const auto found = preceding_subgraph_counts_.find(tensor);
+    return found == preceding_subgraph_counts_.end() ? 0 : found->second;
   }
 
   // --- Which tensors can share memory ---
@@ -95,138 +117,162 @@ class storage_sharing {
     return !block_.parent || (block_.is_private(tensor) && !tensor->has_dynamic_shape());
   }
 
-  void propose_sharing(Operation* op, int alias_kind) {
-    Tensor* output = op->output("output");
+  enum class proposal_result {
+    accepted,
+    has_larger_target,                     // the tensor may already become a view of a larger tensor
+    rejected
+  };
+
+  // Adds proposals for an operation that only moves data: its inputs may become views of its output, or the output may
+  // become a view of an input. Stops at the first input that can't share memory with the output.
+  void propose_sharing(Operation& op) {
+    const int alias_kind = op.alias_kind();
+    if (alias_kind == no_sharing) return;
+    const bool can_store_input_in_output = alias_kind != view_of_input;
+    const bool can_store_output_in_input = alias_kind != inputs_in_output;
+    Tensor* const output = op.output("output");
     // Keep a copy that must wait for other operations, such as the readers of a state. If the producer of the input
     // wrote the output directly, it could overwrite the output too early.
-    if (storage_root(output)->as_mutable() || !op->control_dependencies().empty()) return;
-    const TensorSet shape_inputs = op->shape_input_names();
-    for (const auto& [name, binding] : op->inputs()) {
-      Tensor* input = binding;
-      if (shape_inputs.contains(input)) continue;      // the operation only reads sizes from this tensor
-      next_action action = alias_kind == view_of_input ? next_action::try_storing_output_in_input
-                                                       : propose_storing_input_in_output(op, alias_kind, input, output);
-      if (action == next_action::try_storing_output_in_input)
-        action = propose_storing_output_in_input(op, input, output);
-      if (action == next_action::stop) return;
+    if (storage_root(output)->as_mutable() || !op.control_dependencies().empty()) return;
+    const TensorSet shape_inputs = op.shape_input_names();
+    for (const auto& [name, binding] : op.inputs()) {
+      Tensor* const input = binding;
+      const bool reads_only_sizes = shape_inputs.contains(input);
+      if (reads_only_sizes) continue;
+      auto result = proposal_result::rejected;
+      if (can_store_input_in_output) result = propose_storing_input_in_output(op, input, output);
+      if (can_store_output_in_input && result != proposal_result::accepted)
+        result = propose_storing_output_in_input(op, input, output);
+      if (result == proposal_result::rejected) return;
     }
   }
 
-  enum class next_action { next_input, try_storing_output_in_input, stop };
-
-  next_action propose_storing_input_in_output(Operation* op, int alias_kind, Tensor* input, Tensor* output) {
-    const next_action action_if_unsupported =
-        alias_kind == both_directions ? next_action::try_storing_output_in_input : next_action::stop;
-    if (is_function_argument(input) || input->is_constant() || input->is_view() || storage_root(input)->as_mutable())
-      return action_if_unsupported;
-    if (tensors_with_computed_sizes_.contains(input) || tensors_with_computed_sizes_.contains(output))
-      return action_if_unsupported;
+  proposal_result propose_storing_input_in_output(Operation& op, Tensor* input, Tensor* output) {
+    const bool has_fixed_memory = is_function_argument(input) || input->is_constant() || input->is_view();
+    if (has_fixed_memory || storage_root(input)->as_mutable()) return proposal_result::rejected;
     // Shared memory is allocated before the first tensor in it is computed, so its size must be known by then. But the
     // size of this output may depend on the input.
-    if (preceding_subgraph_count(output) > preceding_subgraph_count(input)) return action_if_unsupported;
-    if (const auto input_proposal = proposals_.find(input);
-        input_proposal != proposals_.end() &&
-        max_element_count(output) <= max_element_count(input_proposal->second.target))
-      return alias_kind == both_directions ? next_action::try_storing_output_in_input : next_action::next_input;
-    if (input->has_dynamic_shape() != output->has_dynamic_shape()) return next_action::stop;
-    if (!can_share_memory(input)) return action_if_unsupported;
-    proposals_[input] = {output, op};
-    return next_action::next_input;
+    if (tensors_with_computed_sizes_.contains(input) || tensors_with_computed_sizes_.contains(output) ||
+        preceding_subgraph_count(output) > preceding_subgraph_count(input))
+      return proposal_result::rejected;
+    return propose_view(input, output, op);
   }
 
-  next_action propose_storing_output_in_input(Operation* op, Tensor* input, Tensor* output) {
-    if (storage_root(output)->is_function_output || output->is_view()) return next_action::stop;
+  proposal_result propose_storing_output_in_input(Operation& op, Tensor* input, Tensor* output) {
+    if (storage_root(output)->is_function_output || output->is_view()) return proposal_result::rejected;
     // A later write to the state would also change a view of it.
-    if (const MutableTensor* state = storage_root(input)->as_mutable(); state && state->next_version())
-      return next_action::stop;
-    if (const auto output_proposal = proposals_.find(output);
-        output_proposal != proposals_.end() &&
-        max_element_count(input) <= max_element_count(output_proposal->second.target))
-      return next_action::next_input;
-    if (input->has_dynamic_shape() != output->has_dynamic_shape() || !can_share_memory(output))
-      return next_action::stop;
-    proposals_[output] = {input, op};
-    return next_action::next_input;
+    const MutableTensor* state = storage_root(input)->as_mutable();
+    if (state && state->next_version()) return proposal_result::rejected;
+    return propose_view(output, input, op);
+  }
+
+  // Proposes that `tensor` becomes a view of `target`. Replaces an earlier proposal if its target was smaller.
+  proposal_result propose_view(Tensor* tensor, Tensor* target, Operation& op) {
+    const auto earlier_proposal = proposals_.find(tensor);
+    if (earlier_proposal != proposals_.end() &&
+        max_element_count(earlier_proposal->second.target) >= max_element_count(target))
+      return proposal_result::has_larger_target;
+    if (tensor->has_dynamic_shape() != target->has_dynamic_shape()) return proposal_result::rejected;
+    if (!can_share_memory(tensor)) return proposal_result::rejected;
+    proposals_[tensor] = {.target = target, .op = &op};
+    return proposal_result::accepted;
   }
 
   // --- Creating views, from each storage root on ---
 
+  // Replaces the tensors that may become views of `root`, those that may become views of these tensors, and so on.
   bool create_views_of_root(Tensor* root) {
     struct view_request { Tensor* tensor; Tensor* target; };
-    bool changed = false;
     std::vector<view_request> worklist;
-    const auto add_tensors_with_target = [&](const Tensor* proposed_target, Tensor* actual_target) {
+    const auto add_requests = [&](const Tensor* proposed_target, Tensor* actual_target) {
       const auto found = tensors_by_target_.find(proposed_target);
       if (found == tensors_by_target_.end()) return;
-      for (size_t i = found->second.size(); i-- > 0;) worklist.push_back({found->second[i], actual_target});
+      // The last request of the worklist is processed first.
+      for (Tensor* tensor : found->second | std::views::reverse) worklist.push_back({tensor, actual_target});
     };
-    add_tensors_with_target(root, root);
+    bool changed = false;
+    add_requests(root, root);
     while (!worklist.empty()) {
-      const view_request current = worklist.back();
+      const auto [tensor, target] = worklist.back();
       worklist.pop_back();
-      Tensor* view = replace_with_view(current.tensor, current.target);
-      changed |= view != nullptr;
-      add_tensors_with_target(current.tensor, view ? view : current.tensor);
+      Tensor* const view = try_replace_with_view(tensor, target);
+      if (view) changed = true;
+      add_requests(tensor, view ? view : tensor);
     }
     return changed;
   }
 
-  Tensor* replace_with_view(Tensor* tensor, Tensor* target) {
-    // A view may refer to another view. The search for the storage root follows this chain, so its length is limited.
-    if (target->is_view() && static_cast<const TensorView*>(target)->view_chain_length >= IR::max_view_depth)
-      return nullptr;
-    // The runtime doesn't compute offsets of views into a tensor that has dynamic strides but a static shape.
-    const Tensor* root = storage_root(target);
-    if (root->has_dynamic_strides() && !root->has_dynamic_shape()) return nullptr;
-    Operation* op = proposals_.at(tensor).op;
-    if (op->reads(tensor) && !try_move_to_later_partition(tensor, *op)) return nullptr;
-    std::unique_ptr<TensorView> view = op->make_alias_view(tensor, target);
-    if (!view) return nullptr;
-    // The view may have other strides than the tensor that it replaces. All operations that use the tensor must support
-    // these strides.
-    if (!view->is_contiguous() || !tensor->is_contiguous()) {
-      const std::vector<Operation*> users = block_.find_users_and_producers(tensor);
-      if (!std::all_of(users.begin(), users.end(),
-                       [&](Operation* user) { return user == op || user->can_use_view(*tensor, *view); }))
-        return nullptr;
-    }
-    Subgraph& block = *op->owner;
-    insert_alias_op(*op, target, tensor, !op->reads(tensor));
-    op->commit_alias(tensor, target, view.get());
-    Tensor* added_view = block.add_tensor(std::move(view));
-    block.replace_tensor(tensor, added_view, true);
+  // Replaces a tensor by a view of `target`. Returns the view, or null if the tensor must keep its own memory.
+  Tensor* try_replace_with_view(Tensor* tensor, Tensor* target) {
+    if (!supports_views(*target)) return nullptr;
+    Operation& op = *proposals_.at(tensor).op;
+    const bool is_input = op.reads(tensor);
+    if (is_input && !try_move_to_later_partition(tensor, op)) return nullptr;
+    std::unique_ptr<TensorView> view = op.make_alias_view(tensor, target);
+    if (!view || !can_all_users_use_view(op, *tensor, *view)) return nullptr;
+
+    Subgraph& block = *op.owner;
+    const bool view_is_output = !is_input;
+    insert_alias_op(op, target, tensor, view_is_output);
+    op.commit_alias(tensor, target, view.get());
+    Tensor* const added_view = block.add_tensor(std::move(view));
+    constexpr bool update_outputs = true;
+    block.replace_tensor(tensor, added_view, update_outputs);
     return added_view;
   }
 
-  // --- Predicted partitions ---
+  static bool supports_views(const Tensor& target) {
+    // A view may refer to another view. The search for the storage root follows this chain, so its length is limited.
+    if (target.is_view() && static_cast<const TensorView&>(target).view_chain_length >= IR::max_view_depth)
+      return false;
+    // The runtime doesn't compute offsets of views into a tensor that has dynamic strides but a static shape.
+    const Tensor* root = storage_root(&target);
+    return !root->has_dynamic_strides() || root->has_dynamic_shape();
+  }
 
-  // Whether an operation must be in a later partition than the producer of its input `value`. Functions with dynamic
-  // sizes are partitioned after this pass (see partition.cpp), so this pass predicts the partition of each operation.
-  // An operation with dynamic outputs comes one partition after the producers of its shape inputs. It also comes one
-  // partition after nested blocks and called functions that determine sizes of its inputs.
+  // The view may have other strides than the tensor that it replaces. Returns whether all operations that use the
+  // tensor support these strides. `op` is the operation that created the view.
+  bool can_all_users_use_view(const Operation& op, const Tensor& tensor, const TensorView& view) const {
+    if (view.is_contiguous() && tensor.is_contiguous()) return true;
+    return std::ranges::all_of(block_.find_users_and_producers(&tensor), [&](const Operation* user) {
+      return user == &op || user->can_use_view(tensor, view);
+    });
+  }
+
+  // --- Predicted partitions ---
+  // Functions with dynamic sizes are partitioned after this pass (see partition.cpp), so this pass predicts the
+  // partition of each operation. An operation with dynamic outputs comes one partition after the producers of its shape
+  // inputs. It also comes one partition after nested blocks and called functions that determine sizes of its inputs.
+
+  // Whether an operation must be in a later partition than the producer of its input `value`.
   bool needs_later_partition(const TensorSet& shape_inputs, Tensor* value) const {
     return shape_inputs.contains(value) || tensors_sized_by_subgraphs_.contains(value);
   }
+  // Stores in which partition the operation will be executed.
   void predict_partition(const Operation& op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(op);
     size_t partition_index = 0;
     bool adds_partition = false;
-    const auto add_dependency = [&](Tensor* value) {
+    for (Tensor* value : dependencies_of(op)) {
       const bool needs_new_partition = needs_later_partition(shape_inputs, value);
-      adds_partition |= needs_new_partition;
-      if (needs_new_partition || !predicted_partitions_.empty())
-        for (const Operation* producer : block_.producers_of(value))
-          partition_index = std::max(partition_index, predicted_partition_of(producer) + needs_new_partition);
-    };
-    for (const auto& [name, input] : op.inputs()) add_dependency(input);
-    for (const OperandBinding& tensor : op.control_dependencies()) add_dependency(tensor);
-    last_partition_index_ += adds_partition;
+      if (needs_new_partition) adds_partition = true;
+      const bool are_producers_in_first_partition = predicted_partitions_.empty();
+      if (are_producers_in_first_partition && !needs_new_partition) continue;
+      for (const Operation* producer : block_.producers_of(value)) {
+        const size_t producer_partition = predicted_partition_of(producer);
+        const size_t min_partition = needs_new_partition ? producer_partition + 1 : producer_partition;
+        partition_index = std::max(partition_index, min_partition);
+      }
+    }
+    if (adds_partition) ++last_partition_index_;
     if (partition_index != 0) predicted_partitions_[&op] = partition_index;
   }
   size_t predicted_partition_of(const Operation* op) const {
-    const auto entry = predicted_partitions_.find(op);
-    return entry == predicted_partitions_.end() ? 0 : entry->second;
+    const auto found = predicted_partitions_.find(op);
+    return found == predicted_partitions_.end() ? 0 : found->second;
   }
+
+  struct partition_assignment { const Operation* op; size_t partition_index; };
 
   // Moves the producers of `tensor` to the predicted partition of `reader`. Operations that depend on these producers
   // move to the same or a later partition. Producers of tensors that share memory always stay in the same partition.
@@ -235,8 +281,18 @@ class storage_sharing {
   // - `reader` would have to wait for itself, because the size of its output depends on `tensor`.
   // - Operations have been moved too often. In long chains, this search would cost more than copies.
   bool try_move_to_later_partition(const Tensor* tensor, const Operation& reader) {
-    struct partition_assignment { const Operation* op; size_t partition_index; };
-    std::vector<partition_assignment> worklist, previous_assignments;
+    std::vector<partition_assignment> previous_assignments;
+    if (move_to_later_partition(tensor, reader, previous_assignments)) return true;
+    for (const partition_assignment& previous : previous_assignments | std::views::reverse)
+      predicted_partitions_[previous.op] = previous.partition_index;
+    return false;
+  }
+
+  // Does the same, but leaves some operations moved if it returns false. Adds their partitions before the change to
+  // `previous_assignments`.
+  bool move_to_later_partition(const Tensor* tensor, const Operation& reader,
+                               std::vector<partition_assignment>& previous_assignments) {
+    std::vector<partition_assignment> worklist;
     const auto add_producers = [&](const Tensor* value, size_t partition_index) {
       for (const Operation* producer : block_.producers_of(value)) worklist.push_back({producer, partition_index});
     };
@@ -245,20 +301,21 @@ class storage_sharing {
       const auto [op, partition_index] = worklist.back();
       worklist.pop_back();
       if (predicted_partition_of(op) >= partition_index) continue;
-      if (op == &reader || partition_index > last_partition_index_ || reassignment_budget_ == 0) {
-        for (; !previous_assignments.empty(); previous_assignments.pop_back())
-          predicted_partitions_[previous_assignments.back().op] = previous_assignments.back().partition_index;
-        return false;
-      }
+      // If operations wait for each other, their partitions would grow without end.
+      const bool waits_for_itself = op == &reader || partition_index > last_partition_index_;
+      if (waits_for_itself || reassignment_budget_ == 0) return false;
       --reassignment_budget_;
-      previous_assignments.push_back({op, std::exchange(predicted_partitions_[op], partition_index)});
+      previous_assignments.push_back({op, predicted_partition_of(op)});
+      predicted_partitions_[op] = partition_index;
       for (const auto& [name, output] : op->outputs()) {
         add_producers(output, partition_index);
-        for (const Operation* user : block_.users_of(output))
-          worklist.push_back({user, partition_index + needs_later_partition(shape_inputs_if_dynamic(*user), output)});
+        for (const Operation* user : block_.users_of(output)) {
+          const bool needs_new_partition = needs_later_partition(shape_inputs_if_dynamic(*user), output);
+          worklist.push_back({user, needs_new_partition ? partition_index + 1 : partition_index});
+        }
       }
-      if (dynamic_cast<const op::alias_target_of*>(op))
-        for (const auto& [name, input] : op->inputs()) add_producers(input, partition_index);
+      const bool marks_shared_memory = dynamic_cast<const op::alias_target_of*>(op) != nullptr;
+      if (marks_shared_memory) add_producers(op->input("input"), partition_index);
     }
     return true;
   }
@@ -279,23 +336,27 @@ class storage_sharing {
 
 bool alias_block_tensors(Subgraph& block) {
   bool changed = storage_sharing(block).share_memory();
-  block.visit_operations([&](Operation* op) {
-    if (auto* loop = dynamic_cast<op::while_loop*>(op)) changed |= update_variables_in_place(*loop);
-    return 0;
+  for_each_operation_in_block(block, [&](Operation& op) {
+    auto* loop = dynamic_cast<op::while_loop*>(&op);
+    if (loop && update_variables_in_place(*loop)) changed = true;
   });
   return changed;
 }
 
 }  // namespace
 
+// Removes copies of states first, then operations that only move data, and then copies of loop variables.
 int aliasing_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
-    changed |= optimize_mutable_accesses(*function);
-    if (std::exchange(function->aliasing_done, true)) continue;
+    if (optimize_mutable_accesses(*function)) changed = 1;
+    if (function->aliasing_done) continue;             // views are only created once
+    function->aliasing_done = true;
     // Outer blocks come first: a nested block must refer to views that already exist.
-    visit_subgraphs_pre_order<Subgraph>(*function,
-                                        [&](Subgraph& block) { return changed |= alias_block_tensors(block), true; });
+    visit_subgraphs_pre_order(*function, [&](Subgraph& block) {
+      if (alias_block_tensors(block)) changed = 1;
+      return true;
+    });
   }
   return changed;
 }
