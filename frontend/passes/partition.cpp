@@ -3,6 +3,7 @@
 // nested in the previous one. In the previous partition, one operation plans the next partition, and another one
 // executes it right after that. Values that shape deduction can compute don't require a new partition.
 #include "frontend/passes/passes.h"
+#include "frontend/passes/traversal.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/alias_ops.h"
@@ -15,50 +16,60 @@ namespace {
 
 constexpr int64_t max_deduced_bytes = 64;  // shape deduction only computes tensors up to this size
 
+// Returns the operation as a loop if its variables change their shapes. Otherwise returns null.
 const op::while_loop* as_shape_changing_loop(const Operation* op) {
   const auto* loop = dynamic_cast<const op::while_loop*>(op);
   return loop && loop->has_dynamic_loop_vars() ? loop : nullptr;
 }
 // Whether the sizes of a tensor are only known after its producer has been executed.
 bool has_computed_sizes(const Subgraph& block, const Tensor* tensor) {
-  return tensor->has_dynamic_shape() && std::ranges::any_of(block.producers_of(tensor), [](const Operation* op) {
+  const auto computes_sizes = [](const Operation* op) {
     const auto* call = dynamic_cast<const op::call*>(op);
     return call ? call->computes_sizes : as_shape_changing_loop(op) != nullptr;
-  });
+  };
+  return tensor->has_dynamic_shape() && std::ranges::any_of(block.producers_of(tensor), computes_sizes);
 }
 
 // Whether the predicate is true for all inputs and control dependencies of an operation, except constants.
 template <class F> bool do_nonconstant_dependencies_match(const Operation& op, F&& predicate) {
-  const auto matches = [&](Tensor* tensor) { return tensor->is_constant() || predicate(tensor); };
-  return std::ranges::all_of(op.inputs(), [&](const auto& named_tensor) { return matches(named_tensor.second); }) &&
-         std::ranges::all_of(op.control_dependencies(), matches);
+  return std::ranges::all_of(dependencies_of(op), [&](Tensor* tensor) {
+    return tensor->is_constant() || predicate(tensor);
+  });
 }
 
-std::unique_ptr<Operation> mark_as_internal(std::unique_ptr<Operation> op, const char* kind) {
-  op->kind = kind;
-  op->type = std::string("internal.") + kind;
-  op->location = "at undefined location";
-  return op;
+// Creates an operation that the model doesn't contain.
+template <class Op> std::unique_ptr<Op> make_partition_op(const char* kind, Subgraph* partition) {
+  return make_internal_op<Op>(kind, "at undefined location", partition);
 }
 
 // Adds the operation that plans a partition at run time. It is executed after the producers of all tensors that the
 // partition reads, since sizes may depend on a branch. Before the branch has been executed, shape deduction can only
 // estimate them.
 void add_plan_operation(Subgraph& partition, Tensor* plan_tensor) {
-  auto op = mark_as_internal(std::make_unique<op::subgraph_dynamic_plan>(&partition), "subgraph_dynamic_plan");
-  op->set_output("output", plan_tensor);
   TensorSet shape_inputs;                  // tensors whose values determine shapes in the partition
-  partition.visit_operations(
-      [&](const Operation* user) { return shape_inputs.merge(shape_inputs_if_dynamic(*user)), 0; });
-  int data_count = 0, shape_count = 0;
-  for (Tensor* tensor : partition.captured_tensors(false)) {
-    if (shape_inputs.contains(tensor)) op->set_input("data_input" + std::to_string(data_count++), tensor);
-    else if (!partition.outputs.contains(tensor)) op->set_input("shape_input" + std::to_string(shape_count++), tensor);
+  for_each_operation_in_block(partition, [&](const Operation& op) { shape_inputs.merge(shape_inputs_if_dynamic(op)); });
+
+  auto plan_op = make_partition_op<op::subgraph_dynamic_plan>("subgraph_dynamic_plan", &partition);
+  plan_op->set_output("output", plan_tensor);
+  size_t data_count = 0;
+  size_t shape_count = 0;
+  constexpr bool include_constants = false;
+  for (Tensor* tensor : partition.captured_tensors(include_constants)) {
+    if (shape_inputs.contains(tensor)) {
+      plan_op->set_input(op::numbered_name("data_input", data_count), tensor);
+      ++data_count;
+    } else if (!partition.outputs.contains(tensor)) {
+      plan_op->set_input(op::numbered_name("shape_input", shape_count), tensor);
+      ++shape_count;
+    }
   }
-  partition.parent->add_operation(std::move(op));
+  partition.parent->add_operation(std::move(plan_op));
 }
 
-struct partition_result { int status; bool has_partitions; };
+struct partition_result {
+  int status = 0;                          // 1 if the block was split, 0 if not, -1 after an error
+  bool has_unknown_sizes = false;          // whether some sizes are unknown when the memory of the block is planned
+};
 using value_set = arena_set<const Tensor*>;
 // Splits a block into partitions, whose memory is planned one after the other at run time. `known_inputs` are the
 // inputs whose values are known whenever the block is planned. `moved_operation_count` is the total number of
@@ -68,37 +79,47 @@ partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>&
                                     uint64_t& moved_operation_count);
 constexpr uint64_t max_moved_operations = 1 << 21;
 
+// Splits a block. The current partition first contains all remaining operations, and passes those that can't be planned
+// with it to the next partition, which is nested in it.
 class partitioner {
  public:
   partitioner(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& known_inputs,
               uint64_t& moved_operation_count)
-      : block_(block), partition_(&block), known_inputs_(known_inputs), moved_operation_count_(moved_operation_count),
-        tensor_state_{{inputs.begin(), inputs.end()}, {}, {}} {}
+      : block_(block), partition_(&block), known_inputs_(known_inputs), moved_operation_count_(moved_operation_count) {
+    tensor_state_.computed_tensors = {inputs.begin(), inputs.end()};
+  }
 
+  // Moves operations to new partitions until the last partition can be planned at once.
   partition_result create_partitions() {
-    for (;;) {
-      if (!select_operations()) return {-1, result_.has_partitions};
-      if (deferred_operations_.empty()) break;
-      if (!partition_->extra_scheduling_successors->empty())
-        return report_unsupported(
-            "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
-            "to share input/output pointers?");
-      // If all operations are deferred, the partition is only useful if it makes more values known to the next one.
-      if (deferred_operations_.size() == partition_->operation_count() &&
-          tensor_state_.known_values.size() == tensor_state_.computed_tensors.size())
-        return report_unsupported("VELT cannot find an order in which the shapes of this function are known");
-      if ((moved_operation_count_ += deferred_operations_.size()) > max_moved_operations)
-        return report_unsupported("VELT does not support functions whose shapes become known in so many steps");
+    constexpr partition_result failure = {.status = -1};
+    if (!select_operations()) return failure;
+    while (!deferred_operations_.empty()) {
+      const char* const problem = find_problem_of_next_partition();
+      if (problem) {
+        partition_->report_message(unsupported, "", problem, IR::none);
+        return failure;
+      }
       create_next_partition();
+      if (!select_operations()) return failure;
     }
     if (current_plan_tensor_) add_plan_operation(*partition_, current_plan_tensor_);
     return result_;
   }
 
  private:
-  partition_result report_unsupported(const char* text) const {
-    partition_->report_message(unsupported, "", text, ~uint64_t{0});
-    return {-1, true};
+  // Returns an error message if the deferred operations can't be moved to another partition, otherwise null.
+  const char* find_problem_of_next_partition() const {
+    if (!partition_->extra_scheduling_successors->empty())
+      return "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
+             "to share input/output pointers?";
+    // If all operations are deferred, the partition is only useful if it makes more values known to the next one.
+    const bool is_partition_empty = deferred_operations_.size() == partition_->operation_count();
+    const bool makes_values_known = tensor_state_.known_values.size() != tensor_state_.computed_tensors.size();
+    if (is_partition_empty && !makes_values_known)
+      return "VELT cannot find an order in which the shapes of this function are known";
+    if (moved_operation_count_ + deferred_operations_.size() > max_moved_operations)
+      return "VELT does not support functions whose shapes become known in so many steps";
+    return nullptr;
   }
 
   // Selects the operations of the current partition, whose memory is planned together. Defers all others to the next
@@ -112,23 +133,13 @@ class partitioner {
       deduced_tensors_.clear();
       selected_operations_.clear();
       needs_retry_ = false;
-      std::vector<Operation*> loops;
-      partition_->visit_operations([&](Operation* op) {
-        if (deferred_operations_.contains(op)) return 0;
-        // A loop whose variables change their shapes must be the first operation of its partition. Whether operations
-        // before the loop are deferred is only known at the end, so loops are decided last.
-        if (as_shape_changing_loop(op) && !selected_operations_.empty()) loops.push_back(op);
-        else select_or_defer_operation(op);
-        return 0;
-      });
-      if (needs_retry_) continue;
-      for (Operation* loop : loops) defer_with_writers(loop);
+      select_operations_that_are_not_deferred();
     } while (needs_retry_);
     // Nested blocks are partitioned when the selection is final, since this can only be done once.
     const auto partition_blocks_of = [&](const Operation* op) {
       return selected_operations_.contains(op) && !partition_nested_blocks(*op) ? -1 : 0;
     };
-    if (partition_->visit_operations(partition_blocks_of) < 0) return false;
+    if (partition_->visit_operations(partition_blocks_of) != 0) return false;
     for (Tensor* tensor : deduced_tensors_) {
       tensor->view_target_or_self()->in_shape_workspace = true;
       tensor->sd_available = tensor_state_.known_values.contains(tensor);
@@ -136,31 +147,61 @@ class partitioner {
     return true;
   }
 
-  void select_or_defer_operation(Operation* op) {
-    const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);
-    if (!can_run_in_partition(*op, shape_inputs)) return defer_with_writers(op);
-    selected_operations_.insert(op);
-    const bool has_deducible_outputs = can_deduce_outputs(*op);
-    for (const auto& [name, binding] : op->outputs()) {
-      Tensor* output = binding;
-      tensor_state_.computed_tensors.insert(output);
-      if (!has_deducible_outputs) continue;
-      deduced_tensors_.push_back(output);
-      if (partition_->producers_of(output).has_exactly(++tensor_state_.visited_producer_count[output]))
-        tensor_state_.known_values.insert(output);
-    }
-    // If the value of a shape input is unknown, sizes are still unknown when the block is planned.
-    result_.has_partitions |= !std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
-      return tensor->is_constant() || tensor_state_.known_values.contains(tensor);
+  // Selects or defers each operation that isn't deferred yet. Sets `needs_retry_` if an operation is deferred after it
+  // was selected.
+  void select_operations_that_are_not_deferred() {
+    std::vector<Operation*> later_loops;
+    for_each_operation_in_block(*partition_, [&](Operation& op) {
+      if (deferred_operations_.contains(&op)) return;
+      // A loop whose variables change their shapes must be the first operation of its partition. Whether operations
+      // before the loop are deferred is only known at the end, so loops are decided last.
+      const bool must_be_first = as_shape_changing_loop(&op) != nullptr;
+      if (must_be_first && !selected_operations_.empty()) later_loops.push_back(&op);
+      else select_or_defer_operation(&op);
     });
+    if (needs_retry_) return;
+    for (Operation* loop : later_loops) defer_with_writers(loop);
   }
 
+  // Selects the operation if it can belong to the current partition. Otherwise defers it to the next one.
+  void select_or_defer_operation(Operation* op) {
+    const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);
+    if (!can_run_in_partition(*op, shape_inputs)) {
+      defer_with_writers(op);
+      return;
+    }
+    selected_operations_.insert(op);
+    const bool has_deducible_outputs = can_deduce_outputs(*op);
+    for (const auto& [name, output] : op->outputs()) {
+      tensor_state_.computed_tensors.insert(output);
+      if (has_deducible_outputs) add_deduced_tensor(output);
+    }
+    // If the value of a shape input is unknown, sizes are still unknown when the block is planned.
+    const auto is_known = [&](const Tensor* tensor) { return has_known_value(tensor); };
+    if (!std::ranges::all_of(shape_inputs, is_known)) result_.has_unknown_sizes = true;
+  }
+  // Adds an output that shape deduction computes. Its value is known after the last producer.
+  void add_deduced_tensor(Tensor* output) {
+    deduced_tensors_.push_back(output);
+    size_t& visited_producer_count = tensor_state_.visited_producer_count[output];
+    ++visited_producer_count;
+    const bool is_last_producer = partition_->producers_of(output).has_exactly(visited_producer_count);
+    if (is_last_producer) tensor_state_.known_values.insert(output);
+  }
+
+  bool has_known_value(const Tensor* tensor) const {
+    return tensor->is_constant() || tensor_state_.known_values.contains(tensor);
+  }
+
+  // Whether the tensor is computed in this partition or before.
   bool is_available(const Tensor* tensor) const {
-    // A view without a producer is available as soon as its target is computed.
-    while (tensor->is_view() && !tensor_state_.computed_tensors.contains(tensor) &&
-           partition_->producers_of(tensor).empty())
+    while (!tensor_state_.computed_tensors.contains(tensor)) {
+      // A view without a producer is available as soon as its target is computed.
+      const bool is_unwritten_view = tensor->is_view() && partition_->producers_of(tensor).empty();
+      if (!is_unwritten_view) return tensor->is_constant();
       tensor = tensor->view_target_or_self();
-    return tensor_state_.computed_tensors.contains(tensor) || tensor->is_constant();
+    }
+    return true;
   }
 
   // Whether the tensor is an input with a known value, or a reshaped view of one. Comparing storage roots would be
@@ -174,11 +215,13 @@ class partitioner {
     return true;
   }
 
+  // Whether the operation can belong to the current partition: its shapes are known, and its operands are available.
   bool can_run_in_partition(const Operation& op, const TensorSet& shape_inputs) const {
     const bool has_known_shapes = std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
-      return tensor->is_constant() || tensor_state_.known_values.contains(tensor) || has_known_input_value(tensor);
+      return has_known_value(tensor) || has_known_input_value(tensor);
     });
-    return has_known_shapes && do_nonconstant_dependencies_match(op, [&](const Tensor* tensor) {
+    if (!has_known_shapes) return false;
+    return do_nonconstant_dependencies_match(op, [&](const Tensor* tensor) {
       return is_available(tensor) && !has_computed_sizes(*op.owner, tensor);
     });
   }
@@ -193,36 +236,45 @@ class partitioner {
   }
 
   // Whether shape deduction can compute the outputs of the operation. They must be small, and depend only on known
-  // values. Shape deduction doesn't access buffers and states.
+  // values.
   bool can_deduce_outputs(const Operation& op) const {
-    const auto is_small = [&](const auto& named_output) {
-      const Tensor *output = named_output.second, *base = output->view_target_or_self();
-      return is_inside_block(*base) && !output->has_dynamic_shape() && !base->has_dynamic_shape() &&
-             base->data_size_in_bytes() <= max_deduced_bytes && !base->is_function_output &&
-             !output->is_buffer() && !storage_root(output)->as_mutable();
-    };
-    return op.can_partition() && std::ranges::all_of(op.outputs(), is_small) &&
-           (dynamic_cast<const op::shape*>(&op) || do_nonconstant_dependencies_match(op, [&](Tensor* tensor) {
-              return tensor_state_.known_values.contains(tensor);
-            }));
+    if (!op.can_partition()) return false;
+    for (const auto& [name, output] : op.outputs())
+      if (!can_deduce_tensor(*output)) return false;
+    const bool reads_only_sizes = dynamic_cast<const op::shape*>(&op) != nullptr;
+    if (reads_only_sizes) return true;
+    return do_nonconstant_dependencies_match(op, [&](const Tensor* tensor) {
+      return tensor_state_.known_values.contains(tensor);
+    });
+  }
+  // Whether shape deduction can write the tensor. It doesn't access arguments, buffers and states.
+  bool can_deduce_tensor(const Tensor& tensor) const {
+    const Tensor& target = *tensor.view_target_or_self();
+    if (tensor.has_dynamic_shape() || target.has_dynamic_shape()) return false;
+    if (target.data_size_in_bytes() > max_deduced_bytes) return false;
+    const bool is_state = storage_root(&tensor)->as_mutable() != nullptr;
+    if (is_state || tensor.is_buffer() || target.is_function_output) return false;
+    return is_inside_block(target);
   }
 
   // Partitions the blocks nested in an operation. The memory of most blocks is planned together with that of the
   // enclosing block. If the variables of a loop change their shapes, the memory of its condition and body is planned in
   // each iteration, when the values of all inputs are known.
   bool partition_nested_blocks(const Operation& op) {
+    const bool is_planned_in_each_iteration = as_shape_changing_loop(&op) != nullptr;
     for (const Operation::CarriedTensors& block : op.carried_tensors()) {
       std::vector<Tensor*> inputs;
       for (const auto& [name, tensor] : op.inputs()) inputs.push_back(tensor);
       inputs.insert(inputs.end(), block.tensors.begin(), block.tensors.end());
       value_set known_inputs;
-      for (const Tensor* tensor : inputs)
-        if (as_shape_changing_loop(&op) || tensor_state_.known_values.contains(tensor) || has_known_input_value(tensor))
-          known_inputs.insert(tensor);
+      for (const Tensor* tensor : inputs) {
+        const bool is_known = tensor_state_.known_values.contains(tensor) || has_known_input_value(tensor);
+        if (is_planned_in_each_iteration || is_known) known_inputs.insert(tensor);
+      }
       const partition_result result = partition_subgraph(*block.subgraph, inputs, known_inputs, moved_operation_count_);
       if (result.status < 0) return false;
-      result_.status |= result.status;
-      result_.has_partitions |= result.has_partitions;
+      if (result.status > 0) result_.status = 1;
+      if (result.has_unknown_sizes) result_.has_unknown_sizes = true;
     }
     return true;
   }
@@ -231,43 +283,32 @@ class partitioner {
   // memory isn't allocated before the next partition.
   void defer_with_writers(Operation* first) {
     std::vector<Operation*> worklist{first};
+    const auto add_writers = [&](const Tensor* tensor) {
+      for (Operation* writer : partition_->producers_of(tensor)) worklist.push_back(writer);
+    };
     while (!worklist.empty()) {
       Operation* op = worklist.back();
       worklist.pop_back();
-      if (!deferred_operations_.insert(op).second) continue;
-      needs_retry_ |= selected_operations_.contains(op);
-      const auto add_writers = [&](const Tensor* tensor) {
-        for (Operation* writer : partition_->producers_of(tensor)) worklist.push_back(writer);
-      };
+      const bool is_new = deferred_operations_.insert(op).second;
+      if (!is_new) continue;
+      if (selected_operations_.contains(op)) needs_retry_ = true;
       for (const auto& [name, output] : op->outputs()) add_writers(output);
-      if (!dynamic_cast<op::alias_target_of*>(op)) continue;
-      for (const auto& [name, input] : op->inputs()) add_writers(input);
+      const bool marks_shared_memory = dynamic_cast<op::alias_target_of*>(op) != nullptr;
+      if (marks_shared_memory) add_writers(op->input("input"));
     }
   }
 
   // Moves the deferred operations to a new partition, whose memory is planned later. Adds an operation to the current
   // partition that executes the new one.
   void create_next_partition() {
-    result_ = {1, true};
+    result_ = {.status = 1, .has_unknown_sizes = true};
+    moved_operation_count_ += deferred_operations_.size();
     tensor_state_.known_values = tensor_state_.computed_tensors;
-
     Subgraph* next_partition = partition_->children.emplace_back(std::make_unique<Subgraph>(partition_)).get();
     next_partition->move_operations(deferred_operations_);
-    auto invocation = mark_as_internal(std::make_unique<op::subgraph_invocation>(next_partition), "subgraph");
-    int binding_index = 0;
-    for (Tensor* output : next_partition->outputs) {
-      invocation->set_output("output" + std::to_string(binding_index++), output);
-      output->dynamic_part_id = std::max(output->dynamic_part_id, uint32_t(next_partition->id));
-    }
-    binding_index = 0;
-    for (Tensor* input : next_partition->captured_tensors(false))
-      if (!next_partition->outputs.contains(input))
-        invocation->set_input("input" + std::to_string(binding_index++), input);
-
     Tensor* plan_tensor = partition_->add_tensor(
         std::make_unique<Tensor>("dynamic_subgraph_plan(" + std::to_string(partition_->id) + ")"));
-    invocation->set_input("plan", plan_tensor);
-    partition_->add_operation(std::move(invocation));
+    add_invocation(next_partition, plan_tensor);
     // The current partition is complete, so all tensors that it reads from outside are known. Add the operation that
     // plans it.
     if (partition_ != &block_) add_plan_operation(*partition_, current_plan_tensor_);
@@ -275,24 +316,45 @@ class partitioner {
     partition_ = next_partition;
   }
 
+  // Adds the operation that executes the next partition to the current partition. `plan_tensor` lets it run after the
+  // operation that plans the next partition.
+  void add_invocation(Subgraph* next_partition, Tensor* plan_tensor) {
+    auto invocation = make_partition_op<op::subgraph_invocation>("subgraph", next_partition);
+    size_t output_count = 0;
+    for (Tensor* output : next_partition->outputs) {
+      invocation->set_output(op::numbered_name("output", output_count), output);
+      ++output_count;
+      // The last partition that writes an output has the highest id.
+      output->dynamic_part_id = std::max(output->dynamic_part_id, uint32_t(next_partition->id));
+    }
+    size_t input_count = 0;
+    constexpr bool include_constants = false;
+    for (Tensor* input : next_partition->captured_tensors(include_constants)) {
+      if (next_partition->outputs.contains(input)) continue;
+      invocation->set_input(op::numbered_name("input", input_count), input);
+      ++input_count;
+    }
+    invocation->set_input("plan", plan_tensor);
+    partition_->add_operation(std::move(invocation));
+  }
+
   struct tensor_state {
-    // `computed_tensors` are computed in this partition or before. `known_values` are tensors whose values the planner
-    // of the partition also knows.
-    arena_set<const Tensor*> computed_tensors, known_values;
+    arena_set<const Tensor*> computed_tensors;     // tensors that are computed in this partition or before
+    arena_set<const Tensor*> known_values;         // tensors whose values are known when the partition is planned
     arena_map<const Tensor*, size_t> visited_producer_count;  // only for tensors that shape deduction computes
   };
 
   Subgraph& block_;
-  Subgraph* partition_;
+  Subgraph* partition_;                    // the current partition: at first the block itself
   const value_set& known_inputs_;
   uint64_t& moved_operation_count_;
-  Tensor* current_plan_tensor_ = nullptr;
+  Tensor* current_plan_tensor_ = nullptr;  // links the operations that plan and execute the current partition
   tensor_state tensor_state_;
-  OperationSet deferred_operations_;
-  arena_set<const Operation*> selected_operations_;
+  OperationSet deferred_operations_;       // operations that the next partition will contain
+  arena_set<const Operation*> selected_operations_;  // operations that the current partition will contain
   bool needs_retry_ = false;
   std::vector<Tensor*> deduced_tensors_;   // tensors that shape deduction computes
-  partition_result result_{0, false};
+  partition_result result_;
 };
 
 partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& known_inputs,
@@ -302,43 +364,38 @@ partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>&
 
 // Appends a function to `order`, after all functions that it calls.
 void append_after_callees(const Program& program, Function& function, std::vector<Function*>& order) {
-  if (std::ranges::count(order, &function)) return;
-  visit_subgraphs_pre_order(function, [&](const Subgraph& block) {
-    block.visit_operations([&](const Operation* op) {
-      if (const std::string* name = op->called_function())
-        append_after_callees(program, *program.find_function(*name), order);
-      return 0;
-    });
-    return true;
-  });
+  const bool was_appended = std::ranges::count(order, &function) != 0;
+  if (was_appended) return;
+  for (const Operation* call : find_calls(function))
+    append_after_callees(program, *program.find_function(*call->called_function()), order);
   order.push_back(&function);
 }
 
 // Marks calls of functions whose result sizes are only known after the call.
-void mark_size_computing_calls(const Program& program, Function& function) {
-  visit_subgraphs_post_order(function, [&](Subgraph& block) {
-    block.visit_operations([&](Operation* op) {
-      if (auto* call = dynamic_cast<op::call*>(op))
-        call->computes_sizes = program.find_function(call->function_name)->has_dynamic_partition;
-      return 0;
-    });
-    return true;
-  });
+void mark_size_computing_calls(const Program& program, const Function& function) {
+  for (Operation* op : find_calls(function)) {
+    auto* call = dynamic_cast<op::call*>(op);
+    if (call) call->computes_sizes = program.find_function(call->function_name)->has_dynamic_partition;
+  }
 }
 
 }  // namespace
 
+// Partitions all functions with dynamic sizes. Called functions come first, because calls are treated differently if
+// the sizes of their results are only known after the call.
 int dynamic_shape_subgraph_partition_pass(Program& program) {
-  int max_status = 0;
-  uint64_t moved_operation_count = 0;
   std::vector<Function*> callees_first;
   for (const auto& function : program.functions) append_after_callees(program, *function, callees_first);
   schedule_weight_decompression(program);
+  int max_status = 0;
+  uint64_t moved_operation_count = 0;
   for (Function* function : callees_first) {
     if (!function->has_dynamic_shapes()) continue;
     mark_size_computing_calls(program, *function);
-    const partition_result result = partition_subgraph(*function, function->inputs, {}, moved_operation_count);
-    function->has_dynamic_partition = result.has_partitions;
+    const value_set known_inputs;                                    // callers only pass the shapes before the call
+    const partition_result result =
+        partition_subgraph(*function, function->inputs, known_inputs, moved_operation_count);
+    function->has_dynamic_partition = result.has_unknown_sizes;
     if (result.status < 0) return result.status;
     max_status = std::max(max_status, result.status);
   }
@@ -351,14 +408,13 @@ int handle_dynamic_while_loops(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
     std::vector<op::while_loop*> loops;
-    visit_subgraphs_post_order(*function, [&](Subgraph& block) {
-      if (block.children.empty()) return true;         // no nested blocks, so no loops
-      block.visit_operations([&](Operation* op) {
-        if (as_shape_changing_loop(op)) loops.push_back(static_cast<op::while_loop*>(op));
-        return 0;
+    for (const Subgraph* block : nested_blocks_first(*function)) {
+      const bool may_have_loops = !block->children.empty();
+      if (!may_have_loops) continue;
+      for_each_operation_in_block(*block, [&](Operation& op) {
+        if (as_shape_changing_loop(&op)) loops.push_back(static_cast<op::while_loop*>(&op));
       });
-      return true;
-    });
+    }
     for (op::while_loop* loop : loops) {
       Subgraph& block = *loop->owner;
       loop->own_subgraph = block.children.emplace_back(std::make_unique<Subgraph>(&block)).get();
