@@ -1,6 +1,7 @@
 #include "frontend/passes/kept_types.h"
 
 #include "foundation/element.h"
+#include "frontend/passes/traversal.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/copy_op.h"
@@ -39,9 +40,12 @@ const Tensor* find_producer_operand(const Tensor* result, std::string_view produ
 // before `exp`, so no term exceeds 1, and sums of up to 65504 terms fit into fp16.
 bool is_softmax_sum(const Tensor& sum) {
   const Tensor* const exponentials = find_producer_operand(&sum, "reduce_sum");
-  return find_producer_operand(find_producer_operand(find_producer_operand(exponentials, "exp"), "sub", "input1"),
-                               "reduce_max") &&
-         float(exponentials->num_elements()) / float(sum.num_elements()) <= max_fp16;
+  const Tensor* const exponents = find_producer_operand(exponentials, "exp");
+  const Tensor* const subtrahend = find_producer_operand(exponents, "sub", "input1");
+  const bool subtracts_maximum = find_producer_operand(subtrahend, "reduce_max") != nullptr;
+  if (!subtracts_maximum) return false;
+  const float term_count = float(exponentials->num_elements()) / float(sum.num_elements());
+  return term_count <= max_fp16;
 }
 
 bool is_elementwise_arithmetic(const Operation& op) {
@@ -51,13 +55,14 @@ bool is_elementwise_arithmetic(const Operation& op) {
 // Whether the operation is a reduction, or an elementwise operation whose operands are all constants or results of
 // reductions.
 bool computes_from_reductions(const Operation& op, const TensorSet& reduction_results) {
-  const auto is_reduction_result = [&](const auto& operand) { return reduction_results.contains(operand.second); };
-  const auto is_reduction_result_or_constant = [&](const auto& operand) {
-    return is_reduction_result(operand) || operand.second->is_constant();
-  };
   if (dynamic_cast<const op::reduce*>(&op)) return !is_softmax_sum(*op.output("output"));
-  return is_elementwise_arithmetic(op) && std::ranges::any_of(op.inputs(), is_reduction_result) &&
-         std::ranges::all_of(op.inputs(), is_reduction_result_or_constant);
+  if (!is_elementwise_arithmetic(op)) return false;
+  bool reads_reduction_result = false;
+  for (const auto& [name, operand] : op.inputs()) {
+    if (reduction_results.contains(operand)) reads_reduction_result = true;
+    else if (!operand->is_constant()) return false;
+  }
+  return reads_reduction_result;
 }
 
 // Whether the operation divides, or multiplies by a constant less than 1. For example, a mean may be written as a sum
@@ -69,21 +74,26 @@ bool is_division(const Operation& op) {
   return op.kind == "real_div" || (op.kind == "mul" && std::ranges::any_of(op.inputs(), is_fraction));
 }
 
+// Whether the operation divides a reduction result. A sum over an image, or a sum of powers, may be infinite in fp16
+// even if the quotient would fit.
+bool is_quotient_of_reduction(const Operation& op, const TensorSet& reduction_results) {
+  if (!is_division(op)) return false;
+  if (reduction_results.contains(op.output("output"))) return true;
+  // Softmaxes that the model composes of single operations divide exponentials by their sum.
+  const bool divides_exponentials = find_producer_operand(op.input("input0"), "exp") != nullptr;
+  return divides_exponentials && reduction_results.contains(op.input("input1"));
+}
+
 enum class fp32_reason { none, integers, range, quotient };
 
 fp32_reason find_fp32_reason(const Operation& op, const TensorSet& reduction_results) {
   // The operation casts to integers, such as sizes, indices, or the rounded sums of quantized layers.
-  if (dynamic_cast<const op::copy*>(&op) && is_multibyte_integer(op.output("output")->data_type))
-    return fp32_reason::integers;
+  const bool is_copy = dynamic_cast<const op::copy*>(&op) != nullptr;
+  if (is_copy && is_multibyte_integer(op.output("output")->data_type)) return fp32_reason::integers;
   // Squares of numbers from 256 on are infinite in fp16, even if their root would fit. Angles from 1024 on are rounded
   // to whole radians.
   if (is_one_of({"cos", "log", "sin"}, op) || computes_root(op)) return fp32_reason::range;
-  // A sum over an image, or a sum of powers, may be infinite in fp16 even if the quotient would fit.
-  const bool is_quotient =
-      is_division(op) &&
-      (reduction_results.contains(op.output("output")) ||
-       (reduction_results.contains(op.input("input1")) && find_producer_operand(op.input("input0"), "exp")));
-  return is_quotient ? fp32_reason::quotient : fp32_reason::none;
+  return is_quotient_of_reduction(op, reduction_results) ? fp32_reason::quotient : fp32_reason::none;
 }
 
 // Whether the results of the operation may be too large or too small for fp16 although its operands fit.
@@ -93,32 +103,106 @@ bool may_leave_fp16_range(const Operation& op) {
 }
 
 // Whether an operation that computes an fp32 `result` can read fp16 operands, because the operands fit into fp16.
-//
-// Returns false for operations that only add or scale, and for results that may be a shape. Returns true for `exp` and
-// similar functions, whose operands may be masks of -1e9. Other operations also read the masks, so the masks must be
-// converted to values that fit into fp16.
 bool can_start_fp32_computation(const Operation& op, const Tensor& result, fp32_reason reason) {
+  // The operands of these functions may be masks of -1e9. Other operations also read the masks, so the masks must be
+  // converted to values that fit into fp16.
+  const bool may_read_masks = is_one_of({"exp", "sigmoid", "softmax"}, op);
+  if (may_read_masks && reason != fp32_reason::integers) return true;
+  if (!may_leave_fp16_range(op) || could_be_shape(result)) return false;
+  // The operands of operations that only add or scale may be as large as the result.
   const auto is_constant = [](const auto& operand) { return operand.second->is_constant(); };
-  const bool adds_or_divides = is_one_of({"cumsum", "real_div", "reduce_l1_norm", "reduce_sum"}, op),
-             scales_by_constant = is_one_of({"matmul", "mul"}, op) && std::ranges::any_of(op.inputs(), is_constant),
-             may_read_masks = reason != fp32_reason::integers && is_one_of({"exp", "sigmoid", "softmax"}, op);
-  return may_read_masks ||
-         (may_leave_fp16_range(op) && !adds_or_divides && !scales_by_constant && !could_be_shape(result));
+  const bool only_adds_or_divides = is_one_of({"cumsum", "real_div", "reduce_l1_norm", "reduce_sum"}, op);
+  const bool only_scales = is_one_of({"matmul", "mul"}, op) && std::ranges::any_of(op.inputs(), is_constant);
+  return !only_adds_or_divides && !only_scales;
 }
 
 // Whether the operation scales integers, such as indices or quantized values. Returns false for attention masks, which
 // are also computed from integers, but with factors that exceed the range of fp16.
 bool scales_integers(const Operation& op) {
-  const auto is_in_range = [](const auto& operand) {
-    return std::abs(read_scalar_constant(operand.second).value_or(0)) <= max_fp16;
-  };
-  const auto was_integer = [&](const auto& operand) {
-    return casts_multibyte_integers(op.owner->find_sole_producer(operand.second)) &&
-           operand.second->shape == op.output("output")->shape;
-  };
-  return op.kind == "mul" && std::ranges::all_of(op.inputs(), is_in_range) &&
-         std::ranges::any_of(op.inputs(), was_integer);
+  if (op.kind != "mul") return false;
+  const Tensor& result = *op.output("output");
+  bool reads_integers = false;
+  for (const auto& [name, operand] : op.inputs()) {
+    const float factor = read_scalar_constant(operand).value_or(0);
+    const bool fits_fp16 = std::abs(factor) <= max_fp16;
+    if (!fits_fp16) return false;
+    const bool was_cast_from_integers = casts_multibyte_integers(op.owner->find_sole_producer(operand));
+    if (was_cast_from_integers && operand->shape == result.shape) reads_integers = true;
+  }
+  return reads_integers;
 }
+
+// Finds the operations that must compute in fp32: first those with a reason of their own, then those that compute their
+// operands, as far as the operands must be fp32, too.
+class fp32_operation_finder {
+ public:
+  fp32_operation_finder(const Function& function, VELTDataType old_type) : function_(function), old_type_(old_type) {}
+
+  std::set<const Operation*> find_operations() {
+    for_each_operation(function_, [&](const Operation& op) { add_if_fp32_is_required(op); });
+    while (!worklist_.empty()) {
+      const auto [tensor, reason] = worklist_.back();
+      worklist_.pop_back();
+      for (const Operation* op : function_.find_users_and_producers(tensor))
+        if (op->writes(tensor) && can_compute_in_fp32(*op, reason)) add_producer(*op, *tensor, reason);
+    }
+    return std::move(fp32_operations_);
+  }
+
+ private:
+  using fp32_request = std::pair<Tensor*, fp32_reason>;
+
+  // Adds the operation if it must compute in fp32, whatever reads its result. Requires that its operands are fp32, too.
+  void add_if_fp32_is_required(const Operation& op) {
+    if (computes_from_reductions(op, reduction_results_))
+      for (const auto& [name, result] : op.outputs()) reduction_results_.insert(result);
+    const fp32_reason reason = find_fp32_reason(op, reduction_results_);
+    if (reason != fp32_reason::none) {
+      fp32_operations_.insert(&op);
+      for (const auto& [name, input] : op.inputs()) require_fp32(input, reason);
+      return;
+    }
+    const bool is_scaling = scales_integers(op);
+    if (is_scaling) fp32_operations_.insert(&op);
+    for (const auto& [name, input] : op.inputs()) {
+      const bool reads_fp32 = is_scaling || op.requires_fp32(name, VELTDataTypeFloat16);
+      if (reads_fp32 && could_be_shape(*input)) require_fp32(input, fp32_reason::range);
+    }
+  }
+
+  bool can_compute_in_fp32(const Operation& op, fp32_reason reason) const {
+    // Layers only compute in fp32 if their results are rounded to integers: a small error in fp16 may lead to another
+    // integer.
+    const bool is_layer = is_one_of({"conv", "linear"}, op);
+    if (is_layer && reason == fp32_reason::integers) return true;
+    return is_elementwise_arithmetic(op) || computes_from_reductions(op, reduction_results_) ||
+           is_one_of({"cumsum", "matmul", "softmax"}, op);
+  }
+
+  // Adds an operation because its result must be fp32.
+  void add_producer(const Operation& op, const Tensor& result, fp32_reason reason) {
+    fp32_operations_.insert(&op);
+    const bool can_read_fp16 = can_start_fp32_computation(op, result, reason);
+    for (const auto& [name, input] : op.inputs()) {
+      const bool is_sum = reduction_results_.contains(input);
+      const bool must_be_fp32 = reason == fp32_reason::quotient ? is_sum : !can_read_fp16;
+      if (must_be_fp32) require_fp32(input, reason);
+    }
+  }
+
+  void require_fp32(Tensor* tensor, fp32_reason reason) {
+    if (tensor->data_type != old_type_) return;
+    const bool is_new = requests_.emplace(tensor, reason).second;
+    if (is_new) worklist_.emplace_back(tensor, reason);
+  }
+
+  const Function& function_;
+  const VELTDataType old_type_;
+  TensorSet reduction_results_;                  // results of reductions, and of arithmetic with only such results
+  std::set<const Operation*> fp32_operations_;
+  std::set<fp32_request> requests_;              // tensors that must be fp32, each with the reason
+  std::vector<fp32_request> worklist_;           // requests whose producers haven't been visited
+};
 
 }  // namespace
 
@@ -161,18 +245,9 @@ class unconverted_tensors::loop_variables {
   };
 
   explicit loop_variables(const Function& function) {
-    visit_subgraphs_post_order(function, [&](const Subgraph& block) {
-      block.visit_operations([&](const Operation* op) {
-        const auto* loop = dynamic_cast<const op::while_loop*>(op);
-        for (size_t i = 0; loop && i < loop->body_results.size(); ++i) {
-          const variable loop_variable{loop, op->input(op::numbered_name("loop_var", i)),
-                                       op->output(op::numbered_name("output", i)), loop->body_results[i]};
-          for (const Tensor* value : {loop_variable.initial, loop_variable.current, loop_variable.next})
-            variables_.emplace(value, loop_variable);
-        }
-        return 0;
-      });
-      return true;
+    for_each_operation(function, [&](const Operation& op) {
+      const auto* loop = dynamic_cast<const op::while_loop*>(&op);
+      if (loop) add_variables(*loop);
     });
   }
 
@@ -184,20 +259,39 @@ class unconverted_tensors::loop_variables {
   // Whether the blocks of the loop copy, compare or cast the variable. Returns false if they only compute with it.
   bool is_forwarded_or_compared(const variable& loop_variable) {
     const auto [cached, is_new] = forwarded_or_compared_.try_emplace(loop_variable.loop);
-    TensorSet& forwarded_or_compared = cached->second;
-    const auto is_forwarded_or_compared_later = [&](const auto& operand) {
-      return forwarded_or_compared.contains(operand.second);
-    };
-    if (is_new)
-      for (const Subgraph* block : {loop_variable.loop->cond_block, loop_variable.loop->body_block})
-        for (const Operation* op : block->dag.dependency_order() | std::views::reverse)
-          if (op->forwards_elements() ? std::ranges::any_of(op->outputs(), is_forwarded_or_compared_later)
-                                      : op->compares_elements() || supports_any_type(*op))
-            for (const auto& [name, input] : op->inputs()) forwarded_or_compared.insert(input);
-    return forwarded_or_compared.contains(loop_variable.current);
+    if (is_new) cached->second = find_forwarded_or_compared_tensors(*loop_variable.loop);
+    return cached->second.contains(loop_variable.current);
   }
 
  private:
+  void add_variables(const op::while_loop& loop) {
+    for (size_t i = 0; i < loop.body_results.size(); ++i) {
+      const variable loop_variable = {
+          .loop = &loop,
+          .initial = loop.input(op::numbered_name("loop_var", i)),
+          .current = loop.output(op::numbered_name("output", i)),
+          .next = loop.body_results[i]};
+      for (const Tensor* value : {loop_variable.initial, loop_variable.current, loop_variable.next})
+        variables_.emplace(value, loop_variable);
+    }
+  }
+
+  // Returns the tensors that operations of the loop copy, compare or cast. Visits the operations from the last to the
+  // first, because a copy only counts if its result is copied, compared or cast, too.
+  static TensorSet find_forwarded_or_compared_tensors(const op::while_loop& loop) {
+    TensorSet tensors;
+    const auto is_found = [&](const auto& operand) { return tensors.contains(operand.second); };
+    for (const Subgraph* block : {loop.cond_block, loop.body_block})
+      for (const Operation* op : block->dag.dependency_order() | std::views::reverse) {
+        const bool copies = op->forwards_elements();
+        const bool is_copy_used = copies && std::ranges::any_of(op->outputs(), is_found);
+        const bool compares_or_casts = !copies && (op->compares_elements() || supports_any_type(*op));
+        if (!is_copy_used && !compares_or_casts) continue;
+        for (const auto& [name, input] : op->inputs()) tensors.insert(input);
+      }
+    return tensors;
+  }
+
   std::multimap<const Tensor*, variable> variables_;   // three entries for each loop variable: for its initial, current
                                                        // and next value
   std::map<const op::while_loop*, TensorSet> forwarded_or_compared_;
@@ -205,55 +299,12 @@ class unconverted_tensors::loop_variables {
 
 void unconverted_tensors::collect_unconverted_tensors() {
   loop_variables loops(function_);
-  if (conversion_.is_narrowing) find_fp32_operations();
-  collect_integer_tensors(loops, false);
+  if (conversion_.is_narrowing)
+    fp32_operations_ = fp32_operation_finder(function_, conversion_.old_type).find_operations();
+  collect_integer_tensors(loops, integer_search::known_integers);
   for (Tensor* output : function_.outputs)
     if (contains(output)) function_.unconverted_outputs->insert(output);
-  collect_integer_tensors(loops, true);
-}
-
-void unconverted_tensors::find_fp32_operations() {
-  using fp32_request = std::pair<Tensor*, fp32_reason>;
-  std::set<fp32_request> visited;
-  std::vector<fp32_request> worklist;
-  TensorSet reduction_results;
-  const auto require_fp32 = [&](Tensor* tensor, fp32_reason reason) {
-    if (tensor->data_type == conversion_.old_type && visited.emplace(tensor, reason).second)
-      worklist.emplace_back(tensor, reason);
-  };
-  visit_subgraphs_post_order(function_, [&](const Subgraph& block) {
-    block.visit_operations([&](const Operation* op) {
-      if (computes_from_reductions(*op, reduction_results))
-        for (const auto& [name, result] : op->outputs()) reduction_results.insert(result);
-      const fp32_reason reason = find_fp32_reason(*op, reduction_results);
-      const bool is_scaling = scales_integers(*op);    // its operands that could be shapes also stay fp32
-      if (reason != fp32_reason::none || is_scaling) fp32_operations_.insert(op);
-      for (const auto& [name, input] : op->inputs())
-        if (reason != fp32_reason::none) require_fp32(input, reason);
-        else if (could_be_shape(*input) && (is_scaling || op->requires_fp32(name, VELTDataTypeFloat16)))
-          require_fp32(input, fp32_reason::range);
-      return 0;
-    });
-    return true;
-  });
-  while (!worklist.empty()) {
-    const auto [tensor, reason] = worklist.back();
-    worklist.pop_back();
-    for (const Operation* op : function_.find_users_and_producers(tensor)) {
-      // Layers only compute in fp32 if their results are rounded to integers: a small error in fp16 may lead to another
-      // integer.
-      const bool can_compute_in_fp32 = is_elementwise_arithmetic(*op) ||
-                                       computes_from_reductions(*op, reduction_results) ||
-                                       is_one_of({"cumsum", "matmul", "softmax"}, *op) ||
-                                       (reason == fp32_reason::integers && is_one_of({"conv", "linear"}, *op));
-      if (!op->writes(tensor) || !can_compute_in_fp32) continue;
-      fp32_operations_.insert(op);
-      for (const auto& [name, input] : op->inputs())
-        if (reason == fp32_reason::quotient ? reduction_results.contains(input)
-                                            : !can_start_fp32_computation(*op, *tensor, reason))
-          require_fp32(input, reason);
-    }
-  }
+  collect_integer_tensors(loops, integer_search::possible_integers);
 }
 
 // Finds tensors that keep their type because they may contain integers, such as class numbers. fp16 only represents
@@ -261,49 +312,74 @@ void unconverted_tensors::find_fp32_operations() {
 // - Integers stay fp32 as long as they are only copied or compared. This includes results of blocks, and states.
 // - Values that a streaming function reads from its states keep their type, whether fp32 or fp16. If whole states had
 //   to be converted, the function couldn't stream.
-// - With `include_possible_integers`, tensors that only possibly contain integers also keep their type. This step comes
-//   last. Since such tensors may be large, loop variables that are only used in computations are converted.
-void unconverted_tensors::collect_integer_tensors(loop_variables& loops, bool include_possible_integers) {
-  std::vector<Tensor*> worklist;                   // unconverted tensors whose consumers haven't been visited
+// - With `possible_integers`, tensors that only possibly contain integers also keep their type. This step comes last.
+//   Since such tensors may be large, loop variables that are only used in computations are converted.
+void unconverted_tensors::collect_integer_tensors(loop_variables& loops, integer_search search) {
+  const bool is_streaming = function_.options()->state_mode == StateMode::streaming;
+  if (is_streaming && !conversion_.converts_arguments) keep_values_read_from_states();
+  keep_results_with_integers(search);
+  keep_types_of_consumers(loops, search);
+}
+
+void unconverted_tensors::keep_values_read_from_states() {
+  for (const Tensor* input : function_.inputs) {
+    const bool is_state = input->as_mutable() != nullptr;
+    if (!is_state) continue;
+    for (const Operation* user : function_.users_of(input)) {
+      Tensor* const value = user->reads(input) ? user->find_output("output") : nullptr;
+      if (value) keep_type(value);
+    }
+  }
+}
+
+void unconverted_tensors::keep_results_with_integers(integer_search search) {
+  for_each_operation(function_, [&](const Operation& op) {
+    const bool counts_as_integers = search == integer_search::possible_integers && may_return_integers(op);
+    for (const auto& [name, result] : op.outputs()) {
+      const bool must_stay_fp32 = conversion_.is_narrowing && op.requires_fp32(name, VELTDataTypeFloat16);
+      if (counts_as_integers || must_stay_fp32 || returns_unconverted_result(op, name)) keep_type(result);
+    }
+  });
+}
+
+// Lets the results of operations keep their type if these operations copy or compare elements of unconverted tensors.
+// Does the same for the values of loop variables.
+void unconverted_tensors::keep_types_of_consumers(loop_variables& loops, integer_search search) {
+  while (!worklist_.empty()) {
+    const Tensor* const tensor = worklist_.back();
+    worklist_.pop_back();
+    for (const Operation* op : function_.find_users_and_producers(tensor)) {
+      if (!op->reads(tensor) || !propagates_old_type(*op)) continue;
+      for (const auto& [name, result] : op->outputs()) keep_type(result);
+    }
+    for (const auto& variable : loops.variables_with_value(tensor)) {
+      // The initial value possibly contains integers, but these don't matter if the loop only computes with them.
+      const bool may_be_converted = search == integer_search::possible_integers && tensor == variable.initial &&
+                                    !loops.is_forwarded_or_compared(variable);
+      if (may_be_converted) continue;
+      keep_type(variable.current);
+      keep_type(variable.next);
+    }
+  }
+}
+
+// Adds a tensor to those that keep their type, unless its type isn't converted anyway. All versions of a state have the
+// same type.
+void unconverted_tensors::keep_type(Tensor* tensor) {
+  if (tensor->data_type != conversion_.old_type || contains(tensor)) return;
+  MutableTensor* const state = tensor->as_mutable();
   // If the function's arguments are converted, states and output buffers are converted, too, because they are arguments
   // themselves. Other outputs get a cast instead.
-  const auto is_converted_argument = [&](const Tensor& tensor) {
-    return conversion_.converts_arguments && (tensor.as_mutable() || (tensor.is_buffer() && tensor.is_function_output));
-  };
-  const auto keep_type = [&](Tensor* tensor) {
-    if (tensor->data_type != conversion_.old_type || contains(tensor) || is_converted_argument(*tensor)) return;
-    MutableTensor* state = tensor->as_mutable();
-    if (!state) tensors_.insert(tensor), worklist.push_back(tensor);
-    else
-      for (state = state->first_version(); state; state = state->next_version())
-        tensors_.insert(state), worklist.push_back(state);
-  };
-  if (function_.options()->state_mode == StateMode::streaming && !conversion_.converts_arguments)
-    for (const Tensor* input : function_.inputs)
-      if (input->as_mutable())
-        for (Operation* user : function_.users_of(input))
-          if (Tensor* read = user->reads(input) ? user->find_output("output") : nullptr) keep_type(read);
-  visit_subgraphs_post_order(function_, [&](Subgraph& block) {
-    block.visit_operations([&](Operation* op) {
-      for (const auto& [name, tensor] : op->outputs())
-        if ((include_possible_integers && may_return_integers(*op)) ||
-            (conversion_.is_narrowing && op->requires_fp32(name, VELTDataTypeFloat16)) ||
-            returns_unconverted_result(*op, name))
-          keep_type(tensor);
-      return 0;
-    });
-    return true;
-  });
-  while (!worklist.empty()) {
-    const Tensor* unconverted_tensor = worklist.back();
-    worklist.pop_back();
-    for (const Operation* reader : function_.find_users_and_producers(unconverted_tensor))
-      if (propagates_old_type(*reader) && reader->reads(unconverted_tensor))
-        for (const auto& [name, result] : reader->outputs()) keep_type(result);
-    for (const auto& variable : loops.variables_with_value(unconverted_tensor))
-      if (unconverted_tensor != variable.initial || !include_possible_integers ||
-          loops.is_forwarded_or_compared(variable))
-        keep_type(variable.current), keep_type(variable.next);
+  const bool is_argument = state || (tensor->is_buffer() && tensor->is_function_output);
+  if (is_argument && conversion_.converts_arguments) return;
+  if (!state) {
+    tensors_.insert(tensor);
+    worklist_.push_back(tensor);
+    return;
+  }
+  for (MutableTensor* version = state->first_version(); version; version = version->next_version()) {
+    tensors_.insert(version);
+    worklist_.push_back(version);
   }
 }
 
@@ -331,23 +407,29 @@ bool unconverted_tensors::reads_function_input(const Operation& op) const {
   return !conversion_.converts_arguments && op.owner == &function_ && std::ranges::any_of(op.inputs(), is_argument);
 }
 
+// Whether the operation calls a function, and this result keeps its type in the called function.
 bool unconverted_tensors::returns_unconverted_result(const Operation& op, std::string_view result) const {
   const Function* callee = find_callee(op);
   if (!callee || !are_arguments_unconverted(op)) return false;
-  const auto& results = static_cast<const op::call&>(op).results;
-  return callee->unconverted_outputs->contains(
-      callee->output_list[size_t(std::ranges::find(results, result) - results.begin())]);
+  const std::vector<std::string>& results = static_cast<const op::call&>(op).results;
+  const auto result_index = size_t(std::ranges::find(results, result) - results.begin());
+  return callee->unconverted_outputs->contains(callee->output_list[result_index]);
 }
 
+// An operand keeps its type if the operation requires fp32 there, or if the operation copies or compares elements of
+// unconverted tensors.
 bool unconverted_tensors::is_operand_unconverted(const Operation& op, std::string_view name) const {
-  constexpr std::string_view loop_var_prefix = "loop_var";         // the current value of "loop_var3" is "output3"
-  if (name.starts_with(loop_var_prefix))
-    return contains(op.output("output" + std::string(name.substr(loop_var_prefix.size()))));
-  const auto is_unconverted = [&](const auto& other) { return contains(other.second); };
-  const bool propagates = op.forwards_elements() || fp32_operations_.contains(&op);
-  return (propagates && std::ranges::any_of(op.outputs(), is_unconverted)) ||
-         (op.compares_elements() && std::ranges::any_of(op.inputs(), is_unconverted)) ||
-         (conversion_.is_narrowing && op.requires_fp32(name, conversion_.new_type));
+  // The initial value of a loop variable has the type of the current value: "loop_var3" that of "output3".
+  constexpr std::string_view initial_value_prefix = "loop_var";
+  if (name.starts_with(initial_value_prefix)) {
+    const std::string variable_index(name.substr(initial_value_prefix.size()));
+    return contains(op.output("output" + variable_index));
+  }
+  if (conversion_.is_narrowing && op.requires_fp32(name, conversion_.new_type)) return true;
+  const auto is_unconverted = [&](const auto& operand) { return contains(operand.second); };
+  const bool has_results_of_same_type = op.forwards_elements() || fp32_operations_.contains(&op);
+  if (has_results_of_same_type && std::ranges::any_of(op.outputs(), is_unconverted)) return true;
+  return op.compares_elements() && std::ranges::any_of(op.inputs(), is_unconverted);
 }
 
 }  // namespace velt::graph_compiler

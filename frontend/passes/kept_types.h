@@ -36,9 +36,14 @@ class unconverted_tensors {
 
  private:
   class loop_variables;
+  // `possible_integers` also finds tensors that only possibly contain integers.
+  enum class integer_search { known_integers, possible_integers };
 
-  void find_fp32_operations();
-  void collect_integer_tensors(loop_variables& loops, bool include_possible_integers);
+  void collect_integer_tensors(loop_variables& loops, integer_search search);
+  void keep_values_read_from_states();
+  void keep_results_with_integers(integer_search search);
+  void keep_types_of_consumers(loop_variables& loops, integer_search search);
+  void keep_type(Tensor* tensor);
   bool propagates_old_type(const Operation& op) const;
   bool may_return_integers(const Operation& op) const;
   bool reads_function_input(const Operation& op) const;
@@ -47,6 +52,7 @@ class unconverted_tensors {
   Function& function_;
   const type_conversion conversion_;
   TensorSet tensors_;
+  std::vector<Tensor*> worklist_;  // unconverted tensors whose consumers haven't been visited
   // Operations that compute in fp32, because intermediate values don't fit into fp16.
   std::set<const Operation*> fp32_operations_;
 };

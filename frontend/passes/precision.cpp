@@ -5,6 +5,7 @@
 #include "foundation/target.h"
 #include "frontend/passes/kept_types.h"
 #include "frontend/passes/passes.h"
+#include "frontend/passes/traversal.h"
 #include "graph/compiler/rewrite.h"
 #include "kernels/conversion/conversion.h"
 #include "ops/arithmetic/unary_op.h"
@@ -36,67 +37,78 @@ bool round_to_fp16(const ConstantDescriptor& output, std::span<const ConstantDes
   const size_t count = tensor_storage_byte_size(output) / sizeof *fp16_values;
   if (convert_elements(count, VELTDataTypeFloat32, fp32_values, VELTDataTypeFloat16, fp16_values) != 0) return false;
   for (size_t i = 0; i < count; ++i) {
-    const float magnitude = std::abs(fp32_values[i]);
-    if (magnitude > max_fp16 && std::isfinite(magnitude))
-      fp16_values[i] = to_half(std::copysign(max_fp16, fp32_values[i]));
-    if (avoids_zero && magnitude > 0 && magnitude < min_positive_fp16)
-      fp16_values[i] = to_half(std::copysign(min_positive_fp16, fp32_values[i]));
+    const float value = fp32_values[i];
+    const float magnitude = std::abs(value);
+    const bool is_too_large = magnitude > max_fp16 && std::isfinite(magnitude);
+    const bool is_too_small = magnitude > 0 && magnitude < min_positive_fp16;
+    if (is_too_large) fp16_values[i] = to_half(std::copysign(max_fp16, value));
+    if (is_too_small && avoids_zero) fp16_values[i] = to_half(std::copysign(min_positive_fp16, value));
   }
   return true;
 }
 
+// Converts the tensors and constants of a function. Then adds casts where an operand still has another type than the
+// operation expects.
 class precision_converter {
  public:
-  precision_converter(Function& function, uint32_t mode, bool is_narrowing)
-      : function_(function), computes_in_fp32_(is_narrowing && (mode & compute_in_fp32)),
-        conversion_{.old_type = is_narrowing ? VELTDataTypeFloat32 : VELTDataTypeFloat16,
+  // Converts from fp32 to a narrower type, or from fp16 to fp32.
+  precision_converter(Function& function, VELTDataType old_type, uint32_t mode)
+      : function_(function),
+        conversion_{.old_type = old_type,
                     .new_type = mode & ~(convert_arguments | compute_in_fp32),
-                    .is_narrowing = is_narrowing,
-                    .converts_arguments = (mode & convert_arguments) != 0} {}
+                    .is_narrowing = old_type == VELTDataTypeFloat32,
+                    .converts_arguments = (mode & convert_arguments) != 0},
+        computes_in_fp32_(conversion_.is_narrowing && (mode & compute_in_fp32) != 0) {}
 
+  // Returns 1 if the function was converted, and 0 if it didn't change. Reports an error and returns -1 if a mode isn't
+  // supported.
   int convert_function() {
     if (!is_floating(conversion_.new_type)) {
       function_.report_message(error, "func " + function_.name, "Precision can only change to fp16, bf16 or fp32",
-                               ~uint64_t{0});
+                               IR::none);
       return -1;
     }
     if (conversion_.new_type == conversion_.old_type) return 0;
     if (!convert_callees()) return -1;
     collect_boundary_tensors();
     unconverted_tensors_.collect_unconverted_tensors();
-    const auto is_input_and_output = [](const Tensor* t) {
-      return storage_root(t)->is_function_input && storage_root(t)->is_function_output;
-    };
-    if (std::any_of(boundary_inputs_.begin(), boundary_inputs_.end(), is_input_and_output) ||
-        std::any_of(boundary_outputs_.begin(), boundary_outputs_.end(), is_input_and_output))
-      return 0;
+    if (returns_own_input()) return 0;                 // such functions aren't converted
 
     if (conversion_.new_type == VELTDataTypeFloat16)
-      visit_subgraphs_post_order(function_, [&](Subgraph& block) { return raise_tiny_constants(block), true; });
-    visit_subgraphs_post_order(function_, [&](Subgraph& block) {
-      block.visit_operations([&](Operation* op) { return convert_operation(block, *op), 0; });
-      return true;
-    });
-    if (conversion_.converts_arguments)
-      for (Tensor* input : function_.inputs) try_convert_type(*input);
-    else
-      for (Tensor* input : boundary_inputs_) cast_input(input);
-    for (Tensor* output : boundary_outputs_)
-      if (unconverted_tensors_.contains(output) == conversion_.converts_arguments) cast_output(output);
+      for_each_operation(function_, [&](Operation& op) { raise_tiny_constants(op); });
+    for_each_operation(function_, [&](Operation& op) { convert_operation(op); });
+    convert_or_cast_arguments();
     if (conversion_.is_narrowing || !unconverted_tensors_.empty())
-      visit_subgraphs_post_order(function_, [&](Subgraph& block) { return cast_unconverted_operands(block), true; });
-    visit_subgraphs_post_order(function_, [&](Subgraph& block) { return cast_call_arguments(block), true; });
-    visit_subgraphs_post_order(function_, [&](Subgraph& block) { return cast_around_interleaving(block), true; });
+      for_each_operation(function_, [&](Operation& op) { cast_operands(op); });
+    for_each_operation(function_, [&](Operation& op) { cast_call_arguments(op); });
+    for_each_operation(function_, [&](Operation& op) { cast_around_interleaving(op); });
     return 1;
   }
 
  private:
   using Replacements = std::map<Tensor*, Tensor*, TensorById>;
 
+  // --- Helpers for casts ---
+
   std::string conversion_name() const { return conversion_.is_narrowing ? "downconvert" : "upconvert"; }
   std::string reverse_conversion_name() const { return conversion_.is_narrowing ? "upconvert" : "downconvert"; }
-  copy_description describe_cast(const std::string& purpose) const {
-    return {"cast", "internal.cast", "autogenerated " + purpose};
+  static copy_description describe_cast(const std::string& purpose) {
+    return {.kind = "cast", .type = "internal.cast", .location = "autogenerated " + purpose};
+  }
+
+  // Add a tensor for the elements of `tensor` in the new or the old type.
+  Tensor* add_tensor_in_new_type(Subgraph& block, const Tensor& tensor) const {
+    return add_tensor_like(block, tensor, tensor.name() + "_" + conversion_name(), conversion_.new_type);
+  }
+  Tensor* add_tensor_in_old_type(Subgraph& block, const Tensor& tensor) const {
+    return add_tensor_like(block, tensor, tensor.name() + "_" + reverse_conversion_name(), conversion_.old_type);
+  }
+  // Add a cast between two existing tensors. `output` has the new or the old type.
+  void insert_cast_to_new_type(Subgraph& block, Tensor* input, Tensor* output) const {
+    insert_copy(block, describe_cast(conversion_name()), input, output);
+  }
+  void insert_cast_to_old_type(Subgraph& block, Tensor* input, Tensor* output) const {
+    insert_copy(block, describe_cast(reverse_conversion_name()), input, output);
   }
 
   bool try_convert_type(Tensor& tensor) const {
@@ -105,6 +117,8 @@ class precision_converter {
     return true;
   }
 
+  // --- Converting tensors ---
+
   // Whether the tensor is the result of an operation. If a result is copied to an output buffer, it can be cast before
   // the copy. Constants and function inputs may also be copied there, but can't be cast in this way.
   static bool is_computed(const Tensor& tensor) { return !tensor.is_constant() && !tensor.is_function_input; }
@@ -112,15 +126,13 @@ class precision_converter {
   // Converts called functions before this one, because their conversion determines which of their results keep the old
   // type (see kept_types.cpp).
   bool convert_callees() {
-    bool succeeded = true;
-    visit_subgraphs_pre_order(function_, [&](Subgraph& block) {
-      block.visit_operations([&](Operation* op) {
-        Function* callee = find_callee(*op);
-        return int(callee && !callee->unconverted_outputs && !(succeeded = transform_precision(*callee) >= 0));
-      });
-      return succeeded;
-    });
-    return succeeded;
+    for (const Operation* call : find_calls(function_)) {
+      Function* const callee = find_callee(*call);
+      const bool was_converted = callee && callee->unconverted_outputs;
+      if (!callee || was_converted) continue;
+      if (transform_precision(*callee) < 0) return false;
+    }
+    return true;
   }
 
   // Collects the tensors between which the function computes in the new type: its inputs and outputs. Buffers are
@@ -128,39 +140,62 @@ class precision_converter {
   // copies that read and write them.
   void collect_boundary_tensors() {
     for (Tensor* input : function_.inputs) {
-      if (input->as_mutable()) continue;
-      if (!input->is_buffer()) boundary_inputs_.insert(input);
-      else
-        for (Operation* user : function_.users_of(input))
-          if (Tensor* tensor = user->find_output("output")) boundary_inputs_.insert(tensor);
+      const bool is_state = input->as_mutable() != nullptr;
+      if (is_state) continue;
+      if (!input->is_buffer()) {
+        boundary_inputs_.insert(input);
+        continue;
+      }
+      for (const Operation* reader : function_.users_of(input)) {
+        Tensor* const copied_input = reader->find_output("output");
+        if (copied_input) boundary_inputs_.insert(copied_input);
+      }
     }
     for (Tensor* output : function_.outputs) {
-      if (output->as_mutable()) continue;
-      if (!output->is_buffer()) boundary_outputs_.insert(output);
-      else
-        for (Operation* producer : function_.producers_of(output))
-          if (Tensor* tensor = producer->find_input("input"); tensor && is_computed(*tensor))
-            boundary_outputs_.insert(tensor);
+      const bool is_state = output->as_mutable() != nullptr;
+      if (is_state) continue;
+      if (!output->is_buffer()) {
+        boundary_outputs_.insert(output);
+        continue;
+      }
+      for (const Operation* producer : function_.producers_of(output)) {
+        Tensor* const copied_tensor = producer->find_input("input");
+        if (copied_tensor && is_computed(*copied_tensor)) boundary_outputs_.insert(copied_tensor);
+      }
     }
+  }
+
+  bool returns_own_input() const {
+    const auto is_input_and_output = [](const Tensor* tensor) {
+      const Tensor* root = storage_root(tensor);
+      return root->is_function_input && root->is_function_output;
+    };
+    return std::ranges::any_of(boundary_inputs_, is_input_and_output) ||
+           std::ranges::any_of(boundary_outputs_, is_input_and_output);
   }
 
   bool must_keep_type(Tensor* tensor) const {
     if (unconverted_tensors_.contains(tensor)) return true;
-    return !conversion_.converts_arguments &&
-           (storage_root(tensor)->is_function_output || storage_root(tensor)->as_mutable() ||
-            boundary_inputs_.contains(tensor) || boundary_outputs_.contains(tensor));
+    if (conversion_.converts_arguments) return false;
+    const Tensor* root = storage_root(tensor);
+    if (root->is_function_output || root->as_mutable()) return true;
+    return boundary_inputs_.contains(tensor) || boundary_outputs_.contains(tensor);
   }
 
-  void convert_operation(Subgraph& block, Operation& op) {
-    bool changed = false;
+  // Converts the results of an operation, and the constants that it reads.
+  void convert_operation(Operation& op) {
     op.set_precision(conversion_.new_type);
     for (const Operation::CarriedTensors& nested : op.carried_tensors()) enclosing_operations_[nested.subgraph] = &op;
-    for (const auto& [name, tensor] : op.outputs())
-      if (!must_keep_type(tensor)) changed |= try_convert_type(*tensor);
-    for (const auto& [name, tensor] : op.inputs())
-      if (tensor->is_constant() && tensor->data_type == conversion_.old_type &&
-          !unconverted_tensors_.is_operand_unconverted(op, name))
-        convert_constant(block, tensor), changed = true;
+    bool changed = false;
+    for (const auto& [name, output] : op.outputs())
+      if (!must_keep_type(output) && try_convert_type(*output)) changed = true;
+    for (const auto& [name, binding] : op.inputs()) {
+      Tensor* const input = binding;
+      const bool has_old_type = input->data_type == conversion_.old_type;
+      if (!input->is_constant() || !has_old_type || unconverted_tensors_.is_operand_unconverted(op, name)) continue;
+      convert_constant(*op.owner, input);
+      changed = true;
+    }
     if (computes_in_fp32_ && changed) op.compute_type = VELTDataTypeFloat32;
   }
 
@@ -175,232 +210,284 @@ class precision_converter {
   // Whether constants that keep a result from being 0, such as the epsilon of a normalization, must be raised because
   // fp16 rounds them to 0. For example, the reciprocal root of 1e-12 is infinite in fp16, and its product with a row of
   // zeros is NaN. The constants are also raised if the result stays fp32, but another operation reads it in fp16.
-  bool needs_raised_constants(const Subgraph& block, const Operation& op) const {
+  bool needs_raised_constants(const Operation& op) const {
     Tensor* const result = op.find_output("output");
-    const auto needs_nonzero_result = [&](const Operation* reader) {
+    if (!result || result->data_type != conversion_.old_type) return false;
+    if (computes_root(op)) return true;
+    if (!can_keep_result_nonzero(op)) return false;
+    return std::ranges::any_of(op.owner->users_of(result), [&](const Operation* reader) {
       return computes_root(*reader) || must_cast_operand(*reader, result);
-    };
-    return result && result->data_type == conversion_.old_type &&
-           (computes_root(op) ||
-            (can_keep_result_nonzero(op) && std::ranges::any_of(block.users_of(result), needs_nonzero_result)));
+    });
   }
 
   // Replaces constants that fp16 rounds to 0 by the smallest positive fp16 number. Must be called before constants are
   // converted, because other operations may read the same constants.
-  void raise_tiny_constants(Subgraph& block) const {
-    block.visit_operations([&](Operation* op) {
-      if (!needs_raised_constants(block, *op)) return 0;
-      if (auto* unary = dynamic_cast<op::unary_arithmetic*>(op); unary && unary->epsilon > 0)
-        unary->epsilon = std::max(unary->epsilon, min_positive_fp16);
-      for (const char* name : {"epsilon", "input0", "input1", "input2"}) {
-        const Tensor* operand = op->find_input(name);
-        if (!operand || !rounds_to_fp16_zero(operand)) continue;
-        auto raised_constant = std::make_unique<TensorConstant>(*operand);
-        raised_constant->set_constant_from_bytes(std::as_bytes(std::span(&min_positive_fp16, 1)));
-        op->set_input(name, block.add_tensor(std::move(raised_constant)));
-      }
-      return 0;
-    });
+  void raise_tiny_constants(Operation& op) const {
+    if (!needs_raised_constants(op)) return;
+    auto* unary = dynamic_cast<op::unary_arithmetic*>(&op);
+    if (unary && unary->epsilon > 0) unary->epsilon = std::max(unary->epsilon, min_positive_fp16);
+    for (const char* name : {"epsilon", "input0", "input1", "input2"}) {
+      const Tensor* operand = op.find_input(name);
+      if (!operand || !rounds_to_fp16_zero(operand)) continue;
+      auto raised_constant = std::make_unique<TensorConstant>(*operand);
+      raised_constant->set_constant_from_bytes(std::as_bytes(std::span(&min_positive_fp16, 1)));
+      op.set_input(name, op.owner->add_tensor(std::move(raised_constant)));
+    }
   }
 
+  // Replaces a constant by one of the new type in the whole block.
   void convert_constant(Subgraph& block, Tensor* constant) {
-    const auto* source_constant = static_cast<const TensorConstant*>(constant);
     auto converted = std::make_unique<TensorConstant>(*constant);
     converted->set_name(conversion_name() + "(" + constant->name() + ")");
     converted->data_type = conversion_.new_type;
-    const auto avoids_zero = [](const Operation* op) { return can_keep_result_nonzero(*op); };
-    if (conversion_.new_type != VELTDataTypeFloat16)
-      set_copy_generator(*converted,
-                         {{source_constant, plan_static_copy(view_of(*converted), view_of(*source_constant))}});
-    else if (constant->num_elements() == 1 && std::ranges::any_of(block.users_of(constant), avoids_zero))
-      converted->set_generator(round_to_fp16<true>, {source_constant->source});
-    else
-      converted->set_generator(round_to_fp16<false>, {source_constant->source});
-    Tensor* added = block.add_tensor(std::move(converted));
-    block.replace_tensor(constant, added, true);
-    originals_[added] = constant;
+    const auto needs_nonzero_constant = [](const Operation* user) { return can_keep_result_nonzero(*user); };
+    const bool avoids_zero =
+        constant->num_elements() == 1 && std::ranges::any_of(block.users_of(constant), needs_nonzero_constant);
+    set_converted_data(*converted, static_cast<const TensorConstant&>(*constant), avoids_zero);
+    Tensor* const added_constant = block.add_tensor(std::move(converted));
+    constexpr bool update_outputs = true;
+    block.replace_tensor(constant, added_constant, update_outputs);
+    originals_[added_constant] = constant;
   }
 
-  void cast_input(Tensor* input) {
+  // Sets a function that computes the data of `converted` from those of `original` when the graph is written.
+  static void set_converted_data(TensorConstant& converted, const TensorConstant& original, bool avoids_zero) {
+    if (converted.data_type != VELTDataTypeFloat16)
+      set_copy_generator(converted, {{&original, plan_static_copy(view_of(converted), view_of(original))}});
+    else if (avoids_zero) converted.set_generator(round_to_fp16<true>, {original.source});
+    else converted.set_generator(round_to_fp16<false>, {original.source});
+  }
+
+  // --- Arguments of the function ---
+
+  void convert_or_cast_arguments() {
+    if (conversion_.converts_arguments)
+      for (Tensor* input : function_.inputs) try_convert_type(*input);
+    else
+      for (Tensor* input : boundary_inputs_) cast_function_input(input);
+    for (Tensor* output : boundary_outputs_) {
+      const bool is_computed_in_new_type = !unconverted_tensors_.contains(output);
+      const bool is_returned_in_new_type = conversion_.converts_arguments;
+      if (is_computed_in_new_type != is_returned_in_new_type) cast_function_output(output);
+    }
+  }
+
+  // Lets all operations that read the input read a tensor of the new type instead, to which the input is cast.
+  void cast_function_input(Tensor* input) {
     if (input->data_type != conversion_.old_type) return;
-    Tensor* converted =
-        add_tensor_like(function_, *input, input->name() + "_" + conversion_name(), conversion_.new_type);
+    Tensor* const converted = add_tensor_in_new_type(function_, *input);
     function_.replace_uses(input, converted);
-    insert_copy(function_, describe_cast(conversion_name()), input, converted);
+    insert_cast_to_new_type(function_, input, converted);
     originals_[converted] = input;
   }
 
-  void cast_output(Tensor* output) {
+  // Lets the operation that computes an output write another tensor, which is then cast to the output. One of the two
+  // has the old type, and the other one the new type.
+  void cast_function_output(Tensor* output) {
     if (output->data_type != conversion_.old_type) return;
-    const bool keeps_type = unconverted_tensors_.contains(output);
-    Tensor* computed = add_tensor_like(function_, *output, output->name() + "_" + conversion_name(),
-                                       keeps_type ? conversion_.old_type : conversion_.new_type);
-    if (keeps_type) {
+    const bool is_computed_in_old_type = unconverted_tensors_.contains(output);
+    const VELTDataType computed_type = is_computed_in_old_type ? conversion_.old_type : conversion_.new_type;
+    Tensor* const computed =
+        add_tensor_like(function_, *output, output->name() + "_" + conversion_name(), computed_type);
+    if (is_computed_in_old_type) {
       unconverted_tensors_.add(computed);
       try_convert_type(*output);
     }
     const bool is_function_result = function_.outputs.contains(output);
-    function_.replace_tensor(output, computed, true);
-    if (is_function_result) function_.outputs.erase(computed), function_.outputs.insert(output);
+    constexpr bool update_outputs = true;
+    function_.replace_tensor(output, computed, update_outputs);
+    if (is_function_result) {
+      function_.outputs.erase(computed);
+      function_.outputs.insert(output);
+    }
     insert_copy(function_, describe_cast(reverse_conversion_name()), computed, output);
   }
 
+  // --- Operands that keep their type ---
+
   // Casts a tensor that keeps its old type (see kept_types.cpp) for operations of a block that compute in the new type.
   // Returns the result of the cast. A tensor from an enclosing block is cast there, once for all iterations and nested
-  // blocks, since it may be a large result of a called function. If the tensor was itself cast from integers, the new
-  // cast reads these integers directly.
-  Tensor* get_or_add_cast(Subgraph& block, Tensor* unconverted_tensor) {
-    Tensor*& converted = casts_by_block_[&block][unconverted_tensor];
+  // blocks, since it may be a large result of a called function.
+  Tensor* get_or_add_cast(Subgraph& block, Tensor* tensor) {
+    Tensor*& converted = casts_by_block_[&block][tensor];
     if (converted) return converted;
-    Operation* enclosing_operation = unconverted_tensor->owner == &block || unconverted_tensor->as_mutable()
-                                         ? nullptr
-                                         : enclosing_operations_.at(&block);
-    if (enclosing_operation && !enclosing_operation->writes(unconverted_tensor)) {
-      converted = get_or_add_cast(*block.parent, unconverted_tensor);
-      const auto is_captured = [](const auto& operand) { return operand.first.starts_with("input"); };
-      if (!enclosing_operation->reads(converted))
-        enclosing_operation->set_input(
-            op::numbered_name("input", std::ranges::count_if(enclosing_operation->inputs(), is_captured)), converted);
-    } else {
-      converted = add_tensor_like(block, *unconverted_tensor, unconverted_tensor->name() + "_" + conversion_name(),
-                                  conversion_.new_type);
-      const Operation* producer = block.find_sole_producer(unconverted_tensor);
-      const bool was_cast_from_integers = conversion_.is_narrowing && casts_multibyte_integers(producer);
-      insert_copy(block, describe_cast(conversion_name()),
-                  was_cast_from_integers ? producer->input("input") : unconverted_tensor, converted);
-    }
+    const bool belongs_to_block = tensor->owner == &block || tensor->as_mutable();
+    Operation* const enclosing_operation = belongs_to_block ? nullptr : enclosing_operations_.at(&block);
+    const bool is_from_enclosing_block = enclosing_operation && !enclosing_operation->writes(tensor);
+    if (is_from_enclosing_block) converted = cast_in_enclosing_block(*enclosing_operation, tensor);
+    else converted = add_cast(block, tensor);
     return converted;
   }
 
-  // Adds casts where an operation needs an operand in another type than the tensor has. Operations that cast, or prefer
-  // fp32 operands, read the tensor from before its conversion if it is available in the block.
-  void cast_unconverted_operands(Subgraph& block) {
-    Replacements cast_back_tensors;
-    block.visit_operations([&](Operation* op) {
-      const bool has_converted_operands =
-          op->called_function() ? !unconverted_tensors_.are_arguments_unconverted(*op) : !supports_any_type(*op);
-      for (const auto& [name, binding] : op->outputs()) {
-        Tensor* tensor = binding;
-        const bool keeps_old_type = unconverted_tensors_.is_operand_unconverted(*op, name);
-        if (unconverted_tensors_.contains(tensor) && has_converted_operands && !keeps_old_type) {
-          Tensor* computed =
-              add_tensor_like(block, *tensor, tensor->name() + "_" + conversion_name(), conversion_.new_type);
-          op->set_output(name, computed);
-          insert_copy(block, describe_cast(reverse_conversion_name()), computed, tensor);
-        }
-        if (tensor->data_type != conversion_.new_type || !keeps_old_type) continue;
-        Tensor* original =
-            add_tensor_like(block, *tensor, tensor->name() + "_" + reverse_conversion_name(), conversion_.old_type);
-        op->set_output(name, original);
-        insert_copy(block, describe_cast(conversion_name()), original, tensor);
-        originals_[tensor] = original;
-      }
-      for (const auto& [name, binding] : op->inputs()) {
-        Tensor* tensor = binding;
-        const bool keeps_old_type = unconverted_tensors_.is_operand_unconverted(*op, name);
-        if (unconverted_tensors_.contains(tensor) && !keeps_old_type &&
-            (has_converted_operands || name.starts_with("loop_var"))) {
-          op->set_input(name, get_or_add_cast(block, tensor));
-          continue;
-        }
-        const bool is_cast =
-            dynamic_cast<const op::copy*>(op) && op->output("output")->data_type != conversion_.new_type;
-        const bool reads_original = keeps_old_type || is_cast || (conversion_.is_narrowing && op->prefers_fp32(name));
-        if (tensor->data_type != conversion_.new_type || !reads_original) continue;
-        Tensor* original = find_original(*tensor, block);
-        if (!original && keeps_old_type) {
-          Tensor*& cast_back = cast_back_tensors[tensor];
-          if (!cast_back) {
-            cast_back =
-                add_tensor_like(block, *tensor, tensor->name() + "_" + reverse_conversion_name(), conversion_.old_type);
-            insert_copy(block, describe_cast(reverse_conversion_name()), tensor, cast_back);
-          }
-          original = cast_back;
-        }
-        if (original) op->set_input(name, original);
-      }
-      return 0;
-    });
+  // Casts a tensor in the block of `enclosing_operation`, and passes the result to the blocks that the operation
+  // executes.
+  Tensor* cast_in_enclosing_block(Operation& enclosing_operation, Tensor* tensor) {
+    Tensor* const converted = get_or_add_cast(*enclosing_operation.owner, tensor);
+    if (enclosing_operation.reads(converted)) return converted;
+    const auto is_captured = [](const auto& operand) { return operand.first.starts_with("input"); };
+    const auto captured_count = size_t(std::ranges::count_if(enclosing_operation.inputs(), is_captured));
+    enclosing_operation.set_input(op::numbered_name("input", captured_count), converted);
+    return converted;
+  }
+
+  Tensor* add_cast(Subgraph& block, Tensor* tensor) const {
+    Tensor* const converted = add_tensor_in_new_type(block, *tensor);
+    // If the tensor was itself cast from integers, the new cast reads these integers directly.
+    const Operation* producer = block.find_sole_producer(tensor);
+    const bool was_cast_from_integers = conversion_.is_narrowing && casts_multibyte_integers(producer);
+    Tensor* const source = was_cast_from_integers ? producer->input("input") : tensor;
+    insert_cast_to_new_type(block, source, converted);
+    return converted;
+  }
+
+  // Adds casts where an operation reads or writes an operand in another type than the tensor has.
+  void cast_operands(Operation& op) {
+    // Control flow and copies accept operands of any type. Other operations expect the new type.
+    const bool has_converted_operands =
+        op.called_function() ? !unconverted_tensors_.are_arguments_unconverted(op) : !supports_any_type(op);
+    for (const auto& [name, output] : op.outputs()) cast_output(op, name, output, has_converted_operands);
+    for (const auto& [name, input] : op.inputs()) cast_input(op, name, input, has_converted_operands);
+  }
+
+  // Adds a cast after the operation if it writes an output in another type than the tensor has.
+  void cast_output(Operation& op, std::string_view name, Tensor* tensor, bool has_converted_operands) {
+    Subgraph& block = *op.owner;
+    const bool writes_old_type = unconverted_tensors_.is_operand_unconverted(op, name);
+    if (writes_old_type && tensor->data_type == conversion_.new_type) {
+      Tensor* const original = add_tensor_in_old_type(block, *tensor);
+      op.set_output(name, original);
+      insert_cast_to_new_type(block, original, tensor);
+      originals_[tensor] = original;
+    }
+    if (!writes_old_type && has_converted_operands && unconverted_tensors_.contains(tensor)) {
+      Tensor* const computed = add_tensor_in_new_type(block, *tensor);
+      op.set_output(name, computed);
+      insert_cast_to_old_type(block, computed, tensor);
+    }
+  }
+
+  // Adds a cast before the operation if it reads an input in another type than the tensor has. Lets the operation read
+  // the tensor from before its conversion if possible.
+  void cast_input(Operation& op, std::string_view name, Tensor* tensor, bool has_converted_operands) {
+    Subgraph& block = *op.owner;
+    const bool reads_old_type = unconverted_tensors_.is_operand_unconverted(op, name);
+    const bool reads_new_type = !reads_old_type && (has_converted_operands || name.starts_with("loop_var"));
+    if (reads_new_type && unconverted_tensors_.contains(tensor)) {
+      op.set_input(name, get_or_add_cast(block, tensor));
+      return;
+    }
+    if (tensor->data_type != conversion_.new_type) return;
+    if (!reads_old_type && !prefers_original(op, name)) return;
+    Tensor* original = find_original(*tensor, block);
+    if (!original && reads_old_type) original = get_or_add_reverse_cast(block, tensor);
+    if (original) op.set_input(name, original);
+  }
+
+  // Whether the operation should read an operand from before its conversion if possible: the operation is a cast, or is
+  // more precise with fp32 operands.
+  bool prefers_original(const Operation& op, std::string_view name) const {
+    const bool is_cast =
+        dynamic_cast<const op::copy*>(&op) && op.output("output")->data_type != conversion_.new_type;
+    return is_cast || (conversion_.is_narrowing && op.prefers_fp32(name));
+  }
+
+  // Casts a converted tensor back to the old type. Returns the result of the cast.
+  Tensor* get_or_add_reverse_cast(Subgraph& block, Tensor* converted) {
+    Tensor*& cast_back = reverse_casts_by_block_[&block][converted];
+    if (cast_back) return cast_back;
+    cast_back = add_tensor_in_old_type(block, *converted);
+    insert_cast_to_old_type(block, converted, cast_back);
+    return cast_back;
   }
 
   // Copies to and from interleaved buffers can't convert types. If the types differ, adds a cast before or after the
   // copy.
-  void cast_around_interleaving(Subgraph& block) {
-    block.visit_operations([&](Operation* op) {
-      Tensor *input = op->find_input("input"), *output = op->find_output("output");
-      if (!dynamic_cast<const op::copy_interleave*>(op) || input->data_type == output->data_type) return 0;
-      if (op::copy_interleave::is_interleaved(*input)) {
-        Tensor* deinterleaved = add_tensor_like(block, *output, output->name() + "_from_groups", input->data_type);
-        op->set_output("output", deinterleaved);
-        insert_copy(block, describe_cast("conversion behind groups"), deinterleaved, output);
-      } else {
-        Tensor* converted_input = add_tensor_like(block, *input, input->name() + "_for_groups", output->data_type);
-        insert_copy(block, describe_cast("conversion for groups"), input, converted_input);
-        op->set_input("input", converted_input);
-      }
-      return 0;
-    });
+  static void cast_around_interleaving(Operation& op) {
+    if (!dynamic_cast<const op::copy_interleave*>(&op)) return;
+    Subgraph& block = *op.owner;
+    Tensor* const input = op.input("input");
+    Tensor* const output = op.output("output");
+    if (input->data_type == output->data_type) return;
+    if (op::copy_interleave::is_interleaved(*input)) {
+      Tensor* const deinterleaved = add_tensor_like(block, *output, output->name() + "_from_groups", input->data_type);
+      op.set_output("output", deinterleaved);
+      insert_copy(block, describe_cast("conversion behind groups"), deinterleaved, output);
+    } else {
+      Tensor* const converted_input = add_tensor_like(block, *input, input->name() + "_for_groups", output->data_type);
+      insert_copy(block, describe_cast("conversion for groups"), input, converted_input);
+      op.set_input("input", converted_input);
+    }
   }
 
-  // Casts the arguments of calls to the types that the called functions expect after their conversion.
-  void cast_call_arguments(Subgraph& block) {
-    block.visit_operations([&](Operation* op) {
-      const Function* callee = find_callee(*op);
-      if (!callee) return 0;
-      for (const Tensor* argument : callee->inputs) {
-        const VELTDataType type = argument->data_type;
-        Tensor* operand = op->find_input(argument->name());
-        if (!operand || operand->data_type == type) continue;
-        Tensor* converted = find_original(*operand, block);
-        if (!converted || converted->data_type != type) {
-          converted = add_tensor_like(block, *operand, operand->name() + "_for_call", type);
-          insert_copy(block, describe_cast("conversion for a call"), operand, converted);
-        }
-        op->set_input(argument->name(), converted);
+  // Casts the arguments of a call to the types that the called function expects after its conversion.
+  void cast_call_arguments(Operation& op) const {
+    const Function* callee = find_callee(op);
+    if (!callee) return;
+    Subgraph& block = *op.owner;
+    for (const Tensor* parameter : callee->inputs) {
+      const VELTDataType expected_type = parameter->data_type;
+      Tensor* const argument = op.find_input(parameter->name());
+      if (!argument || argument->data_type == expected_type) continue;
+      // The argument may itself have been cast from the expected type.
+      Tensor* converted = find_original(*argument, block);
+      if (!converted || converted->data_type != expected_type) {
+        converted = add_tensor_like(block, *argument, argument->name() + "_for_call", expected_type);
+        insert_copy(block, describe_cast("conversion for a call"), argument, converted);
       }
-      return 0;
-    });
+      op.set_input(parameter->name(), converted);
+    }
   }
 
   // Returns the tensor from which `converted` was cast. Returns null if there is none, or if the block can't read it.
   Tensor* find_original(Tensor& converted, const Subgraph& block) const {
     const auto found = originals_.find(&converted);
-    return found != originals_.end() && (found->second->is_constant() || found->second->owner == &block) ? found->second
-                                                                                                         : nullptr;
+    if (found == originals_.end()) return nullptr;
+    Tensor* const original = found->second;
+    const bool can_block_read_original = original->is_constant() || original->owner == &block;
+    return can_block_read_original ? original : nullptr;
   }
 
   Function& function_;
-  const bool computes_in_fp32_;
   const type_conversion conversion_;
+  const bool computes_in_fp32_;
   unconverted_tensors unconverted_tensors_{function_, conversion_};
   TensorSet boundary_inputs_, boundary_outputs_;
   Replacements originals_;                             // for each converted tensor, the tensor before the conversion
-  std::map<const Subgraph*, Replacements> casts_by_block_;          // by the block that reads the casts, and the tensor
-                                                                    // that is cast
+  // The results of casts to the new type and back: by the block that reads them, and the tensor that is cast.
+  std::map<const Subgraph*, Replacements> casts_by_block_, reverse_casts_by_block_;
   std::map<const Subgraph*, Operation*> enclosing_operations_;  // the operation that executes each nested block
 };
 
 }  // namespace
 
+// Converts the function to the floating-point type that the compile options ask for.
 int transform_precision(Function& function) {
-  if (function.unconverted_outputs) return 0;            // this function was already converted, before a function that
-                                                         // calls it
+  // The conversion of another function that calls this one may have converted it already.
+  const bool was_converted = function.unconverted_outputs.has_value();
+  if (was_converted) return 0;
   function.unconverted_outputs.emplace();
   const target_hardware hardware = get_target_hardware(function.target());
-  const auto downconvert = uint32_t(function.options()->downconvert_mode);
-  auto upconvert = uint32_t(function.options()->upconvert_mode);
+  const auto narrowing_mode = uint32_t(function.options()->downconvert_mode);
+  if (narrowing_mode != 0) {
+    const bool is_bf16 = (narrowing_mode & ~compute_in_fp32) == VELTDataTypeBFloat16;
+    const bool supports_bf16 = hardware.vxa_generation >= 3;
+    if (is_bf16 && !supports_bf16) return 0;
+    return precision_converter(function, VELTDataTypeFloat32, narrowing_mode).convert_function();
+  }
+
+  auto widening_mode = uint32_t(function.options()->upconvert_mode);
   // On processors without instructions that convert fp16, fp32 is faster.
-  if (upconvert == 0 && hardware.is_host && !(hardware.features & target_hardware::half_conversion))
-    upconvert = VELTDataTypeFloat32;
-  if (downconvert == 0 && upconvert == 0) return 0;
-  if ((downconvert & ~compute_in_fp32) == VELTDataTypeBFloat16 && hardware.vxa_generation < 3) return 0;
-  if (downconvert == 0 && (hardware.features & target_hardware::half_arithmetic)) {
+  const bool can_convert_fp16 = (hardware.features & target_hardware::half_conversion) != 0;
+  if (widening_mode == 0 && hardware.is_host && !can_convert_fp16) widening_mode = VELTDataTypeFloat32;
+  if (widening_mode == 0) return 0;
+  const bool computes_fp16 = (hardware.features & target_hardware::half_arithmetic) != 0;
+  if (computes_fp16) {
     function.report_message(error, "func " + function.name,
                             "Upconversion to fp32 is only allowed when targeting devices without fp16 support",
-                            ~uint64_t{0});
+                            IR::none);
     return -1;
   }
-  return precision_converter(function, downconvert ? downconvert : upconvert, downconvert != 0).convert_function();
+  return precision_converter(function, VELTDataTypeFloat16, widening_mode).convert_function();
 }
 
 }  // namespace velt::graph_compiler
