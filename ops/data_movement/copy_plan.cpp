@@ -1,6 +1,7 @@
 #include "ops/data_movement/copy_plan.h"
 
 #include "foundation/checked.h"
+#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/data_movement/segment_copy.h"
 #include "kernels/data_movement/streaming.h"
@@ -28,99 +29,140 @@ size_t count_runs_per_output(const loop_nest<2>& nest) {
   return run_count;
 }
 
-void round_up_to_multiple(size_t& chunk_size, size_t multiple) {
-  chunk_size = (chunk_size + multiple - 1) / multiple * multiple;
-}
-
 // --- Transposes: input and output are contiguous along different axes -----------------------------------------------
 
-struct transpose_nest {
-  loop_nest<2> batch_nest;
-  // Sizes of the output matrix. Its rows are contiguous in the output, and its columns are contiguous in the input.
+// Two dimensions of a loop nest that are a matrix to transpose. Its rows are contiguous in the output, and its columns
+// are contiguous in the input. Strides are in elements.
+struct transposed_matrix {
+  size_t row_axis, column_axis;                  // the dimensions that iterate over the rows and over the columns
   size_t rows, columns;
   size_t in_column_stride, out_row_stride;
 };
 
-std::optional<transpose_nest> match_transpose(const loop_nest<2>& nest, const element_conversion& conversion) {
+// Whether a matrix is an image with up to four channels, in which the channels of each pixel are contiguous.
+bool is_small_pixel_image(size_t channel_count, size_t pixel_count, size_t pixel_stride) {
+  constexpr size_t max_channels = 4, min_pixels = 8;
+  return channel_count <= max_channels && pixel_count >= min_pixels && pixel_stride == channel_count;
+}
+
+// Whether transposing a matrix is faster than the other ways to copy it.
+bool is_transpose_fast(const transposed_matrix& matrix, const element_conversion& conversion) {
+  constexpr size_t min_contiguous_bytes = 16, min_broadcast_columns = 8;
+  // If the input is broadcast along the rows of the output, a loop that repeats the element is faster.
+  if (matrix.in_column_stride == 0 && matrix.columns >= min_broadcast_columns) return false;
+  const size_t column_bytes = matrix.rows * conversion.source_size();
+  const size_t row_bytes = matrix.columns * conversion.source_size();
+  if (row_bytes >= min_contiguous_bytes && column_bytes >= min_contiguous_bytes) return true;
+  if (row_bytes < min_contiguous_bytes && column_bytes < min_contiguous_bytes) return false;
+  const bool has_image_kernel = conversion.source_size() <= 4 && conversion.destination_size() <= 4 &&
+                                !conversion.accumulates();
+  return has_image_kernel && (is_small_pixel_image(matrix.rows, matrix.columns, matrix.in_column_stride) ||
+                              is_small_pixel_image(matrix.columns, matrix.rows, matrix.out_row_stride));
+}
+
+// Returns the matrix that a copy transposes, for each iteration of the other loops. Returns nullopt if there is none, or
+// if another way to copy is faster.
+std::optional<transposed_matrix> match_transpose(const loop_nest<2>& nest, const element_conversion& conversion) {
   if (nest.run_length != 1) return std::nullopt;
-  const auto find_contiguous_axis = [&](size_t operand) {
+  const auto& out_strides = nest.stride[0];
+  const auto& in_strides = nest.stride[1];
+  const auto find_contiguous_axis = [&](const auto& strides) {
     size_t k = 0;
-    while (k < nest.rank && nest.stride[operand][k] != 1) ++k;
+    while (k < nest.rank && strides[k] != 1) ++k;
     return k;
   };
-  const size_t row_axis = find_contiguous_axis(1), column_axis = find_contiguous_axis(0);
+  const size_t column_axis = find_contiguous_axis(out_strides);
+  const size_t row_axis = find_contiguous_axis(in_strides);
   if (row_axis == nest.rank || column_axis == nest.rank || row_axis == column_axis) return std::nullopt;
-  // A transpose is faster than other copies if contiguous rows of both input and output have at least 16 bytes. It is
-  // also faster for images with up to four channels, if the channels of a pixel are contiguous.
-  const size_t element_size = conversion.source_size(), rows = nest.size[row_axis], columns = nest.size[column_axis];
-  const size_t longer_side = std::max(rows, columns), min_pixels = 8;
-  const auto is_pixel_matrix = [&](size_t channels, ptrdiff_t pixel_stride) {
-    return std::max(element_size, conversion.destination_size()) <= 4 && !conversion.accumulates() && channels <= 4 &&
-           pixel_stride == static_cast<ptrdiff_t>(channels) && longer_side >= min_pixels;
+  if (in_strides[column_axis] < 0 || out_strides[row_axis] <= 0) return std::nullopt;
+
+  const transposed_matrix matrix = {
+      .row_axis = row_axis,
+      .column_axis = column_axis,
+      .rows = nest.size[row_axis],
+      .columns = nest.size[column_axis],
+      .in_column_stride = static_cast<size_t>(in_strides[column_axis]),
+      .out_row_stride = static_cast<size_t>(out_strides[row_axis])};
+  if (!is_transpose_fast(matrix, conversion)) return std::nullopt;
+  return matrix;
+}
+
+// Splits the transposition of matrices that exceed the caches into about 32 tiles for several threads. Tiles have many
+// columns, because each row of the output is written contiguously.
+tile_split split_into_large_tiles(size_t batch_count, const transposed_matrix& matrix) {
+  constexpr size_t tile_rows = 512, min_tile_columns = 1024, task_count = 32, column_alignment = 64;
+  const size_t row_tiles = ceil_div(matrix.rows, tile_rows);
+  const size_t column_tiles = task_count / (row_tiles * batch_count) + 1;
+  const size_t tile_columns = align_up(ceil_div(matrix.columns, column_tiles), column_alignment);
+  return {.parallel = true,
+          .batches_per_block = 1,
+          .tile_rows = tile_rows,
+          .tile_cols = std::max(min_tile_columns, tile_columns)};
+}
+
+// Whether output rows are short and a multiple of 2 KB apart, so that they map to few cache sets. L1 would then evict
+// their cache lines before the next matrix of the batch fills the rest of the same lines.
+bool has_output_cache_conflicts(const transposed_matrix& matrix, size_t batch_count, size_t out_element_size) {
+  constexpr size_t cache_line_bytes = 64, conflicting_stride_bytes = 2048, max_cached_rows = 16;
+  return batch_count > 1 && matrix.rows > max_cached_rows && matrix.columns * out_element_size <= cache_line_bytes &&
+         matrix.out_row_stride * out_element_size % conflicting_stride_bytes == 0;
+}
+
+// Returns tile number `index` of a dimension, which is split into tiles of `tile_size`. The last one may be smaller.
+range get_tile(size_t index, size_t tile_size, size_t dimension_size) {
+  const size_t begin = index * tile_size;
+  return {begin, std::min(dimension_size, begin + tile_size)};
+}
+
+// Copies a loop nest by transposing a matrix in each iteration of the other loops.
+void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matrix, size_t threads, void* out,
+                        const void* in, const element_conversion& conversion) {
+  constexpr size_t min_streamed_row_bytes = 1024, column_bytes_per_pass = 32;
+  loop_nest<2> batch_nest = nest;
+  batch_nest.remove_dimension(std::max(matrix.row_axis, matrix.column_axis));
+  batch_nest.remove_dimension(std::min(matrix.row_axis, matrix.column_axis));
+  const size_t in_element_size = conversion.source_size(), out_element_size = conversion.destination_size();
+  const size_t batch_count = batch_nest.run_count();
+  const size_t out_row_bytes = matrix.columns * out_element_size;
+  const bool uses_streaming = conversion.is_plain_copy() && out_row_bytes >= min_streamed_row_bytes &&
+                              batch_count * matrix.rows * out_row_bytes >= cached_bytes_per_core;
+  // With cache conflicts, only some rows are written at a time, for all matrices of the batch.
+  const size_t rows_per_pass = has_output_cache_conflicts(matrix, batch_count, out_element_size)
+                                   ? column_bytes_per_pass / in_element_size
+                                   : matrix.rows;
+
+  const auto transpose_rows = [&](range batches, range rows, range columns) {
+    const size_t in_tile_offset = columns.begin * matrix.in_column_stride + rows.begin;
+    const size_t out_tile_offset = rows.begin * matrix.out_row_stride + columns.begin;
+    for_each_run(batch_nest, batches, [&](const auto& matrix_offsets, size_t) {
+      const ptrdiff_t out_offset = matrix_offsets[0] + static_cast<ptrdiff_t>(out_tile_offset);
+      const ptrdiff_t in_offset = matrix_offsets[1] + static_cast<ptrdiff_t>(in_tile_offset);
+      conversion.convert_transposed(rows.end - rows.begin, columns.end - columns.begin,
+                                    element_address(in, in_offset, in_element_size), matrix.in_column_stride,
+                                    element_address(out, out_offset, out_element_size), matrix.out_row_stride,
+                                    uses_streaming);
+    });
   };
-  if (longer_side * element_size < 16) return std::nullopt;
-  if (std::min(rows, columns) * element_size < 16 && !is_pixel_matrix(rows, nest.stride[1][column_axis]) &&
-      !is_pixel_matrix(columns, nest.stride[0][row_axis]))
-    return std::nullopt;
-  if (nest.stride[1][column_axis] < 0 || nest.stride[0][row_axis] <= 0) return std::nullopt;
-  // If the input is broadcast along a row of the output, a loop that repeats the element is faster than a transpose.
-  if (nest.stride[1][column_axis] == 0 && columns >= 8) return std::nullopt;
-  transpose_nest transpose{nest, rows, columns, static_cast<size_t>(nest.stride[1][column_axis]),
-                           static_cast<size_t>(nest.stride[0][row_axis])};
-  transpose.batch_nest.remove_dimension(std::max(row_axis, column_axis));
-  transpose.batch_nest.remove_dimension(std::min(row_axis, column_axis));
-  return transpose;
-}
+  const auto transpose_tile = [&](range batches, range tile_rows, range columns) {
+    for_each_subrange(tile_rows, rows_per_pass, [&](range rows) { transpose_rows(batches, rows, columns); });
+  };
 
-// Splits the transposition of a matrix that exceeds the caches into about 32 tiles for several threads. Rows and
-// columns are those of the output. Tiles have many columns, because each row of the output is written contiguously.
-tile_split split_into_large_tiles(size_t batch_count, size_t rows, size_t columns) {
-  constexpr size_t tile_rows = 512, min_tile_columns = 1024, task_count = 32;
-  const size_t row_tiles = (rows - 1) / tile_rows + 1, column_tiles = task_count / (row_tiles * batch_count) + 1;
-  return {true, 1, tile_rows, std::max(min_tile_columns, align_up((columns - 1) / column_tiles + 1, size_t{64}))};
-}
-
-void transpose_matrices(const transpose_nest& transpose, size_t threads, void* out, const void* in,
-                        const element_conversion& conversion) {
-  const size_t batch_count = transpose.batch_nest.run_count();
-  const size_t out_row_bytes = transpose.columns * conversion.destination_size();
-  const bool uses_streaming = conversion.is_plain_copy() && out_row_bytes >= 1024 &&
-                              batch_count * transpose.rows * out_row_bytes >= cached_bytes_per_core;
   tile_split split = uses_streaming && threads != 1
-                         ? split_into_large_tiles(batch_count, transpose.rows, transpose.columns)
-                         : split_transpose(batch_count, transpose.rows, transpose.columns, threads == 1);
-  round_up_to_multiple(split.batches_per_block, count_runs_per_output(transpose.batch_nest));
-  // If output rows are short and a multiple of 2 KB apart, they map to few cache sets. L1 would then evict their cache
-  // lines before the next matrix of the batch fills the rest of the same lines. So only some rows are written at a
-  // time, for all matrices of the batch.
-  const bool has_cache_conflicts = batch_count > 1 && transpose.rows > 16 && out_row_bytes <= 64 &&
-                                   transpose.out_row_stride * conversion.destination_size() % 2048 == 0;
-  const auto transpose_tile = [&](range batch_range, size_t row, size_t column) {
-    const size_t end_row = std::min(transpose.rows, row + split.tile_rows),
-                 column_count = std::min(split.tile_cols, transpose.columns - column);
-    for (size_t row_count; row < end_row; row += row_count) {
-      row_count = has_cache_conflicts ? std::min(end_row - row, 32 / conversion.source_size()) : end_row - row;
-      for_each_run(transpose.batch_nest, batch_range, [&](const auto& run_offsets, size_t) {
-        conversion.convert_transposed(
-            row_count, column_count,
-            element_address(in, run_offsets[1] + static_cast<ptrdiff_t>(column * transpose.in_column_stride + row),
-                            conversion.source_size()),
-            transpose.in_column_stride,
-            element_address(out, run_offsets[0] + static_cast<ptrdiff_t>(row * transpose.out_row_stride + column),
-                            conversion.destination_size()),
-            transpose.out_row_stride, uses_streaming);
-      });
-    }
-  };
-  if (!split.parallel) return transpose_tile({0, batch_count}, 0, 0);
-  const size_t row_tiles = (transpose.rows - 1) / split.tile_rows + 1;
-  const size_t tiles_per_matrix = row_tiles * ((transpose.columns - 1) / split.tile_cols + 1);
-  parallel_apply(
-      tiles_per_matrix * ((batch_count - 1) / split.batches_per_block + 1), threads, [&](size_t task, size_t) {
-        const size_t first_batch = task / tiles_per_matrix * split.batches_per_block, tile = task % tiles_per_matrix;
-        transpose_tile({first_batch, std::min(batch_count, first_batch + split.batches_per_block)},
-                       tile % row_tiles * split.tile_rows, tile / row_tiles * split.tile_cols);
-      });
+                         ? split_into_large_tiles(batch_count, matrix)
+                         : split_transpose(batch_count, matrix.rows, matrix.columns, threads == 1);
+  split.batches_per_block = round_up(split.batches_per_block, count_runs_per_output(batch_nest));
+  if (!split.parallel) return transpose_tile({0, batch_count}, {0, matrix.rows}, {0, matrix.columns});
+  const size_t row_tiles = ceil_div(matrix.rows, split.tile_rows);
+  const size_t column_tiles = ceil_div(matrix.columns, split.tile_cols);
+  const size_t batch_blocks = ceil_div(batch_count, split.batches_per_block);
+  parallel_apply(batch_blocks * column_tiles * row_tiles, threads, [&](size_t task, size_t) {
+    const size_t row_tile = task % row_tiles;
+    const size_t column_tile = task / row_tiles % column_tiles;
+    const size_t batch_block = task / row_tiles / column_tiles;
+    transpose_tile(get_tile(batch_block, split.batches_per_block, batch_count),
+                   get_tile(row_tile, split.tile_rows, matrix.rows),
+                   get_tile(column_tile, split.tile_cols, matrix.columns));
+  });
 }
 
 // --- Short runs: an inner loop copies many of them ------------------------------------------------------------------
@@ -129,32 +171,55 @@ size_t find_longest_axis(const loop_nest<2>& nest) {
   return static_cast<size_t>(std::max_element(nest.size.begin(), nest.size.begin() + nest.rank) - nest.size.begin());
 }
 
+void sort_by_input_stride(loop_nest<2>& nest) {
+  std::swap(nest.stride[0], nest.stride[1]);
+  sort_by_output_stride(nest);
+  std::swap(nest.stride[0], nest.stride[1]);
+}
+
 struct short_run_copier {
   static constexpr size_t max_l1_runs = 2048;
   size_t run_length;                             // elements of each run
   const element_conversion& conversion;
 
-  // Copies `run_count` runs of `run_length` elements. Strides are in elements.
-  void copy_inner_loop(size_t run_count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
-                       ptrdiff_t in_stride) const {
-    const size_t in_element_size = conversion.source_size(), out_element_size = conversion.destination_size();
-    const ptrdiff_t in_byte_stride = in_stride * static_cast<ptrdiff_t>(in_element_size),
-                    out_byte_stride = out_stride * static_cast<ptrdiff_t>(out_element_size);
+  // Copies or converts `run_count` runs of `run_length` elements. Strides are in bytes.
+  void copy_runs(size_t run_count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
+                 ptrdiff_t in_stride) const {
     if (conversion.is_plain_copy())
-      return copy_segments(run_length * in_element_size, run_count, in, in_byte_stride, out, out_byte_stride);
+      return copy_segments(run_length * conversion.source_size(), run_count, in, in_stride, out, out_stride);
+    convert_runs(run_count, out, out_stride, in, in_stride);
+  }
+
+  // Converts runs. Copies many of them to a buffer first, because converting each one separately would be slow.
+  void convert_runs(size_t run_count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
+                    ptrdiff_t in_stride) const {
     constexpr size_t buffer_elements = 512;
-    alignas(64) std::byte in_buffer[buffer_elements * sizeof(uint64_t)], out_buffer[buffer_elements * sizeof(uint64_t)];
-    const auto in_run_bytes = static_cast<ptrdiff_t>(run_length * in_element_size),
-               out_run_bytes = static_cast<ptrdiff_t>(run_length * out_element_size);
-    for (size_t buffered_runs; run_count != 0; run_count -= buffered_runs,
-                                               in += static_cast<ptrdiff_t>(buffered_runs) * in_byte_stride,
-                                               out += static_cast<ptrdiff_t>(buffered_runs) * out_byte_stride) {
-      buffered_runs = std::min(buffer_elements / run_length, run_count);
-      copy_segments(run_length * in_element_size, buffered_runs, in, in_byte_stride, in_buffer, in_run_bytes);
+    alignas(64) std::byte in_buffer[buffer_elements * sizeof(uint64_t)];
+    alignas(64) std::byte out_buffer[buffer_elements * sizeof(uint64_t)];
+    const size_t in_run_bytes = run_length * conversion.source_size();
+    const size_t out_run_bytes = run_length * conversion.destination_size();
+    const auto in_buffer_stride = static_cast<ptrdiff_t>(in_run_bytes);
+    const auto out_buffer_stride = static_cast<ptrdiff_t>(out_run_bytes);
+    while (run_count != 0) {
+      const size_t buffered_runs = std::min(buffer_elements / run_length, run_count);
+      copy_segments(in_run_bytes, buffered_runs, in, in_stride, in_buffer, in_buffer_stride);
       if (conversion.accumulates())
-        copy_segments(run_length * out_element_size, buffered_runs, out, out_byte_stride, out_buffer, out_run_bytes);
+        copy_segments(out_run_bytes, buffered_runs, out, out_stride, out_buffer, out_buffer_stride);
       conversion.convert(buffered_runs * run_length, in_buffer, out_buffer);
-      copy_segments(run_length * out_element_size, buffered_runs, out_buffer, out_run_bytes, out, out_byte_stride);
+      copy_segments(out_run_bytes, buffered_runs, out_buffer, out_buffer_stride, out, out_stride);
+      in += static_cast<ptrdiff_t>(buffered_runs) * in_stride;
+      out += static_cast<ptrdiff_t>(buffered_runs) * out_stride;
+      run_count -= buffered_runs;
+    }
+  }
+
+  // Copies or converts rows that consist of several runs each. The segments of `rows` are the runs.
+  void copy_rows(const segment_rows& rows, std::byte* out, const std::byte* in) const {
+    if (conversion.is_plain_copy()) return select_kernels_for_cpu(segment_copy_table).copy_rows(rows, in, out);
+    for (size_t row = 0; row < rows.row_count; ++row) {
+      convert_runs(rows.segments_per_row, out, rows.destination.segment_stride, in, rows.source.segment_stride);
+      out += rows.destination.row_stride;
+      in += rows.source.row_stride;
     }
   }
 
@@ -162,56 +227,63 @@ struct short_run_copier {
   // these innermost loops are executed. They are numbered in the order of the other dimensions.
   void copy_inner_loops(const loop_nest<2>& nest, size_t inner_axis, range loop_range, std::byte* out,
                         const std::byte* in) const {
-    const auto out_element_size = static_cast<ptrdiff_t>(conversion.destination_size()),
-               in_element_size = static_cast<ptrdiff_t>(conversion.source_size());
+    const auto out_element_size = static_cast<ptrdiff_t>(conversion.destination_size());
+    const auto in_element_size = static_cast<ptrdiff_t>(conversion.source_size());
     loop_nest<2> outer_nest = nest;
     outer_nest.remove_dimension(inner_axis);
-    const segment_copy_kernels& kernels = select_kernels_for_cpu(segment_copy_table);
     for_each_inner_loop(outer_nest, loop_range, [&](const auto& loop_offsets, size_t loop_count) {
-      std::byte* const loop_out = out + loop_offsets[0] * out_element_size;
-      const std::byte* const loop_in = in + loop_offsets[1] * in_element_size;
-      const ptrdiff_t out_loop_stride = outer_nest.stride[0][0], in_loop_stride = outer_nest.stride[1][0];
-      if (conversion.is_plain_copy())
-        return kernels.copy_rows({run_length * conversion.source_size(), nest.size[inner_axis], loop_count,
-                          {nest.stride[1][inner_axis] * in_element_size, in_loop_stride * in_element_size},
-                          {nest.stride[0][inner_axis] * out_element_size, out_loop_stride * out_element_size}},
-                                 loop_in, loop_out);
-      for (size_t loop = 0; loop < loop_count; ++loop)
-        copy_inner_loop(
-            nest.size[inner_axis], loop_out + static_cast<ptrdiff_t>(loop) * out_loop_stride * out_element_size,
-            nest.stride[0][inner_axis], loop_in + static_cast<ptrdiff_t>(loop) * in_loop_stride * in_element_size,
-            nest.stride[1][inner_axis]);
+      const segment_rows rows = {
+          .segment_bytes = run_length * conversion.source_size(),
+          .segments_per_row = nest.size[inner_axis],
+          .row_count = loop_count,
+          .source = {.segment_stride = nest.stride[1][inner_axis] * in_element_size,
+                     .row_stride = outer_nest.stride[1][0] * in_element_size},
+          .destination = {.segment_stride = nest.stride[0][inner_axis] * out_element_size,
+                          .row_stride = outer_nest.stride[0][0] * out_element_size}};
+      copy_rows(rows, out + loop_offsets[0] * out_element_size, in + loop_offsets[1] * in_element_size);
     });
+  }
+
+  void copy_all_inner_loops(const loop_nest<2>& nest, size_t inner_axis, std::byte* out, const std::byte* in) const {
+    copy_inner_loops(nest, inner_axis, {0, nest.run_count() / nest.size[inner_axis]}, out, in);
   }
 
   // Whether a stride is a multiple of 2 KB, so that many cache lines map to few cache sets.
   bool has_cache_conflicts(const loop_nest<2>& nest) const {
-    const auto element_size = static_cast<ptrdiff_t>(conversion.source_size());
-    for (size_t k = 0; k < nest.rank; ++k)
-      if (nest.size[k] >= 8 &&
-          (nest.stride[0][k] * element_size % 2048 == 0 || nest.stride[1][k] * element_size % 2048 == 0))
-        return true;
+    constexpr size_t min_conflicting_runs = 8;
+    const auto has_conflicting_stride = [&](ptrdiff_t stride) {
+      return stride * static_cast<ptrdiff_t>(conversion.source_size()) % 2048 == 0;
+    };
+    for (size_t k = 0; k < nest.rank; ++k) {
+      if (nest.size[k] < min_conflicting_runs) continue;
+      if (has_conflicting_stride(nest.stride[0][k]) || has_conflicting_stride(nest.stride[1][k])) return true;
+    }
     return false;
   }
 
   // Copies elements through a small buffer: first to the buffer, in the order of the input's memory, then to the
-  // output, in the order of the output's memory. This avoids cache conflicts between input and output.
+  // output, in the order of the output's memory. This avoids cache conflicts between input and output. Runs must have a
+  // single element.
   void copy_through_buffer(const loop_nest<2>& nest, std::byte* out, const std::byte* in) const {
     alignas(64) std::byte buffer[max_l1_runs * sizeof(uint64_t)];
     loop_nest<2> read_nest = nest, write_nest = nest;
     ptrdiff_t buffer_stride = 1;
-    for (size_t k = 0; k < nest.rank; buffer_stride *= static_cast<ptrdiff_t>(nest.size[k++]))
-      read_nest.stride[0][k] = write_nest.stride[1][k] = buffer_stride;
-    std::swap(read_nest.stride[0], read_nest.stride[1]);
-    sort_by_output_stride(read_nest);
-    std::swap(read_nest.stride[0], read_nest.stride[1]);
-    copy_inner_loops(read_nest, 0, {0, read_nest.run_count() / read_nest.size[0]}, buffer, in);
+    for (size_t k = 0; k < nest.rank; ++k) {
+      read_nest.stride[0][k] = buffer_stride;
+      write_nest.stride[1][k] = buffer_stride;
+      buffer_stride *= static_cast<ptrdiff_t>(nest.size[k]);
+    }
+    sort_by_input_stride(read_nest);
+    copy_all_inner_loops(read_nest, 0, buffer, in);
+
     merge_dimensions(write_nest);
     split_off_run(write_nest, false);
-    if (write_nest.rank == 0)
-      return static_cast<void>(std::memcpy(out, buffer, write_nest.run_length * conversion.source_size()));
-    short_run_copier{write_nest.run_length, conversion}.copy_inner_loops(
-        write_nest, 0, {0, write_nest.run_count() / write_nest.size[0]}, out, buffer);
+    if (write_nest.rank == 0) {
+      std::memcpy(out, buffer, write_nest.run_length * conversion.source_size());
+      return;
+    }
+    const short_run_copier writer = {.run_length = write_nest.run_length, .conversion = conversion};
+    writer.copy_all_inner_loops(write_nest, 0, out, buffer);
   }
 
   // Splits the longest axis in halves, recursively, until a part fits into L1 for any strides of input and output. Then
@@ -221,64 +293,78 @@ struct short_run_copier {
     if (nest.run_count() <= max_l1_runs) {
       if (run_length == 1 && conversion.is_plain_copy() && has_cache_conflicts(nest))
         return copy_through_buffer(nest, out, in);
-      return copy_inner_loops(nest, split_axis, {0, nest.run_count() / nest.size[split_axis]}, out, in);
+      return copy_all_inner_loops(nest, split_axis, out, in);
     }
-    const size_t half = nest.size[split_axis] / 2;
-    const auto half_offset = static_cast<ptrdiff_t>(half);
-    loop_nest<2> half_nest = nest;
-    half_nest.size[split_axis] = half;
-    copy_recursively(half_nest, out, in);
-    half_nest.size[split_axis] = nest.size[split_axis] - half;
-    copy_recursively(half_nest,
-                     element_address(out, nest.stride[0][split_axis] * half_offset, conversion.destination_size()),
-                     element_address(in, nest.stride[1][split_axis] * half_offset, conversion.source_size()));
+    const size_t middle = nest.size[split_axis] / 2;
+    copy_part(nest, split_axis, {0, middle}, out, in);
+    copy_part(nest, split_axis, {middle, nest.size[split_axis]}, out, in);
+  }
+
+  // Copies the indices `part` of dimension `axis`, and all indices of the other dimensions. `out` and `in` are the
+  // start of the whole nest.
+  void copy_part(const loop_nest<2>& nest, size_t axis, range part, std::byte* out, const std::byte* in) const {
+    const auto first_index = static_cast<ptrdiff_t>(part.begin);
+    loop_nest<2> part_nest = nest;
+    part_nest.size[axis] = part.end - part.begin;
+    copy_recursively(part_nest, element_address(out, nest.stride[0][axis] * first_index, conversion.destination_size()),
+                     element_address(in, nest.stride[1][axis] * first_index, conversion.source_size()));
   }
 };
 
 // Whether a copy can loop over the elements in the order of the output's memory without slow reads of the input. This
 // also requires that the innermost loop is long enough.
 bool is_output_order_fast(const loop_nest<2>& nest, const element_conversion& conversion) {
-  const auto get_input_stride = [&](size_t k) { return std::abs(nest.stride[1][k]); };
+  if (nest.rank == 0) return false;
   const size_t run_bytes = conversion.is_plain_copy() ? nest.run_length * conversion.source_size() : 0;
   // Runs of at least 128 contiguous bytes fill cache lines, so the order in which they are read hardly matters.
-  const bool has_long_runs = run_bytes >= 16, has_full_cache_lines = run_bytes >= 128;
+  const bool has_full_cache_lines = run_bytes >= 128;
+  const auto& in_strides = nest.stride[1];
   for (size_t k = 1; k < nest.rank; ++k)
-    if (get_input_stride(k) < get_input_stride(0) && !has_full_cache_lines) return false;
-  return nest.rank == 1 || nest.size[0] >= (has_long_runs ? 4 : 16);
+    if (std::abs(in_strides[k]) < std::abs(in_strides[0]) && !has_full_cache_lines) return false;
+  const size_t min_inner_runs = run_bytes >= 16 ? 4 : 16;
+  return nest.rank == 1 || nest.size[0] >= min_inner_runs;
 }
 
-void copy_short_runs(const loop_nest<2>& nest, work_split split, bool in_output_order, size_t threads, void* out,
-                     const void* in, const element_conversion& conversion) {
-  const short_run_copier copier{nest.run_length, conversion};
-  const size_t in_element_size = conversion.source_size(), out_element_size = conversion.destination_size(),
-               inner_loop_runs = nest.size[0];
-  // Rounds the size of chunks up, so that no inner loop is divided between two chunks.
-  if (in_output_order && nest.rank > 1 && inner_loop_runs * nest.run_length < 0x1000) {
-    round_up_to_multiple(split.runs_per_chunk, inner_loop_runs);
-    return for_each_chunk(split, nest.run_length, threads, [&](range chunk, size_t, size_t) {
-      copier.copy_inner_loops(nest, 0, {chunk.begin / inner_loop_runs, chunk.end / inner_loop_runs},
-                              element_address(out, 0, out_element_size), element_address(in, 0, in_element_size));
+// Whether the innermost loop is so short that several of them are copied at once. Then chunks for threads must not
+// divide it.
+bool has_short_inner_loops(const loop_nest<2>& nest) {
+  constexpr size_t min_long_loop_elements = 0x1000;
+  return nest.rank > 1 && nest.size[0] * nest.run_length < min_long_loop_elements;
+}
+
+void copy_short_runs_in_output_order(const loop_nest<2>& nest, work_split split, size_t threads, void* out,
+                                     const void* in, const element_conversion& conversion) {
+  const short_run_copier copier = {.run_length = nest.run_length, .conversion = conversion};
+  const size_t in_element_size = conversion.source_size(), out_element_size = conversion.destination_size();
+  const size_t inner_loop_runs = nest.size[0];
+  if (has_short_inner_loops(nest)) {
+    split.runs_per_chunk = round_up(split.runs_per_chunk, inner_loop_runs);
+    return for_each_chunk(split, nest.run_length, threads, [&](range runs, size_t, size_t) {
+      const range inner_loops = {runs.begin / inner_loop_runs, runs.end / inner_loop_runs};
+      copier.copy_inner_loops(nest, 0, inner_loops, static_cast<std::byte*>(out), static_cast<const std::byte*>(in));
     });
   }
-  if (in_output_order)
-    return for_each_chunk(split, nest.run_length, threads, [&](range chunk, size_t, size_t) {
-      for_each_inner_loop(nest, chunk, [&](const auto& loop_offsets, size_t count) {
-        copier.copy_inner_loop(count, element_address(out, loop_offsets[0], out_element_size), nest.stride[0][0],
-                               element_address(in, loop_offsets[1], in_element_size), nest.stride[1][0]);
-      });
+  const ptrdiff_t out_stride = nest.stride[0][0] * static_cast<ptrdiff_t>(out_element_size);
+  const ptrdiff_t in_stride = nest.stride[1][0] * static_cast<ptrdiff_t>(in_element_size);
+  for_each_chunk(split, nest.run_length, threads, [&](range runs, size_t, size_t) {
+    for_each_inner_loop(nest, runs, [&](const auto& loop_offsets, size_t run_count) {
+      copier.copy_runs(run_count, element_address(out, loop_offsets[0], out_element_size), out_stride,
+                       element_address(in, loop_offsets[1], in_element_size), in_stride);
     });
+  });
+}
 
-  // Splits the longest axis among the threads.
-  const size_t split_axis = find_longest_axis(nest);
-  const size_t chunk_count =
-      split.parallel ? std::min(nest.size[split_axis], nest.run_count() * nest.run_length / 0x10000 + 1) : 1;
+// Copies short runs in small blocks that fit into L1. Splits the longest axis among the threads.
+void copy_short_runs_in_blocks(const loop_nest<2>& nest, bool is_parallel, size_t threads, void* out, const void* in,
+                               const element_conversion& conversion) {
+  constexpr size_t min_chunk_elements = 0x10000;
+  const short_run_copier copier = {.run_length = nest.run_length, .conversion = conversion};
+  const size_t split_axis = find_longest_axis(nest), axis_size = nest.size[split_axis];
+  const size_t element_count = nest.run_count() * nest.run_length;
+  const size_t chunk_count = is_parallel ? std::min(axis_size, element_count / min_chunk_elements + 1) : 1;
   parallel_apply(chunk_count, threads, [&](size_t i, size_t) {
-    const range chunk = even_chunk(nest.size[split_axis], i, chunk_count);
-    const auto offset = static_cast<ptrdiff_t>(chunk.begin);
-    loop_nest<2> chunk_nest = nest;
-    chunk_nest.size[split_axis] = chunk.end - chunk.begin;
-    copier.copy_recursively(chunk_nest, element_address(out, nest.stride[0][split_axis] * offset, out_element_size),
-                            element_address(in, nest.stride[1][split_axis] * offset, in_element_size));
+    copier.copy_part(nest, split_axis, even_chunk(axis_size, i, chunk_count), static_cast<std::byte*>(out),
+                     static_cast<const std::byte*>(in));
   });
 }
 
@@ -289,67 +375,99 @@ struct permutation_plan {
   row_permutation permutation;
 };
 
+// Makes the innermost loop of the nest a part of each row, so that rows get `row_nest.size[0]` times as long.
+void merge_innermost_loop_into_rows(permutation_plan& plan) {
+  auto& [row_nest, permutation] = plan;
+  const ptrdiff_t source_stride = row_nest.stride[1][0] * static_cast<ptrdiff_t>(permutation.element_bytes);
+  const size_t old_row_bytes = permutation.row_bytes;
+  permutation.row_bytes *= row_nest.size[0];
+  for (size_t i = old_row_bytes; i < permutation.row_bytes; ++i)
+    permutation.source_offsets[i] = permutation.source_offsets[i - old_row_bytes] + source_stride;
+  row_nest.remove_dimension(0);
+}
+
 // Returns how to execute a copy with vector shuffles, or nullopt if they can't do it. They can if the copy only
 // permutes bytes within short output rows, like a swap of color channels. Such a row consists of up to
 // `max_permuted_row_bytes` contiguous bytes of the output. Copies of strided single words are excluded, because
 // `copy_segments` has faster loops for them.
 std::optional<permutation_plan> match_permutation(const loop_nest<2>& nest, const element_conversion& conversion) {
   constexpr size_t min_runs = 64;                // copies of fewer runs take less time than this function
-  const size_t element_size = conversion.source_size();
-  if (!conversion.is_plain_copy() || nest.rank == 0 || nest.run_length * element_size > max_permuted_row_bytes ||
+  const size_t element_size = conversion.source_size(), run_bytes = nest.run_length * element_size;
+  if (!conversion.is_plain_copy() || nest.rank == 0 || run_bytes > max_permuted_row_bytes ||
       nest.run_count() < min_runs)
     return std::nullopt;
-  const auto signed_size = static_cast<ptrdiff_t>(element_size);
-  permutation_plan result{nest, {element_size, nest.run_length * element_size, 0, 0, {}}};
-  auto& [outer_nest, permutation] = result;
-  for (size_t i = 0; i < permutation.row_bytes; ++i) permutation.source_offsets[i] = static_cast<ptrdiff_t>(i);
-  while (outer_nest.rank > 1 &&
-         outer_nest.stride[0][0] * signed_size == static_cast<ptrdiff_t>(permutation.row_bytes) &&
-         outer_nest.size[0] * permutation.row_bytes <= max_permuted_row_bytes) {
-    const size_t inner_row_bytes = permutation.row_bytes;
-    for (; permutation.row_bytes != outer_nest.size[0] * inner_row_bytes; ++permutation.row_bytes)
-      permutation.source_offsets[permutation.row_bytes] =
-          permutation.source_offsets[permutation.row_bytes - inner_row_bytes] + outer_nest.stride[1][0] * signed_size;
-    outer_nest.remove_dimension(0);
-  }
-  outer_nest.run_length = permutation.row_bytes / element_size;
-  permutation.row_count = outer_nest.size[0], permutation.source_row_stride = outer_nest.stride[1][0] * signed_size;
-  const bool has_packed_rows = outer_nest.stride[0][0] * signed_size == static_cast<ptrdiff_t>(permutation.row_bytes),
-             is_single_word = outer_nest.run_length == 1 && element_size > 1;
-  return has_packed_rows && !is_single_word && permutation.can_shuffle_rows() ? std::optional(result) : std::nullopt;
+
+  permutation_plan plan = {.row_nest = nest, .permutation = {}};
+  auto& [row_nest, permutation] = plan;
+  permutation.element_bytes = element_size;
+  permutation.row_bytes = run_bytes;
+  for (size_t i = 0; i < run_bytes; ++i) permutation.source_offsets[i] = static_cast<ptrdiff_t>(i);
+  const auto has_packed_rows = [&] {
+    const ptrdiff_t out_row_stride = row_nest.stride[0][0] * static_cast<ptrdiff_t>(element_size);
+    return out_row_stride == static_cast<ptrdiff_t>(permutation.row_bytes);
+  };
+  while (row_nest.rank > 1 && has_packed_rows() &&
+         row_nest.size[0] * permutation.row_bytes <= max_permuted_row_bytes)
+    merge_innermost_loop_into_rows(plan);
+  row_nest.run_length = permutation.row_bytes / element_size;
+  permutation.row_count = row_nest.size[0];
+  permutation.source_row_stride = row_nest.stride[1][0] * static_cast<ptrdiff_t>(element_size);
+
+  const bool is_single_word = row_nest.run_length == 1 && element_size > 1;
+  if (!has_packed_rows() || is_single_word || !permutation.can_shuffle_rows()) return std::nullopt;
+  return plan;
 }
 
-void permute_elements(const permutation_plan& plan, size_t threads, void* out, const void* in,
-                      size_t element_size) {
-  const size_t row_length = plan.row_nest.run_length, inner_loop_rows = plan.row_nest.size[0];
+void permute_elements(const permutation_plan& plan, size_t threads, void* out, const void* in) {
+  const loop_nest<2>& nest = plan.row_nest;
+  const size_t element_size = plan.permutation.element_bytes, inner_loop_rows = nest.size[0];
   const auto permute_rows = select_kernels_for_cpu(segment_copy_table).permute_rows;
-  work_split split = refine_split(split_copy(plan.row_nest.run_count(), row_length, threads == 1), row_length);
-  // Rounds the size of chunks up, so that no inner loop is divided between two chunks.
-  const bool has_short_inner_loops = plan.row_nest.rank > 1 && inner_loop_rows * row_length < 0x1000;
-  if (has_short_inner_loops) round_up_to_multiple(split.runs_per_chunk, inner_loop_rows);
-  loop_nest<2> outer_nest = plan.row_nest;
-  if (has_short_inner_loops) outer_nest.remove_dimension(0);
-  for_each_chunk(split, row_length, threads, [&](range chunk, size_t, size_t) {
-    if (has_short_inner_loops) chunk = {chunk.begin / inner_loop_rows, chunk.end / inner_loop_rows};
-    for_each_inner_loop(outer_nest, chunk, [&](const auto& loop_offsets, size_t count) {
+  work_split split = refine_split(split_copy(nest.run_count(), nest.run_length, threads == 1), nest.run_length);
+  if (!has_short_inner_loops(nest)) {
+    return for_each_chunk(split, nest.run_length, threads, [&](range rows, size_t, size_t) {
+      for_each_inner_loop(nest, rows, [&](const auto& loop_offsets, size_t row_count) {
+        row_permutation permutation = plan.permutation;
+        permutation.row_count = row_count;
+        permute_rows(permutation, element_address(in, loop_offsets[1], element_size),
+                     element_address(out, loop_offsets[0], element_size));
+      });
+    });
+  }
+  // Each call of the kernel executes several inner loops, as a batch.
+  loop_nest<2> outer_nest = nest;
+  outer_nest.remove_dimension(0);
+  split.runs_per_chunk = round_up(split.runs_per_chunk, inner_loop_rows);
+  for_each_chunk(split, nest.run_length, threads, [&](range rows, size_t, size_t) {
+    const range inner_loops = {rows.begin / inner_loop_rows, rows.end / inner_loop_rows};
+    for_each_inner_loop(outer_nest, inner_loops, [&](const auto& batch_offsets, size_t batch_count) {
       row_permutation permutation = plan.permutation;
-      permutation.row_count = has_short_inner_loops ? inner_loop_rows : count;
-      if (has_short_inner_loops)
-        permutation.batch_count = count,
-        permutation.destination_batch_stride = outer_nest.stride[0][0] * static_cast<ptrdiff_t>(element_size),
-        permutation.source_batch_stride = outer_nest.stride[1][0] * static_cast<ptrdiff_t>(element_size);
-      permute_rows(permutation, element_address(in, loop_offsets[1], element_size),
-                   element_address(out, loop_offsets[0], element_size));
+      permutation.batch_count = batch_count;
+      permutation.destination_batch_stride = outer_nest.stride[0][0] * static_cast<ptrdiff_t>(element_size);
+      permutation.source_batch_stride = outer_nest.stride[1][0] * static_cast<ptrdiff_t>(element_size);
+      permute_rows(permutation, element_address(in, batch_offsets[1], element_size),
+                   element_address(out, batch_offsets[0], element_size));
     });
   });
+}
+
+// --- Other copies ---------------------------------------------------------------------------------------------------
+
+// Returns the integer type of `bytes` bytes, or 0 if there is none with 2, 4 or 8 bytes.
+VELTDataType find_word_type(size_t bytes) {
+  switch (bytes) {
+    case 2: return VELTDataTypeUInt16;
+    case 4: return VELTDataTypeUInt32;
+    case 8: return VELTDataTypeUInt64;
+    default: return 0;
+  }
 }
 
 // If runs have 2, 4 or 8 bytes, and all strides are multiples of the run length, turns each run into a single integer
 // element of this size. Returns the conversion that copies such elements, or nullopt if runs can't be merged.
 std::optional<element_conversion> merge_runs_into_words(loop_nest<2>& nest, const element_conversion& conversion) {
-  const size_t run_bytes = nest.run_length * conversion.source_size();
-  if (nest.run_length == 1 || !conversion.is_plain_copy() || (run_bytes != 2 && run_bytes != 4 && run_bytes != 8))
-    return std::nullopt;
+  if (nest.run_length == 1 || !conversion.is_plain_copy()) return std::nullopt;
+  const VELTDataType word_type = find_word_type(nest.run_length * conversion.source_size());
+  if (!word_type) return std::nullopt;
   const auto run_length = static_cast<ptrdiff_t>(nest.run_length);
   for (const auto& strides : nest.stride)
     for (size_t k = 0; k < nest.rank; ++k)
@@ -357,20 +475,50 @@ std::optional<element_conversion> merge_runs_into_words(loop_nest<2>& nest, cons
   for (auto& strides : nest.stride)
     for (size_t k = 0; k < nest.rank; ++k) strides[k] /= run_length;
   nest.run_length = 1;
-  const VELTDataType word_type = run_bytes == 2   ? VELTDataTypeUInt16
-                                 : run_bytes == 4 ? VELTDataTypeUInt32
-                                                  : VELTDataTypeUInt64;
   return element_conversion(word_type, word_type);
+}
+
+// Copies or converts n contiguous elements with non-temporal stores.
+void stream_run(size_t n, std::byte* out, const std::byte* in, const element_conversion& conversion) {
+  if (conversion.is_plain_copy()) return stream_copy(out, in, n * conversion.destination_size());
+  stream_elements(out, conversion.destination_size(), n, [&](void* results, size_t first, size_t count) {
+    conversion.convert(count, in + first * conversion.source_size(), results);
+  });
+}
+
+// Copies or converts each run of contiguous elements separately.
+void copy_long_runs(const loop_nest<2>& nest, const work_split& split, size_t threads, void* out, const void* in,
+                    const element_conversion& conversion) {
+  // Minimum size in bytes of a run of contiguous elements that is copied with non-temporal stores. For shorter runs,
+  // these stores take longer, because of the incomplete cache lines at both ends.
+  constexpr size_t min_streamed_run_bytes = size_t{1} << 16;
+  const size_t in_element_size = conversion.source_size(), out_element_size = conversion.destination_size();
+  const size_t out_run_bytes = nest.run_length * out_element_size;
+  const size_t used_threads = split.parallel ? threads : 1;
+  const bool uses_streaming = out_run_bytes >= min_streamed_run_bytes && out != in && !conversion.accumulates() &&
+                              exceeds_caches(nest.run_count() * out_run_bytes, used_threads);
+  const auto copy_run = [&](const auto& run_offsets, size_t n) {
+    std::byte* const run_out = element_address(out, run_offsets[0], out_element_size);
+    const std::byte* const run_in = element_address(in, run_offsets[1], in_element_size);
+    if (uses_streaming) stream_run(n, run_out, run_in, conversion);
+    else conversion.convert(n, run_in, run_out);
+  };
+  parallel_runs(nest_plan<2>{.nest = nest, .is_broadcast = {}, .split = split}, copy_run, threads);
 }
 
 }  // namespace
 
 loop_nest<2> plan_copy(std::span<const copy_axis> axes) {
-  loop_nest<2> nest, summing_nest;
+  loop_nest<2> nest, summing_nest;               // summing_nest: the axes with an output stride of 0
   for (const copy_axis& axis : axes) {
-    if (axis.size == 0) return nest = {}, nest.run_length = 0, nest;
-    if (axis.size != 1)
-      (axis.out_stride == 0 ? summing_nest : nest).add_dimension(axis.size, {axis.out_stride, axis.in_stride});
+    if (axis.size == 0) {
+      loop_nest<2> empty_nest;
+      empty_nest.run_length = 0;
+      return empty_nest;
+    }
+    if (axis.size == 1) continue;
+    loop_nest<2>& target = axis.out_stride == 0 ? summing_nest : nest;
+    target.add_dimension(axis.size, {axis.out_stride, axis.in_stride});
   }
   sort_by_output_stride(nest);
   merge_dimensions(nest);
@@ -384,61 +532,54 @@ loop_nest<2> plan_copy(std::span<const copy_axis> axes) {
 
 void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* in,
               const element_conversion& conversion) {
+  // For few contiguous elements, the choice of an algorithm would take longer than the copy.
+  constexpr size_t max_simple_run = 256;
   const size_t run_count = nest.run_count();
   if (run_count == 0) return;
-  // For few contiguous elements, the choice of an algorithm would take longer than the copy.
-  if (nest.rank == 0 && nest.run_length <= 256) return conversion.convert(nest.run_length, in, out);
+  if (nest.rank == 0 && nest.run_length <= max_simple_run) return conversion.convert(nest.run_length, in, out);
+
   loop_nest<2> word_nest = nest;
   if (const auto word_conversion = merge_runs_into_words(word_nest, conversion))
     return run_copy(word_nest, threads, out, in, *word_conversion);
-  if (const auto transpose = match_transpose(nest, conversion))
-    return transpose_matrices(*transpose, threads, out, in, conversion);
-  if (const auto permutation = match_permutation(nest, conversion); permutation && out != in)
-    return permute_elements(*permutation, threads, out, in, conversion.source_size());
+  if (const auto matrix = match_transpose(nest, conversion))
+    return transpose_matrices(nest, *matrix, threads, out, in, conversion);
+  const bool is_in_place = out == in;
+  if (!is_in_place)
+    if (const auto permutation = match_permutation(nest, conversion))
+      return permute_elements(*permutation, threads, out, in);
 
-  const size_t runs_per_output = count_runs_per_output(nest), in_element_size = conversion.source_size(),
-               out_element_size = conversion.destination_size();
+  const size_t runs_per_output = count_runs_per_output(nest);
   work_split split = split_copy(run_count, nest.run_length, threads == 1);
-  split.single_thread = threads == 1 || out == in;       // else, threads could overwrite unread input
+  split.single_thread = threads == 1 || is_in_place;     // else, threads could overwrite unread input
   split = refine_split(split, nest.run_length);
-  round_up_to_multiple(split.runs_per_chunk, runs_per_output);
-  const bool in_output_order = nest.rank != 0 && is_output_order_fast(nest, conversion);
-  const size_t max_short_run_bytes = conversion.is_plain_copy() && in_output_order ? max_short_segment : 64;
-  if (runs_per_output == 1 && nest.rank != 0 &&
-      nest.run_length * std::max(in_element_size, out_element_size) <= max_short_run_bytes && out != in)
-    return copy_short_runs(nest, split, in_output_order, threads, out, in, conversion);
+  split.runs_per_chunk = round_up(split.runs_per_chunk, runs_per_output);
 
-  // Minimum size in bytes of a run of contiguous elements that is copied with non-temporal stores. For shorter runs,
-  // these stores take longer, because of the incomplete cache lines at both ends.
-  constexpr size_t min_streamed_run_bytes = size_t{1} << 16;
-  const bool uses_streaming =
-      exceeds_caches(run_count * nest.run_length * out_element_size, split.parallel ? threads : 1) && out != in &&
-      nest.run_length * out_element_size >= min_streamed_run_bytes && !conversion.accumulates();
-  parallel_runs(nest_plan<2>{nest, {}, split}, [&](const auto& run_offsets, size_t n) {
-    const std::byte* const run_in = element_address(in, run_offsets[1], in_element_size);
-    std::byte* const run_out = element_address(out, run_offsets[0], out_element_size);
-    if (!uses_streaming) return conversion.convert(n, run_in, run_out);
-    if (conversion.is_plain_copy()) return stream_copy(run_out, run_in, n * out_element_size);
-    stream_elements(run_out, out_element_size, n, [&](void* results, size_t first, size_t count) {
-      conversion.convert(count, run_in + first * in_element_size, results);
-    });
-  }, threads);
+  const bool in_output_order = is_output_order_fast(nest, conversion);
+  const size_t max_short_run_bytes = conversion.is_plain_copy() && in_output_order ? max_short_segment : 64;
+  const size_t run_bytes = nest.run_length * std::max(conversion.source_size(), conversion.destination_size());
+  const bool has_short_runs = nest.rank != 0 && run_bytes <= max_short_run_bytes;
+  if (!has_short_runs || is_in_place || runs_per_output != 1)
+    return copy_long_runs(nest, split, threads, out, in, conversion);
+  if (in_output_order) return copy_short_runs_in_output_order(nest, split, threads, out, in, conversion);
+  copy_short_runs_in_blocks(nest, split.parallel, threads, out, in, conversion);
 }
 
 int run_copy(const loop_nest<2>& nest, bool single_thread, void* out, VELTDataType out_type, const void* in,
              VELTDataType in_type) {
   if (nest.run_count() == 0) return 0;
-  if (out_type == in_type) {
-    if (out == in && nest.stride[0] == nest.stride[1]) return 0;
-    if (element_bytes(out_type) == 0) {
-      if (nest.rank != 0) return -1;
-      std::memcpy(out, in, (nest.run_length * element_bits(out_type) + 7) / 8);
-      return 0;
-    }
+  const bool has_same_type = out_type == in_type;
+  const bool is_already_done = has_same_type && out == in && nest.stride[0] == nest.stride[1];
+  if (is_already_done) return 0;
+  const bool has_sub_byte_elements = element_bytes(out_type) == 0;
+  if (has_same_type && has_sub_byte_elements) {
+    if (nest.rank != 0) return -1;
+    std::memcpy(out, in, (nest.run_length * element_bits(out_type) + 7) / 8);
+    return 0;
   }
   const element_conversion conversion(in_type, out_type);
   if (!conversion) return -1;
-  run_copy(nest, size_t{single_thread}, out, in, conversion);
+  const size_t max_threads = single_thread ? 1 : 0;      // 0: all
+  run_copy(nest, max_threads, out, in, conversion);
   return 0;
 }
 
