@@ -19,11 +19,18 @@ view reshape_packed(const view& packed, const view& target) {
   view result = packed;
   result.rank = target.rank;
   ptrdiff_t stride = 1;
-  for (size_t k = target.rank; k-- > 0; stride = wrapping_multiply(static_cast<int64_t>(target.size[k]), stride)) {
+  for (size_t k = target.rank; k-- > 0;) {
     result.size[k] = target.size[k];
     result.stride[k] = stride;
+    stride = wrapping_multiply(static_cast<int64_t>(target.size[k]), stride);
   }
   return result;
+}
+
+// Returns the first dimension from `axis` on whose size isn't 1, or the rank if there is none.
+size_t skip_unit_dimensions(const view& tensor, size_t axis) {
+  while (axis < tensor.rank && tensor.size[axis] == 1) ++axis;
+  return axis;
 }
 
 }  // namespace
@@ -35,7 +42,8 @@ ptrdiff_t slice_view(view& tensor, std::span<const axis_slice> slices) {
     offset += static_cast<size_t>(wrapping_multiply(slice.first, tensor.stride[k]));
     if (slice.is_squeezed) continue;
     tensor.stride[new_rank] = wrapping_multiply(slice.step, tensor.stride[k]);
-    tensor.size[new_rank++] = static_cast<size_t>(slice.count);
+    tensor.size[new_rank] = static_cast<size_t>(slice.count);
+    ++new_rank;
   }
   tensor.rank = new_rank;
   return static_cast<ptrdiff_t>(offset);
@@ -44,7 +52,8 @@ ptrdiff_t slice_view(view& tensor, std::span<const axis_slice> slices) {
 ptrdiff_t reverse_view_axes(view& tensor, uint32_t axis_mask) {
   ptrdiff_t offset = 0;
   for (size_t k = 0; k < tensor.rank; ++k) {
-    if (!(axis_mask >> k & 1) || tensor.size[k] < 2) continue;
+    const bool is_reversed = axis_mask >> k & 1;
+    if (!is_reversed || tensor.size[k] < 2) continue;
     offset += wrapping_multiply(static_cast<int64_t>(tensor.size[k] - 1), tensor.stride[k]);
     tensor.stride[k] = -tensor.stride[k];
   }
@@ -84,19 +93,20 @@ void unfold_windows(view& tensor, size_t axis, size_t window_size, size_t step) 
 void advance_data(view& tensor, ptrdiff_t elements) { tensor.data = element_ptr(tensor, elements); }
 
 std::optional<loop_nest<2>> plan_copy(const view& out, const view& in) {
-  const auto skip_unit_dimensions = [](const view& tensor, size_t& k) {
-    while (k < tensor.rank && tensor.size[k] == 1) ++k;
-    return k < tensor.rank;
-  };
   std::array<copy_axis, max_rank> axes;
-  size_t rank = 0;
-  for (size_t out_axis = 0, in_axis = 0;; ++out_axis, ++in_axis) {
-    const bool has_dimension = skip_unit_dimensions(out, out_axis);
-    if (has_dimension != skip_unit_dimensions(in, in_axis)) return std::nullopt;
-    if (!has_dimension) return plan_copy(std::span(axes).first(rank));
+  size_t axis_count = 0;
+  size_t out_axis = skip_unit_dimensions(out, 0), in_axis = skip_unit_dimensions(in, 0);
+  while (out_axis < out.rank && in_axis < in.rank) {
     if (out.size[out_axis] != in.size[in_axis]) return std::nullopt;
-    axes[rank++] = {out.size[out_axis], out.stride[out_axis], in.stride[in_axis]};
+    axes[axis_count] = {
+        .size = out.size[out_axis], .out_stride = out.stride[out_axis], .in_stride = in.stride[in_axis]};
+    ++axis_count;
+    out_axis = skip_unit_dimensions(out, out_axis + 1);
+    in_axis = skip_unit_dimensions(in, in_axis + 1);
   }
+  const bool has_unmatched_dimension = out_axis < out.rank || in_axis < in.rank;
+  if (has_unmatched_dimension) return std::nullopt;
+  return plan_copy(std::span(axes).first(axis_count));
 }
 
 std::optional<loop_nest<2>> plan_reshape(const view& out, const view& in) {

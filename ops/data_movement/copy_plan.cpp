@@ -60,7 +60,7 @@ bool is_transpose_fast(const transposed_matrix& matrix, const element_conversion
                               is_small_pixel_image(matrix.columns, matrix.rows, matrix.out_row_stride));
 }
 
-// Returns the matrix that a copy transposes, for each iteration of the other loops. Returns nullopt if there is none, or
+// Returns the matrix that a copy transposes in each iteration of the other loops. Returns nullopt if there is none, or
 // if another way to copy is faster.
 std::optional<transposed_matrix> match_transpose(const loop_nest<2>& nest, const element_conversion& conversion) {
   if (nest.run_length != 1) return std::nullopt;

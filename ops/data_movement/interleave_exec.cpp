@@ -8,50 +8,66 @@ namespace velt {
 namespace {
 
 // Copies between tensors with interleaved layouts, in which groups of elements are contiguous along a dimension. Each
-// interleaved dimension becomes two loops: over the groups, and over the elements of a group. An incomplete last group
-// is copied separately.
+// dimension becomes two loops: over the groups, and over the elements of a group. An incomplete last group is copied
+// separately. In a dimension that isn't interleaved, groups have one element.
 class interleaved_copy {
  public:
   interleaved_copy(const velt_graph_interleave_params& params, const view& out, const view& in)
       : params_(params), out_(out), in_(in) {}
 
-  int collect_loops_and_copy(size_t axis = 0, size_t loop_count = 0, ptrdiff_t out_offset = 0,
-                             ptrdiff_t in_offset = 0) {
-    if (axis == out_.rank) return run_collected_loops(loop_count, out_offset, in_offset);
-    const uint64_t out_factor = params_.output_factors[axis], in_factor = params_.input_factors[axis];
-    const auto signed_group_size = static_cast<ptrdiff_t>(std::max({uint64_t{1}, out_factor, in_factor}));
-    const size_t group_size = static_cast<size_t>(signed_group_size), group_count = out_.size[axis] / group_size,
-                 last_group_size = out_.size[axis] % group_size;
-    const copy_axis within_group{group_size, out_factor > 1 ? 1 : out_.stride[axis],
-                                 in_factor > 1 ? 1 : in_.stride[axis]},
-        across_groups{group_count, (out_factor > 1 ? 1 : signed_group_size) * out_.stride[axis],
-                      (in_factor > 1 ? 1 : signed_group_size) * in_.stride[axis]};
-    if (group_count != 0) {
-      loops_[loop_count] = across_groups;
-      if (group_size > 1) loops_[loop_count + 1] = within_group;
-      if (const int result =
-              collect_loops_and_copy(axis + 1, loop_count + (group_size > 1 ? 2 : 1), out_offset, in_offset))
-        return result;
-    }
-    if (last_group_size == 0) return 0;
-    loops_[loop_count] = {last_group_size, within_group.out_stride, within_group.in_stride};
-    const auto signed_group_count = static_cast<ptrdiff_t>(group_count);
-    return collect_loops_and_copy(axis + 1, loop_count + 1, out_offset + signed_group_count * across_groups.out_stride,
-                                  in_offset + signed_group_count * across_groups.in_stride);
-  }
+  int run() { return copy_dimensions(0, 0, 0, 0); }
 
  private:
-  int run_collected_loops(size_t loop_count, ptrdiff_t out_offset, ptrdiff_t in_offset) const {
-    view out = out_, in = in_;
-    advance_data(out, out_offset);
-    advance_data(in, in_offset);
-    return run_copy(plan_copy(std::span(loops_).first(loop_count)), params_.single_thread, out.data, out.data_type,
-                    in.data, in.data_type);
+  struct grouped_dimension {
+    copy_axis groups, group_elements;            // the loop over the complete groups, and the loop over a group
+    size_t last_group_size;                      // 0 if all groups are complete
+  };
+
+  grouped_dimension split_into_groups(size_t axis) const {
+    const uint64_t out_factor = params_.output_factors[axis], in_factor = params_.input_factors[axis];
+    const size_t group_size = std::max({uint64_t{1}, out_factor, in_factor});
+    const auto signed_group_size = static_cast<ptrdiff_t>(group_size);
+    const size_t size = out_.size[axis];
+    const ptrdiff_t out_stride = out_.stride[axis], in_stride = in_.stride[axis];
+    // The stride of an interleaved dimension is the distance between groups.
+    const bool is_out_interleaved = out_factor > 1, is_in_interleaved = in_factor > 1;
+    return {.groups = {.size = size / group_size,
+                       .out_stride = is_out_interleaved ? out_stride : out_stride * signed_group_size,
+                       .in_stride = is_in_interleaved ? in_stride : in_stride * signed_group_size},
+            .group_elements = {.size = group_size,
+                               .out_stride = is_out_interleaved ? 1 : out_stride,
+                               .in_stride = is_in_interleaved ? 1 : in_stride},
+            .last_group_size = size % group_size};
+  }
+
+  // Copies the dimensions from `first_axis` on. `loops_` has `loop_count` loops over the dimensions before them. The
+  // offsets are the positions of the first elements to copy. Returns 0 on success.
+  int copy_dimensions(size_t first_axis, size_t loop_count, ptrdiff_t out_offset, ptrdiff_t in_offset) {
+    if (first_axis == out_.rank) return run_loops(loop_count, out_offset, in_offset);
+    const auto [groups, group_elements, last_group_size] = split_into_groups(first_axis);
+    if (groups.size != 0) {
+      loops_[loop_count] = groups;
+      loops_[loop_count + 1] = group_elements;
+      const int status = copy_dimensions(first_axis + 1, loop_count + 2, out_offset, in_offset);
+      if (status != 0) return status;
+    }
+    if (last_group_size == 0) return 0;
+    loops_[loop_count] = group_elements;
+    loops_[loop_count].size = last_group_size;
+    const auto last_group = static_cast<ptrdiff_t>(groups.size);
+    return copy_dimensions(first_axis + 1, loop_count + 1, out_offset + last_group * groups.out_stride,
+                           in_offset + last_group * groups.in_stride);
+  }
+
+  int run_loops(size_t loop_count, ptrdiff_t out_offset, ptrdiff_t in_offset) const {
+    const loop_nest<2> nest = plan_copy(std::span(loops_).first(loop_count));
+    return run_copy(nest, params_.single_thread, element_ptr(out_, out_offset), out_.data_type,
+                    element_ptr(in_, in_offset), in_.data_type);
   }
 
   const velt_graph_interleave_params& params_;
   const view &out_, &in_;
-  std::array<copy_axis, max_rank + 1> loops_;
+  std::array<copy_axis, 2 * max_rank> loops_;
 };
 
 // Writes the output's strides to the second input, "strides", if one of its elements is -1 (not specified by the
@@ -61,9 +77,10 @@ int update_strides_operand(const OpCall& call, const view& out) {
   auto* strides = static_cast<int64_t*>(get_tensor_data(call.context, strides_input));
   if (!strides || get_tensor_byte_size(call.context, strides_input) < static_cast<int64_t>(out.rank * sizeof *strides))
     return -1;
-  const bool must_write = op_params<velt_graph_interleave_params>(call).recompute_strides ||
-                          std::count(strides, strides + out.rank, -1) != 0;
-  if (must_write && strides_input.id.storage() != IR::Storage::constant) std::copy_n(out.stride, out.rank, strides);
+  const bool has_unspecified_stride = std::count(strides, strides + out.rank, -1) != 0;
+  const bool must_write = has_unspecified_stride || op_params<velt_graph_interleave_params>(call).recompute_strides;
+  const bool is_constant = strides_input.id.storage() == IR::Storage::constant;
+  if (must_write && !is_constant) std::copy_n(out.stride, out.rank, strides);
   return 0;
 }
 
@@ -72,7 +89,7 @@ int update_strides_operand(const OpCall& call, const view& out) {
 int execute_copy_interleave_dynamic_op(const OpCall& call, const view& out, const view& in) {
   if (!have_same_sizes(out, in)) return -1;
   if (call.input_count() > 1 && update_strides_operand(call, out) != 0) return -1;
-  return interleaved_copy(op_params<velt_graph_interleave_params>(call), out, in).collect_loops_and_copy();
+  return interleaved_copy(op_params<velt_graph_interleave_params>(call), out, in).run();
 }
 
 }  // namespace velt

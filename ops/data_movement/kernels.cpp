@@ -12,9 +12,7 @@
 #include "qef/shape_rules.h"
 
 #include <algorithm>
-#include <concepts>
 #include <cstring>
-#include <utility>
 
 namespace velt {
 
@@ -28,10 +26,14 @@ static bool is_valid_operation(const shape_concat_params&, const Operands&) { re
 
 static bool is_valid_operation(const velt_graph_permute_params& params, const Operands& operands) {
   const size_t rank = operands.input().rank;
+  if (operands.output().rank != rank) return false;
   uint64_t used_axis_mask = 0;
-  for (size_t k = 0; k < rank; ++k)
-    used_axis_mask |= params.output_axis[k] < rank ? uint64_t{1} << params.output_axis[k] : 0;
-  return used_axis_mask == (uint64_t{1} << rank) - 1 && operands.output().rank == rank;
+  for (size_t k = 0; k < rank; ++k) {
+    if (params.output_axis[k] >= rank) return false;
+    used_axis_mask |= uint64_t{1} << params.output_axis[k];
+  }
+  const uint64_t all_axes_mask = (uint64_t{1} << rank) - 1;
+  return used_axis_mask == all_axes_mask;
 }
 
 static bool is_valid_operation(const velt_graph_reverse_sequence_params& params, const Operands& operands) {
@@ -48,10 +50,12 @@ static bool is_valid_operation(const velt_graph_concat_and_slice_params& params,
   const auto has_same_rank_and_type = [&](const IR::SerializedTensor& tensor) {
     return tensor.rank == rank && operands.type_of(tensor) == type;
   };
+  const bool have_same_rank_and_type = has_same_rank_and_type(operands.output(1)) &&
+                                       has_same_rank_and_type(operands.input()) &&
+                                       has_same_rank_and_type(operands.input(1));
+  if (!have_same_rank_and_type || rank == 0 || rank > max_rank || element_bytes(type) == 0) return false;
   const uint64_t overflow_limit = uint64_t{1} << 62;  // sums of two values below this limit don't overflow
-  return rank != 0 && rank <= max_rank && element_bytes(type) != 0 && has_same_rank_and_type(operands.output(1)) &&
-         has_same_rank_and_type(operands.input()) && has_same_rank_and_type(operands.input(1)) &&
-         params.slice_count0 < overflow_limit && params.slice_start0 < overflow_limit &&
+  return params.slice_count0 < overflow_limit && params.slice_start0 < overflow_limit &&
          params.slice_count1 < overflow_limit && params.slice_start1 < overflow_limit;
 }
 
@@ -67,23 +71,25 @@ static bool is_valid_operation(const velt_graph_sliding_windows_params& params, 
 // sizes must match the layouts of the tensors. If both tensors are interleaved along a dimension, their groups must
 // have the same size.
 static bool is_valid_operation(const velt_graph_interleave_params& params, const Operands& operands) {
-  const auto interleave_factor = [&](const IR::SerializedTensor& tensor, size_t k) -> uint64_t {
-    const uint16_t* factors = get_tensor_interleave_factors(operands.graph, tensor);
-    return factors ? factors[k] : 1;
-  };
   const uint32_t rank = operands.output().rank;
-  size_t nest_rank = rank;
   if (operands.input().rank != rank || rank > max_rank) return false;
+  const bool has_strides_input = operands.input_count() > 1;
+  if (has_strides_input && operands.type_of(operands.input(1)) != VELTDataTypeInt64) return false;
+  const auto get_group_size = [&](const IR::SerializedTensor& tensor, size_t k) -> uint64_t {
+    const uint16_t* group_sizes = get_tensor_interleave_factors(operands.graph, tensor);
+    return group_sizes ? group_sizes[k] : 1;
+  };
+  size_t nest_rank = rank;
   for (size_t k = 0; k < rank; ++k) {
-    const uint64_t out_factor = std::max(params.output_factors[k], uint64_t{1}),
-                   in_factor = std::max(params.input_factors[k], uint64_t{1});
-    if (out_factor != interleave_factor(operands.output(), k) || in_factor != interleave_factor(operands.input(), k))
-      return false;
-    if (out_factor != 1 && in_factor != 1 && out_factor != in_factor) return false;
-    nest_rank += out_factor != 1 || in_factor != 1;
+    const uint64_t out_group_size = std::max(params.output_factors[k], uint64_t{1});
+    const uint64_t in_group_size = std::max(params.input_factors[k], uint64_t{1});
+    if (out_group_size != get_group_size(operands.output(), k)) return false;
+    if (in_group_size != get_group_size(operands.input(), k)) return false;
+    if (out_group_size == 1 && in_group_size == 1) continue;
+    if (out_group_size != 1 && in_group_size != 1 && out_group_size != in_group_size) return false;
+    ++nest_rank;                                 // an interleaved dimension needs two loops
   }
-  return nest_rank <= loop_nest<2>::capacity &&
-         (operands.input_count() < 2 || operands.type_of(operands.input(1)) == VELTDataTypeInt64);
+  return nest_rank <= loop_nest<2>::capacity;
 }
 
 static bool is_valid_operation(const concat_dynamic_params& params, const Operands& operands) {
@@ -98,69 +104,85 @@ static bool is_valid_operation(const concat_dynamic_params& params, const Operan
 
 int execute_copy_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_copy_params>(call);
-  return run_input_copy(call, 0,
-                        {make_copy_nest(params), params.dest_type ? params.dest_type : params.type, params.type},
-                        params.single_thread);
+  const bool is_cast = params.dest_type != 0;
+  const input_copy plan = {.nest = make_copy_nest(params),
+                           .out_type = is_cast ? params.dest_type : params.type,
+                           .in_type = params.type};
+  return run_input_copy(call, 0, plan, params.single_thread);
 }
 
 namespace {
 
 constexpr auto plan_full_copy = [](const view& out, const view& in) { return plan_input_copy(out, in); };
 
-// Copies each input to a slice of the output. `select_slice(slice, i, in)` receives a view of the whole output as
-// `slice`, and restricts it to the slice for input i. It returns the offset of this slice in elements, or nullopt if
-// the input doesn't fit.
+// Plans the copy of input i to a slice of the output. `select_slice` is described below. Returns nullopt if a size is
+// unknown, or if the input doesn't fit.
+template <class SelectSlice>
+std::optional<input_copy> plan_copy_into_slice(const OpCall& call, size_t i, SelectSlice& select_slice) {
+  view slice;
+  if (!load_operand_shapes(call, std::span(&slice, 1)) || has_unknown_size(call.context, call.input(i)))
+    return std::nullopt;
+  if (element_count(slice) == 0) return copy_of_no_elements;
+  const view in = make_tensor_shape_view(call.context, call.input(i));
+  const std::optional<ptrdiff_t> slice_offset = select_slice(slice, i, in);
+  if (!slice_offset) return std::nullopt;
+  constexpr ptrdiff_t in_offset = 0;
+  return plan_input_copy(slice, in, in_offset, *slice_offset);
+}
+
+// Copies each input to a slice of the output. `select_slice(slice, i, in)` is called for each input, in order. It
+// receives a view of the whole output as `slice`, and restricts it to the slice for input i. It returns the offset of
+// this slice in elements, or nullopt if the input doesn't fit.
 template <class SelectSlice>
 int copy_inputs_into_output(const OpCall& call, bool single_thread, SelectSlice&& select_slice) {
-  const auto plan_input = [&](size_t i, input_copy& plan) {
-    std::array<view, 1> slice;
-    if (!load_operand_shapes(call, slice) || has_unknown_size(call.context, call.input(i))) return false;
-    plan.nest.run_length = 0;
-    if (element_count(slice[0]) == 0) return true;
-    const view in = make_tensor_shape_view(call.context, call.input(i));
-    const std::optional<ptrdiff_t> offset = select_slice(slice[0], i, in);
-    const auto new_plan = offset ? plan_input_copy(slice[0], in, 0, *offset) : std::nullopt;
-    return new_plan && (plan = *new_plan, true);
-  };
   constexpr size_t max_cached_copies = 8;
-  using copy_plans = std::array<input_copy, max_cached_copies>;
   const size_t input_count = call.input_count();
   if (input_count > max_cached_copies) {
-    for (size_t i = 0; i < input_count; ++i)
-      if (input_copy plan; !plan_input(i, plan) || run_input_copy(call, i, plan, single_thread) != 0) return -1;
+    for (size_t i = 0; i < input_count; ++i) {
+      const std::optional<input_copy> plan = plan_copy_into_slice(call, i, select_slice);
+      if (!plan || run_input_copy(call, i, *plan, single_thread) != 0) return -1;
+    }
     return 0;
   }
-  const CachedPlan<copy_plans> cached_plans(call, [&](copy_plans& plans) {
-    for (size_t i = 0; i < input_count; ++i)
-      if (!plan_input(i, plans[i])) return false;
+  using copy_plans = std::array<input_copy, max_cached_copies>;
+  const CachedPlan<copy_plans> plans(call, [&](copy_plans& new_plans) {
+    for (size_t i = 0; i < input_count; ++i) {
+      const std::optional<input_copy> plan = plan_copy_into_slice(call, i, select_slice);
+      if (!plan) return false;
+      new_plans[i] = *plan;
+    }
     return true;
   });
-  for (size_t i = 0; cached_plans && i < input_count; ++i)
-    if (run_input_copy(call, i, (*cached_plans)[i], single_thread) != 0) return -1;
-  return cached_plans ? 0 : -1;
+  if (!plans) return -1;
+  for (size_t i = 0; i < input_count; ++i)
+    if (run_input_copy(call, i, (*plans)[i], single_thread) != 0) return -1;
+  return 0;
 }
 
 QEF::shape shape_of(const view& tensor) { return QEF::shape::of(std::span(tensor.size, tensor.rank)); }
 
+// Copies elements in row-major order between tensors of different shapes, at least one of which is packed. Returns 0 on
+// success. If the numbers of elements differ, logs an error and returns -1.
+int copy_in_row_major_order(const OpCall& call, const view& out, const view& in, bool single_thread) {
+  const std::optional<loop_nest<2>> nest = plan_reshape(out, in);
+  if (!nest) {
+    QEF::shape out_shape = shape_of(out);
+    const std::string error_text = QEF::shape_rules::reshape_like(shape_of(in), out_shape);
+    return error_text.empty() ? -1 : call.fail(error, error_text.c_str());
+  }
+  if (!out.data || !in.data) return -1;
+  return run_copy(*nest, single_thread, out.data, out.data_type, in.data, in.data_type);
+}
+
 // Copies elements in row-major order between tensors of different shapes. If neither tensor is packed, copies to a
 // packed scratch tensor first, which is the second output.
 int copy_reshaped(const OpCall& call, const view& out, const view& in, bool single_thread) {
-  const auto copy_in_row_major_order = [&](const view& destination, const view& source) {
-    const auto nest = plan_reshape(destination, source);
-    if (!nest) {
-      QEF::shape target_shape = shape_of(destination);
-      const std::string error_text = QEF::shape_rules::reshape_like(shape_of(source), target_shape);
-      return error_text.empty() ? -1 : call.fail(error, error_text.c_str());
-    }
-    return destination.data && source.data
-               ? run_copy(*nest, single_thread, destination.data, destination.data_type, source.data, source.data_type)
-               : -1;
-  };
-  if (is_packed(out) || is_packed(in)) return copy_in_row_major_order(out, in);
+  if (is_packed(out) || is_packed(in)) return copy_in_row_major_order(call, out, in, single_thread);
   if (call.output_count() < 2)
     return call.fail(error, "Dynamic Reshape: Found no scratch space, which is necessary for non-contiguous outputs.");
   const view scratch = make_tensor_view(call.context, call.output(1));
-  if (copy_in_row_major_order(scratch, in) != 0 || copy_in_row_major_order(out, scratch) != 0)
+  if (copy_in_row_major_order(call, scratch, in, single_thread) != 0 ||
+      copy_in_row_major_order(call, out, scratch, single_thread) != 0)
     return call.fail(
         error, "Dynamic Reshape: An error occurred while copying from non-contiguous input to contiguous scratch.");
   return 0;
@@ -183,8 +205,9 @@ loop_nest<2> make_transpose_nest(const velt_graph_transpose_params& params) {
 }
 int execute_transpose2d_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_transpose_params>(call);
-  return run_input_copy(call, 0, {make_transpose_nest(params), params.data_type, params.data_type},
-                        params.single_thread);
+  const input_copy plan = {
+      .nest = make_transpose_nest(params), .out_type = params.data_type, .in_type = params.data_type};
+  return run_input_copy(call, 0, plan, params.single_thread);
 }
 
 int execute_permute_dynamic_op(const OpCall& call) {
@@ -199,7 +222,8 @@ int execute_reshape_dynamic_op(const OpCall& call, const view& out, const view& 
   return copy_reshaped(call, out, in, op_params<copy_dynamic_params>(call).single_thread);
 }
 int execute_flatten2d_dynamic_op(const OpCall& call, const view& out, const view& in) {
-  return copy_reshaped(call, out, in, true);
+  constexpr bool single_thread = true;
+  return copy_reshaped(call, out, in, single_thread);
 }
 
 int execute_reverse_op(const OpCall& call) {
@@ -210,53 +234,73 @@ int execute_reverse_op(const OpCall& call) {
   });
 }
 
+// Selects the slice of the output for each input of a concatenation, as `copy_inputs_into_output` requires.
+struct concat_slice_selector {
+  size_t axis, input_count;
+  size_t next_position = 0;                      // where the next slice begins along `axis`
+
+  std::optional<ptrdiff_t> operator()(view& slice, size_t i, const view& in) {
+    if (axis >= slice.rank || in.rank != slice.rank) return std::nullopt;
+    const size_t position = next_position, input_size = in.size[axis];
+    const size_t remaining_size = slice.size[axis] - position;
+    const bool is_last_input = i + 1 == input_count;
+    if (input_size > remaining_size) return std::nullopt;
+    if (is_last_input && input_size != remaining_size) return std::nullopt;
+    next_position += input_size;
+    return slice_axis(slice, axis, position, input_size);
+  }
+};
+
 int execute_concat_dynamic_op(const OpCall& call) {
   const auto& params = op_params<concat_dynamic_params>(call);
-  const size_t axis = params.axis;
-  size_t axis_offset = 0;
-  const auto select_slice = [&](view& slice, size_t i, const view& in) -> std::optional<ptrdiff_t> {
-    if (axis >= slice.rank || in.rank != slice.rank) return std::nullopt;
-    const size_t remaining_size = slice.size[axis] - axis_offset, input_size = in.size[axis];
-    if (input_size > remaining_size || (i + 1 == call.input_count() && input_size != remaining_size))
-      return std::nullopt;
-    return slice_axis(slice, axis, std::exchange(axis_offset, axis_offset + input_size), input_size);
-  };
-  return copy_inputs_into_output(call, params.single_thread, select_slice) == 0
-             ? 0
-             : call.fail(error, "error while executing dynamic concat.");
+  concat_slice_selector select_slice = {.axis = params.axis, .input_count = call.input_count()};
+  if (copy_inputs_into_output(call, params.single_thread, select_slice) != 0)
+    return call.fail(error, "error while executing dynamic concat.");
+  return 0;
 }
 
 int execute_stack_dynamic_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_stack_params>(call);
-  return copy_inputs_into_output(call, params.single_thread, [&](view& slice, size_t i, const view&) {
-    return slice.size[params.axis] == call.input_count() ? std::optional(select_index(slice, params.axis, i))
-                                                         : std::nullopt;
-  });
+  const auto select_slice = [&](view& slice, size_t i, const view&) -> std::optional<ptrdiff_t> {
+    if (slice.size[params.axis] != call.input_count()) return std::nullopt;
+    return select_index(slice, params.axis, i);
+  };
+  return copy_inputs_into_output(call, params.single_thread, select_slice);
+}
+
+// Copies columns of `in` to columns of `out`, from `out_column` on. A column is a position of the last dimension.
+// Returns false if a tensor doesn't have these columns, or if the copy fails.
+bool copy_columns(view out, size_t out_column, view in, range in_columns) {
+  const size_t last_axis = out.rank - 1, column_count = in_columns.end - in_columns.begin;
+  if (out_column + column_count > out.size[last_axis] || in_columns.end > in.size[last_axis]) return false;
+  advance_data(out, slice_axis(out, last_axis, out_column, column_count));
+  advance_data(in, slice_axis(in, last_axis, in_columns.begin, column_count));
+  const std::optional<loop_nest<2>> nest = plan_copy(out, in);
+  if (!nest) return false;
+  if (nest->run_count() == 0) return true;
+  if (!out.data || !in.data) return false;
+  constexpr bool single_thread = true;
+  return run_copy(*nest, single_thread, out.data, out.data_type, in.data, in.data_type) == 0;
 }
 
 int execute_concat_and_slice_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_concat_and_slice_params>(call);
-  const view concatenated = make_tensor_view(call.context, call.output()),
-             slice = make_tensor_view(call.context, call.output(1)),
-             inputs[] = {make_tensor_view(call.context, call.input()), make_tensor_view(call.context, call.input(1))};
+  const view concatenated = make_tensor_view(call.context, call.output());
+  const view slice = make_tensor_view(call.context, call.output(1));
+  const view in0 = make_tensor_view(call.context, call.input());
+  const view in1 = make_tensor_view(call.context, call.input(1));
   const size_t last_axis = concatenated.rank - 1, element_size = element_bytes(concatenated.data_type);
-  // Copies `count` positions of the last dimension of `in`, beginning with `in_column`, to those of `out` that begin
-  // with `out_column`. Returns false if a tensor doesn't have these positions, or if the copy fails.
-  const auto copy_columns = [&](view out, size_t out_column, view in, size_t in_column, size_t count) {
-    if (out_column + count > out.size[last_axis] || in_column + count > in.size[last_axis]) return false;
-    advance_data(out, slice_axis(out, last_axis, out_column, count));
-    advance_data(in, slice_axis(in, last_axis, in_column, count));
-    const auto nest = plan_copy(out, in);
-    return nest &&
-           (nest->run_count() == 0 ||
-            (out.data && in.data && run_copy(*nest, true, out.data, out.data_type, in.data, in.data_type) == 0));
+  const auto get_columns = [&](size_t first_byte, size_t byte_count) -> range {
+    const size_t first_column = first_byte / element_size;
+    return {first_column, first_column + byte_count / element_size};
   };
-  const size_t in0_columns = inputs[0].size[last_axis], in0_slice_columns = params.slice_count0 / element_size;
-  const bool succeeded = copy_columns(concatenated, 0, inputs[0], 0, in0_columns) &&
-                         copy_columns(concatenated, in0_columns, inputs[1], 0, inputs[1].size[last_axis]) &&
-                         copy_columns(slice, 0, inputs[0], params.slice_start0 / element_size, in0_slice_columns) &&
-                         copy_columns(slice, in0_slice_columns, inputs[1], params.slice_start1 / element_size,
-                                      params.slice_count1 / element_size);
+  const range in0_columns = {0, in0.size[last_axis]}, in1_columns = {0, in1.size[last_axis]};
+  const range in0_slice = get_columns(params.slice_start0, params.slice_count0);
+  const range in1_slice = get_columns(params.slice_start1, params.slice_count1);
+  const bool succeeded = copy_columns(concatenated, 0, in0, in0_columns) &&
+                         copy_columns(concatenated, in0_columns.end, in1, in1_columns) &&
+                         copy_columns(slice, 0, in0, in0_slice) &&
+                         copy_columns(slice, in0_slice.end - in0_slice.begin, in1, in1_slice);
   return succeeded ? 0 : -1;
 }
 
@@ -323,48 +367,66 @@ auto choose_reverse_kernel(const sequence_layout& layout) {
   }
 }
 
+// Returns a loop nest over all sequences. Its operands are the output, the input, and the lengths of the sequences.
+// Contiguous sequences with a common length are merged to a run, and reversed as one sequence with larger steps.
+loop_nest<3> plan_sequences(const view& out, const view& in, const view& lengths, size_t seq_axis, size_t batch_axis) {
+  loop_nest<3> nest;
+  for (size_t k = out.rank; k-- > 0;) {
+    if (k == seq_axis) continue;
+    const ptrdiff_t length_stride = k == batch_axis ? lengths.stride[0] : 0;
+    nest.add_dimension(out.size[k], {out.stride[k], in.stride[k], length_stride});
+  }
+  remove_unit_dimensions(nest);
+  sort_by_output_stride(nest);
+  merge_dimensions(nest);
+  const bool has_mergeable_sequences =
+      nest.rank != 0 && nest.stride[0][0] == 1 && nest.stride[1][0] == 1 && nest.stride[2][0] == 0;
+  if (has_mergeable_sequences) {
+    nest.run_length = nest.size[0];
+    nest.remove_dimension(0);
+  }
+  return nest;
+}
+
+// Reverses the sequences of a nest from `plan_sequences`. `Length` is the element type of `lengths`. Lengths are
+// clamped to the number of steps.
+template <class Length>
+void reverse_sequences(const loop_nest<3>& nest, const sequence_layout& layout, const view& out, const view& in,
+                       const view& lengths) {
+  const auto reverse_sequence = choose_reverse_kernel(layout);
+  const auto element_size = static_cast<ptrdiff_t>(element_bytes(out.data_type));
+  const auto& [out_strides, in_strides, length_strides] = nest.stride;
+  for_each_inner_loop(nest, all_runs(nest), [&](const auto& loop_offsets, size_t sequence_count) {
+    std::byte* sequence_out = element_ptr(out, loop_offsets[0]);
+    const std::byte* sequence_in = element_ptr(in, loop_offsets[1]);
+    const Length* length = static_cast<const Length*>(lengths.data) + loop_offsets[2];
+    for (size_t i = 0; i < sequence_count; ++i) {
+      const auto positive_length = static_cast<size_t>(std::max<Length>(*length, 0));
+      reverse_sequence(layout, sequence_out, sequence_in, std::min(positive_length, layout.step_count));
+      sequence_out += out_strides[0] * element_size;
+      sequence_in += in_strides[0] * element_size;
+      length += length_strides[0];
+    }
+  });
+}
+
 int execute_reverse_sequence_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_reverse_sequence_params>(call);
   const view lengths = make_tensor_view(call.context, call.input(1));
   const auto batch_axis = static_cast<size_t>(params.batch_axis), seq_axis = static_cast<size_t>(params.seq_axis);
   if (!lengths.data || lengths.size[0] != in.size[batch_axis] || !have_same_sizes(out, in)) return -1;
-  // This loop nest iterates over all sequences and their lengths. Contiguous sequences with a common length are merged,
-  // and reversed as one sequence with larger steps.
-  loop_nest<3> sequence_nest;
-  for (size_t k = out.rank; k-- > 0;)
-    if (k != seq_axis)
-      sequence_nest.add_dimension(out.size[k], {out.stride[k], in.stride[k], k == batch_axis ? lengths.stride[0] : 0});
-  remove_unit_dimensions(sequence_nest);
-  sort_by_output_stride(sequence_nest);
-  merge_dimensions(sequence_nest);
-  if (sequence_nest.rank != 0 && sequence_nest.stride[0][0] == 1 && sequence_nest.stride[1][0] == 1 &&
-      sequence_nest.stride[2][0] == 0) {
-    sequence_nest.run_length = sequence_nest.size[0];
-    sequence_nest.remove_dimension(0);
+  const loop_nest<3> nest = plan_sequences(out, in, lengths, seq_axis, batch_axis);
+  const size_t element_size = element_bytes(out.data_type);
+  const sequence_layout layout = {.step_bytes = nest.run_length * element_size,
+                                  .step_count = out.size[seq_axis],
+                                  .out_stride = out.stride[seq_axis] * static_cast<ptrdiff_t>(element_size),
+                                  .in_stride = in.stride[seq_axis] * static_cast<ptrdiff_t>(element_size)};
+  switch (lengths.data_type) {
+    case VELTDataTypeInt8: reverse_sequences<int8_t>(nest, layout, out, in, lengths); return 0;
+    case VELTDataTypeInt16: reverse_sequences<int16_t>(nest, layout, out, in, lengths); return 0;
+    case VELTDataTypeInt32: reverse_sequences<int32_t>(nest, layout, out, in, lengths); return 0;
+    default: return call.fail(unsupported, "execute_reverse_sequence_op: encountered unsupported indexing type.");
   }
-  const auto element_size = static_cast<ptrdiff_t>(element_bytes(out.data_type));
-  const sequence_layout layout{sequence_nest.run_length * static_cast<size_t>(element_size), out.size[seq_axis],
-                               out.stride[seq_axis] * element_size, in.stride[seq_axis] * element_size};
-  const auto reverse_kernel = choose_reverse_kernel(layout);
-  int status = 1;                                // stays 1 if the type of `lengths` isn't supported
-  const auto reverse_with_lengths = [&]<class T>(std::type_identity<T>) {
-    if constexpr (std::signed_integral<T> && sizeof(T) <= sizeof(int32_t)) {
-      status = 0;
-      for_each_inner_loop(sequence_nest, all_runs(sequence_nest), [&](const auto& loop_offsets, size_t count) {
-        std::byte* sequence_out = element_ptr(out, loop_offsets[0]);
-        const std::byte* sequence_in = element_ptr(in, loop_offsets[1]);
-        const T* length = static_cast<const T*>(lengths.data) + loop_offsets[2];
-        for (; count != 0; --count, sequence_out += sequence_nest.stride[0][0] * element_size,
-                           sequence_in += sequence_nest.stride[1][0] * element_size,
-                           length += sequence_nest.stride[2][0])
-          reverse_kernel(layout, sequence_out, sequence_in,
-                         std::min(static_cast<size_t>(std::max<T>(*length, 0)), layout.step_count));
-      });
-    }
-  };
-  dispatch_by_type(lengths.data_type, reverse_with_lengths);
-  return status > 0 ? call.fail(unsupported, "execute_reverse_sequence_op: encountered unsupported indexing type.")
-                    : status;
 }
 
 // --- Kernel table entries --------------------------------------------------------------------------------------------
@@ -382,6 +444,7 @@ constexpr KernelInfo absent_dynamic_transpose_kernel(KernelName name) {
   return kernel<velt_graph_permute_params>(name, 1, 1, execute_for_absent_hardware, deduce_permute_shape);
 }
 
+// The numbers in each row are the minimum numbers of outputs and inputs.
 constexpr KernelInfo kernel_table[] = {
     copies_inputs(1, fused(run_fused_copies, make_copy_kernel_info(named<KERNEL_COPY_GENERIC>))),
     make_copy_kernel_info(named<KERNEL_COPY_SME2_0>),
@@ -446,44 +509,46 @@ constexpr KernelInfo kernel_table[] = {
 
 }  // namespace
 
+// Copies `in` to `out`, which are the input of a permutation and the output of the cast after it. Returns false if the
+// copy fails or exceeds `out`. The graph's verification has only checked the copy for the output of the permutation.
+static bool permute_and_cast(const loop_nest<2>& nest, bool single_thread, const view& out, const view& in) {
+  size_t output_end = nest.run_length;
+  for (size_t k = 0; k < nest.rank; ++k) output_end += (nest.size[k] - 1) * static_cast<size_t>(nest.stride[0][k]);
+  if (output_end > element_count(out)) return false;
+  return run_copy(nest, single_thread, out.data, out.data_type, in.data, in.data_type) == 0;
+}
+
 // Executes a permutation and the cast of its result as a single copy, if nothing else uses the permuted tensor. Returns
 // the number of executed operations: 2, or 0 if they can't be fused. Also returns 0 if the cast can be fused with the
 // arithmetic operations after it instead.
 size_t run_fused_permutation(const OpCall& call, following_operations next_operations) {
   // Minimum size in bytes of the permuted tensor. For smaller ones, fusion saves less time than the checks below take.
   constexpr int64_t min_bytes = 1 << 14;
+  constexpr size_t fused_op_count = 2;
+  if (next_operations.empty()) return 0;
+  const IR::SerializedOperationV3& next_op = next_operations[0];
+  if (next_op.kernel_id != KERNEL_CAST_GENERIC && next_op.kernel_id != KERNEL_CAST_DYNAMIC) return 0;
+
   const IR::SerializedTensor& intermediate = call.output();
-  if (next_operations.empty() ||
-      (next_operations[0].kernel_id != KERNEL_CAST_GENERIC && next_operations[0].kernel_id != KERNEL_CAST_DYNAMIC))
-    return 0;
-  const OpCall cast{call.context, next_operations[0], call.scratch};
-  if (cast.input().id != intermediate.id || get_tensor_byte_size(call.context, intermediate) < min_bytes ||
-      may_fuse_arithmetic(cast, next_operations.subspan(1)) ||
-      !can_elide_result(call.context, intermediate, call.op, 2))
-    return 0;
-  const view out = make_tensor_view(call.context, cast.output()),
-             permuted = make_tensor_view(call.context, intermediate);
+  const OpCall cast = {.context = call.context, .op = next_op, .scratch = call.scratch};
+  if (cast.input().id != intermediate.id || get_tensor_byte_size(call.context, intermediate) < min_bytes) return 0;
+  if (may_fuse_arithmetic(cast, next_operations.subspan(1))) return 0;
+  if (!can_elide_result(call.context, intermediate, call.op, fused_op_count)) return 0;
+
+  const view out = make_tensor_view(call.context, cast.output());
+  const view permuted = make_tensor_view(call.context, intermediate);
   view in = make_tensor_view(call.context, call.input());
-  if (!out.data || !in.data || !have_same_sizes(out, permuted) || !is_packed(out) || !is_packed(permuted) ||
-      may_overlap(out, in))
-    return 0;
-  const auto permute_and_cast = [&](const loop_nest<2>& nest, bool single_thread) -> size_t {
-    // The graph's verification has only checked the copy for the output of the permutation. The fused copy writes to
-    // the output of the cast instead, so check that it stays within that tensor.
-    size_t output_end = nest.run_length;
-    for (size_t k = 0; k < nest.rank; ++k) output_end += (nest.size[k] - 1) * static_cast<size_t>(nest.stride[0][k]);
-    const bool succeeded = output_end <= element_count(out) &&
-                           run_copy(nest, single_thread, out.data, out.data_type, in.data, in.data_type) == 0;
-    return succeeded ? 2 : 0;
-  };
+  if (!out.data || !in.data || may_overlap(out, in)) return 0;
+  if (!have_same_sizes(out, permuted) || !is_packed(out) || !is_packed(permuted)) return 0;
+
   if (call.op.kernel_id == KERNEL_TRANSPOSE2D_GENERIC) {
     const auto& params = op_params<velt_graph_transpose_params>(call);
-    return permute_and_cast(make_transpose_nest(params), params.single_thread);
+    return permute_and_cast(make_transpose_nest(params), params.single_thread, out, in) ? fused_op_count : 0;
   }
   const auto& params = op_params<velt_graph_permute_params>(call);
   permute_view_axes(in, params.output_axis);
-  const auto nest = plan_copy(out, in);
-  return nest ? permute_and_cast(*nest, params.single_thread) : 0;
+  const std::optional<loop_nest<2>> nest = plan_copy(out, in);
+  return nest && permute_and_cast(*nest, params.single_thread, out, in) ? fused_op_count : 0;
 }
 
 extern const std::span<const KernelInfo> data_movement_kernels = kernel_table;

@@ -35,13 +35,17 @@ template <class F> void accumulate_in_fp32(const view& tensor, F&& accumulate) {
   std::iota(axis_order.begin(), axis_order.end(), uint64_t{0});
   std::ranges::sort(axis_order, std::greater(), [&](uint64_t k) { return tensor.stride[k]; });
   view sorted_view = tensor;
-  for (size_t k = 0; k < tensor.rank; ++k)
-    sorted_view.size[k] = tensor.size[axis_order[k]], sorted_view.stride[k] = tensor.stride[axis_order[k]];
-  const packed_floats sums(sorted_view, 0, true);
+  for (size_t k = 0; k < tensor.rank; ++k) {
+    sorted_view.size[k] = tensor.size[axis_order[k]];
+    sorted_view.stride[k] = tensor.stride[axis_order[k]];
+  }
+  constexpr VELTDataType no_rounding = 0;
+  constexpr bool single_thread = true;
+  const packed_floats sums(sorted_view, no_rounding, single_thread);
   view fp32_view = sums.packed_view();
   permute_view_axes(fp32_view, axis_order);
   accumulate(fp32_view);
-  run_copy(*plan_copy(sorted_view, sums.packed_view()), true, tensor.data, tensor.data_type, sums.data(),
+  run_copy(*plan_copy(sorted_view, sums.packed_view()), single_thread, tensor.data, tensor.data_type, sums.data(),
            VELTDataTypeFloat32);
 }
 
