@@ -38,6 +38,7 @@ class concat : public Operation {
 
  private:
   int64_t find_offset_along_axis(std::string_view input) const;  // where an input starts along `axis`
+  int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const;
   bool is_identity() const;
   bool is_empty_along_axis(const Tensor* tensor) const;
 

@@ -13,6 +13,89 @@
 #include <algorithm>
 
 namespace velt::graph_compiler {
+namespace {
+
+bool is_copied_type(VELTDataType type) {
+  return is_one_of(type, {VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeFloat32, VELTDataTypeBoolean,
+                          VELTDataTypeUInt1, VELTDataTypeUInt2, VELTDataTypeUInt3, VELTDataTypeUInt4, VELTDataTypeInt4,
+                          VELTDataTypeUInt6, VELTDataTypeUInt8, VELTDataTypeInt8, VELTDataTypeUInt16,
+                          VELTDataTypeInt16, VELTDataTypeUInt32, VELTDataTypeInt32});
+}
+
+// Lets `consumer`, which reads the result of `cast`, read the input of the cast instead. Then inserts a new cast, which
+// converts the result of the consumer.
+void move_before_cast(Operation& consumer, const op::copy& cast) {
+  Subgraph& block = *cast.owner;
+  Tensor* const in = cast.input("input");
+  Tensor* const result = consumer.output("output");
+  Tensor* const result_before_cast =
+      add_tensor_like(block, *result, "cast_input_slice(" + in->name() + ")", in->data_type);
+  result_before_cast->qef_name = in->name();
+  consumer.set_input("input", in);
+  consumer.set_output("output", result_before_cast);
+  const copy_description description = {.kind = cast.kind, .type = cast.type, .location = cast.location};
+  insert_copy(block, description, result_before_cast, result)->attributes = cast.attributes;
+}
+
+// Sets the strides of `view`, which shares the memory of `target`, to those of the same dimensions of `target`.
+// Dimensions of size 1 that only `view` has get stride 0.
+void copy_matching_strides(TensorView& view, const Tensor& target) {
+  const bool drops_dimensions = target.rank() > view.rank();
+  size_t target_axis = 0;
+  view.strides.assign(view.rank(), 0);
+  for (size_t i = 0; i < view.rank(); ++i) {
+    while (drops_dimensions && target_axis < target.rank() && target.shape[target_axis] != view.shape[i])
+      ++target_axis;
+    if (target_axis == target.rank()) return;
+    if (target.shape[target_axis] != view.shape[i]) continue;
+    view.strides[i] = target.strides[target_axis];
+    ++target_axis;
+  }
+}
+
+IR::gen::Operation make_dynamic_copy_call(const op::copy& copy, const TensorMap& ir_tensors) {
+  const Tensor *in = copy.input("input"), *out = copy.output("output");
+  const uint8_t single_thread = has_single_thread_option(copy);
+  if (copy.is_cast()) {
+    IR::gen::Operation call = make_kernel_call(copy, ir_tensors, KERNEL_CAST_DYNAMIC, {"output"}, {"input"});
+    call.set_parameters(cast_dynamic_params{
+        .single_thread = single_thread, .padding = {}, .src_type = in->data_type, .dest_type = out->data_type});
+    return call;
+  }
+  const target_hardware hardware = get_target_hardware(target_of(copy));
+  const uint32_t kernel = copy.dynamic_alias_only ? KERNEL_COPY_ALIAS_DYNAMIC : KERNEL_COPY_DYNAMIC;
+  IR::gen::Operation call = make_kernel_call(copy, ir_tensors, kernel, {"output"}, {"input"});
+  call.set_parameters(copy_dynamic_params{.single_thread = single_thread,
+                                          .matrix_unit_generation = uint8_t(hardware.vxa_generation),
+                                          .sme_kind = hardware.extension_class(),
+                                          .dropped = copy.dropped_axes,
+                                          .type = out->data_type});
+  return call;
+}
+
+uint32_t select_cast_kernel(const op::copy& cast, TargetUnit unit, IR::gen::Builder& builder) {
+  const VELTDataType in_type = cast.input("input")->data_type, out_type = cast.output("output")->data_type;
+  const bool is_fp16_to_fp32 = in_type == VELTDataTypeFloat16 && out_type == VELTDataTypeFloat32;
+  const bool is_fp32_to_fp16 = in_type == VELTDataTypeFloat32 && out_type == VELTDataTypeFloat16;
+  const bool can_narrow = unit == TargetUnit::SME || get_target_hardware(target_of(cast)).vxa_generation > 2;
+  const bool has_accelerator_kernels = is_fp16_to_fp32 || (is_fp32_to_fp16 && can_narrow);
+  return has_accelerator_kernels ? select_kernel(cast, unit, cast_kernels, builder) : cast_kernels.generic;
+}
+
+IR::gen::Operation make_static_copy_call(const op::copy& copy, const TensorMap& ir_tensors, TargetUnit unit,
+                                         IR::gen::Builder& builder) {
+  const Tensor *in = copy.input("input"), *out = copy.output("output");
+  const loop_nest<2> nest = plan_static_copy(view_of(*out), view_of(*in));
+  const bool single_thread = has_single_thread_option(copy);
+  const uint32_t kernel = copy.is_cast() ? select_cast_kernel(copy, unit, builder)
+                                         : select_kernel(copy, unit, copy_kernels, builder);
+  IR::gen::Operation call = make_kernel_call(copy, ir_tensors, kernel, {"output"}, {"input"});
+  call.set_parameters(copy.is_cast() ? cast_make_params(nest, single_thread, in->data_type, out->data_type)
+                                     : copy_make_params(nest, single_thread, out->data_type));
+  return call;
+}
+
+}  // namespace
 
 bool input_output_tensors_match(const Operation& op) {
   const Tensor *input = op.input("input"), *output = op.output("output");
@@ -31,21 +114,18 @@ bool copy::is_fp16_bf16_cast() const {
 }
 
 int copy::validate() {
-  static constexpr VELTDataType supported_types[] = {
-      VELTDataTypeFloat16, VELTDataTypeBFloat16, VELTDataTypeFloat32, VELTDataTypeBoolean, VELTDataTypeUInt1,
-      VELTDataTypeUInt2, VELTDataTypeUInt3, VELTDataTypeUInt4, VELTDataTypeInt4, VELTDataTypeUInt6, VELTDataTypeUInt8,
-      VELTDataTypeInt8, VELTDataTypeUInt16, VELTDataTypeInt16, VELTDataTypeUInt32, VELTDataTypeInt32};
   const Tensor *in = input("input"), *out = output("output");
-  const auto is_supported = [](VELTDataType type) {
-    return std::find(std::begin(supported_types), std::end(supported_types), type) != std::end(supported_types);
-  };
   const bool is_sub_byte = element_bytes(in->data_type) == 0 || element_bytes(out->data_type) == 0;
-  if (!is_supported(in->data_type) || !is_supported(out->data_type) || is_fp16_bf16_cast() ||
-      (is_sub_byte && is_cast()))
-    return reject(*this, unsupported, "copy from " + std::string(element_name(in->data_type)) + " to " +
-                                          std::string(element_name(out->data_type)) + " is not supported"), -1;
-  if (is_sub_byte && !(in->is_contiguous() && out->is_contiguous()))
-    return reject(*this, unsupported, "copy on sub-byte types only supports contiguous memory layouts"), -1;
+  const bool is_supported_cast = !is_cast() || (!is_sub_byte && !is_fp16_bf16_cast());
+  if (!is_copied_type(in->data_type) || !is_copied_type(out->data_type) || !is_supported_cast) {
+    reject(*this, unsupported, "copy from " + std::string(element_name(in->data_type)) + " to " +
+                                   std::string(element_name(out->data_type)) + " is not supported");
+    return -1;
+  }
+  if (is_sub_byte && !(in->is_contiguous() && out->is_contiguous())) {
+    reject(*this, unsupported, "copy on sub-byte types only supports contiguous memory layouts");
+    return -1;
+  }
 
   if (has_dynamic_operand(*this)) return 0;      // dynamic shapes are checked at run time
   QEF::shape result_shape = shape_of(*out);
@@ -66,18 +146,22 @@ Operation* copy::find_consumer_to_run_first() const {
   const Tensor *in = input("input"), *out = output("output");
   if (!is_cast() || in->shape != out->shape) return nullptr;
   const bool widens_integers =
-                 !is_floating(in->data_type) && element_bytes(in->data_type) < element_bytes(out->data_type),
-             keeps_casts_of_constants = in->is_constant() && owner->options()->wants_small_graph();
-  const auto can_run_before_cast = [&](const Operation* user, bool allows_permute) {
-    return user->find_input("input") == out &&
-           (dynamic_cast<const slice*>(user) || (keeps_casts_of_constants && dynamic_cast<const gather*>(user)) ||
-            (allows_permute && dynamic_cast<const permute*>(user)));
+      !is_floating(in->data_type) && element_bytes(in->data_type) < element_bytes(out->data_type);
+  const bool keeps_casts_of_constants = in->is_constant() && owner->options()->wants_small_graph();
+  const auto reads_part_of_result = [&](const Operation* user) {
+    if (user->find_input("input") != out) return false;
+    if (dynamic_cast<const slice*>(user)) return true;
+    return keeps_casts_of_constants && dynamic_cast<const gather*>(user);
   };
-  if (Operation* user = find_sole_user(out))
-    return can_run_before_cast(user, widens_integers || keeps_casts_of_constants) ? user : nullptr;
-  if (keeps_casts_of_constants)
-    for (Operation* user : owner->users_of(out))
-      if (can_run_before_cast(user, false)) return user;
+  if (Operation* user = find_sole_user(out)) {
+    const bool can_permute_first = widens_integers || keeps_casts_of_constants;
+    const bool is_permuted = dynamic_cast<const permute*>(user) && user->find_input("input") == out;
+    return reads_part_of_result(user) || (can_permute_first && is_permuted) ? user : nullptr;
+  }
+  // If a cast of a constant remains in the graph, each consumer that only reads a part can run first.
+  if (!keeps_casts_of_constants) return nullptr;
+  for (Operation* user : owner->users_of(out))
+    if (reads_part_of_result(user)) return user;
   return nullptr;
 }
 
@@ -90,10 +174,10 @@ Operation* copy::find_producer_to_redirect() const {
     return nullptr;
   if (in->is_view() || in->is_buffer() || out->is_buffer() || find_sole_user(in) != this) return nullptr;
   Operation* producer = owner->find_sole_producer(in);
-  const bool can_redirect =
-      producer && producer->carried_tensors().empty() && producer->can_use_view(*in, TensorView(*out, out));
-  // If the producer has a constant result, it isn't returned, because constant folding removes it.
-  return can_redirect && !can_fold(*producer) ? producer : nullptr;
+  if (!producer || !producer->carried_tensors().empty()) return nullptr;
+  if (!producer->can_use_view(*in, TensorView(*out, out))) return nullptr;
+  const bool has_constant_result = can_fold(*producer);  // constant folding will remove the producer
+  return has_constant_result ? nullptr : producer;
 }
 
 // If this operation casts fp16 to fp32, and its only consumer casts the result back to fp16, returns the consumer.
@@ -112,22 +196,19 @@ bool copy::apply_fusion() {
   if (Operation* consumer = find_consumer_to_run_first()) {
     // Moves all consumers that should run before the cast in one call of this function, since there may be thousands of
     // them.
-    for (; consumer; consumer = find_consumer_to_run_first()) {
-      Tensor* result = consumer->output("output");
-      Tensor* result_before_cast =
-          add_tensor_like(*owner, *result, "cast_input_slice(" + in->name() + ")", in->data_type);
-      result_before_cast->qef_name = in->name();
-      consumer->set_input("input", in);
-      consumer->set_output("output", result_before_cast);
-      insert_copy(*owner, {kind, type, location}, result_before_cast, result)->attributes = attributes;
+    while (consumer) {
+      move_before_cast(*consumer, *this);
+      consumer = find_consumer_to_run_first();
     }
-  } else if (Operation* producer = find_producer_to_redirect()) {
+    return true;
+  }
+  if (Operation* producer = find_producer_to_redirect()) {
     owner->discard_operation(this);
     producer->rebind_outputs(in, out);
-  } else {
-    find_inverse_cast()->set_input("input", in);
-    owner->discard_operation(this);
+    return true;
   }
+  find_inverse_cast()->set_input("input", in);
+  owner->discard_operation(this);
   return true;
 }
 
@@ -141,8 +222,9 @@ bool copy::can_constexpr_replace() const {
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> copy::constexpr_replace_op() const {
-  return fold_copy_to_constant(*this, plan_static_copy(view_of(*output("output")), view_of(*input("input"))), 0,
-                               "cast_literal(of:");
+  const loop_nest<2> nest = plan_static_copy(view_of(*output("output")), view_of(*input("input")));
+  constexpr ptrdiff_t in_offset = 0;
+  return fold_copy_to_constant(*this, nest, in_offset, "cast_literal(of:");
 }
 
 // --- Sharing memory ------------------------------------------------------------------------------------------------
@@ -160,21 +242,14 @@ std::unique_ptr<TensorView> copy::make_alias_view(Tensor* tensor, Tensor* target
     view->strides = target->strides;
     return view;
   }
-  size_t target_axis = 0;
-  view->strides.assign(view->rank(), 0);
-  for (size_t i = 0; i < view->rank(); ++i) {
-    while (target_axis < target->rank() && target->shape[target_axis] != view->shape[i] &&
-           target->rank() > view->rank())
-      ++target_axis;
-    if (target_axis < target->rank() && target->shape[target_axis] == view->shape[i])
-      view->strides[i] = target->strides[target_axis++];
-  }
+  copy_matching_strides(*view, *target);
   // Dimensions of size 1 that only the view has, and not `target`, get the stride of a packed tensor.
   int64_t packed_stride = 1;
   for (size_t i = view->rank(); i-- > 0;) {
     if (view->strides[i] == 0 && view->shape[i] == 1) view->strides[i] = packed_stride;
     const int64_t stride = view->strides[i], size = view->shape[i];
-    packed_stride = stride < 0 || size < 0 ? IR::dynamic_size : stride * size;
+    const bool is_dynamic = stride < 0 || size < 0;
+    packed_stride = is_dynamic ? IR::dynamic_size : stride * size;
   }
   return view;
 }
@@ -187,56 +262,42 @@ void copy::commit_alias(Tensor*, Tensor*, TensorView*) {
 // --- Code generation ------------------------------------------------------------------------------------------------
 
 SupportedUnits copy::supported_target_units() const {
+  constexpr SupportedUnits only_processor = {};
+  constexpr size_t min_accelerated_run = 128;    // in elements
   const Tensor *in = input("input"), *out = output("output");
   const target_hardware hardware = get_target_hardware(target_of(*this));
-  const uint32_t units = available_accelerators(*this);
-  if (!units) return {};
-  if (out->has_dynamic_shape())
-    return {hardware.vxa_generation > 0 ? SupportedUnits::VXA | SupportedUnits::SME | SupportedUnits::Default
-                                                : SupportedUnits::Default,
-            true};
-  if (element_bytes(in->data_type) == 0 || element_bytes(out->data_type) == 0 || has_dynamic_operand(*this)) return {};
-  if (plan_static_copy(view_of(*out), view_of(*in)).run_length < 128) return {};
-  if (is_cast() && !(is_floating(in->data_type) && is_floating(out->data_type))) return {};
-  if (is_cast() && out->data_type == VELTDataTypeFloat16 && !hardware.matrix_extension &&
-      hardware.vxa_generation <= 2)
-    return {};
-  return is_faster_on_accelerator(*this, static_cast<uint64_t>(out->data_size_in_bytes())) ? SupportedUnits{units, true}
-                                                                                           : SupportedUnits{};
+  const uint32_t accelerators = available_accelerators(*this);
+  if (!accelerators) return only_processor;
+  if (out->has_dynamic_shape()) {
+    const uint32_t all_units = SupportedUnits::VXA | SupportedUnits::SME | SupportedUnits::Default;
+    return {.unit_mask = hardware.vxa_generation > 0 ? all_units : SupportedUnits::Default,
+            .prefers_accelerator = true};
+  }
+  const bool is_sub_byte = element_bytes(in->data_type) == 0 || element_bytes(out->data_type) == 0;
+  if (is_sub_byte || has_dynamic_operand(*this)) return only_processor;
+  if (plan_static_copy(view_of(*out), view_of(*in)).run_length < min_accelerated_run) return only_processor;
+  if (is_cast()) {
+    if (!is_floating(in->data_type) || !is_floating(out->data_type)) return only_processor;
+    const bool can_convert_to_fp16 = hardware.matrix_extension || hardware.vxa_generation > 2;
+    if (out->data_type == VELTDataTypeFloat16 && !can_convert_to_fp16) return only_processor;
+  }
+  if (!is_faster_on_accelerator(*this, static_cast<uint64_t>(out->data_size_in_bytes()))) return only_processor;
+  return {.unit_mask = accelerators, .prefers_accelerator = true};
 }
 
 int copy::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output");
-  const VELTDataType in_type = in->data_type, out_type = out->data_type;
-  const bool single_thread = has_single_thread_option(*this);
-  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, 0, {"output"}, {"input"});
+  const bool has_dynamic_shapes = dynamic_alias_only || has_dynamic_operand(*this);
+  IR::gen::Operation call = has_dynamic_shapes ? make_dynamic_copy_call(*this, ir_tensors)
+                                               : make_static_copy_call(*this, ir_tensors, unit, builder);
   // The output may share the input's memory. Then a copy has nothing to do. A cast is safe on a single thread if the
   // output's elements aren't larger than the input's: it reads each element before it overwrites the element's memory.
-  const bool can_overlap = !is_cast() || (single_thread && element_bytes(in_type) >= element_bytes(out_type));
+  const bool is_safe_cast =
+      has_single_thread_option(*this) && element_bytes(in->data_type) >= element_bytes(out->data_type);
+  const bool can_overlap = !is_cast() || is_safe_cast;
   if (can_overlap && !in->is_buffer() && !out->is_buffer())
     call.layout_flags = {{ir_tensors.at(out), IR::in_use_after_operation},
                          {ir_tensors.at(in), IR::in_use_during_operation}};
-
-  if (dynamic_alias_only || has_dynamic_operand(*this)) {
-    const target_hardware hardware = get_target_hardware(target_of(*this));
-    call.kernel_id = is_cast()            ? KERNEL_CAST_DYNAMIC
-                     : dynamic_alias_only ? KERNEL_COPY_ALIAS_DYNAMIC
-                                          : KERNEL_COPY_DYNAMIC;
-    if (is_cast()) call.set_parameters(cast_dynamic_params{single_thread, {}, in_type, out_type});
-    else
-      call.set_parameters(copy_dynamic_params{single_thread, uint8_t(hardware.vxa_generation),
-                                              hardware.extension_class(), dropped_axes, out_type});
-  } else {
-    const loop_nest<2> nest = plan_static_copy(view_of(*out), view_of(*in));
-    const bool is_fp16_to_fp32 = in_type == VELTDataTypeFloat16 && out_type == VELTDataTypeFloat32;
-    const bool is_fp32_to_fp16 = in_type == VELTDataTypeFloat32 && out_type == VELTDataTypeFloat16 &&
-                                 (unit == TargetUnit::SME || get_target_hardware(target_of(*this)).vxa_generation > 2);
-    call.kernel_id = !is_cast()                           ? select_kernel(*this, unit, copy_kernels, builder)
-                     : is_fp16_to_fp32 || is_fp32_to_fp16 ? select_kernel(*this, unit, cast_kernels, builder)
-                                                          : cast_kernels.generic;
-    call.set_parameters(is_cast() ? cast_make_params(nest, single_thread, in_type, out_type)
-                                  : copy_make_params(nest, single_thread, out_type));
-  }
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -248,15 +309,14 @@ copy* find_consuming_copy(const Tensor* tensor) {
 
 Tensor* find_16_bit_weights(const Operation& op, const char* input_name) {
   const Tensor* weights = op.find_input(input_name);
-  if (!weights || weights->is_constant() || weights->data_type != VELTDataTypeFloat32 ||
-      !op.owner->options()->wants_small_graph() || !get_target_hardware(target_of(op)).is_host)
-    return nullptr;
+  if (!weights || weights->is_constant() || weights->data_type != VELTDataTypeFloat32) return nullptr;
+  if (!op.owner->options()->wants_small_graph() || !get_target_hardware(target_of(op)).is_host) return nullptr;
   const auto* cast = dynamic_cast<const copy*>(op.owner->find_sole_producer(weights));
-  Tensor* stored_weights = cast ? cast->input("input") : nullptr;
-  const bool has_same_layout = stored_weights && stored_weights->is_constant() &&
-                               is_floating(stored_weights->data_type) && stored_weights->shape == weights->shape &&
-                               stored_weights->strides == weights->strides;
-  return has_same_layout ? stored_weights : nullptr;
+  if (!cast) return nullptr;
+  Tensor* stored_weights = cast->input("input");
+  const bool has_same_layout = stored_weights->shape == weights->shape && stored_weights->strides == weights->strides;
+  const bool can_replace = stored_weights->is_constant() && is_floating(stored_weights->data_type) && has_same_layout;
+  return can_replace ? stored_weights : nullptr;
 }
 
 }  // namespace op

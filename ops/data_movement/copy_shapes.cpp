@@ -19,27 +19,30 @@ namespace {
 using QEF::shape;
 namespace shape_rules = QEF::shape_rules;
 
-// Sets the size of the scratch tensor of a reshape. Only a reshape whose input and output are both strided needs
-// scratch memory. For all others, the tensor is empty or may be absent.
+// Sets the size of the scratch tensor of a reshape, which is the second output. Only a reshape whose input and output
+// are both strided needs scratch memory. For all others, the tensor is empty or may be absent.
 int set_scratch_size(const ShapeCall& call) {
+  const bool has_scratch = call.op.output_count > 1;
+  const auto write_scratch_size = [&](int64_t element_count) {
+    if (has_scratch) call.output_sizes(1).set_if_dynamic(0, element_count);
+  };
   if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) {
-    if (call.op.output_count > 1) call.output_sizes(1).set_if_dynamic(0, IR::dynamic_size);
+    write_scratch_size(IR::dynamic_size);
     return 0;
   }
-  const view out = make_tensor_shape_view(call.context, call.output()),
-             in = make_tensor_shape_view(call.context, call.input());
+  const view out = make_tensor_shape_view(call.context, call.output());
+  const view in = make_tensor_shape_view(call.context, call.input());
   const bool needs_scratch = !is_packed(out) && !is_packed(in);
-  if (call.op.output_count > 1)
-    call.output_sizes(1).set_if_dynamic(0, needs_scratch ? static_cast<int64_t>(element_count(out)) : 0);
-  else if (needs_scratch)
+  if (needs_scratch && !has_scratch)
     return call.fail(
         error, "Reshape Dynamic: encountered no scratch space needed for non-contiguous inputs and outputs.");
+  write_scratch_size(needs_scratch ? static_cast<int64_t>(element_count(out)) : 0);
   return 0;
 }
 
 int write_output_and_scratch_sizes(const ShapeCall& call, const std::string& error_text, const shape& result) {
-  const int status = write_output_shape(call, error_text, result);
-  return status ? status : set_scratch_size(call);
+  if (const int status = write_output_shape(call, error_text, result)) return status;
+  return set_scratch_size(call);
 }
 
 bool is_size_type(VELTDataType type) {
@@ -52,25 +55,31 @@ struct int_vector {
   size_t count = 0;
   std::span<const int64_t> as_span() const { return std::span(values).first(count); }
 };
+
+// Returns the elements of a tensor, or nullopt if it isn't a vector of up to `shape::capacity` integers.
 std::optional<int_vector> read_int_vector(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const TensorShape vector_shape = get_tensor_shape(context, tensor);
-  if (vector_shape.rank != 1 || vector_shape.sizes[0] < 0 ||
-      vector_shape.sizes[0] > static_cast<int64_t>(shape::capacity))
-    return std::nullopt;
+  if (vector_shape.rank != 1) return std::nullopt;
+  const int64_t element_count = vector_shape.sizes[0];
+  if (element_count < 0 || element_count > static_cast<int64_t>(shape::capacity)) return std::nullopt;
   int_vector result;
-  result.count = static_cast<size_t>(vector_shape.sizes[0]);
-  if (result.count != 0 && !read_ints(context, tensor, std::span(result.values).first(result.count)))
-    return std::nullopt;
+  result.count = static_cast<size_t>(element_count);
+  if (result.count == 0) return result;
+  if (!read_ints(context, tensor, std::span(result.values).first(result.count))) return std::nullopt;
   return result;
 }
 
+// Writes a shape to the output, which must be an int32 vector. If `error_text` isn't empty, logs it and returns -1.
 int write_shape_vector(const OpCall& call, const std::string& error_text, const shape& result) {
   if (!error_text.empty()) return call.fail(error, error_text.c_str());
   const view out = make_tensor_view(call.context, call.output());
   if (out.data_type != VELTDataTypeInt32 || out.rank != 1 || out.size[0] != result.rank) return -1;
   if (result.rank != 0 && !out.data) return -1;
-  for (size_t k = 0; k < result.rank; ++k)
-    static_cast<int32_t*>(out.data)[static_cast<ptrdiff_t>(k) * out.stride[0]] = encode_size(result[k]);
+  auto* element = static_cast<int32_t*>(out.data);
+  for (size_t k = 0; k < result.rank; ++k) {
+    *element = encode_size(result[k]);
+    element += out.stride[0];
+  }
   return 0;
 }
 
@@ -78,12 +87,14 @@ int write_shape_vector(const OpCall& call, const std::string& error_text, const 
 
 int set_view_layout(const ShapeCall& call, const IR::SerializedTensor& tensor, const view& layout, ptrdiff_t offset) {
   const WritableShape view_shape = writable_shape(call.context, tensor);
+  // A tensor without stored strides is always packed.
+  if (!view_shape.strides && !is_packed(layout)) return -1;
   if (view_shape.strides) std::copy_n(layout.stride, tensor.rank, view_shape.strides);
-  else if (!is_packed(layout)) return -1;
   invalidate_plans(call.context);
   if (has_unknown_size(call.context, tensor)) return 0;
-  const bool is_empty = get_tensor_byte_size(call.context, tensor) == 0;
-  const auto byte_offset = is_empty ? 0 : checked_mul(offset, static_cast<ptrdiff_t>(element_bytes(layout.data_type)));
+  std::optional<ptrdiff_t> byte_offset = 0;
+  const bool has_elements = get_tensor_byte_size(call.context, tensor) != 0;
+  if (has_elements) byte_offset = checked_mul(offset, static_cast<ptrdiff_t>(element_bytes(layout.data_type)));
   if (!byte_offset || *byte_offset < 0) return -1;
   call.context.writable_tensors[tensor.id.index()].data_offset = static_cast<uint64_t>(*byte_offset);
   return is_view_in_bounds(call.context, tensor) ? 0 : -1;
@@ -100,47 +111,62 @@ bool is_view_of(const Operands& operands, const IR::SerializedTensor& tensor, co
 
 namespace {
 
-// Calls visit_axes(out_axis, in_axis) for each dimension that both the output and the input of a copy have.
-// `dropped_axes` is a mask of input dimensions that the output doesn't have. If it is 0, the declared shapes tell which
-// dimensions of size 1 are removed or added.
-void for_each_matching_axis(const ShapeCall& call, uint8_t dropped_axes, auto&& visit_axes) {
+constexpr size_t no_axis = ~size_t{0};
+
+// Returns for each dimension of a copy's output the dimension of the input that it comes from. This is `no_axis` for
+// dimensions of size 1 that the copy adds. `dropped_axes` is a mask of input dimensions that the output doesn't have.
+// If it is 0, the declared shapes tell which dimensions of size 1 are removed or added.
+std::array<size_t, max_rank> find_input_axes(const ShapeCall& call, uint8_t dropped_axes) {
   const TensorShape output = get_tensor_declared_shape(call.context, call.output());
   const TensorShape input = get_tensor_declared_shape(call.context, call.input());
-  const auto is_dropped = [&](size_t out_axis, size_t in_axis) {
-    return dropped_axes ? dropped_axes >> in_axis & 1
-                        : input.rank > output.rank && input.sizes[in_axis] == 1 && output.sizes[out_axis] != 1;
+  const bool may_drop_axes = input.rank > output.rank;
+  const auto is_dropped = [&](size_t out_axis, size_t in_axis) -> bool {
+    if (dropped_axes != 0) return dropped_axes >> in_axis & 1;
+    return may_drop_axes && input.sizes[in_axis] == 1 && output.sizes[out_axis] != 1;
   };
-  for (size_t out_axis = 0, in_axis = 0; out_axis < output.rank; ++out_axis) {
+  std::array<size_t, max_rank> input_axes;
+  input_axes.fill(no_axis);
+  size_t in_axis = 0;
+  for (size_t out_axis = 0; out_axis < output.rank; ++out_axis) {
     while (in_axis < input.rank && is_dropped(out_axis, in_axis)) ++in_axis;
-    const bool is_inserted = input.rank <= output.rank && output.sizes[out_axis] == 1 &&
-                             (in_axis >= input.rank || input.sizes[in_axis] != 1);
-    if (!is_inserted && in_axis < input.rank) visit_axes(out_axis, in_axis++);
+    if (in_axis == input.rank) break;
+    const bool is_added = !may_drop_axes && output.sizes[out_axis] == 1 && input.sizes[in_axis] != 1;
+    if (is_added) continue;
+    input_axes[out_axis] = in_axis;
+    ++in_axis;
   }
+  return input_axes;
 }
 
-int copy_matching_sizes(const ShapeCall& call, uint8_t dropped_axes) {
+void copy_dynamic_sizes(const ShapeCall& call, std::span<const size_t> input_axes) {
   const int64_t* in_sizes = get_tensor_sizes(call.context, call.input());
   SizeWriter sizes = call.output_sizes();
-  for_each_matching_axis(call, dropped_axes,
-                         [&](size_t out_axis, size_t in_axis) { sizes.set_if_dynamic(out_axis, in_sizes[in_axis]); });
-  return 0;
+  for (size_t k = 0; k < sizes.rank(); ++k)
+    if (input_axes[k] != no_axis) sizes.set_if_dynamic(k, in_sizes[input_axes[k]]);
 }
 
 }  // namespace
 
 int deduce_copy_shape(const ShapeCall& call) {
-  return copy_matching_sizes(call, op_params<copy_dynamic_params>(call).dropped);
+  copy_dynamic_sizes(call, find_input_axes(call, op_params<copy_dynamic_params>(call).dropped));
+  return 0;
 }
-int deduce_cast_shape(const ShapeCall& call) { return copy_matching_sizes(call, 0); }
+
+int deduce_cast_shape(const ShapeCall& call) {
+  constexpr uint8_t dropped_axes = 0;
+  copy_dynamic_sizes(call, find_input_axes(call, dropped_axes));
+  return 0;
+}
 
 int deduce_copy_alias_shape(const ShapeCall& call) {
-  const uint8_t dropped_axes = op_params<copy_dynamic_params>(call).dropped;
-  copy_matching_sizes(call, dropped_axes);
+  const auto input_axes = find_input_axes(call, op_params<copy_dynamic_params>(call).dropped);
+  copy_dynamic_sizes(call, input_axes);
   const view in = make_tensor_shape_view(call.context, call.input());
   view layout = make_tensor_shape_view(call.context, call.output());
-  for_each_matching_axis(call, dropped_axes,
-                         [&](size_t out_axis, size_t in_axis) { layout.stride[out_axis] = in.stride[in_axis]; });
-  return set_view_layout(call, call.output(), layout, 0);
+  for (size_t k = 0; k < layout.rank; ++k)
+    if (input_axes[k] != no_axis) layout.stride[k] = in.stride[input_axes[k]];
+  constexpr ptrdiff_t offset = 0;
+  return set_view_layout(call, call.output(), layout, offset);
 }
 
 // --- Permutations and reshapes --------------------------------------------------------------------------------------
@@ -154,12 +180,14 @@ int deduce_permute_shape(const ShapeCall& call) {
 }
 
 int deduce_reshape_shape(const ShapeCall& call) {
+  constexpr size_t sizes_input = 1;              // the input that has the requested sizes
+  if (!is_size_type(get_tensor_data_type(call.context, call.input(sizes_input))))
+    return report_failure("VELT: Invalid data type for tensor.");
+  if (!call.are_input_values_known(sizes_input) || has_unknown_size(call.context, call.input()))
+    return mark_sizes_unknown(call);
   std::array<int64_t, shape::capacity> size_buffer;
   const std::span requested_sizes = std::span(size_buffer).first(call.output().rank);
-  if (!is_size_type(get_tensor_data_type(call.context, call.input(1))))
-    return report_failure("VELT: Invalid data type for tensor.");
-  if (!call.are_input_values_known(1) || has_unknown_size(call.context, call.input())) return mark_sizes_unknown(call);
-  if (!requested_sizes.empty() && !call.read_input_ints(1, requested_sizes)) return -1;
+  if (!requested_sizes.empty() && !call.read_input_ints(sizes_input, requested_sizes)) return -1;
   shape result;
   const std::string error_text =
       shape_rules::reshape(input_sizes(call), {requested_sizes.data(), requested_sizes.size()}, result);
@@ -168,31 +196,50 @@ int deduce_reshape_shape(const ShapeCall& call) {
 
 int deduce_reshape_alias_shape(const ShapeCall& call) {
   if (const int status = deduce_reshape_shape(call)) return status;
+  const view in = make_tensor_shape_view(call.context, call.input());
   const view layout = make_tensor_shape_view(call.context, call.output());
-  const bool are_packed = is_packed(make_tensor_shape_view(call.context, call.input())) && is_packed(layout);
-  return are_packed ? set_view_layout(call, call.output(), layout, 0) : -1;
+  if (!is_packed(in) || !is_packed(layout)) return -1;
+  constexpr ptrdiff_t offset = 0;
+  return set_view_layout(call, call.output(), layout, offset);
 }
 
-// Infers the output shape of `reshape_like`, which consists of sizes of reference tensors. Reference tensor i is input
-// 4 + i. It contributes the sizes of dimensions begins[i] to ends[i] - 1, or of all dimensions from begins[i] on if
-// end_masks[i] is set.
+namespace {
+
+// The inputs of `reshape_like`. All inputs from `first_reference` on are reference tensors.
+enum reshape_like_input : size_t { reshaped_tensor, begins_list, ends_list, end_masks_list, first_reference };
+
+bool are_reshape_like_inputs_known(const ShapeCall& call) {
+  for (const size_t list : {begins_list, ends_list, end_masks_list})
+    if (!call.are_input_values_known(list)) return false;
+  for (size_t i = first_reference; i < call.op.input_count; ++i)
+    if (has_unknown_size(call.context, call.input(i))) return false;
+  return true;
+}
+
+}  // namespace
+
+// Infers the output shape of `reshape_like`, which consists of sizes of the reference tensors. Reference tensor i
+// contributes the sizes of dimensions begins[i] to ends[i] - 1, or of all dimensions from begins[i] on if end_masks[i]
+// is set.
 int deduce_reshape_like_shape(const ShapeCall& call) {
-  for (size_t i = 1; i < call.op.input_count; ++i)
-    if (i < 4 ? !call.are_input_values_known(i) : has_unknown_size(call.context, call.input(i)))
-      return mark_sizes_unknown(call);
+  if (!are_reshape_like_inputs_known(call)) return mark_sizes_unknown(call);
   const auto fail = [] { return report_failure_with_errno("VELT reshape_like: Error in shape deduction."); };
-  const size_t reference_count = call.op.input_count - 4;
+  const size_t reference_count = call.op.input_count - first_reference;
   std::vector<int64_t> begins(reference_count), ends(reference_count), end_masks(reference_count);
-  if (reference_count != 0 &&
-      !(call.read_input_ints(1, begins) && call.read_input_ints(2, ends) && call.read_input_ints(3, end_masks)))
-    return -1;
+  if (reference_count != 0) {
+    const bool has_read_lists = call.read_input_ints(begins_list, begins) && call.read_input_ints(ends_list, ends) &&
+                                call.read_input_ints(end_masks_list, end_masks);
+    if (!has_read_lists) return -1;
+  }
   shape result;
   for (size_t i = 0; i < reference_count; ++i) {
-    const shape reference_shape = input_sizes(call, 4 + i);
+    const shape reference_shape = input_sizes(call, first_reference + i);
     const int64_t end_axis = end_masks[i] ? reference_shape.rank : ends[i];
     if (begins[i] < 0 || end_axis > reference_shape.rank) return fail();
-    for (int64_t k = begins[i]; k < end_axis; ++k)
-      if (!result.add(reference_shape[size_t(k)])) return fail();
+    for (int64_t k = begins[i]; k < end_axis; ++k) {
+      const bool has_capacity = result.add(reference_shape[size_t(k)]);
+      if (!has_capacity) return fail();
+    }
   }
   if (result.rank != call.output().rank) return fail();
   return write_output_and_scratch_sizes(call, shape_rules::reshape_like(input_sizes(call), result), result);
@@ -213,21 +260,34 @@ static std::vector<shape> collect_input_shapes(const ShapeCall& call) {
   return input_shapes;
 }
 
+// Makes the marked inputs of a concatenation views of the output. Each input begins where the previous one ends.
+static int place_inputs_in_output(const ShapeCall& call, const std::vector<shape>& input_shapes) {
+  const auto& params = op_params<concat_dynamic_params>(call);
+  const view out_layout = make_tensor_shape_view(call.context, call.output());
+  ptrdiff_t position = 0;                        // where the input begins along the axis
+  for (size_t i = 0; i < input_shapes.size(); ++i) {
+    const int64_t input_size = input_shapes[i][params.axis];
+    const bool is_size_known = input_size >= 0;
+    if (!is_size_known) return 0;                // the positions of all later inputs are unknown, too
+    if (params.in_place_flags()[i]) {
+      const ptrdiff_t offset = checked_mul(position, out_layout.stride[params.axis]).value_or(-1);
+      if (set_view_layout(call, call.input(i), out_layout, offset) != 0) return -1;
+    }
+    position += input_size;
+  }
+  return 0;
+}
+
+// The argument of `shape_rules::concat` for a plain concatenation, which doesn't interleave the inputs' elements.
+static constexpr bool not_interleaved = false;
+
 int deduce_concat_shape(const ShapeCall& call) {
   const auto& params = op_params<concat_dynamic_params>(call);
   const std::vector<shape> input_shapes = collect_input_shapes(call);
   shape result;
-  const std::string error_text = shape_rules::concat(input_shapes, params.axis, false, result);
-  if (const int status = write_output_shape(call, error_text, result); status || !params.in_place) return status;
-
-  view out_layout = make_tensor_shape_view(call.context, call.output());
-  ptrdiff_t axis_offset = 0;
-  for (size_t i = 0; i < input_shapes.size() && input_shapes[i][params.axis] >= 0; ++i) {
-    const ptrdiff_t offset = checked_mul(axis_offset, out_layout.stride[params.axis]).value_or(-1);
-    if (params.in_place_flags()[i] && set_view_layout(call, call.input(i), out_layout, offset) != 0) return -1;
-    axis_offset += input_shapes[i][params.axis];
-  }
-  return 0;
+  const std::string error_text = shape_rules::concat(input_shapes, params.axis, not_interleaved, result);
+  if (const int status = write_output_shape(call, error_text, result)) return status;
+  return params.in_place ? place_inputs_in_output(call, input_shapes) : 0;
 }
 
 int deduce_stack_shape(const ShapeCall& call) {
@@ -244,8 +304,8 @@ int deduce_sliding_windows_shape(const ShapeCall& call) {
 // --- Shapes as values -----------------------------------------------------------------------------------------------
 
 int execute_shape_deduce_reshape_op(const OpCall& call) {
-  const auto in_shape = read_int_vector(call.context, call.input(0)),
-             target_shape = read_int_vector(call.context, call.input(1));
+  const std::optional<int_vector> in_shape = read_int_vector(call.context, call.input(0));
+  const std::optional<int_vector> target_shape = read_int_vector(call.context, call.input(1));
   if (!in_shape || !target_shape) return -1;
   shape result;
   const std::string error_text = shape_rules::reshape(shape::of(in_shape->as_span()), target_shape->as_span(), result);
@@ -261,7 +321,7 @@ int execute_shape_deduce_concat_op(const OpCall& call) {
   }
   shape result;
   const std::string error_text =
-      shape_rules::concat(input_shapes, op_params<shape_concat_params>(call).axis, false, result);
+      shape_rules::concat(input_shapes, op_params<shape_concat_params>(call).axis, not_interleaved, result);
   return write_shape_vector(call, error_text, result);
 }
 

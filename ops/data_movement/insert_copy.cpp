@@ -5,19 +5,26 @@
 
 namespace velt::graph_compiler {
 
-Operation* insert_copy(Subgraph& subgraph, const copy_description& description, Tensor* input, Tensor* output) {
+// Inserts an interleaved copy and a cast, since interleaved copies can't convert types. At least one of the tensors
+// must be interleaved. Returns the operation that writes `output`.
+static Operation* insert_interleaving_cast(Subgraph& subgraph, const copy_description& description, Tensor* input,
+                                           Tensor* output) {
+  // The intermediate tensor isn't interleaved. It has the type of the interleaved tensor.
   const bool is_interleaved_input = op::copy_interleave::is_interleaved(*input);
-  const bool is_interleaved_output = op::copy_interleave::is_interleaved(*output);
-  if (input->data_type != output->data_type && (is_interleaved_input || is_interleaved_output)) {
-    // `copy_interleave` can't convert types, so a second copy converts them.
-    Tensor* intermediate =
-        add_tensor_like(subgraph, *output, output->name() + (is_interleaved_input ? "_from_groups" : "_for_groups"),
-                        is_interleaved_input ? input->data_type : output->data_type);
-    insert_copy(subgraph, description, input, intermediate);
-    return insert_copy(subgraph, description, intermediate, output);
-  }
+  const std::string name = output->name() + (is_interleaved_input ? "_from_groups" : "_for_groups");
+  const VELTDataType type = is_interleaved_input ? input->data_type : output->data_type;
+  Tensor* intermediate = add_tensor_like(subgraph, *output, name, type);
+  insert_copy(subgraph, description, input, intermediate);
+  return insert_copy(subgraph, description, intermediate, output);
+}
+
+Operation* insert_copy(Subgraph& subgraph, const copy_description& description, Tensor* input, Tensor* output) {
+  const bool has_interleaved_tensor =
+      op::copy_interleave::is_interleaved(*input) || op::copy_interleave::is_interleaved(*output);
+  if (has_interleaved_tensor && input->data_type != output->data_type)
+    return insert_interleaving_cast(subgraph, description, input, output);
   std::unique_ptr<Operation> copy;
-  if (is_interleaved_input || is_interleaved_output) copy = std::make_unique<op::copy_interleave>();
+  if (has_interleaved_tensor) copy = std::make_unique<op::copy_interleave>();
   else copy = std::make_unique<op::copy>();
   copy->kind = description.kind;
   copy->type = description.type;
@@ -31,10 +38,11 @@ Tensor* add_reshaped_copy(Subgraph& subgraph, const Operation& op, Tensor* tenso
                           const std::string& name, bool new_tensor_is_input) {
   Tensor* new_tensor = add_tensor_like(subgraph, *tensor, name);
   new_tensor->set_shape(std::move(shape));
+  Tensor* const input = new_tensor_is_input ? new_tensor : tensor;
+  Tensor* const output = new_tensor_is_input ? tensor : new_tensor;
   const std::string kind = new_tensor_is_input ? "expand_dims" : "squeeze";
-  insert_copy(subgraph, {kind, "internal." + kind, op.location}, new_tensor_is_input ? new_tensor : tensor,
-              new_tensor_is_input ? tensor : new_tensor)
-      ->attributes = op.attributes;
+  const copy_description description = {.kind = kind, .type = "internal." + kind, .location = op.location};
+  insert_copy(subgraph, description, input, output)->attributes = op.attributes;
   return new_tensor;
 }
 

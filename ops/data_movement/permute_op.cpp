@@ -38,47 +38,56 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> permute::constexp
   return fold_copy_to_constant(*this, plan_static_copy(view_of(*output("output")), in));
 }
 
-SupportedUnits permute::supported_target_units() const {
+// Whether the VXA, a matrix accelerator, supports this permutation, and is fast enough for it.
+bool permute::is_supported_by_vxa(int vxa_generation) const {
+  constexpr int64_t min_matrix_bits = 512, row_alignment_bytes = 64;
+  if (keeps_last_axis()) return true;
   const Tensor *in = input("input"), *out = output("output");
+  const size_t last_axis = perm.size() - 1;
+  const auto new_last_axis = static_cast<size_t>(perm.back());
+  const unsigned type_bits = element_bits(out->data_type);
+
+  if (!in->has_dynamic_shape()) {
+    // The number of elements from the start of a transposed matrix to its end.
+    const int64_t matrix_extent = (in->shape[new_last_axis] - 1) * in->strides[new_last_axis] + in->shape[last_axis];
+    if (matrix_extent * type_bits < min_matrix_bits) return false;
+  }
+  if (type_bits >= 16) return true;
+  // Elements of 8 bits need a newer VXA and aligned rows.
+  if (type_bits != 8 || vxa_generation == 1) return false;
+  if (out->has_dynamic_shape()) return true;
+  const int64_t out_row_stride = out->strides[input_to_output_axes()[last_axis]];
+  return out_row_stride >= 0 && out_row_stride % row_alignment_bytes == 0;
+}
+
+SupportedUnits permute::supported_target_units() const {
+  constexpr int64_t min_accelerator_elements = 8192;
+  const Tensor* in = input("input");
   const target_hardware hardware = get_target_hardware(target_of(*this));
   if (!available_accelerators(*this)) return {};
-  uint32_t units = hardware.matrix_extension && !keeps_last_axis() ? SupportedUnits::SME : 0u;
-  if (hardware.vxa_generation > 0) {
-    const size_t last_axis = perm.size() - 1;
-    const auto has_large_matrices = [&] {
-      const int64_t new_last_axis = perm.back();
-      return in->has_dynamic_shape() ||
-             ((in->shape[size_t(new_last_axis)] - 1) * in->strides[size_t(new_last_axis)] + in->shape[last_axis]) *
-                     element_bits(out->data_type) >=
-                 512;
-    };
-    const auto has_aligned_rows = [&] {
-      const int64_t stride = out->strides[input_to_output_axes()[last_axis]];
-      return out->has_dynamic_shape() || (stride >= 0 && stride % 64 == 0);
-    };
-    const unsigned type_bits = element_bits(out->data_type);
-    if (keeps_last_axis() ||
-        (has_large_matrices() &&
-         (type_bits >= 16 || (type_bits == 8 && hardware.vxa_generation != 1 && has_aligned_rows()))))
-      units |= SupportedUnits::VXA;
-  }
-  const bool is_small = !in->has_dynamic_shape() && in->num_elements() < 8192;
+  uint32_t units = 0;
+  if (hardware.matrix_extension && !keeps_last_axis()) units |= SupportedUnits::SME;
+  if (hardware.vxa_generation > 0 && is_supported_by_vxa(hardware.vxa_generation)) units |= SupportedUnits::VXA;
+  const bool is_small = !in->has_dynamic_shape() && in->num_elements() < min_accelerator_elements;
   if (hardware.matrix_extension || units == 0 || is_small) units |= SupportedUnits::Default;
-  return {units, true};
+  return {.unit_mask = units, .prefers_accelerator = true};
 }
 
 // Adds the permutation to the serialized graph as a transposition of many matrices. Their dimensions are the last
-// dimension of the input and the one that becomes the last dimension of the output. Returns 1, and adds nothing, if the
-// other dimensions have contiguous runs, because a plain copy is faster then.
-int permute::generate_transpose(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const {
+// dimension of the input and the one that becomes the last dimension of the output. Returns false, and adds nothing, if
+// the other dimensions have contiguous runs, because a plain copy is faster then.
+bool permute::try_to_add_transpose(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const {
   const Tensor *in = input("input"), *out = output("output");
   const std::vector<uint64_t> out_axes = input_to_output_axes();
   const size_t last_axis = perm.size() - 1, column_axis = size_t(perm.back());
   std::vector<copy_axis> batches;
-  for (size_t k = 0; k < last_axis; ++k)
-    if (k != column_axis) batches.push_back({size_t(in->shape[k]), out->strides[out_axes[k]], in->strides[k]});
+  for (size_t k = 0; k < last_axis; ++k) {
+    if (k == column_axis) continue;
+    batches.push_back(
+        {.size = size_t(in->shape[k]), .out_stride = out->strides[out_axes[k]], .in_stride = in->strides[k]});
+  }
   const loop_nest<2> batch_nest = plan_copy(batches);
-  if (batch_nest.run_length != 1) return 1;
+  if (batch_nest.run_length != 1) return false;
   velt_graph_transpose_params params{};
   params.data_type = out->data_type;
   params.rows = size_t(in->shape[last_axis]);
@@ -92,24 +101,26 @@ int permute::generate_transpose(IR::gen::Builder& builder, const TensorMap& ir_t
     params.src_batch_strides[k] = size_t(batch_nest.stride[1][k]);
   }
   const uint32_t kernel = select_kernel(*this, unit, transpose_kernels, builder);
-  split_transpose_work(params, kernel != transpose_kernels.generic || has_single_thread_option(*this));
-  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel, {"output"}, {"input"});
-  call.set_parameters(params);
-  builder.add_operation(std::move(call));
-  return 0;
+  const bool is_accelerated = kernel != transpose_kernels.generic;
+  split_transpose_work(params, is_accelerated || has_single_thread_option(*this));
+  emit_kernel_call(builder, *this, ir_tensors, kernel, params, {"output"}, {"input"});
+  return true;
 }
 
 int permute::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
+  if (has_dynamic_operand(*this)) return generate_dynamic_ir(builder, ir_tensors, unit);
+  if (!keeps_last_axis() && try_to_add_transpose(builder, ir_tensors, unit)) return 0;
   const Tensor *in = input("input"), *out = output("output");
-  if (!has_dynamic_operand(*this)) {
-    if (!keeps_last_axis() && generate_transpose(builder, ir_tensors, unit) == 0) return 0;
-    view permuted = view_of(*in);
-    velt::permute_view_axes(permuted, input_to_output_axes());
-    const loop_nest<2> nest = plan_static_copy(view_of(*out), permuted);
-    emit_copy(builder, *this, unit, nest, out->data_type, ir_tensors.at(out), ir_tensors.at(in),
-              nest.run_length >= min_accelerator_run);
-    return 0;
-  }
+  view permuted = view_of(*in);
+  velt::permute_view_axes(permuted, input_to_output_axes());
+  const loop_nest<2> nest = plan_static_copy(view_of(*out), permuted);
+  const bool on_accelerator = nest.run_length >= min_accelerator_run;
+  emit_copy(builder, *this, unit, nest, out->data_type, ir_tensors.at(out), ir_tensors.at(in), on_accelerator);
+  return 0;
+}
+
+int permute::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const {
+  const Tensor* out = output("output");
   const uint32_t kernel =
       keeps_last_axis() ? KERNEL_COPY_PERMUTE_DYNAMIC : select_kernel(*this, unit, dynamic_transpose_kernels, builder);
   const bool is_accelerated = kernel != KERNEL_COPY_PERMUTE_DYNAMIC && kernel != dynamic_transpose_kernels.generic;
@@ -129,8 +140,9 @@ std::string reverse::to_string() const {
 
 int reverse::validate() {
   const Tensor *in = input("input"), *out = output("output");
-  if (in->data_type != out->data_type || !supports_data_movement(out->data_type) ||
-      (out->data_type == VELTDataTypeBFloat16 && !replaces_slice))
+  const bool is_supported_type = supports_data_movement(out->data_type) &&
+                                 (out->data_type != VELTDataTypeBFloat16 || replaces_slice);
+  if (in->data_type != out->data_type || !is_supported_type)
     return reject(*this, unsupported, "reverse op only supports int8, uint8, int16, uint16, fp32, fp16, int32, bool");
   const QEF::shape sizes = shape_of(*in);
   if (!std::ranges::all_of(axes, [&](int32_t axis) { return axis >= 0 && axis < int32_t(sizes.rank); }))
@@ -141,7 +153,9 @@ int reverse::validate() {
 bool reverse::apply_fusion() {
   Tensor *in = input("input"), *out = output("output");
   owner->discard_operation(this);
-  insert_copy(*owner, {"identity", "internal.identity_replacing_reverse", location}, in, out)->attributes = attributes;
+  const copy_description description = {
+      .kind = "identity", .type = "internal.identity_replacing_reverse", .location = location};
+  insert_copy(*owner, description, in, out)->attributes = attributes;
   return true;
 }
 
@@ -158,7 +172,8 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reverse::constexp
 }
 
 int reverse::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  const reverse_params params{static_cast<uint8_t>(axis_mask()), has_single_thread_option(*this), {}};
+  const reverse_params params = {
+      .axes = static_cast<uint8_t>(axis_mask()), .single_thread = has_single_thread_option(*this), .reserved = {}};
   return emit_kernel_call(builder, *this, ir_tensors, KERNEL_REVERSE, params, {"output"}, {"input"});
 }
 
@@ -172,29 +187,31 @@ std::string reverse_sequence::to_string() const {
 
 int reverse_sequence::validate() {
   const Tensor *in = input("input"), *out = output("output"), *lengths = input("lengths");
-  if (in->data_type != out->data_type || !supports_data_movement(out->data_type) ||
-      out->data_type == VELTDataTypeBFloat16)
+  const bool is_supported_type =
+      supports_data_movement(out->data_type) && out->data_type != VELTDataTypeBFloat16;
+  if (in->data_type != out->data_type || !is_supported_type)
     return reject(*this, unsupported,
                  "reverse_sequence op only supports bool, int32, fp16, fp32, int16, int8, uint16, uint8");
-  if (lengths->data_type != VELTDataTypeInt32 && lengths->data_type != VELTDataTypeInt16 &&
-      lengths->data_type != VELTDataTypeInt8)
+  if (!is_one_of(lengths->data_type, {VELTDataTypeInt32, VELTDataTypeInt16, VELTDataTypeInt8}))
     return reject(*this, unsupported, "reverse_sequence op only supports lengths of types: int32, int16, int8");
   return infer_and_check_shape(*this, *out, QEF::shape_rules::reverse_sequence, shape_of(*in), shape_of(*lengths),
                                seq_axis, batch_axis);
 }
 
 int reverse_sequence::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_REVERSE_SEQUENCE,
-                          velt_graph_reverse_sequence_params{seq_axis, batch_axis}, {"output"}, {"input", "lengths"});
+  const velt_graph_reverse_sequence_params params = {.seq_axis = seq_axis, .batch_axis = batch_axis};
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_REVERSE_SEQUENCE, params, {"output"},
+                          {"input", "lengths"});
 }
 
 Tensor* add_transpose(Subgraph& subgraph, const Operation& op, Tensor* matrices, std::string name) {
+  const size_t row_axis = matrices->rank() - 2, column_axis = matrices->rank() - 1;
   auto transpose = make_internal_op<permute>("permute", op.location);
   transpose->perm.resize(matrices->rank());
   std::iota(transpose->perm.begin(), transpose->perm.end(), 0);
-  std::swap(transpose->perm.back(), transpose->perm.rbegin()[1]);
+  std::swap(transpose->perm[row_axis], transpose->perm[column_axis]);
   size_list shape = matrices->shape;
-  std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);
+  std::swap(shape[row_axis], shape[column_axis]);
   Tensor* transposed = add_tensor_like(subgraph, *matrices, std::move(name));
   transposed->set_shape(std::move(shape));
   transpose->set_input("input", matrices);

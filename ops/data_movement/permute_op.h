@@ -22,7 +22,9 @@ class permute : public Operation {
   // Dimension k of "input" becomes dimension input_to_output_axes()[k].
   std::vector<uint64_t> input_to_output_axes() const;
   bool keeps_last_axis() const { return perm.empty() || perm.back() + 1 == int64_t(perm.size()); }
-  int generate_transpose(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const;
+  bool is_supported_by_vxa(int vxa_generation) const;
+  bool try_to_add_transpose(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const;
+  int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const;
 };
 
 // Reverses the order of the elements along the dimensions `axes`. The list may be empty.

@@ -9,8 +9,12 @@
 namespace velt {
 namespace {
 
+// The arrays of `velt_graph_copy_params` and `velt_graph_transpose_params` have 8 elements. A transpose needs two more
+// loops for the rows and columns of a matrix, so the nest of its batch has at most 6.
+constexpr size_t max_copy_rank = 8, max_transpose_batch_rank = 6;
+
 velt_graph_copy_params encode_copy_nest(const loop_nest<2>& nest, VELTDataType type, VELTDataType dest_type) {
-  assert(nest.rank <= 8);
+  assert(nest.rank <= max_copy_rank);
   velt_graph_copy_params params{};
   params.type = type;
   params.dest_type = dest_type;
@@ -39,7 +43,8 @@ bool is_valid_type(VELTDataType type) { return type == 1 || find_element_info(ty
 }  // namespace
 
 velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type) {
-  velt_graph_copy_params params = encode_copy_nest(nest, type, 0);
+  constexpr VELTDataType no_cast = 0;
+  velt_graph_copy_params params = encode_copy_nest(nest, type, no_cast);
   // Elements of less than 8 bits are copied as one block of bytes, which isn't split into chunks for threads.
   if (element_bytes(type) != 0) set_chunk_sizes(params, single_thread);
   return params;
@@ -55,9 +60,11 @@ velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_th
 loop_nest<2> make_copy_nest(const velt_graph_copy_params& params) {
   loop_nest<2> nest;
   nest.run_length = params.contig_size;
-  for (size_t k = 0; k < params.non_contig_rank; ++k)
-    nest.add_dimension(params.non_contig_size[k], {static_cast<ptrdiff_t>(params.non_contig_dest_stride[k]),
-                                                   static_cast<ptrdiff_t>(params.non_contig_src_stride[k])});
+  for (size_t k = 0; k < params.non_contig_rank; ++k) {
+    const auto out_stride = static_cast<ptrdiff_t>(params.non_contig_dest_stride[k]);
+    const auto in_stride = static_cast<ptrdiff_t>(params.non_contig_src_stride[k]);
+    nest.add_dimension(params.non_contig_size[k], {out_stride, in_stride});
+  }
   return nest;
 }
 
@@ -65,13 +72,15 @@ loop_nest<2> make_copy_nest(const velt_graph_copy_params& params) {
 // `input_bytes` bytes of the input.
 static bool is_valid_copy(const velt_graph_copy_params& params, VELTDataType dest_type, uint64_t output_bytes,
                           uint64_t input_bytes) {
-  if (params.non_contig_rank > 8 || !is_valid_type(params.type) || !is_valid_type(dest_type)) return false;
+  if (params.non_contig_rank > max_copy_rank || !is_valid_type(params.type) || !is_valid_type(dest_type)) return false;
   const loop_nest<2> nest = make_copy_nest(params);
   if (count_runs(nest) != params.num_contiguous_regions) return false;
   if (nest.run_count() == 0) return true;
-  return (!params.use_dispatch || (params.regions_per_block != 0 && params.elements_per_block != 0)) &&
-         is_nest_in_bounds<2>(nest,
-                              {{{output_bytes, element_bits(dest_type)}, {input_bytes, element_bits(params.type)}}});
+  const bool has_empty_chunks = params.regions_per_block == 0 || params.elements_per_block == 0;
+  if (params.use_dispatch && has_empty_chunks) return false;
+  const OperandMemory output = {.bytes = output_bytes, .element_bits = element_bits(dest_type)};
+  const OperandMemory input = {.bytes = input_bytes, .element_bits = element_bits(params.type)};
+  return is_nest_in_bounds<2>(nest, {output, input});
 }
 
 bool is_valid_operation(const velt_graph_copy_params& params, const Operands& operands) {
@@ -82,28 +91,35 @@ bool is_valid_operation(const velt_graph_copy_params& params, const Operands& op
 
 bool is_output_in_bounds(const velt_graph_copy_params& params, uint64_t offset, uint64_t output_bytes) {
   const loop_nest<2> nest = make_copy_nest(params);
-  const auto begin = checked_mul<uint64_t>(offset, element_bytes(params.type));
-  return nest.run_count() == 0 ||
-         (begin && *begin <= output_bytes &&
-          is_operand_in_bounds(nest, 0, {output_bytes - *begin, element_bits(params.type)}));
+  if (nest.run_count() == 0) return true;
+  const std::optional<uint64_t> begin = checked_mul<uint64_t>(offset, element_bytes(params.type));
+  if (!begin || *begin > output_bytes) return false;
+  constexpr size_t output_operand = 0;
+  const OperandMemory memory = {.bytes = output_bytes - *begin, .element_bits = element_bits(params.type)};
+  return is_operand_in_bounds(nest, output_operand, memory);
 }
 
 // Checks the parameters of a slice update. If there is a third input, it holds the offset of the slice, which is only
 // known at run time. In this case, `execute_slice_update_op` checks the offset.
 bool is_valid_operation(const velt_graph_slice_update_params& params, const Operands& operands) {
   const VELTDataType type = params.update_copy.type;
+  if (type != params.input_copy.type || element_bytes(type) == 0) return false;
   const uint64_t output_bytes = operands.bytes_to_storage_end(operands.output());
-  return type == params.input_copy.type && element_bytes(type) != 0 &&
-         is_valid_copy(params.input_copy, type, output_bytes, operands.bytes_to_storage_end(operands.input(0))) &&
-         is_valid_copy(params.update_copy, type, output_bytes, operands.bytes_to_storage_end(operands.input(1))) &&
-         is_output_in_bounds(params.update_copy, operands.input_count() < 3 ? params.update_copy.dest_type : 0,
-                             output_bytes);
+  const uint64_t input_bytes = operands.bytes_to_storage_end(operands.input(0));
+  const uint64_t update_bytes = operands.bytes_to_storage_end(operands.input(1));
+  const bool has_offset_input = operands.input_count() > 2;
+  const uint64_t update_offset = has_offset_input ? 0 : params.update_copy.dest_type;
+  return is_valid_copy(params.input_copy, type, output_bytes, input_bytes) &&
+         is_valid_copy(params.update_copy, type, output_bytes, update_bytes) &&
+         is_output_in_bounds(params.update_copy, update_offset, output_bytes);
 }
 
 bool is_valid_operation(const velt_graph_slice_grad_params& params, const Operands& operands) {
+  const VELTDataType type = params.copy.type;
+  if (element_bytes(type) == 0) return false;
   const uint64_t output_bytes = operands.bytes_to_storage_end(operands.output());
-  return element_bytes(params.copy.type) != 0 &&
-         is_valid_copy(params.copy, params.copy.type, output_bytes, operands.bytes_to_storage_end(operands.input())) &&
+  const uint64_t input_bytes = operands.bytes_to_storage_end(operands.input());
+  return is_valid_copy(params.copy, type, output_bytes, input_bytes) &&
          is_output_in_bounds(params.copy, params.dest_offset, output_bytes);
 }
 
@@ -144,23 +160,28 @@ loop_nest<2> make_copy_nest(const velt_graph_transpose_params& params) {
   loop_nest<2> nest;
   nest.add_dimension(params.cols, {1, static_cast<ptrdiff_t>(params.src_col_stride)});
   nest.add_dimension(params.rows, {static_cast<ptrdiff_t>(params.dst_row_stride), 1});
-  for (size_t k = 0; k < params.batch_rank; ++k)
-    nest.add_dimension(params.batch_sizes[k], {static_cast<ptrdiff_t>(params.dst_batch_strides[k]),
-                                               static_cast<ptrdiff_t>(params.src_batch_strides[k])});
+  for (size_t k = 0; k < params.batch_rank; ++k) {
+    const auto out_stride = static_cast<ptrdiff_t>(params.dst_batch_strides[k]);
+    const auto in_stride = static_cast<ptrdiff_t>(params.src_batch_strides[k]);
+    nest.add_dimension(params.batch_sizes[k], {out_stride, in_stride});
+  }
   return nest;
 }
 
 bool is_valid_operation(const velt_graph_transpose_params& params, const Operands& operands) {
-  if (params.batch_rank > 6 || !is_valid_type(params.data_type) || element_bytes(params.data_type) == 0) return false;
+  if (params.batch_rank > max_transpose_batch_rank) return false;
+  if (!is_valid_type(params.data_type) || element_bytes(params.data_type) == 0) return false;
   const loop_nest<2> nest = make_copy_nest(params);
-  const auto run_count = count_runs(nest);
-  if (!run_count) return false;
-  if (*run_count == 0) return true;
-  return params.batch_count == *run_count / (params.rows * params.cols) &&
-         (!params.use_dispatch || (params.batches_per_block != 0 && params.tile_rows != 0 && params.tile_cols != 0)) &&
-         is_nest_in_bounds<2>(nest,
-                              {{{operands.bytes_to_storage_end(operands.output()), element_bits(params.data_type)},
-                                {operands.bytes_to_storage_end(operands.input()), element_bits(params.data_type)}}});
+  const std::optional<uint64_t> element_count = count_runs(nest);
+  if (!element_count) return false;
+  if (*element_count == 0) return true;
+  if (params.batch_count != *element_count / (params.rows * params.cols)) return false;
+  const bool has_empty_chunks = params.batches_per_block == 0 || params.tile_rows == 0 || params.tile_cols == 0;
+  if (params.use_dispatch && has_empty_chunks) return false;
+  const unsigned type_bits = element_bits(params.data_type);
+  const OperandMemory output = {.bytes = operands.bytes_to_storage_end(operands.output()), .element_bits = type_bits};
+  const OperandMemory input = {.bytes = operands.bytes_to_storage_end(operands.input()), .element_bits = type_bits};
+  return is_nest_in_bounds<2>(nest, {output, input});
 }
 
 }  // namespace velt

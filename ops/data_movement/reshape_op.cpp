@@ -50,13 +50,18 @@ TensorSet reshape_base::shape_input_names() const { return find_inputs(*this, {"
 // --- Code generation ------------------------------------------------------------------------------------------------
 
 SupportedUnits reshape_base::supported_target_units() const {
+  if (has_dynamic_operand(*this)) return {.unit_mask = SupportedUnits::Default, .prefers_accelerator = true};
   const Tensor *in = input("input"), *out = output("output"), *scratch = find_output("scratch");
-  if (has_dynamic_operand(*this)) return {SupportedUnits::Default, true};
-  const bool is_single_copy = !scratch || in->is_contiguous() || out->is_contiguous();
-  const size_t run_length = is_single_copy ? plan_static_reshape(*out, *in).run_length
-                                           : std::max(plan_static_reshape(*scratch, *in).run_length,
-                                                      plan_static_reshape(*out, *scratch).run_length);
-  return {accelerators_for_run(*this, run_length).unit_mask, true};
+  const bool uses_scratch = scratch && !in->is_contiguous() && !out->is_contiguous();
+  size_t run_length;
+  if (uses_scratch) {
+    const size_t read_run = plan_static_reshape(*scratch, *in).run_length;
+    const size_t write_run = plan_static_reshape(*out, *scratch).run_length;
+    run_length = std::max(read_run, write_run);
+  } else {
+    run_length = plan_static_reshape(*out, *in).run_length;
+  }
+  return {.unit_mask = accelerators_for_run(*this, run_length).unit_mask, .prefers_accelerator = true};
 }
 
 bool reshape_base::needs_scratch() const {
@@ -75,18 +80,22 @@ int reshape_base::finalize_kernel(TargetUnit) {
 }
 
 int reshape_base::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
-  const Tensor *in = input("input"), *out = output("output"), *scratch = find_output("scratch");
   if (dynamic_alias_only || has_dynamic_operand(*this)) return generate_dynamic_ir(builder, ir_tensors);
+  const Tensor *in = input("input"), *out = output("output"), *scratch = find_output("scratch");
   const auto emit_reshaping_copy = [&](const Tensor& destination, const Tensor& source) {
     const loop_nest<2> nest = plan_static_reshape(destination, source);
+    const bool on_accelerator = nest.run_length >= min_accelerator_run;
     emit_copy(builder, *this, unit, nest, out->data_type, ir_tensors.at(&destination), ir_tensors.at(&source),
-              nest.run_length >= min_accelerator_run);
+              on_accelerator);
   };
-  if (in->is_contiguous() || out->is_contiguous()) return emit_reshaping_copy(*out, *in), 0;
-  if (!scratch)
-    return reject(*this, error,
-                 "An error occurred while generating ir for reshapes with non-contiguous inputs and outputs."),
-           -1;
+  if (in->is_contiguous() || out->is_contiguous()) {
+    emit_reshaping_copy(*out, *in);
+    return 0;
+  }
+  if (!scratch) {
+    reject(*this, error, "An error occurred while generating ir for reshapes with non-contiguous inputs and outputs.");
+    return -1;
+  }
   emit_reshaping_copy(*scratch, *in);
   emit_reshaping_copy(*out, *scratch);
   return 0;
@@ -120,14 +129,14 @@ int reshape::check_sizes() {
 // that tensor.
 reshape* reshape::find_previous_reshape() const {
   Tensor* intermediate = input("input");
-  auto* previous_reshape =
-      find_sole_user(intermediate) == this ? dynamic_cast<reshape*>(owner->find_sole_producer(intermediate)) : nullptr;
+  if (find_sole_user(intermediate) != this) return nullptr;
+  auto* previous_reshape = dynamic_cast<reshape*>(owner->find_sole_producer(intermediate));
   if (!previous_reshape) return nullptr;
-  if (const Tensor* shape = find_input("shape")) {
-    const auto sizes = read_constant_ints(shape);
-    return sizes && std::ranges::count(*sizes, 0) == 0 ? previous_reshape : nullptr;
-  }
-  return previous_reshape->find_input("shape") ? nullptr : previous_reshape;
+  const Tensor* shape = find_input("shape");
+  if (!shape) return previous_reshape->find_input("shape") ? nullptr : previous_reshape;
+  const std::optional<std::vector<int64_t>> sizes = read_constant_ints(shape);
+  const bool copies_no_size = sizes && std::ranges::count(*sizes, 0) == 0;
+  return copies_no_size ? previous_reshape : nullptr;
 }
 
 // If a `fill` produces "input", and can produce the new shape directly, returns the `fill`. Otherwise returns null. The
@@ -168,11 +177,14 @@ Operation::ShapeDeduction reshape::make_shape_deduce_op() const {
 }
 
 int reshape::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors) {
-  const auto generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
-  return emit_kernel_call(
-      builder, *this, ir_tensors, dynamic_alias_only ? KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC : KERNEL_COPY_RESHAPE_DYNAMIC,
-      copy_dynamic_params{has_single_thread_option(*this), generation, 0, 0, output("output")->data_type},
-      {"output", "scratch?"}, {"input", "shape"});
+  const copy_dynamic_params params = {
+      .single_thread = has_single_thread_option(*this),
+      .matrix_unit_generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation),
+      .sme_kind = 0,
+      .dropped = 0,
+      .type = output("output")->data_type};
+  const uint32_t kernel = dynamic_alias_only ? KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC : KERNEL_COPY_RESHAPE_DYNAMIC;
+  return emit_kernel_call(builder, *this, ir_tensors, kernel, params, {"output", "scratch?"}, {"input", "shape"});
 }
 
 // --- flatten2d -----------------------------------------------------------------------------------------------------
@@ -204,6 +216,11 @@ TensorSet reshape_like::shape_input_names() const {
   return find_inputs(*this, {"begins", "ends", "end_masks"});
 }
 
+size_t reshape_like::count_references() const {
+  constexpr size_t other_inputs = 4;             // "input", "begins", "ends" and "end_masks"
+  return inputs().size() - other_inputs;
+}
+
 reshape_base::type_messages reshape_like::type_error_messages() const {
   return {"reshape_like only supports fp16,fp32,int32,int16,int8,uint16,uint8,bool,bf16 operands",
           "reshape_like requires input and output types to match"};
@@ -213,24 +230,29 @@ int reshape_like::check_sizes() {
   QEF::shape result_shape = shape_of(*output("output"));
   const std::string error_text = QEF::shape_rules::reshape_like(shape_of(*input("input")), result_shape);
   if (!has_dynamic_operand(*this)) return check_inferred_shape(*this, error_text, result_shape, *output("output"));
+  // These inputs are lists with one element for each reference tensor.
   const struct { const char* name; VELTDataType type; const char* message; } list_inputs[] = {
       {"begins", VELTDataTypeInt32, "reshape_like only supports `begins` arguments of int32 type."},
       {"ends", VELTDataTypeInt32, "reshape_like only supports `ends` arguments of int32 type."},
       {"end_masks", VELTDataTypeBoolean, "reshape_like only supports `end_masks` arguments of boolean type."}};
   for (const auto& [name, type, message] : list_inputs)
     if (input(name)->data_type != type) return reject(*this, unsupported, message);
+  const auto reference_count = static_cast<int64_t>(count_references());
   for (const auto& list : list_inputs)
-    if (input(list.name)->num_elements() != int64_t(inputs().size()) - 4)
-      return reject(*this, unsupported, "reshape_like ");
+    if (input(list.name)->num_elements() != reference_count) return reject(*this, unsupported, "reshape_like ");
   return 0;
 }
 
 int reshape_like::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors) {
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_COPY_RESHAPE_LIKE_DYNAMIC,
                                              {"output", "scratch?"}, {"input", "begins", "ends", "end_masks"});
-  for (size_t i = 0; i + 4 < inputs().size(); ++i)
+  for (size_t i = 0; i < count_references(); ++i)
     call.inputs.push_back(ir_tensors.at(input("ref_tensor" + std::to_string(i))));
-  call.set_parameters(copy_dynamic_params{has_single_thread_option(*this), 0, 0, 0, output("output")->data_type});
+  call.set_parameters(copy_dynamic_params{.single_thread = has_single_thread_option(*this),
+                                          .matrix_unit_generation = 0,
+                                          .sme_kind = 0,
+                                          .dropped = 0,
+                                          .type = output("output")->data_type});
   builder.add_operation(std::move(call));
   return 0;
 }

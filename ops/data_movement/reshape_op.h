@@ -87,6 +87,9 @@ class reshape_like : public reshape_base {
   type_messages type_error_messages() const override;
   int check_sizes() override;
   int generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors) override;
+
+ private:
+  size_t count_references() const;               // the number of inputs "ref_tensor<i>", for dynamic shapes
 };
 
 // Computes the shape of a reshaped tensor at run time, as an int32 vector. The input "shape" has the requested sizes,

@@ -16,7 +16,8 @@ int stack::validate() {
     return reject(*this, unsupported, "stack op only supports bool, int32, fp32, bf16, fp16");
   std::vector<QEF::shape> shapes;
   for (const auto& [name, input] : inputs()) {
-    if (input->rank() != inputs().begin()->second->rank())
+    const Tensor* first_input = inputs().begin()->second;
+    if (input->rank() != first_input->rank())
       return reject(*this, error, "stack requires for all input tensors to match in shapes");
     if (input->data_type != out->data_type)
       return reject(*this, error, "stack requires for input and output data types to match");
@@ -53,7 +54,10 @@ void stack::commit_alias(Tensor* tensor, Tensor*, TensorView*) {
 int stack::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   if (has_dynamic_operand(*this)) {
     IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_COPY_STACK_DYNAMIC);
-    call.set_parameters(velt_graph_stack_params{has_single_thread_option(*this), {}, uint64_t(axis), inputs().size()});
+    call.set_parameters(velt_graph_stack_params{.single_thread = has_single_thread_option(*this),
+                                                .padding = {},
+                                                .axis = uint64_t(axis),
+                                                .input_count = inputs().size()});
     builder.add_operation(std::move(call));
     return 0;
   }

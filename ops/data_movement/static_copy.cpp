@@ -34,13 +34,19 @@ uint32_t available_accelerators(const Operation& op) {
 }
 
 bool is_faster_on_accelerator(const Operation& op, uint64_t bytes) {
-  const int log2_accelerator_throughput = get_target_hardware(target_of(op)).vxa_generation >= 2 ? 7 : 6;
-  return static_cast<double>(bytes >> 5) > static_cast<double>((bytes >> log2_accelerator_throughput) + 910) * 1.2;
+  // Times are in units of the time in which the processor copies 32 bytes.
+  constexpr uint64_t processor_bytes_per_unit = 32, transfer_time = 910;
+  const uint64_t accelerator_bytes_per_unit = get_target_hardware(target_of(op)).vxa_generation >= 2 ? 128 : 64;
+  const uint64_t processor_time = bytes / processor_bytes_per_unit;
+  const uint64_t accelerator_time = bytes / accelerator_bytes_per_unit + transfer_time;
+  constexpr double min_speedup = 1.2;
+  return static_cast<double>(processor_time) > static_cast<double>(accelerator_time) * min_speedup;
 }
 
 SupportedUnits accelerators_for_run(const Operation& op, size_t run_length) {
   const uint32_t units = available_accelerators(op);
-  return run_length < min_accelerator_run || !units ? SupportedUnits{} : SupportedUnits{units, true};
+  if (!units || run_length < min_accelerator_run) return {};
+  return {.unit_mask = units, .prefers_accelerator = true};
 }
 
 // --- Records -----------------------------------------------------------------------------------------------------
@@ -62,11 +68,15 @@ IR::gen::Tensor* add_subview(IR::gen::Builder& builder, const TensorMap& ir_tens
   subview.data_type = tensor.data_type;
   subview.sizes.assign(layout.size, layout.size + layout.rank);
   subview.set_strides(size_list(layout.stride, layout.stride + layout.rank));
-  const auto* tensor_view = dynamic_cast<const TensorView*>(&tensor);
   subview.sd_available = tensor.sd_available;
-  subview.target = ir_tensors.at(tensor_view ? tensor_view->target : &tensor);
-  subview.data_offset =
-      (tensor_view ? tensor_view->byte_offset : 0) + static_cast<uint64_t>(offset) * element_bytes(tensor.data_type);
+  subview.data_offset = static_cast<uint64_t>(offset) * element_bytes(tensor.data_type);
+  if (const auto* tensor_view = dynamic_cast<const TensorView*>(&tensor)) {
+    // Refers to the target of the view instead of the view.
+    subview.target = ir_tensors.at(tensor_view->target);
+    subview.data_offset += tensor_view->byte_offset;
+  } else {
+    subview.target = ir_tensors.at(&tensor);
+  }
   return builder.add_tensor(std::move(subview));
 }
 
@@ -77,9 +87,11 @@ void emit_copy_into_output(IR::gen::Builder& builder, const Operation& op, const
   IR::gen::Tensor* output_slice = add_subview(builder, ir_tensors, *out, layout, offset);
   if (builder.needs_tensor_names)
     output_slice->name = "anon_" + op.kind + "_view{of:" + out->name() + ", for:" + input.name() + " }";
+  constexpr uint64_t min_accelerator_run_bytes = 128;
   const uint64_t run_bytes = element_bytes(out->data_type) * nest.run_length;
-  emit_copy(builder, op, unit, nest, out->data_type, output_slice, ir_tensors.at(&input),
-            run_bytes >= 128 && is_faster_on_accelerator(op, run_bytes * nest.run_count()));
+  const bool on_accelerator =
+      run_bytes >= min_accelerator_run_bytes && is_faster_on_accelerator(op, run_bytes * nest.run_count());
+  emit_copy(builder, op, unit, nest, out->data_type, output_slice, ir_tensors.at(&input), on_accelerator);
 }
 
 // --- Constants ---------------------------------------------------------------------------------------------------
@@ -95,7 +107,8 @@ struct copy_generator_params final : ComparableParams<copy_generator_params> {
   std::vector<copy> copies;              // copies[i] reads the constant inputs[i]
   bool operator==(const copy_generator_params&) const = default;
   uint64_t hash() const override {
-    return copies.empty() ? 0 : copies[0].nest.run_length * 31 + static_cast<uint64_t>(copies[0].in_offset);
+    if (copies.empty()) return 0;
+    return copies[0].nest.run_length * 31 + static_cast<uint64_t>(copies[0].in_offset);
   }
 };
 
@@ -104,11 +117,13 @@ bool run_constant_copies(const ConstantDescriptor& output, std::span<const Const
   const auto element_address = [](const ConstantDescriptor& constant, ptrdiff_t offset) {
     return constant.data + offset * static_cast<ptrdiff_t>(element_bytes(constant.data_type));
   };
+  constexpr bool single_thread = false;
+  const auto& copies = static_cast<const copy_generator_params*>(generator_params)->copies;
   for (size_t i = 0; i < inputs.size(); ++i) {
-    const auto& [nest, out_offset, in_offset] = static_cast<const copy_generator_params*>(generator_params)->copies[i];
-    if (run_copy(nest, false, element_address(output, out_offset), output.data_type,
-                 element_address(inputs[i], in_offset), inputs[i].data_type) != 0)
-      return false;
+    const auto& [nest, out_offset, in_offset] = copies[i];
+    std::byte* const out = element_address(output, out_offset);
+    const std::byte* const in = element_address(inputs[i], in_offset);
+    if (run_copy(nest, single_thread, out, output.data_type, in, inputs[i].data_type) != 0) return false;
   }
   return true;
 }
@@ -127,9 +142,10 @@ void set_copy_generator(TensorConstant& constant, const std::vector<constant_cop
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_copy_to_constant(
     const Operation& op, const loop_nest<2>& nest, ptrdiff_t in_offset, const char* name) {
+  const auto* source = static_cast<const TensorConstant*>(op.input("input"));
   auto constant = std::make_unique<TensorConstant>(*op.output("output"));
   constant->set_name(name + constant->name() + ")");
-  set_copy_generator(*constant, {{static_cast<const TensorConstant*>(op.input("input")), nest, 0, in_offset}});
+  set_copy_generator(*constant, {{.source = source, .nest = nest, .in_offset = in_offset}});
   return fold_to_constant(op, std::move(constant));
 }
 

@@ -27,15 +27,20 @@ int sliding_windows::validate() {
 
 int sliding_windows::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output");
-  if (has_dynamic_operand(*this))
-    return emit_kernel_call(
-        builder, *this, ir_tensors, KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC,
-        velt_graph_sliding_windows_params{has_single_thread_option(*this), {}, uint64_t(axis), size, stride},
-        {"output"}, {"input"});
+  if (has_dynamic_operand(*this)) {
+    const velt_graph_sliding_windows_params params = {.single_thread = has_single_thread_option(*this),
+                                                      .padding = {},
+                                                      .axis = uint64_t(axis),
+                                                      .size = size,
+                                                      .stride = stride};
+    return emit_kernel_call(builder, *this, ir_tensors, KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC, params, {"output"},
+                            {"input"});
+  }
   view windows = view_of(*in);
   unfold_windows(windows, size_t(axis), size_t(size), size_t(stride));
-  emit_copy(builder, *this, unit, plan_static_copy(view_of(*out), windows), out->data_type, ir_tensors.at(out),
-            ir_tensors.at(in), false);
+  const loop_nest<2> nest = plan_static_copy(view_of(*out), windows);
+  constexpr bool on_accelerator = false;
+  emit_copy(builder, *this, unit, nest, out->data_type, ir_tensors.at(out), ir_tensors.at(in), on_accelerator);
   return 0;
 }
 
