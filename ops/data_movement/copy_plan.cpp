@@ -21,6 +21,9 @@ const std::byte* element_address(const void* data, ptrdiff_t index, size_t eleme
   return static_cast<const std::byte*>(data) + index * static_cast<ptrdiff_t>(element_size);
 }
 
+// Cache lines that are a multiple of 2 KB apart map to few cache sets, so they evict each other from L1.
+constexpr size_t conflicting_stride_bytes = 2048;
+
 // Returns how many successive runs of contiguous elements are added to the same output elements, because their output
 // stride is 0. These runs must stay in one chunk. Otherwise, several threads would write to the same elements.
 size_t count_runs_per_output(const loop_nest<2>& nest) {
@@ -39,25 +42,29 @@ struct transposed_matrix {
   size_t in_column_stride, out_row_stride;
 };
 
-// Whether a matrix is an image with up to four channels, in which the channels of each pixel are contiguous.
-bool is_small_pixel_image(size_t channel_count, size_t pixel_count, size_t pixel_stride) {
+// Whether the rows or columns of a matrix are pixels with up to four channels, and the channels of each pixel are
+// contiguous. The stride is in elements.
+bool is_pixel_matrix(size_t channel_count, size_t pixel_count, size_t pixel_stride) {
   constexpr size_t max_channels = 4, min_pixels = 8;
   return channel_count <= max_channels && pixel_count >= min_pixels && pixel_stride == channel_count;
 }
 
-// Whether transposing a matrix is faster than the other ways to copy it.
+// Whether transposing a matrix is faster than other ways to copy it. This is the case if contiguous rows of both input
+// and output have at least 16 bytes. For images with up to four channels, special kernels are also faster.
 bool is_transpose_fast(const transposed_matrix& matrix, const element_conversion& conversion) {
   constexpr size_t min_contiguous_bytes = 16, min_broadcast_columns = 8;
   // If the input is broadcast along the rows of the output, a loop that repeats the element is faster.
   if (matrix.in_column_stride == 0 && matrix.columns >= min_broadcast_columns) return false;
-  const size_t column_bytes = matrix.rows * conversion.source_size();
-  const size_t row_bytes = matrix.columns * conversion.source_size();
-  if (row_bytes >= min_contiguous_bytes && column_bytes >= min_contiguous_bytes) return true;
-  if (row_bytes < min_contiguous_bytes && column_bytes < min_contiguous_bytes) return false;
-  const bool has_image_kernel = conversion.source_size() <= 4 && conversion.destination_size() <= 4 &&
-                                !conversion.accumulates();
-  return has_image_kernel && (is_small_pixel_image(matrix.rows, matrix.columns, matrix.in_column_stride) ||
-                              is_small_pixel_image(matrix.columns, matrix.rows, matrix.out_row_stride));
+  const size_t shorter_side = std::min(matrix.rows, matrix.columns);
+  const size_t longer_side = std::max(matrix.rows, matrix.columns);
+  if (shorter_side * conversion.source_size() >= min_contiguous_bytes) return true;
+  if (longer_side * conversion.source_size() < min_contiguous_bytes) return false;
+
+  constexpr size_t max_channel_bytes = 4;
+  const size_t channel_bytes = std::max(conversion.source_size(), conversion.destination_size());
+  if (channel_bytes > max_channel_bytes || conversion.accumulates()) return false;
+  return is_pixel_matrix(matrix.rows, matrix.columns, matrix.in_column_stride) ||
+         is_pixel_matrix(matrix.columns, matrix.rows, matrix.out_row_stride);
 }
 
 // Returns the matrix that a copy transposes in each iteration of the other loops. Returns nullopt if there is none, or
@@ -100,13 +107,45 @@ tile_split split_into_large_tiles(size_t batch_count, const transposed_matrix& m
           .tile_cols = std::max(min_tile_columns, tile_columns)};
 }
 
-// Whether output rows are short and a multiple of 2 KB apart, so that they map to few cache sets. L1 would then evict
-// their cache lines before the next matrix of the batch fills the rest of the same lines.
+// Whether output rows are short, and their stride causes cache conflicts. L1 would then evict their cache lines before
+// the next matrix of the batch fills the rest of the same lines.
 bool has_output_cache_conflicts(const transposed_matrix& matrix, size_t batch_count, size_t out_element_size) {
-  constexpr size_t cache_line_bytes = 64, conflicting_stride_bytes = 2048, max_cached_rows = 16;
+  constexpr size_t cache_line_bytes = 64, max_cached_rows = 16;
   return batch_count > 1 && matrix.rows > max_cached_rows && matrix.columns * out_element_size <= cache_line_bytes &&
          matrix.out_row_stride * out_element_size % conflicting_stride_bytes == 0;
 }
+
+// Transposes tiles of the matrices that a copy consists of.
+struct tile_transposer {
+  const transposed_matrix& matrix;
+  const loop_nest<2>& batch_nest;                // each iteration is one matrix
+  const element_conversion& conversion;
+  void* out;
+  const void* in;
+  bool uses_streaming;
+  size_t rows_per_pass;                          // how many rows of all matrices are written before the next rows
+
+  // Transposes the same tile of each matrix in the range `batch`.
+  void transpose_tile(range batch, range rows, range columns) const {
+    for_each_subrange(rows, rows_per_pass, [&](range pass_rows) { transpose_rows(batch, pass_rows, columns); });
+  }
+
+  void transpose_rows(range batch, range rows, range columns) const {
+    const size_t out_row_stride = matrix.out_row_stride, in_column_stride = matrix.in_column_stride;
+    const size_t out_element_size = conversion.destination_size(), in_element_size = conversion.source_size();
+    const size_t row_count = rows.end - rows.begin, column_count = columns.end - columns.begin;
+    std::byte* const out_tile =
+        static_cast<std::byte*>(out) + (rows.begin * out_row_stride + columns.begin) * out_element_size;
+    const std::byte* const in_tile =
+        static_cast<const std::byte*>(in) + (columns.begin * in_column_stride + rows.begin) * in_element_size;
+    for_each_run(batch_nest, batch, [&](const auto& matrix_offsets, size_t) {
+      conversion.convert_transposed(row_count, column_count,
+                                    element_address(in_tile, matrix_offsets[1], in_element_size), in_column_stride,
+                                    element_address(out_tile, matrix_offsets[0], out_element_size), out_row_stride,
+                                    uses_streaming);
+    });
+  }
+};
 
 // Returns tile number `index` of a dimension, which is split into tiles of `tile_size`. The last one may be smaller.
 range get_tile(size_t index, size_t tile_size, size_t dimension_size) {
@@ -121,37 +160,25 @@ void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matri
   loop_nest<2> batch_nest = nest;
   batch_nest.remove_dimension(std::max(matrix.row_axis, matrix.column_axis));
   batch_nest.remove_dimension(std::min(matrix.row_axis, matrix.column_axis));
-  const size_t in_element_size = conversion.source_size(), out_element_size = conversion.destination_size();
   const size_t batch_count = batch_nest.run_count();
-  const size_t out_row_bytes = matrix.columns * out_element_size;
+  const size_t out_row_bytes = matrix.columns * conversion.destination_size();
   const bool uses_streaming = conversion.is_plain_copy() && out_row_bytes >= min_streamed_row_bytes &&
                               batch_count * matrix.rows * out_row_bytes >= cached_bytes_per_core;
-  // With cache conflicts, only some rows are written at a time, for all matrices of the batch.
-  const size_t rows_per_pass = has_output_cache_conflicts(matrix, batch_count, out_element_size)
-                                   ? column_bytes_per_pass / in_element_size
-                                   : matrix.rows;
-
-  const auto transpose_rows = [&](range batches, range rows, range columns) {
-    const size_t in_tile_offset = columns.begin * matrix.in_column_stride + rows.begin;
-    const size_t out_tile_offset = rows.begin * matrix.out_row_stride + columns.begin;
-    for_each_run(batch_nest, batches, [&](const auto& matrix_offsets, size_t) {
-      const ptrdiff_t out_offset = matrix_offsets[0] + static_cast<ptrdiff_t>(out_tile_offset);
-      const ptrdiff_t in_offset = matrix_offsets[1] + static_cast<ptrdiff_t>(in_tile_offset);
-      conversion.convert_transposed(rows.end - rows.begin, columns.end - columns.begin,
-                                    element_address(in, in_offset, in_element_size), matrix.in_column_stride,
-                                    element_address(out, out_offset, out_element_size), matrix.out_row_stride,
-                                    uses_streaming);
-    });
-  };
-  const auto transpose_tile = [&](range batches, range tile_rows, range columns) {
-    for_each_subrange(tile_rows, rows_per_pass, [&](range rows) { transpose_rows(batches, rows, columns); });
-  };
+  const bool has_cache_conflicts = has_output_cache_conflicts(matrix, batch_count, conversion.destination_size());
+  const tile_transposer transposer = {
+      .matrix = matrix,
+      .batch_nest = batch_nest,
+      .conversion = conversion,
+      .out = out,
+      .in = in,
+      .uses_streaming = uses_streaming,
+      .rows_per_pass = has_cache_conflicts ? column_bytes_per_pass / conversion.source_size() : matrix.rows};
 
   tile_split split = uses_streaming && threads != 1
                          ? split_into_large_tiles(batch_count, matrix)
                          : split_transpose(batch_count, matrix.rows, matrix.columns, threads == 1);
+  if (!split.parallel) return transposer.transpose_tile({0, batch_count}, {0, matrix.rows}, {0, matrix.columns});
   split.batches_per_block = round_up(split.batches_per_block, count_runs_per_output(batch_nest));
-  if (!split.parallel) return transpose_tile({0, batch_count}, {0, matrix.rows}, {0, matrix.columns});
   const size_t row_tiles = ceil_div(matrix.rows, split.tile_rows);
   const size_t column_tiles = ceil_div(matrix.columns, split.tile_cols);
   const size_t batch_blocks = ceil_div(batch_count, split.batches_per_block);
@@ -159,9 +186,9 @@ void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matri
     const size_t row_tile = task % row_tiles;
     const size_t column_tile = task / row_tiles % column_tiles;
     const size_t batch_block = task / row_tiles / column_tiles;
-    transpose_tile(get_tile(batch_block, split.batches_per_block, batch_count),
-                   get_tile(row_tile, split.tile_rows, matrix.rows),
-                   get_tile(column_tile, split.tile_cols, matrix.columns));
+    transposer.transpose_tile(get_tile(batch_block, split.batches_per_block, batch_count),
+                              get_tile(row_tile, split.tile_rows, matrix.rows),
+                              get_tile(column_tile, split.tile_cols, matrix.columns));
   });
 }
 
@@ -177,8 +204,9 @@ void sort_by_input_stride(loop_nest<2>& nest) {
   std::swap(nest.stride[0], nest.stride[1]);
 }
 
+// Copies and converts runs that are too short for a call of the conversion each.
 struct short_run_copier {
-  static constexpr size_t max_l1_runs = 2048;
+  static constexpr size_t max_l1_runs = 2048;    // so many runs fit into L1, for any strides
   size_t run_length;                             // elements of each run
   const element_conversion& conversion;
 
@@ -200,8 +228,9 @@ struct short_run_copier {
     const size_t out_run_bytes = run_length * conversion.destination_size();
     const auto in_buffer_stride = static_cast<ptrdiff_t>(in_run_bytes);
     const auto out_buffer_stride = static_cast<ptrdiff_t>(out_run_bytes);
+    const size_t max_buffered_runs = buffer_elements / run_length;
     while (run_count != 0) {
-      const size_t buffered_runs = std::min(buffer_elements / run_length, run_count);
+      const size_t buffered_runs = std::min(max_buffered_runs, run_count);
       copy_segments(in_run_bytes, buffered_runs, in, in_stride, in_buffer, in_buffer_stride);
       if (conversion.accumulates())
         copy_segments(out_run_bytes, buffered_runs, out, out_stride, out_buffer, out_buffer_stride);
@@ -211,6 +240,16 @@ struct short_run_copier {
       out += static_cast<ptrdiff_t>(buffered_runs) * out_stride;
       run_count -= buffered_runs;
     }
+  }
+
+  // Copies the runs with the indices `runs`, in the order of the nest.
+  void copy_in_order(const loop_nest<2>& nest, range runs, std::byte* out, const std::byte* in) const {
+    const auto out_element_size = static_cast<ptrdiff_t>(conversion.destination_size());
+    const auto in_element_size = static_cast<ptrdiff_t>(conversion.source_size());
+    for_each_inner_loop(nest, runs, [&](const auto& loop_offsets, size_t run_count) {
+      copy_runs(run_count, out + loop_offsets[0] * out_element_size, nest.stride[0][0] * out_element_size,
+                in + loop_offsets[1] * in_element_size, nest.stride[1][0] * in_element_size);
+    });
   }
 
   // Copies or converts rows that consist of several runs each. The segments of `rows` are the runs.
@@ -248,15 +287,15 @@ struct short_run_copier {
     copy_inner_loops(nest, inner_axis, {0, nest.run_count() / nest.size[inner_axis]}, out, in);
   }
 
-  // Whether a stride is a multiple of 2 KB, so that many cache lines map to few cache sets.
   bool has_cache_conflicts(const loop_nest<2>& nest) const {
     constexpr size_t min_conflicting_runs = 8;
-    const auto has_conflicting_stride = [&](ptrdiff_t stride) {
-      return stride * static_cast<ptrdiff_t>(conversion.source_size()) % 2048 == 0;
+    const auto is_conflicting = [&](ptrdiff_t stride) {
+      const ptrdiff_t stride_bytes = stride * static_cast<ptrdiff_t>(conversion.source_size());
+      return stride_bytes % static_cast<ptrdiff_t>(conflicting_stride_bytes) == 0;
     };
     for (size_t k = 0; k < nest.rank; ++k) {
       if (nest.size[k] < min_conflicting_runs) continue;
-      if (has_conflicting_stride(nest.stride[0][k]) || has_conflicting_stride(nest.stride[1][k])) return true;
+      if (is_conflicting(nest.stride[0][k]) || is_conflicting(nest.stride[1][k])) return true;
     }
     return false;
   }
@@ -316,12 +355,15 @@ struct short_run_copier {
 bool is_output_order_fast(const loop_nest<2>& nest, const element_conversion& conversion) {
   if (nest.rank == 0) return false;
   const size_t run_bytes = conversion.is_plain_copy() ? nest.run_length * conversion.source_size() : 0;
-  // Runs of at least 128 contiguous bytes fill cache lines, so the order in which they are read hardly matters.
-  const bool has_full_cache_lines = run_bytes >= 128;
-  const auto& in_strides = nest.stride[1];
-  for (size_t k = 1; k < nest.rank; ++k)
-    if (std::abs(in_strides[k]) < std::abs(in_strides[0]) && !has_full_cache_lines) return false;
-  const size_t min_inner_runs = run_bytes >= 16 ? 4 : 16;
+  // Runs of this size fill cache lines, so the order in which they are read hardly matters.
+  constexpr size_t cache_line_run_bytes = 128;
+  if (run_bytes < cache_line_run_bytes) {
+    const auto& in_strides = nest.stride[1];
+    for (size_t k = 1; k < nest.rank; ++k)
+      if (std::abs(in_strides[k]) < std::abs(in_strides[0])) return false;
+  }
+  constexpr size_t vector_bytes = 16;
+  const size_t min_inner_runs = run_bytes >= vector_bytes ? 4 : 16;
   return nest.rank == 1 || nest.size[0] >= min_inner_runs;
 }
 
@@ -335,22 +377,18 @@ bool has_short_inner_loops(const loop_nest<2>& nest) {
 void copy_short_runs_in_output_order(const loop_nest<2>& nest, work_split split, size_t threads, void* out,
                                      const void* in, const element_conversion& conversion) {
   const short_run_copier copier = {.run_length = nest.run_length, .conversion = conversion};
-  const size_t in_element_size = conversion.source_size(), out_element_size = conversion.destination_size();
-  const size_t inner_loop_runs = nest.size[0];
-  if (has_short_inner_loops(nest)) {
-    split.runs_per_chunk = round_up(split.runs_per_chunk, inner_loop_runs);
+  auto* const out_bytes = static_cast<std::byte*>(out);
+  const auto* const in_bytes = static_cast<const std::byte*>(in);
+  if (!has_short_inner_loops(nest))
     return for_each_chunk(split, nest.run_length, threads, [&](range runs, size_t, size_t) {
-      const range inner_loops = {runs.begin / inner_loop_runs, runs.end / inner_loop_runs};
-      copier.copy_inner_loops(nest, 0, inner_loops, static_cast<std::byte*>(out), static_cast<const std::byte*>(in));
+      copier.copy_in_order(nest, runs, out_bytes, in_bytes);
     });
-  }
-  const ptrdiff_t out_stride = nest.stride[0][0] * static_cast<ptrdiff_t>(out_element_size);
-  const ptrdiff_t in_stride = nest.stride[1][0] * static_cast<ptrdiff_t>(in_element_size);
+  constexpr size_t inner_axis = 0;
+  const size_t inner_loop_runs = nest.size[inner_axis];
+  split.runs_per_chunk = round_up(split.runs_per_chunk, inner_loop_runs);
   for_each_chunk(split, nest.run_length, threads, [&](range runs, size_t, size_t) {
-    for_each_inner_loop(nest, runs, [&](const auto& loop_offsets, size_t run_count) {
-      copier.copy_runs(run_count, element_address(out, loop_offsets[0], out_element_size), out_stride,
-                       element_address(in, loop_offsets[1], in_element_size), in_stride);
-    });
+    const range inner_loops = {runs.begin / inner_loop_runs, runs.end / inner_loop_runs};
+    copier.copy_inner_loops(nest, inner_axis, inner_loops, out_bytes, in_bytes);
   });
 }
 
@@ -418,35 +456,45 @@ std::optional<permutation_plan> match_permutation(const loop_nest<2>& nest, cons
   return plan;
 }
 
+// Permutes the elements of the rows with the indices `rows`. Calls the kernel once for each innermost loop.
+void permute_rows(const permutation_plan& plan, range rows, void* out, const void* in) {
+  const auto permute = select_kernels_for_cpu(segment_copy_table).permute_rows;
+  const size_t element_size = plan.permutation.element_bytes;
+  for_each_inner_loop(plan.row_nest, rows, [&](const auto& loop_offsets, size_t row_count) {
+    row_permutation permutation = plan.permutation;
+    permutation.row_count = row_count;
+    permute(permutation, element_address(in, loop_offsets[1], element_size),
+            element_address(out, loop_offsets[0], element_size));
+  });
+}
+
+// Does the same for all rows of the innermost loops with the indices `inner_loops`. Each call of the kernel executes
+// several of these loops, as a batch.
+void permute_rows_of_loops(const permutation_plan& plan, range inner_loops, void* out, const void* in) {
+  const auto permute = select_kernels_for_cpu(segment_copy_table).permute_rows;
+  const size_t element_size = plan.permutation.element_bytes;
+  loop_nest<2> outer_nest = plan.row_nest;
+  outer_nest.remove_dimension(0);
+  row_permutation permutation = plan.permutation;
+  permutation.destination_batch_stride = outer_nest.stride[0][0] * static_cast<ptrdiff_t>(element_size);
+  permutation.source_batch_stride = outer_nest.stride[1][0] * static_cast<ptrdiff_t>(element_size);
+  for_each_inner_loop(outer_nest, inner_loops, [&](const auto& batch_offsets, size_t batch_count) {
+    permutation.batch_count = batch_count;
+    permute(permutation, element_address(in, batch_offsets[1], element_size),
+            element_address(out, batch_offsets[0], element_size));
+  });
+}
+
 void permute_elements(const permutation_plan& plan, size_t threads, void* out, const void* in) {
   const loop_nest<2>& nest = plan.row_nest;
-  const size_t element_size = plan.permutation.element_bytes, inner_loop_rows = nest.size[0];
-  const auto permute_rows = select_kernels_for_cpu(segment_copy_table).permute_rows;
   work_split split = refine_split(split_copy(nest.run_count(), nest.run_length, threads == 1), nest.run_length);
-  if (!has_short_inner_loops(nest)) {
-    return for_each_chunk(split, nest.run_length, threads, [&](range rows, size_t, size_t) {
-      for_each_inner_loop(nest, rows, [&](const auto& loop_offsets, size_t row_count) {
-        row_permutation permutation = plan.permutation;
-        permutation.row_count = row_count;
-        permute_rows(permutation, element_address(in, loop_offsets[1], element_size),
-                     element_address(out, loop_offsets[0], element_size));
-      });
-    });
-  }
-  // Each call of the kernel executes several inner loops, as a batch.
-  loop_nest<2> outer_nest = nest;
-  outer_nest.remove_dimension(0);
+  if (!has_short_inner_loops(nest))
+    return for_each_chunk(split, nest.run_length, threads,
+                          [&](range rows, size_t, size_t) { permute_rows(plan, rows, out, in); });
+  const size_t inner_loop_rows = nest.size[0];
   split.runs_per_chunk = round_up(split.runs_per_chunk, inner_loop_rows);
   for_each_chunk(split, nest.run_length, threads, [&](range rows, size_t, size_t) {
-    const range inner_loops = {rows.begin / inner_loop_rows, rows.end / inner_loop_rows};
-    for_each_inner_loop(outer_nest, inner_loops, [&](const auto& batch_offsets, size_t batch_count) {
-      row_permutation permutation = plan.permutation;
-      permutation.batch_count = batch_count;
-      permutation.destination_batch_stride = outer_nest.stride[0][0] * static_cast<ptrdiff_t>(element_size);
-      permutation.source_batch_stride = outer_nest.stride[1][0] * static_cast<ptrdiff_t>(element_size);
-      permute_rows(permutation, element_address(in, batch_offsets[1], element_size),
-                   element_address(out, batch_offsets[0], element_size));
-    });
+    permute_rows_of_loops(plan, {rows.begin / inner_loop_rows, rows.end / inner_loop_rows}, out, in);
   });
 }
 
