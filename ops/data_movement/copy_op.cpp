@@ -10,8 +10,6 @@
 #include "ops/data_movement/static_copy.h"
 #include "qef/shape_rules.h"
 
-#include <algorithm>
-
 namespace velt::graph_compiler {
 namespace {
 
@@ -170,9 +168,10 @@ Operation* copy::find_consumer_to_run_first() const {
 Operation* copy::find_producer_to_redirect() const {
   Tensor *in = input("input"), *out = output("output");
   if (no_alias || owner->options()->get_predefined_optimizations() == PredefinedOptimization::WaveRNN) return nullptr;
-  if (!input_output_tensors_match(*this) || storage_root(in)->as_mutable() || storage_root(out)->as_mutable())
-    return nullptr;
-  if (in->is_view() || in->is_buffer() || out->is_buffer() || find_sole_user(in) != this) return nullptr;
+  const bool accesses_state = storage_root(in)->as_mutable() || storage_root(out)->as_mutable();
+  const bool accesses_buffer = in->is_buffer() || out->is_buffer();
+  if (accesses_state || accesses_buffer || in->is_view()) return nullptr;
+  if (!input_output_tensors_match(*this) || find_sole_user(in) != this) return nullptr;
   Operation* producer = owner->find_sole_producer(in);
   if (!producer || !producer->carried_tensors().empty()) return nullptr;
   if (!producer->can_use_view(*in, TensorView(*out, out))) return nullptr;

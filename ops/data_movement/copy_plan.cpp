@@ -21,6 +21,9 @@ const std::byte* element_address(const void* data, ptrdiff_t index, size_t eleme
   return static_cast<const std::byte*>(data) + index * static_cast<ptrdiff_t>(element_size);
 }
 
+// Copies read each element of a run from its own address. `split_off_run` must not make runs that repeat an element.
+constexpr bool allow_broadcast = false;
+
 // Cache lines that are a multiple of 2 KB apart map to few cache sets, so they evict each other from L1.
 constexpr size_t conflicting_stride_bytes = 2048;
 
@@ -313,16 +316,17 @@ struct short_run_copier {
       buffer_stride *= static_cast<ptrdiff_t>(nest.size[k]);
     }
     sort_by_input_stride(read_nest);
-    copy_all_inner_loops(read_nest, 0, buffer, in);
+    constexpr size_t inner_axis = 0;
+    copy_all_inner_loops(read_nest, inner_axis, buffer, in);
 
     merge_dimensions(write_nest);
-    split_off_run(write_nest, false);
+    split_off_run(write_nest, allow_broadcast);
     if (write_nest.rank == 0) {
       std::memcpy(out, buffer, write_nest.run_length * conversion.source_size());
       return;
     }
     const short_run_copier writer = {.run_length = write_nest.run_length, .conversion = conversion};
-    writer.copy_all_inner_loops(write_nest, 0, out, buffer);
+    writer.copy_all_inner_loops(write_nest, inner_axis, out, buffer);
   }
 
   // Splits the longest axis in halves, recursively, until a part fits into L1 for any strides of input and output. Then
@@ -570,7 +574,7 @@ loop_nest<2> plan_copy(std::span<const copy_axis> axes) {
   }
   sort_by_output_stride(nest);
   merge_dimensions(nest);
-  split_off_run(nest, false);
+  split_off_run(nest, allow_broadcast);
   if (summing_nest.rank == 0) return nest;
   summing_nest.run_length = nest.run_length;
   for (size_t k = 0; k < nest.rank; ++k)
@@ -621,7 +625,8 @@ int run_copy(const loop_nest<2>& nest, bool single_thread, void* out, VELTDataTy
   const bool has_sub_byte_elements = element_bytes(out_type) == 0;
   if (has_same_type && has_sub_byte_elements) {
     if (nest.rank != 0) return -1;
-    std::memcpy(out, in, (nest.run_length * element_bits(out_type) + 7) / 8);
+    const size_t run_bits = nest.run_length * element_bits(out_type);
+    std::memcpy(out, in, (run_bits + 7) / 8);
     return 0;
   }
   const element_conversion conversion(in_type, out_type);

@@ -15,7 +15,11 @@ class interleaved_copy {
   interleaved_copy(const velt_graph_interleave_params& params, const view& out, const view& in)
       : params_(params), out_(out), in_(in) {}
 
-  int run() { return copy_dimensions(0, 0, 0, 0); }
+  int run() {
+    constexpr size_t first_axis = 0, loop_count = 0;
+    constexpr ptrdiff_t out_offset = 0, in_offset = 0;
+    return copy_dimensions(first_axis, loop_count, out_offset, in_offset);
+  }
 
  private:
   struct grouped_dimension {

@@ -200,7 +200,8 @@ loop_nest<2> make_transpose_nest(const velt_graph_transpose_params& params) {
   remove_unit_dimensions(nest);
   sort_by_output_stride(nest);
   merge_dimensions(nest);                       // merges dimensions, for example planes of 7 x 7 elements to rows of 49
-  split_off_run(nest, false);
+  constexpr bool allow_broadcast = false;
+  split_off_run(nest, allow_broadcast);
   return nest;
 }
 int execute_transpose2d_op(const OpCall& call) {
@@ -333,7 +334,7 @@ template <class Word, size_t n> void reverse_words(std::byte* out, const std::by
 // short sequences, this is faster than a loop over single words.
 template <class Word>
 void reverse_packed_sequence(const sequence_layout& layout, std::byte* out, const std::byte* in, size_t length) {
-  constexpr size_t word_size = sizeof(Word), block_words = 16 / word_size;
+  constexpr size_t block_bytes = 16, word_size = sizeof(Word), block_words = block_bytes / word_size;
   std::memcpy(out, in, layout.step_count * word_size);
   if (length < block_words) {
     for (size_t i = 0; i < length; ++i) reverse_words<Word, 1>(out + i * word_size, in + (length - 1 - i) * word_size);
@@ -347,12 +348,14 @@ void reverse_packed_sequence(const sequence_layout& layout, std::byte* out, cons
 // Reverses the first `length` steps of a sequence, and copies the remaining steps. Steps may have any size and stride.
 void reverse_strided_sequence(const sequence_layout& layout, std::byte* out, const std::byte* in, size_t length) {
   const auto signed_length = static_cast<ptrdiff_t>(length);
-  if (length != 0)
-    copy_segments(layout.step_bytes, length, in + (signed_length - 1) * layout.in_stride, -layout.in_stride, out,
-                  layout.out_stride);
-  if (length != layout.step_count)
-    copy_segments(layout.step_bytes, layout.step_count - length, in + signed_length * layout.in_stride,
-                  layout.in_stride, out + signed_length * layout.out_stride, layout.out_stride);
+  if (length != 0) {
+    const std::byte* const last_reversed_step = in + (signed_length - 1) * layout.in_stride;
+    copy_segments(layout.step_bytes, length, last_reversed_step, -layout.in_stride, out, layout.out_stride);
+  }
+  const size_t remaining_steps = layout.step_count - length;
+  if (remaining_steps != 0)
+    copy_segments(layout.step_bytes, remaining_steps, in + signed_length * layout.in_stride, layout.in_stride,
+                  out + signed_length * layout.out_stride, layout.out_stride);
 }
 
 auto choose_reverse_kernel(const sequence_layout& layout) {

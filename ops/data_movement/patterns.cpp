@@ -19,15 +19,18 @@ slice* find_slice_to_fuse(const Tensor& concatenated) {
   return consumer == consumers.end() ? nullptr : dynamic_cast<slice*>(*consumer);
 }
 
-// Whether all dimensions of the operation's tensors except the first are static, and the slice isn't empty.
+// Whether all dimensions of the operation's tensors except the first are static, the slice isn't empty, and the inputs
+// are contiguous.
 bool has_static_rows(const concat_and_slice& fused) {
-  const auto is_static = [](const auto& entry) {
-    return std::all_of(entry.second->shape.begin() + 1, entry.second->shape.end(), [](int64_t n) { return n >= 0; });
-  };
   const int64_t slice_length = fused.slice_count0 + fused.slice_count1;
-  return slice_length > 0 && slice_length == fused.output("slice_output")->shape.back() &&
-         std::ranges::all_of(fused.inputs(), is_static) && std::ranges::all_of(fused.outputs(), is_static) &&
-         std::ranges::all_of(fused.inputs(), [](const auto& entry) { return entry.second->is_contiguous(); });
+  if (slice_length <= 0 || slice_length != fused.output("slice_output")->shape.back()) return false;
+  const auto has_static_row = [](const auto& entry) {
+    const Tensor* tensor = entry.second;
+    return std::all_of(tensor->shape.begin() + 1, tensor->shape.end(), [](int64_t size) { return size >= 0; });
+  };
+  const auto is_contiguous = [](const auto& entry) { return entry.second->is_contiguous(); };
+  return std::ranges::all_of(fused.inputs(), has_static_row) && std::ranges::all_of(fused.outputs(), has_static_row) &&
+         std::ranges::all_of(fused.inputs(), is_contiguous);
 }
 
 PatternPointer make_concat_and_slice_pattern() {

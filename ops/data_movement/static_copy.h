@@ -32,14 +32,15 @@ inline constexpr device_kernels slice_update_kernels{
     KERNEL_COPY_SLICE_UPDATE,
     {KERNEL_COPY_SLICE_UPDATE_VXA1, KERNEL_COPY_SLICE_UPDATE_VXA2, KERNEL_COPY_SLICE_UPDATE_VXA3},
     KERNEL_COPY_SLICE_UPDATE_SME2_0};
+inline constexpr bool no_function_attribute = false;
 inline constexpr device_kernels transpose_kernels{
     KERNEL_TRANSPOSE2D_GENERIC,
     {KERNEL_TRANSPOSE2D_VXA1, KERNEL_TRANSPOSE2D_VXA2, KERNEL_TRANSPOSE2D_VXA3},
-    KERNEL_TRANSPOSE2D_SME2, false};
+    KERNEL_TRANSPOSE2D_SME2, no_function_attribute};
 inline constexpr device_kernels dynamic_transpose_kernels{
     KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC,
     {KERNEL_TRANSPOSE2D_VXA1_DYNAMIC, KERNEL_TRANSPOSE2D_VXA2_DYNAMIC, KERNEL_TRANSPOSE2D_VXA3_DYNAMIC},
-    KERNEL_TRANSPOSE2D_SME2_DYNAMIC, false};
+    KERNEL_TRANSPOSE2D_SME2_DYNAMIC, no_function_attribute};
 uint32_t select_kernel(const Operation& op, TargetUnit unit, const device_kernels& kernels, IR::gen::Builder& builder);
 
 // Returns which matrix accelerators the compile target has, as a bit mask of `SupportedUnits`.
