@@ -209,7 +209,7 @@ void sort_by_input_stride(loop_nest<2>& nest) {
 
 // Copies and converts runs that are too short for a call of the conversion each.
 struct short_run_copier {
-  static constexpr size_t max_l1_runs = 2048;    // so many runs fit into L1, for any strides
+  static constexpr size_t max_l1_runs = 2048;
   size_t run_length;                             // elements of each run
   const element_conversion& conversion;
 
@@ -378,6 +378,7 @@ bool has_short_inner_loops(const loop_nest<2>& nest) {
   return nest.rank > 1 && nest.size[0] * nest.run_length < min_long_loop_elements;
 }
 
+// Copies short runs in the order of the output's memory.
 void copy_short_runs_in_output_order(const loop_nest<2>& nest, work_split split, size_t threads, void* out,
                                      const void* in, const element_conversion& conversion) {
   const short_run_copier copier = {.run_length = nest.run_length, .conversion = conversion};
@@ -489,6 +490,7 @@ void permute_rows_of_loops(const permutation_plan& plan, range inner_loops, void
   });
 }
 
+// Executes the plan, on several threads if there are many rows.
 void permute_elements(const permutation_plan& plan, size_t threads, void* out, const void* in) {
   const loop_nest<2>& nest = plan.row_nest;
   work_split split = refine_split(split_copy(nest.run_count(), nest.run_length, threads == 1), nest.run_length);
@@ -558,6 +560,26 @@ void copy_long_runs(const loop_nest<2>& nest, const work_split& split, size_t th
   parallel_runs(nest_plan<2>{.nest = nest, .is_broadcast = {}, .split = split}, copy_run, threads);
 }
 
+// Copies or converts a loop nest that isn't a transpose or a permutation of short rows. Chooses the order of the runs.
+void copy_runs(const loop_nest<2>& nest, size_t threads, void* out, const void* in,
+               const element_conversion& conversion) {
+  const bool is_in_place = out == in;
+  const size_t runs_per_output = count_runs_per_output(nest);
+  work_split split = split_copy(nest.run_count(), nest.run_length, threads == 1);
+  split.single_thread = threads == 1 || is_in_place;     // else, threads could overwrite unread input
+  split = refine_split(split, nest.run_length);
+  split.runs_per_chunk = round_up(split.runs_per_chunk, runs_per_output);
+
+  const bool in_output_order = is_output_order_fast(nest, conversion);
+  const size_t max_short_run_bytes = conversion.is_plain_copy() && in_output_order ? max_short_segment : 64;
+  const size_t run_bytes = nest.run_length * std::max(conversion.source_size(), conversion.destination_size());
+  const bool has_short_runs = nest.rank != 0 && run_bytes <= max_short_run_bytes;
+  if (!has_short_runs || is_in_place || runs_per_output != 1)
+    return copy_long_runs(nest, split, threads, out, in, conversion);
+  if (in_output_order) return copy_short_runs_in_output_order(nest, split, threads, out, in, conversion);
+  copy_short_runs_in_blocks(nest, split.parallel, threads, out, in, conversion);
+}
+
 }  // namespace
 
 loop_nest<2> plan_copy(std::span<const copy_axis> axes) {
@@ -586,8 +608,7 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
               const element_conversion& conversion) {
   // For few contiguous elements, the choice of an algorithm would take longer than the copy.
   constexpr size_t max_simple_run = 256;
-  const size_t run_count = nest.run_count();
-  if (run_count == 0) return;
+  if (nest.run_count() == 0) return;
   if (nest.rank == 0 && nest.run_length <= max_simple_run) return conversion.convert(nest.run_length, in, out);
 
   loop_nest<2> word_nest = nest;
@@ -595,25 +616,10 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
     return run_copy(word_nest, threads, out, in, *word_conversion);
   if (const auto matrix = match_transpose(nest, conversion))
     return transpose_matrices(nest, *matrix, threads, out, in, conversion);
-  const bool is_in_place = out == in;
-  if (!is_in_place)
+  if (out != in)
     if (const auto permutation = match_permutation(nest, conversion))
       return permute_elements(*permutation, threads, out, in);
-
-  const size_t runs_per_output = count_runs_per_output(nest);
-  work_split split = split_copy(run_count, nest.run_length, threads == 1);
-  split.single_thread = threads == 1 || is_in_place;     // else, threads could overwrite unread input
-  split = refine_split(split, nest.run_length);
-  split.runs_per_chunk = round_up(split.runs_per_chunk, runs_per_output);
-
-  const bool in_output_order = is_output_order_fast(nest, conversion);
-  const size_t max_short_run_bytes = conversion.is_plain_copy() && in_output_order ? max_short_segment : 64;
-  const size_t run_bytes = nest.run_length * std::max(conversion.source_size(), conversion.destination_size());
-  const bool has_short_runs = nest.rank != 0 && run_bytes <= max_short_run_bytes;
-  if (!has_short_runs || is_in_place || runs_per_output != 1)
-    return copy_long_runs(nest, split, threads, out, in, conversion);
-  if (in_output_order) return copy_short_runs_in_output_order(nest, split, threads, out, in, conversion);
-  copy_short_runs_in_blocks(nest, split.parallel, threads, out, in, conversion);
+  copy_runs(nest, threads, out, in, conversion);
 }
 
 int run_copy(const loop_nest<2>& nest, bool single_thread, void* out, VELTDataType out_type, const void* in,

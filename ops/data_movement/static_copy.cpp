@@ -20,11 +20,12 @@ uint32_t select_kernel(const Operation& op, TargetUnit unit, const device_kernel
   const target_hardware hardware = get_target_hardware(target_of(op));
   if (unit == TargetUnit::SME && hardware.matrix_extension) return kernels.sme;
   if (unit != TargetUnit::VXA || hardware.vxa_generation < 1) return kernels.generic;
-  const int vxa_generation = std::min(hardware.vxa_generation, 3);
-  if (kernels.adds_function_attribute)
-    builder.add_function_attribute(
-        IR::FunctionAttribute(uint32_t(IR::FunctionAttribute::arm64) + uint32_t(vxa_generation)));
-  return kernels.vxa[vxa_generation - 1];
+  // There are kernels for generations 1 to 3. Newer generations use those for the third.
+  constexpr IR::FunctionAttribute attributes[] = {
+      IR::FunctionAttribute::vxa1, IR::FunctionAttribute::vxa2, IR::FunctionAttribute::vxa3};
+  const int kernel_index = std::min(hardware.vxa_generation, 3) - 1;
+  if (kernels.adds_function_attribute) builder.add_function_attribute(attributes[kernel_index]);
+  return kernels.vxa[kernel_index];
 }
 
 uint32_t available_accelerators(const Operation& op) {
