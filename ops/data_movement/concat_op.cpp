@@ -84,7 +84,7 @@ int concat::validate() {
     shapes.push_back(shape_of(*input));
   }
   if (shapes.empty()) return reject(*this, error, "concat: nothing to join");
-  constexpr bool requires_equal_shapes = false;  // they have been checked above
+  constexpr bool requires_equal_shapes = false;  // has been checked above, if necessary
   return infer_and_check_shape(*this, *out, QEF::shape_rules::concat, shapes, axis, requires_equal_shapes);
 }
 

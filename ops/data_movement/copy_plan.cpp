@@ -118,6 +118,12 @@ bool has_output_cache_conflicts(const transposed_matrix& matrix, size_t batch_co
          matrix.out_row_stride * out_element_size % conflicting_stride_bytes == 0;
 }
 
+// Returns tile number `index` of a dimension, which is split into tiles of `tile_size`. The last one may be smaller.
+range get_tile(size_t index, size_t tile_size, size_t dimension_size) {
+  const size_t begin = index * tile_size;
+  return {begin, std::min(dimension_size, begin + tile_size)};
+}
+
 // Transposes tiles of the matrices that a copy consists of.
 struct tile_transposer {
   const transposed_matrix& matrix;
@@ -127,6 +133,22 @@ struct tile_transposer {
   const void* in;
   bool uses_streaming;
   size_t rows_per_pass;                          // how many rows of all matrices are written before the next rows
+
+  // Transposes all matrices on several threads. Each task of a thread is a tile, for some matrices of the batch.
+  void transpose_in_parallel(const tile_split& split, size_t threads) const {
+    const size_t batch_count = batch_nest.run_count();
+    const size_t row_tiles = ceil_div(matrix.rows, split.tile_rows);
+    const size_t column_tiles = ceil_div(matrix.columns, split.tile_cols);
+    const size_t batch_blocks = ceil_div(batch_count, split.batches_per_block);
+    parallel_apply(batch_blocks * column_tiles * row_tiles, threads, [&](size_t task, size_t) {
+      const size_t row_tile = task % row_tiles;
+      const size_t column_tile = task / row_tiles % column_tiles;
+      const size_t batch_block = task / row_tiles / column_tiles;
+      transpose_tile(get_tile(batch_block, split.batches_per_block, batch_count),
+                     get_tile(row_tile, split.tile_rows, matrix.rows),
+                     get_tile(column_tile, split.tile_cols, matrix.columns));
+    });
+  }
 
   // Transposes the same tile of each matrix in the range `batch`.
   void transpose_tile(range batch, range rows, range columns) const {
@@ -149,12 +171,6 @@ struct tile_transposer {
     });
   }
 };
-
-// Returns tile number `index` of a dimension, which is split into tiles of `tile_size`. The last one may be smaller.
-range get_tile(size_t index, size_t tile_size, size_t dimension_size) {
-  const size_t begin = index * tile_size;
-  return {begin, std::min(dimension_size, begin + tile_size)};
-}
 
 // Copies a loop nest by transposing a matrix in each iteration of the other loops.
 void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matrix, size_t threads, void* out,
@@ -182,17 +198,7 @@ void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matri
                          : split_transpose(batch_count, matrix.rows, matrix.columns, threads == 1);
   if (!split.parallel) return transposer.transpose_tile({0, batch_count}, {0, matrix.rows}, {0, matrix.columns});
   split.batches_per_block = round_up(split.batches_per_block, count_runs_per_output(batch_nest));
-  const size_t row_tiles = ceil_div(matrix.rows, split.tile_rows);
-  const size_t column_tiles = ceil_div(matrix.columns, split.tile_cols);
-  const size_t batch_blocks = ceil_div(batch_count, split.batches_per_block);
-  parallel_apply(batch_blocks * column_tiles * row_tiles, threads, [&](size_t task, size_t) {
-    const size_t row_tile = task % row_tiles;
-    const size_t column_tile = task / row_tiles % column_tiles;
-    const size_t batch_block = task / row_tiles / column_tiles;
-    transposer.transpose_tile(get_tile(batch_block, split.batches_per_block, batch_count),
-                              get_tile(row_tile, split.tile_rows, matrix.rows),
-                              get_tile(column_tile, split.tile_cols, matrix.columns));
-  });
+  transposer.transpose_in_parallel(split, threads);
 }
 
 // --- Short runs: an inner loop copies many of them ------------------------------------------------------------------
