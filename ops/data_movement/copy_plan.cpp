@@ -14,6 +14,9 @@
 namespace velt {
 namespace {
 
+// The operands of all loop nests in this file.
+enum copy_operand : size_t { out_operand, in_operand };
+
 std::byte* element_address(void* data, ptrdiff_t index, size_t element_size) {
   return static_cast<std::byte*>(data) + index * static_cast<ptrdiff_t>(element_size);
 }
@@ -31,7 +34,7 @@ constexpr size_t conflicting_stride_bytes = 2048;
 // stride is 0. These runs must stay in one chunk. Otherwise, several threads would write to the same elements.
 size_t count_runs_per_output(const loop_nest<2>& nest) {
   size_t run_count = 1;
-  for (size_t k = 0; k < nest.rank && nest.stride[0][k] == 0; ++k) run_count *= nest.size[k];
+  for (size_t k = 0; k < nest.rank && nest.stride[out_operand][k] == 0; ++k) run_count *= nest.size[k];
   return run_count;
 }
 
@@ -74,8 +77,8 @@ bool is_transpose_fast(const transposed_matrix& matrix, const element_conversion
 // if another way to copy is faster.
 std::optional<transposed_matrix> match_transpose(const loop_nest<2>& nest, const element_conversion& conversion) {
   if (nest.run_length != 1) return std::nullopt;
-  const auto& out_strides = nest.stride[0];
-  const auto& in_strides = nest.stride[1];
+  const auto& out_strides = nest.stride[out_operand];
+  const auto& in_strides = nest.stride[in_operand];
   const auto find_contiguous_axis = [&](const auto& strides) {
     size_t k = 0;
     while (k < nest.rank && strides[k] != 1) ++k;
@@ -159,14 +162,14 @@ struct tile_transposer {
     const size_t out_row_stride = matrix.out_row_stride, in_column_stride = matrix.in_column_stride;
     const size_t out_element_size = conversion.destination_size(), in_element_size = conversion.source_size();
     const size_t row_count = rows.end - rows.begin, column_count = columns.end - columns.begin;
-    std::byte* const out_tile =
+    std::byte* const first_out_tile =
         static_cast<std::byte*>(out) + (rows.begin * out_row_stride + columns.begin) * out_element_size;
-    const std::byte* const in_tile =
+    const std::byte* const first_in_tile =
         static_cast<const std::byte*>(in) + (columns.begin * in_column_stride + rows.begin) * in_element_size;
     for_each_run(batch_nest, batch, [&](const auto& matrix_offsets, size_t) {
-      conversion.convert_transposed(row_count, column_count,
-                                    element_address(in_tile, matrix_offsets[1], in_element_size), in_column_stride,
-                                    element_address(out_tile, matrix_offsets[0], out_element_size), out_row_stride,
+      const std::byte* const tile_in = element_address(first_in_tile, matrix_offsets[in_operand], in_element_size);
+      std::byte* const tile_out = element_address(first_out_tile, matrix_offsets[out_operand], out_element_size);
+      conversion.convert_transposed(row_count, column_count, tile_in, in_column_stride, tile_out, out_row_stride,
                                     uses_streaming);
     });
   }
@@ -208,9 +211,9 @@ size_t find_longest_axis(const loop_nest<2>& nest) {
 }
 
 void sort_by_input_stride(loop_nest<2>& nest) {
-  std::swap(nest.stride[0], nest.stride[1]);
+  std::swap(nest.stride[out_operand], nest.stride[in_operand]);
   sort_by_output_stride(nest);
-  std::swap(nest.stride[0], nest.stride[1]);
+  std::swap(nest.stride[out_operand], nest.stride[in_operand]);
 }
 
 // Copies and converts runs that are too short for a call of the conversion each.
@@ -255,9 +258,11 @@ struct short_run_copier {
   void copy_in_order(const loop_nest<2>& nest, range runs, std::byte* out, const std::byte* in) const {
     const auto out_element_size = static_cast<ptrdiff_t>(conversion.destination_size());
     const auto in_element_size = static_cast<ptrdiff_t>(conversion.source_size());
+    const ptrdiff_t out_stride = nest.stride[out_operand][0] * out_element_size;
+    const ptrdiff_t in_stride = nest.stride[in_operand][0] * in_element_size;
     for_each_inner_loop(nest, runs, [&](const auto& loop_offsets, size_t run_count) {
-      copy_runs(run_count, out + loop_offsets[0] * out_element_size, nest.stride[0][0] * out_element_size,
-                in + loop_offsets[1] * in_element_size, nest.stride[1][0] * in_element_size);
+      copy_runs(run_count, out + loop_offsets[out_operand] * out_element_size, out_stride,
+                in + loop_offsets[in_operand] * in_element_size, in_stride);
     });
   }
 
@@ -284,11 +289,12 @@ struct short_run_copier {
           .segment_bytes = run_length * conversion.source_size(),
           .segments_per_row = nest.size[inner_axis],
           .row_count = loop_count,
-          .source = {.segment_stride = nest.stride[1][inner_axis] * in_element_size,
-                     .row_stride = outer_nest.stride[1][0] * in_element_size},
-          .destination = {.segment_stride = nest.stride[0][inner_axis] * out_element_size,
-                          .row_stride = outer_nest.stride[0][0] * out_element_size}};
-      copy_rows(rows, out + loop_offsets[0] * out_element_size, in + loop_offsets[1] * in_element_size);
+          .source = {.segment_stride = nest.stride[in_operand][inner_axis] * in_element_size,
+                     .row_stride = outer_nest.stride[in_operand][0] * in_element_size},
+          .destination = {.segment_stride = nest.stride[out_operand][inner_axis] * out_element_size,
+                          .row_stride = outer_nest.stride[out_operand][0] * out_element_size}};
+      copy_rows(rows, out + loop_offsets[out_operand] * out_element_size,
+                in + loop_offsets[in_operand] * in_element_size);
     });
   }
 
@@ -304,7 +310,7 @@ struct short_run_copier {
     };
     for (size_t k = 0; k < nest.rank; ++k) {
       if (nest.size[k] < min_conflicting_runs) continue;
-      if (is_conflicting(nest.stride[0][k]) || is_conflicting(nest.stride[1][k])) return true;
+      if (is_conflicting(nest.stride[out_operand][k]) || is_conflicting(nest.stride[in_operand][k])) return true;
     }
     return false;
   }
@@ -317,8 +323,8 @@ struct short_run_copier {
     loop_nest<2> read_nest = nest, write_nest = nest;
     ptrdiff_t buffer_stride = 1;
     for (size_t k = 0; k < nest.rank; ++k) {
-      read_nest.stride[0][k] = buffer_stride;
-      write_nest.stride[1][k] = buffer_stride;
+      read_nest.stride[out_operand][k] = buffer_stride;
+      write_nest.stride[in_operand][k] = buffer_stride;
       buffer_stride *= static_cast<ptrdiff_t>(nest.size[k]);
     }
     sort_by_input_stride(read_nest);
@@ -355,8 +361,10 @@ struct short_run_copier {
     const auto first_index = static_cast<ptrdiff_t>(part.begin);
     loop_nest<2> part_nest = nest;
     part_nest.size[axis] = part.end - part.begin;
-    copy_recursively(part_nest, element_address(out, nest.stride[0][axis] * first_index, conversion.destination_size()),
-                     element_address(in, nest.stride[1][axis] * first_index, conversion.source_size()));
+    const ptrdiff_t out_offset = nest.stride[out_operand][axis] * first_index;
+    const ptrdiff_t in_offset = nest.stride[in_operand][axis] * first_index;
+    copy_recursively(part_nest, element_address(out, out_offset, conversion.destination_size()),
+                     element_address(in, in_offset, conversion.source_size()));
   }
 };
 
@@ -368,7 +376,7 @@ bool is_output_order_fast(const loop_nest<2>& nest, const element_conversion& co
   // Runs of this size fill cache lines, so the order in which they are read hardly matters.
   constexpr size_t cache_line_run_bytes = 128;
   if (run_bytes < cache_line_run_bytes) {
-    const auto& in_strides = nest.stride[1];
+    const auto& in_strides = nest.stride[in_operand];
     for (size_t k = 1; k < nest.rank; ++k)
       if (std::abs(in_strides[k]) < std::abs(in_strides[0])) return false;
   }
@@ -427,7 +435,7 @@ struct permutation_plan {
 // Makes the innermost loop of the nest a part of each row, so that rows get `row_nest.size[0]` times as long.
 void merge_innermost_loop_into_rows(permutation_plan& plan) {
   auto& [row_nest, permutation] = plan;
-  const ptrdiff_t source_stride = row_nest.stride[1][0] * static_cast<ptrdiff_t>(permutation.element_bytes);
+  const ptrdiff_t source_stride = row_nest.stride[in_operand][0] * static_cast<ptrdiff_t>(permutation.element_bytes);
   const size_t old_row_bytes = permutation.row_bytes;
   permutation.row_bytes *= row_nest.size[0];
   for (size_t i = old_row_bytes; i < permutation.row_bytes; ++i)
@@ -452,7 +460,7 @@ std::optional<permutation_plan> match_permutation(const loop_nest<2>& nest, cons
   permutation.row_bytes = run_bytes;
   for (size_t i = 0; i < run_bytes; ++i) permutation.source_offsets[i] = static_cast<ptrdiff_t>(i);
   const auto has_packed_rows = [&] {
-    const ptrdiff_t out_row_stride = row_nest.stride[0][0] * static_cast<ptrdiff_t>(element_size);
+    const ptrdiff_t out_row_stride = row_nest.stride[out_operand][0] * static_cast<ptrdiff_t>(element_size);
     return out_row_stride == static_cast<ptrdiff_t>(permutation.row_bytes);
   };
   while (row_nest.rank > 1 && has_packed_rows() &&
@@ -460,7 +468,7 @@ std::optional<permutation_plan> match_permutation(const loop_nest<2>& nest, cons
     merge_innermost_loop_into_rows(plan);
   row_nest.run_length = permutation.row_bytes / element_size;
   permutation.row_count = row_nest.size[0];
-  permutation.source_row_stride = row_nest.stride[1][0] * static_cast<ptrdiff_t>(element_size);
+  permutation.source_row_stride = row_nest.stride[in_operand][0] * static_cast<ptrdiff_t>(element_size);
 
   const bool is_single_word = row_nest.run_length == 1 && element_size > 1;
   if (!has_packed_rows() || is_single_word || !permutation.can_shuffle_rows()) return std::nullopt;
@@ -474,8 +482,8 @@ void permute_rows(const permutation_plan& plan, range rows, void* out, const voi
   for_each_inner_loop(plan.row_nest, rows, [&](const auto& loop_offsets, size_t row_count) {
     row_permutation permutation = plan.permutation;
     permutation.row_count = row_count;
-    permute(permutation, element_address(in, loop_offsets[1], element_size),
-            element_address(out, loop_offsets[0], element_size));
+    permute(permutation, element_address(in, loop_offsets[in_operand], element_size),
+            element_address(out, loop_offsets[out_operand], element_size));
   });
 }
 
@@ -487,12 +495,12 @@ void permute_rows_of_loops(const permutation_plan& plan, range inner_loops, void
   loop_nest<2> outer_nest = plan.row_nest;
   outer_nest.remove_dimension(0);
   row_permutation permutation = plan.permutation;
-  permutation.destination_batch_stride = outer_nest.stride[0][0] * static_cast<ptrdiff_t>(element_size);
-  permutation.source_batch_stride = outer_nest.stride[1][0] * static_cast<ptrdiff_t>(element_size);
+  permutation.destination_batch_stride = outer_nest.stride[out_operand][0] * static_cast<ptrdiff_t>(element_size);
+  permutation.source_batch_stride = outer_nest.stride[in_operand][0] * static_cast<ptrdiff_t>(element_size);
   for_each_inner_loop(outer_nest, inner_loops, [&](const auto& batch_offsets, size_t batch_count) {
     permutation.batch_count = batch_count;
-    permute(permutation, element_address(in, batch_offsets[1], element_size),
-            element_address(out, batch_offsets[0], element_size));
+    permute(permutation, element_address(in, batch_offsets[in_operand], element_size),
+            element_address(out, batch_offsets[out_operand], element_size));
   });
 }
 
@@ -558,8 +566,8 @@ void copy_long_runs(const loop_nest<2>& nest, const work_split& split, size_t th
   const bool uses_streaming = out_run_bytes >= min_streamed_run_bytes && out != in && !conversion.accumulates() &&
                               exceeds_caches(nest.run_count() * out_run_bytes, used_threads);
   const auto copy_run = [&](const auto& run_offsets, size_t n) {
-    std::byte* const run_out = element_address(out, run_offsets[0], out_element_size);
-    const std::byte* const run_in = element_address(in, run_offsets[1], in_element_size);
+    std::byte* const run_out = element_address(out, run_offsets[out_operand], out_element_size);
+    const std::byte* const run_in = element_address(in, run_offsets[in_operand], in_element_size);
     if (uses_streaming) stream_run(n, run_out, run_in, conversion);
     else conversion.convert(n, run_in, run_out);
   };
@@ -606,7 +614,7 @@ loop_nest<2> plan_copy(std::span<const copy_axis> axes) {
   if (summing_nest.rank == 0) return nest;
   summing_nest.run_length = nest.run_length;
   for (size_t k = 0; k < nest.rank; ++k)
-    summing_nest.add_dimension(nest.size[k], {nest.stride[0][k], nest.stride[1][k]});
+    summing_nest.add_dimension(nest.size[k], {nest.stride[out_operand][k], nest.stride[in_operand][k]});
   return summing_nest;
 }
 
@@ -632,7 +640,7 @@ int run_copy(const loop_nest<2>& nest, bool single_thread, void* out, VELTDataTy
              VELTDataType in_type) {
   if (nest.run_count() == 0) return 0;
   const bool has_same_type = out_type == in_type;
-  const bool is_already_done = has_same_type && out == in && nest.stride[0] == nest.stride[1];
+  const bool is_already_done = has_same_type && out == in && nest.stride[out_operand] == nest.stride[in_operand];
   if (is_already_done) return 0;
   const bool has_sub_byte_elements = element_bytes(out_type) == 0;
   if (has_same_type && has_sub_byte_elements) {
