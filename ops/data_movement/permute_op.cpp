@@ -11,6 +11,18 @@
 
 namespace velt::graph_compiler::op {
 
+// Returns the loop nest over the matrices that a permutation transposes. They consist of the last dimension of `in` and
+// of `column_axis`, so the nest has all other dimensions. Dimension k of `in` is dimension out_axes[k] of `out`.
+static loop_nest<2> plan_matrices(const Tensor& out, const Tensor& in, const std::vector<uint64_t>& out_axes,
+                                  size_t column_axis) {
+  std::vector<copy_axis> axes;
+  for (size_t k = 0; k + 1 < in.rank(); ++k) {
+    if (k == column_axis) continue;
+    axes.push_back({.size = size_t(in.shape[k]), .out_stride = out.strides[out_axes[k]], .in_stride = in.strides[k]});
+  }
+  return plan_copy(axes);
+}
+
 // --- permute -------------------------------------------------------------------------------------------------------
 
 std::string permute::to_string() const {
@@ -80,13 +92,7 @@ bool permute::try_to_add_transpose(IR::gen::Builder& builder, const TensorMap& i
   const Tensor *in = input("input"), *out = output("output");
   const std::vector<uint64_t> out_axes = input_to_output_axes();
   const size_t last_axis = perm.size() - 1, column_axis = size_t(perm.back());
-  std::vector<copy_axis> batches;
-  for (size_t k = 0; k < last_axis; ++k) {
-    if (k == column_axis) continue;
-    batches.push_back(
-        {.size = size_t(in->shape[k]), .out_stride = out->strides[out_axes[k]], .in_stride = in->strides[k]});
-  }
-  const loop_nest<2> batch_nest = plan_copy(batches);
+  const loop_nest<2> batch_nest = plan_matrices(*out, *in, out_axes, column_axis);
   if (batch_nest.run_length != 1) return false;
   velt_graph_transpose_params params{};
   params.data_type = out->data_type;
