@@ -14,12 +14,12 @@ namespace velt {
 // `output_size` are the sizes in this execution.
 template <class Record>
 window_axis read_window_axis(const Record& params, size_t axis_index, int64_t input_size, int64_t output_size) {
-  window_axis axis{input_size,
-                   output_size,
-                   int64_t(params.window[axis_index]),
-                   int64_t(params.stride[axis_index]),
-                   int64_t(params.dilation[axis_index]),
-                   int64_t(params.pad[2 * axis_index])};
+  window_axis axis{.in_size = input_size,
+                   .out_size = output_size,
+                   .window_size = int64_t(params.window[axis_index]),
+                   .step = int64_t(params.stride[axis_index]),
+                   .dilation = int64_t(params.dilation[axis_index]),
+                   .padding_before = int64_t(params.pad[2 * axis_index])};
   if (params.pad_type != explicit_padding)
     axis.padding_before = compute_same_padding(axis, params.pad_type).before;
   return axis;
@@ -34,37 +34,44 @@ inline constexpr char kernel_too_large_error[] =
 // after them. Returns nullopt if no window fits.
 constexpr std::optional<int64_t> count_windows(int64_t input_size, int64_t total_padding, int64_t window, int64_t step,
                                                int64_t dilation, window_padding padding_mode) {
-  if (input_size >= int64_t{1} << 62) return std::nullopt;  // larger than any memory; prevents overflow below
+  constexpr int64_t max_input_size = int64_t{1} << 62;      // larger than any memory; prevents overflow below
+  if (input_size >= max_input_size) return std::nullopt;
   if (padding_mode != explicit_padding) return same_padding_output_size(input_size, step);
-  const int64_t last_start = input_size + total_padding - ((window - 1) * dilation + 1);
-  return last_start < 0 ? std::nullopt : std::optional(last_start / step + 1);
+  const int64_t last_window_start = input_size + total_padding - ((window - 1) * dilation + 1);
+  if (last_window_start < 0) return std::nullopt;
+  return last_window_start / step + 1;
 }
 
 inline int report_kernel_too_large(const ShapeCall& call) { return call.fail(unsupported, kernel_too_large_error); }
 
-// Infers the shape of a convolution's output, and stores it.
-// - excess_padding: columns and rows of padding that the compiler added for the kernel, and that the output doesn't
-//   cover
-// - excluded_windows: columns and rows of windows that fit on the input, but have no element in the output
-// - report_error: called if no window fits on the input
+// What the output size of a convolution depends on, besides the layer's parameters. The arrays have a value for columns
+// and one for rows.
+struct output_size_options {
+  // padding that the compiler added for the kernel, and that the output doesn't cover
+  std::array<uint64_t, 2> excess_padding{};
+  std::array<int64_t, 2> excluded_windows{};       // windows that fit on the input, but have no element in the output
+  int (*report_error)(const ShapeCall&) = report_kernel_too_large;       // called if no window fits on the input
+};
+
+// Infers the shape of a convolution's output, and stores it. Returns 0 on success.
 template <class Record>
 int deduce_forward_sizes(const ShapeCall& call, const Record& params, int64_t output_channels,
-                         std::array<uint64_t, 2> excess_padding = {},
-                         int (*report_error)(const ShapeCall&) = report_kernel_too_large,
-                         std::array<int64_t, 2> excluded_windows = {}) {
+                         const output_size_options& options = {}) {
   const QEF::shape input_shape = input_sizes(call);
   QEF::shape output_shape = input_shape;
   output_shape[1] = output_channels;
   for (size_t k = 2; k < input_shape.rank; ++k) {
+    const bool is_known = input_shape[k] >= 0;
+    if (!is_known) continue;
     const size_t axis = input_shape.rank - 1 - k;         // serialized parameters list columns first, then rows
-    if (input_shape[k] < 0) continue;
-    const int64_t total_padding = params.pad[2 * axis] + params.pad[2 * axis + 1] - excess_padding[axis],
+    const int64_t total_padding = params.pad[2 * axis] + params.pad[2 * axis + 1] - options.excess_padding[axis],
                   window = params.window[axis], step = params.stride[axis], dilation = params.dilation[axis];
     const auto window_count = count_windows(input_shape[k], total_padding, window, step, dilation, params.pad_type);
-    if (!window_count || *window_count < excluded_windows[axis]) return report_error(call);
-    output_shape[k] = *window_count - excluded_windows[axis];
+    if (!window_count || *window_count < options.excluded_windows[axis]) return options.report_error(call);
+    output_shape[k] = *window_count - options.excluded_windows[axis];
   }
-  return write_output_shape(call, {}, output_shape);
+  constexpr char no_error[] = "";
+  return write_output_shape(call, no_error, output_shape);
 }
 int deduce_conv_dynamic_shape(const ShapeCall& call);
 
@@ -95,7 +102,10 @@ struct fused_conv_operations {
 // Executes an ordinary convolution together with the operations in `fused`. Returns 0, or -1 without an error message
 // if the kernel doesn't support these operations.
 int run_convolution(const OpCall& call, const fused_conv_operations& fused);
-inline int execute_convolution_op(const OpCall& call) { return run_convolution(call, {}); }
+inline int execute_convolution_op(const OpCall& call) {
+  constexpr fused_conv_operations no_fused_operations{};
+  return run_convolution(call, no_fused_operations);
+}
 
 // Returns the operation's input number `input_index`, which must have `value_count` elements, as fp32. The result is
 // the input's own data, or a copy that `converted_copy` owns. Returns null if the input has another size. Throws

@@ -13,26 +13,33 @@
 namespace velt {
 namespace {
 
-// Whether the windows fit on the padded axis, and one more window wouldn't fit. The second condition is only checked
-// with `is_stride_known`: for a single window, the serialized parameters have a stride of 1 instead of the model's
-// stride. `padding_after` may be larger than in the model.
-bool do_windows_fit_axis(const window_axis& axis, int64_t padding_after, bool is_stride_known) {
-  if (axis.out_size <= 0 || std::max({axis.in_size, axis.out_size, axis.window_size}) >= int64_t{1} << 31) return false;
-  const int64_t windows_end = (axis.out_size - 1) * axis.step + window_span(axis),
-                input_end = axis.in_size + axis.padding_before;
-  return windows_end <= input_end + padding_after && (!is_stride_known || windows_end + axis.step > input_end);
+// Whether the windows fit on the padded axis. `padding_after` may be larger than in the model.
+bool do_windows_fit_axis(const window_axis& axis, int64_t padding_after) {
+  constexpr auto size_limit = static_cast<int64_t>(conv_size_limit);
+  if (axis.out_size <= 0 || std::max({axis.in_size, axis.out_size, axis.window_size}) >= size_limit) return false;
+  const int64_t last_window_end = (axis.out_size - 1) * axis.step + window_span(axis);
+  return last_window_end <= axis.padding_before + axis.in_size + padding_after;
+}
+
+// Whether a window after the last one would end behind the input, so that the output has the expected number of
+// windows.
+bool has_all_windows(const window_axis& axis) {
+  const int64_t next_window_end = axis.out_size * axis.step + window_span(axis);
+  return next_window_end > axis.padding_before + axis.in_size;
 }
 
 // Calls `compute_contiguous` with contiguous memory for a gradient: the memory of `out`, or a buffer that is then
-// copied to `out`.
+// copied to `out`. Returns 0 on success, and -1 on failure.
 template <class F> int compute_and_store(const view& out, bool single_thread, F&& compute_contiguous) {
   const size_t value_count = element_count(out);
   if (value_count == 0) return 0;
   if (is_packed(out)) return compute_contiguous(static_cast<float*>(out.data));
   const auto buffer = std::make_unique<float[]>(value_count);
   if (compute_contiguous(buffer.get())) return -1;
-  const auto plan = plan_reshape(out, matrix_view(buffer.get(), out.data_type, 1, value_count, 0, 1));
-  return plan ? run_copy(*plan, single_thread, out.data, out.data_type, buffer.get(), out.data_type) : -1;
+  const view contiguous_row = matrix_view(buffer.get(), out.data_type, 1, value_count, 0, 1);
+  const auto plan = plan_reshape(out, contiguous_row);
+  if (!plan) return -1;
+  return run_copy(*plan, single_thread, out.data, out.data_type, buffer.get(), out.data_type);
 }
 
 // Returns the sizes of the convolution whose gradients are computed. Returns nullopt if dy, the gradient of its output,
@@ -40,21 +47,26 @@ template <class F> int compute_and_store(const view& out, bool single_thread, F&
 std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params& params, const view& dy, const view& x,
                                                      const view& w) {
   conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
-  layer.i_desc = make_image_descriptor(x), layer.o_desc = make_image_descriptor(dy),
+  layer.i_desc = make_image_descriptor(x);
+  layer.o_desc = make_image_descriptor(dy);
   layer.w_desc = make_image_descriptor(w);
   window_axis x_axis = make_x_axis(layer), y_axis = make_y_axis(layer);
-  const auto pads = pads_of(layer);
-  int64_t right_pad = int64_t(pads[1]), bottom_pad = int64_t(pads[3]);
+  const auto pads = pads_of(layer);      // left, right, top, bottom
+  int64_t right_padding = int64_t(pads[1]), bottom_padding = int64_t(pads[3]);
   if (params.pad_type != explicit_padding) {
-    const window_pads column_pads = compute_same_padding(x_axis, params.pad_type),
-                      row_pads = compute_same_padding(y_axis, params.pad_type);
-    x_axis.padding_before = column_pads.before, right_pad = column_pads.after;
-    y_axis.padding_before = row_pads.before, bottom_pad = row_pads.after;
+    const window_pads column_padding = compute_same_padding(x_axis, params.pad_type),
+                      row_padding = compute_same_padding(y_axis, params.pad_type);
+    x_axis.padding_before = column_padding.before;
+    y_axis.padding_before = row_padding.before;
+    right_padding = column_padding.after;
+    bottom_padding = row_padding.after;
   }
-  const bool is_stride_known = params.layer.o_desc.size[0] != 1 || params.layer.o_desc.size[1] != 1;
-  if (!do_windows_fit_axis(x_axis, right_pad, is_stride_known) ||
-      !do_windows_fit_axis(y_axis, bottom_pad, is_stride_known))
-    return std::nullopt;
+  if (!do_windows_fit_axis(x_axis, right_padding) || !do_windows_fit_axis(y_axis, bottom_padding)) return std::nullopt;
+  // For a single window, the serialized parameters have a stride of 1 instead of the model's stride, so it is unknown
+  // where the next window would be.
+  const uint64_t* const serialized_output_size = params.layer.o_desc.size;
+  const bool is_stride_known = serialized_output_size[0] != 1 || serialized_output_size[1] != 1;
+  if (is_stride_known && (!has_all_windows(x_axis) || !has_all_windows(y_axis))) return std::nullopt;
   return convolution_shape{.images = x.size[0],
                            .groups = 1,
                            .input_channels = x.size[1],
@@ -66,7 +78,8 @@ std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params&
 }
 
 int write_input_gradient(const convolution_shape& shape, const view& deltas, const view& w, const view& dx) {
-  const packed_floats weights(w, 0, shape.threads == 1);
+  constexpr VELTDataType not_rounded = 0;
+  const packed_floats weights(w, not_rounded, shape.threads == 1);
   convolution conv = plan_transposed_convolution(shape);
   conv.input = make_image_planes(deltas);
   conv.output = make_image_planes(dx);
@@ -76,60 +89,93 @@ int write_input_gradient(const convolution_shape& shape, const view& deltas, con
 
 void dump_gradients(const conv_gradient_params& params, const view& dy, const view& x, const view& db) {
   conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
-  layer.i_desc = make_image_descriptor(x), layer.o_desc = make_image_descriptor(dy);
-  layer.bias.data = db.data, layer.bias.data_type = db.data_type;
-  const VELTNDArrayDescriptor any_descriptor{};
-  const text<100> call_text = describe_call({x.size[0], x.data, size_t(x.stride[0]), dy.data, size_t(dy.stride[0])},
-                                            {.in_delta = params.has_input_grad ? &any_descriptor : nullptr,
-                                             .weights_delta = params.has_weight_grad ? &any_descriptor : nullptr,
-                                             .bias_delta = params.has_bias_grad ? &any_descriptor : nullptr});
-  filter_parameters parameters =
-      conv_settings{.single_thread = params.single_thread != 0, .compute_type = params.compute_type}
-          .to_filter_parameters();
+  layer.i_desc = make_image_descriptor(x);
+  layer.o_desc = make_image_descriptor(dy);
+  layer.bias.data = db.data;
+  layer.bias.data_type = db.data_type;
+  const filter_call call{.batch_size = x.size[0],
+                         .in = x.data,
+                         .in_stride = size_t(x.stride[0]),
+                         .out = dy.data,
+                         .out_stride = size_t(dy.stride[0])};
+  const VELTNDArrayDescriptor any_descriptor{};          // only tells that a gradient was requested
+  const filter_gradients gradients{.in_delta = params.has_input_grad ? &any_descriptor : nullptr,
+                                   .weights_delta = params.has_weight_grad ? &any_descriptor : nullptr,
+                                   .bias_delta = params.has_bias_grad ? &any_descriptor : nullptr};
+  const conv_settings settings{.single_thread = params.single_thread != 0, .compute_type = params.compute_type};
+  filter_parameters parameters = settings.to_filter_parameters();
   parameters.flags |= VELTFlagsUseClientPtr;
-  dump_convolution(filter_type::convolution, layer, call_text.c_str(), parameters);
+  dump_convolution(filter_type::convolution, layer, describe_call(call, gradients).c_str(), parameters);
+}
+
+// The operands of a convolution, and their gradients. Gradients that weren't requested have no elements.
+struct gradient_operands {
+  view x, w;
+  view dy;                               // gradient of the output
+  view dx, dw, db;                       // gradients of the input, the weights and the bias
+
+  explicit gradient_operands(const OpCall& call) {
+    const auto& params = op_params<conv_gradient_params>(call);
+    dy = make_tensor_view(call.context, call.input(0));
+    x = make_tensor_view(call.context, call.input(1));
+    w = make_tensor_view(call.context, call.input(2));
+    size_t next_output = 0;
+    const auto load_output_if = [&](bool is_requested) {
+      constexpr view no_elements{.rank = 1};
+      return is_requested ? make_tensor_view(call.context, call.output(next_output++)) : no_elements;
+    };
+    dx = load_output_if(params.has_input_grad);
+    dw = load_output_if(params.has_weight_grad);
+    db = load_output_if(params.has_bias_grad);
+  }
+
+  bool has_data() const {
+    return std::ranges::all_of(std::initializer_list<const view*>{&dy, &x, &w, &dx, &dw, &db},
+                               [](const view* tensor) { return tensor->data || element_count(*tensor) == 0; });
+  }
+
+  bool has_matching_sizes(const conv_gradient_params& params) const {
+    if (dy.size[0] != x.size[0] || dy.size[1] != w.size[0] || x.size[1] != w.size[1]) return false;
+    if (params.has_input_grad && !have_same_sizes(dx, x)) return false;
+    if (params.has_weight_grad && !have_same_sizes(dw, w)) return false;
+    return !params.has_bias_grad || db.size[0] == w.size[0];
+  }
+};
+
+int write_gradients(const convolution_shape& shape, const gradient_operands& operands, bool single_thread) {
+  constexpr VELTDataType not_rounded = 0;
+  const packed_floats deltas(operands.dy, not_rounded, single_thread);
+  const bool needs_dx = element_count(operands.dx) != 0;
+  if (needs_dx && write_input_gradient(shape, deltas.packed_view(), operands.w, operands.dx)) return -1;
+  const auto compute_dw = [&](float* dw) {
+    const packed_floats input(operands.x, not_rounded, single_thread);
+    return compute_weight_gradient(shape, input.data(), deltas.data(), dw);
+  };
+  if (compute_and_store(operands.dw, single_thread, compute_dw)) return -1;
+  const auto compute_db = [&](float* db) {
+    compute_bias_gradient(shape.images, shape.output_channels, shape.output_plane_size(), deltas.data(), db,
+                          shape.threads);
+    return 0;
+  };
+  return compute_and_store(operands.db, single_thread, compute_db);
 }
 
 }  // namespace
 
 int execute_conv_create_apply_backward_op(const OpCall& call) {
   const auto& params = op_params<conv_gradient_params>(call);
-  const auto tensor_view = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
-  const view dy = tensor_view(call.input(0)), x = tensor_view(call.input(1)), w = tensor_view(call.input(2));
-  const view not_requested{.rank = 1};     // stands for a gradient that isn't computed, and has no elements
-  size_t output_index = 0;
-  const view dx = params.has_input_grad ? tensor_view(call.output(output_index++)) : not_requested,
-             dw = params.has_weight_grad ? tensor_view(call.output(output_index++)) : not_requested,
-             db = params.has_bias_grad ? tensor_view(call.output(output_index)) : not_requested;
-  for (const view* tensor : {&dy, &x, &w, &dx, &dw, &db})
-    if (!tensor->data && element_count(*tensor)) return -1;
-
-  const auto shape = find_gradient_shape(params, dy, x, w);
-  const bool has_elements = element_count(x) != 0 || element_count(dy) != 0;
-  if (dy.size[0] != x.size[0] || dy.size[1] != w.size[0] || x.size[1] != w.size[1] || (has_elements && !shape) ||
-      (params.has_input_grad && !have_same_sizes(dx, x)) || (params.has_weight_grad && !have_same_sizes(dw, w)) ||
-      (params.has_bias_grad && db.size[0] != w.size[0]))
+  const gradient_operands operands(call);
+  if (!operands.has_data()) return -1;
+  const auto shape = find_gradient_shape(params, operands.dy, operands.x, operands.w);
+  const bool has_elements = element_count(operands.x) != 0 || element_count(operands.dy) != 0;
+  if (!operands.has_matching_sizes(params) || (has_elements && !shape))
     return call.fail(unsupported, "the gradient does not fit the convolution");
-  if (get_global_config().verbose) dump_gradients(params, dy, x, db);
-  if (element_count(dy) == 0) {            // gradients are sums over dy, so they are 0 if dy has no elements
-    for (const view* result : {&dx, &dw, &db})
-      if (element_count(*result)) canonical_zero_fill(*result, result->data);
-    return 0;
-  }
-  const bool single_thread = params.single_thread;
-  const packed_floats deltas(dy, 0, single_thread);
-  const auto compute_dw = [&](float* out) {
-    return compute_weight_gradient(*shape, packed_floats(x, 0, single_thread).data(), deltas.data(), out);
-  };
-  const auto compute_db = [&](float* out) {
-    compute_bias_gradient(shape->images, shape->output_channels, shape->output_plane_size(), deltas.data(), out,
-                          shape->threads);
-    return 0;
-  };
-  const bool has_failed = (element_count(dx) && write_input_gradient(*shape, deltas.packed_view(), w, dx)) ||
-                          compute_and_store(dw, single_thread, compute_dw) ||
-                          compute_and_store(db, single_thread, compute_db);
-  return has_failed ? -1 : 0;
+  if (get_global_config().verbose) dump_gradients(params, operands.dy, operands.x, operands.db);
+  if (element_count(operands.dy) != 0) return write_gradients(*shape, operands, params.single_thread);
+  // Gradients are sums over dy, so they are 0 if dy has no elements.
+  for (const view* gradient : {&operands.dx, &operands.dw, &operands.db})
+    if (element_count(*gradient) != 0) canonical_zero_fill(*gradient, gradient->data);
+  return 0;
 }
 
 }  // namespace velt

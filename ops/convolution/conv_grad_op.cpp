@@ -3,11 +3,16 @@
 namespace velt::graph_compiler::op {
 
 std::string conv_grad::to_string() const {
-  std::string text;
-  for (const char* name : {"dx", "dw", "db"})
-    if (const Tensor* result = find_output(name)) text += (text.empty() ? "" : ", ") + result->name();
-  return text + " = conv_grad(has_input_grad=" + std::to_string(has_input_grad) +
-         ", has_weight_grad=" + std::to_string(has_weight_grad) + ", has_bias_grad=" + std::to_string(has_bias_grad) +
+  std::string result_names;
+  for (const char* name : {"dx", "dw", "db"}) {
+    const Tensor* const result = find_output(name);
+    if (!result) continue;
+    if (!result_names.empty()) result_names += ", ";
+    result_names += result->name();
+  }
+  const auto format_flag = [](bool flag) { return flag ? "1" : "0"; };
+  return result_names + " = conv_grad(has_input_grad=" + format_flag(has_input_grad) +
+         ", has_weight_grad=" + format_flag(has_weight_grad) + ", has_bias_grad=" + format_flag(has_bias_grad) +
          ", x=" + input("input")->name() + ", weights=" + input("weights")->name() + ", dy=" + input("dy")->name() +
          ", " + format_windows() + ")";
 }

@@ -17,7 +17,10 @@ class conv_grad : public conv_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
   bool requires_fp32(std::string_view, VELTDataType) const override { return true; }     // kernels only support fp32
 
-  void lower() { inputs_per_group = input("weights")->shape[1], make_pads_symmetric(); }
+  void lower() {
+    inputs_per_group = input("weights")->shape[1];
+    make_pads_symmetric();
+  }
 };
 
 }  // namespace velt::graph_compiler::op

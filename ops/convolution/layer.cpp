@@ -17,11 +17,14 @@ template <class To> To copy_descriptor(const auto& source) {
   result.layout = source.layout;
   std::ranges::copy(source.size, result.size);
   std::ranges::copy(source.stride, result.stride);
-  result.data_type = source.data_type, result.table_data_type = source.table_data_type;
-  result.data_scale = source.data_scale, result.data_bias = source.data_bias;
+  result.data_type = source.data_type;
+  result.table_data_type = source.table_data_type;
+  result.data_scale = source.data_scale;
+  result.data_bias = source.data_bias;
   return result;
 }
 
+// Copies the parameters of a layer in the same way, except for the activation.
 template <class To> To copy_layer(const auto& source) {
   To result{};
   result.i_desc = copy_descriptor<decltype(result.i_desc)>(source.i_desc);
@@ -31,9 +34,12 @@ template <class To> To copy_layer(const auto& source) {
   const auto copy_value = [](auto& field, uint64_t value) {
     field = static_cast<std::decay_t<decltype(field)>>(value);
   };
-  copy_value(result.x_stride, source.x_stride), copy_value(result.y_stride, source.y_stride);
-  copy_value(result.x_dilation, source.x_dilation), copy_value(result.y_dilation, source.y_dilation);
-  copy_value(result.x_padding, source.x_padding), copy_value(result.y_padding, source.y_padding);
+  copy_value(result.x_stride, source.x_stride);
+  copy_value(result.y_stride, source.y_stride);
+  copy_value(result.x_dilation, source.x_dilation);
+  copy_value(result.y_dilation, source.y_dilation);
+  copy_value(result.x_padding, source.x_padding);
+  copy_value(result.y_padding, source.y_padding);
   copy_value(result.groups, source.groups);
   for (size_t k = 0; k < 4; ++k) copy_value(result.pad[k], source.pad[k]);
   return result;
@@ -44,30 +50,32 @@ template <class To> To copy_layer(const auto& source) {
 compact_conv_layer_parameters pack_conv_layer_parameters(const conv_layer_parameters& layer) {
   auto params = copy_layer<compact_conv_layer_parameters>(layer);
   params.activation = static_cast<uint32_t>(layer.activation.function);
-  params.alpha = layer.activation.alpha, params.beta = layer.activation.beta;
+  params.alpha = layer.activation.alpha;
+  params.beta = layer.activation.beta;
   return params;
 }
 
 conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_parameters& params) {
   auto layer = copy_layer<conv_layer_parameters>(params);
-  layer.activation = {static_cast<VELTActivationFunction>(params.activation), params.alpha, params.beta, {}};
+  layer.activation.function = static_cast<VELTActivationFunction>(params.activation);
+  layer.activation.alpha = params.alpha;
+  layer.activation.beta = params.beta;
   return layer;
 }
 
 VELTNDArrayDescriptor make_image_descriptor(const view& tensor) {
   const size_t last_dimension = tensor.rank - 1;
-  const bool has_rows = tensor.rank == 4;
+  const size_t width = tensor.size[last_dimension], channels = tensor.size[1];
   const auto stride = [&](size_t k) { return static_cast<size_t>(tensor.stride[k]); };
-  // with a single column, the column stride is never used, so it may be 1
-  const size_t column_stride = tensor.size[last_dimension] == 1 ? 1 : stride(last_dimension);
+  // With a single column, the column stride is never used, so it may be 1.
+  const size_t column_stride = width == 1 ? 1 : stride(last_dimension);
+  const bool has_rows = tensor.rank == 4;
+  const size_t height = has_rows ? tensor.size[2] : 1, row_stride = has_rows ? stride(2) : width * column_stride;
   VELTNDArrayDescriptor descriptor{};
   descriptor.layout = VELTDataLayoutImageCHW;
-  const size_t sizes[] = {tensor.size[last_dimension], has_rows ? tensor.size[2] : 1, tensor.size[1]},
-               strides[] = {column_stride, has_rows ? stride(2) : column_stride * tensor.size[last_dimension],
-                            stride(1)};
-  std::ranges::copy(sizes, descriptor.size);
-  std::ranges::copy(strides, descriptor.stride);
   descriptor.data_type = tensor.data_type;
+  std::ranges::copy(std::to_array({width, height, channels}), descriptor.size);
+  std::ranges::copy(std::to_array({column_stride, row_stride, stride(1)}), descriptor.stride);
   return descriptor;
 }
 
@@ -89,17 +97,23 @@ conv_layer_parameters make_single_group_layer(conv_layer_parameters layer) {
 }
 
 std::array<uint64_t, 4> pads_of(const conv_layer_parameters& layer) {
-  const auto [x_padding, y_padding] = std::pair{layer.x_padding, layer.y_padding};
-  return {x_padding ? x_padding : layer.pad[0], x_padding ? x_padding : layer.pad[1],
-          y_padding ? y_padding : layer.pad[2], y_padding ? y_padding : layer.pad[3]};
+  const uint64_t x_padding = layer.x_padding, y_padding = layer.y_padding;
+  const auto [left, right, top, bottom] = layer.pad;
+  return {x_padding ? x_padding : left, x_padding ? x_padding : right, y_padding ? y_padding : top,
+          y_padding ? y_padding : bottom};
 }
 bool has_pads(const conv_layer_parameters& layer) {
   return std::ranges::any_of(pads_of(layer), [](uint64_t pad) { return pad != 0; });
 }
 void set_pads(conv_layer_parameters& layer, const std::array<int64_t, 4>& pads) {
   const auto [left, right, top, bottom] = pads;
-  if (left != right || top != bottom) std::ranges::copy(pads, layer.pad);
-  else layer.x_padding = static_cast<uint64_t>(left), layer.y_padding = static_cast<uint64_t>(top);
+  const bool is_symmetric = left == right && top == bottom;
+  if (!is_symmetric) {
+    std::ranges::copy(pads, layer.pad);
+    return;
+  }
+  layer.x_padding = static_cast<uint64_t>(left);
+  layer.y_padding = static_cast<uint64_t>(top);
 }
 
 namespace {
@@ -112,11 +126,14 @@ bool is_contiguous_column(const VELTNDArrayDescriptor& d) {
 }  // namespace
 
 void transpose_if_column(conv_layer_parameters& layer) {
-  const auto pads = pads_of(layer);
-  if (!is_contiguous_column(layer.i_desc) || !is_contiguous_column(layer.o_desc) || layer.o_desc.size[1] < 2 ||
-      layer.o_desc.size[1] > static_cast<uint64_t>(INT64_MAX) || layer.w_desc.size[0] != 1 || pads[0] || pads[1] ||
-      layer.x_stride != 1 || layer.x_dilation != 1)
-    return;
+  if (!is_contiguous_column(layer.i_desc) || !is_contiguous_column(layer.o_desc)) return;
+  const uint64_t output_height = layer.o_desc.size[1];
+  const bool has_dynamic_height = output_height > static_cast<uint64_t>(INT64_MAX);  // negative as a signed number
+  if (output_height < 2 || has_dynamic_height) return;
+  const auto [left, right, top, bottom] = pads_of(layer);
+  const bool has_column_window = layer.w_desc.size[0] == 1 && left == 0 && right == 0 && layer.x_stride == 1 &&
+                                 layer.x_dilation == 1;
+  if (!has_column_window) return;
   for (VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.o_desc, &layer.w_desc}) {
     std::swap(d->size[0], d->size[1]);
     d->stride[1] = d->stride[2];
@@ -130,9 +147,10 @@ void transpose_if_column(conv_layer_parameters& layer) {
 
 void flatten_pointwise(conv_layer_parameters& layer) {
   VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc;
-  if (layer.w_desc.size[0] != 1 || layer.w_desc.size[1] != 1 || layer.x_stride != 1 || layer.y_stride != 1 ||
-      in.stride[1] != in.size[0] || out.size[0] != in.size[0] || out.stride[1] != out.size[0] || has_pads(layer))
-    return;
+  const bool has_1x1_window = layer.w_desc.size[0] == 1 && layer.w_desc.size[1] == 1 && layer.x_stride == 1 &&
+                              layer.y_stride == 1 && !has_pads(layer);
+  const bool has_contiguous_rows = in.stride[1] == in.size[0] && out.stride[1] == out.size[0];
+  if (!has_1x1_window || !has_contiguous_rows || in.size[0] != out.size[0]) return;
   for (VELTNDArrayDescriptor* d : {&in, &out}) {
     d->size[0] *= d->size[1];
     d->size[1] = 1;
@@ -142,11 +160,15 @@ void flatten_pointwise(conv_layer_parameters& layer) {
 
 namespace {
 
+// `dimension` is 0 for columns, and 1 for rows.
 window_axis make_window_axis(const conv_layer_parameters& layer, size_t dimension, uint64_t stride, uint64_t dilation,
                              uint64_t padding_before) {
-  return {int64_t(layer.i_desc.size[dimension]), int64_t(layer.o_desc.size[dimension]),
-          int64_t(layer.w_desc.size[dimension]), std::max<int64_t>(1, stride),
-          std::max<int64_t>(1, dilation), int64_t(padding_before)};
+  return {.in_size = int64_t(layer.i_desc.size[dimension]),
+          .out_size = int64_t(layer.o_desc.size[dimension]),
+          .window_size = int64_t(layer.w_desc.size[dimension]),
+          .step = std::max<int64_t>(1, stride),
+          .dilation = std::max<int64_t>(1, dilation),
+          .padding_before = int64_t(padding_before)};
 }
 
 }  // namespace
@@ -212,21 +234,22 @@ void dump_convolution(filter_type type, const conv_layer_parameters& original, c
   const bool dumps_single_group =
       type == filter_type::variant_convolution || type == filter_type::winograd_convolution;
   const conv_layer_parameters layer = dumps_single_group ? make_single_group_layer(original) : original;
-  const VELTNDArrayDescriptor& w = layer.w_desc;
-  details_text details("%s%s-K %zu %zu", describe_image_planes("-I", layer.i_desc).c_str(),
-                       describe_image_planes("-O", layer.o_desc).c_str(), w.size[0], w.size[1]);
-  const uint64_t* const pad = layer.pad;
+  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &weights = layer.w_desc;
+  details_text details("%s%s-K %zu %zu", describe_image_planes("-I", in).c_str(),
+                       describe_image_planes("-O", out).c_str(), weights.size[0], weights.size[1]);
+
+  const auto [left, right, top, bottom] = layer.pad;
   if (dumps_single_group || layer.x_padding || layer.y_padding)
     details.append(" -P %zu %zu", layer.x_padding, layer.y_padding);
-  else if (pad[0] || pad[1] || pad[2] || pad[3])
-    details.append(" -PA %zu %zu %zu %zu", pad[0], pad[1], pad[2], pad[3]);
+  else if (left || right || top || bottom) details.append(" -PA %zu %zu %zu %zu", left, right, top, bottom);
   if (dumps_single_group || layer.x_stride > 1 || layer.y_stride > 1)
     details.append(" -S %zu %zu", layer.x_stride, layer.y_stride);
-  if (const auto function = static_cast<uint32_t>(layer.activation.function)) details.append(" -A %u", function);
+  const auto activation_code = static_cast<uint32_t>(layer.activation.function);
+  if (activation_code != 0) details.append(" -A %u", activation_code);
   if (layer.x_dilation > 1 || layer.y_dilation > 1) details.append(" -DS %zu %zu", layer.x_dilation, layer.y_dilation);
   if (!dumps_single_group && layer.groups > 1) details.append(" -groups %zu ", layer.groups);
-  details.append("%s -ID %s -OD %s -WD %s%s ", layout_option(w.layout), type_name(layer.i_desc),
-                 type_name(layer.o_desc), type_name(w), describe_bias(layer.bias).c_str());
+  details.append("%s -ID %s -OD %s -WD %s%s ", layout_option(weights.layout), type_name(in), type_name(out),
+                 type_name(weights), describe_bias(layer.bias).c_str());
   log_dump_line(dump_title(type), details.c_str(), call_text, &parameters);
 }
 

@@ -94,6 +94,9 @@ struct velt_graph_conv3d_params {
 };
 static_assert(sizeof(velt_graph_conv3d_params) == 144);
 
+// Sizes, strides, dilations and padding of images are below this limit, so that products of two of them don't overflow.
+inline constexpr uint64_t conv_size_limit = uint64_t{1} << 31;
+
 // Whether windows, strides and dilations are at least 1 and below `size_limit`, and padding is below `size_limit`.
 template <class Record> bool has_valid_windows(const Record& params, uint64_t size_limit) {
   const auto are_positive = [&](const auto& values) {
