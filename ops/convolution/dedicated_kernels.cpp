@@ -4,7 +4,7 @@
 #include "foundation/target.h"
 
 #include <algorithm>
-#include <iterator>
+#include <bit>
 
 namespace velt {
 namespace {
@@ -13,7 +13,7 @@ namespace {
 struct layer_sizes {
   uint64_t in_width, in_height, input_channels, out_width, out_height, output_channels, window_width, window_height,
       x_stride, y_stride, x_dilation, y_dilation, groups, x_padding, y_padding;
-  bool has_pads;
+  bool has_pads;                         // whether `pad` specifies padding, instead of x_padding and y_padding
 
   explicit layer_sizes(const conv_layer_parameters& layer)
       : in_width(layer.i_desc.size[0]), in_height(layer.i_desc.size[1]), input_channels(layer.i_desc.size[2]),
@@ -23,10 +23,14 @@ struct layer_sizes {
         x_padding(layer.x_padding), y_padding(layer.y_padding),
         has_pads(std::ranges::any_of(layer.pad, [](uint64_t pad) { return pad != 0; })) {}
 
-  bool is_undilated_without_padding() const {
+  bool has_single_row() const { return in_height == 1 && out_height == 1 && window_height == 1; }
+  bool has_same_width() const { return in_width == out_width; }
+  bool has_single_channels() const { return input_channels == 1 && output_channels == 1; }
+
+  // Whether the layer has no dilation, groups and vertical stride, and no padding except above and below the image.
+  bool is_plain() const {
     return x_dilation <= 1 && y_dilation <= 1 && y_stride == 1 && groups <= 1 && x_padding == 0 && !has_pads;
   }
-  bool has_single_row() const { return in_height == 1 && out_height == 1 && window_height == 1; }
 };
 
 // Tables of kernels that are dedicated to layers of particular sizes. `vxa_generation` is the generation of the VXA (a
@@ -44,6 +48,8 @@ struct column_kernel { int32_t vxa_generation; uint64_t width, height_multiple; 
 constexpr column_kernel column_kernels[] = {{0, 6, 4, 60},   {0, 8, 4, 52},   {0, 12, 4, 12},  {0, 16, 4, 1},
                                             {0, 128, 2, 32}, {0, 32, 2, 43},  {1, 6, 64, 74},  {1, 8, 64, 75},
                                             {1, 12, 64, 76}, {1, 16, 64, 77}, {1, 32, 64, 78}, {1, 128, 64, 79}};
+// The number of another kernel of this kind. It only supports images of 24 x 256 elements, with a padding of 128 rows.
+constexpr uint32_t column_kernel_24_by_256 = 22;
 
 // A convolution kernel for images with a single row, and for overlapping windows without dilation or padding.
 struct row_kernel {
@@ -72,48 +78,66 @@ constexpr row_kernel row_kernels[] = {{0, 280, 6, 80, 40, 61},
                                       {2, 4128, 128, 64, 32, 92, 32, 0, 2},
                                       {2, 510, 16, 60, 30, 93, 64, 2, 2}};
 
-uint32_t find_kernel_of_generation(const layer_sizes& sizes, int32_t vxa_generation) {
-  const bool is_row = sizes.has_single_row() && sizes.is_undilated_without_padding() && sizes.y_padding == 0,
-             is_same_width = sizes.in_width == sizes.out_width,
-             is_pointwise = is_row && is_same_width && sizes.window_width == 1 && sizes.x_stride == 1 &&
-                            sizes.input_channels % 8 == 0 && sizes.output_channels % 64 == 0,
-             is_column = sizes.is_undilated_without_padding() && is_same_width && sizes.input_channels == 1 &&
-                         sizes.output_channels == 1 && sizes.window_width == 1 && sizes.window_height >= 64 &&
-                         sizes.x_stride == 1 && sizes.y_padding % 4 == 0 && sizes.y_padding < sizes.window_height &&
-                         sizes.out_height >= sizes.y_padding;
+// Each of the following functions returns the number of the first kernel in a table that supports the layer and
+// requires exactly this generation of the VXA, or 0 if there is none.
+uint32_t find_pointwise_row_kernel(const layer_sizes& sizes, int32_t vxa_generation) {
+  const bool is_pointwise_row = sizes.has_single_row() && sizes.is_plain() && sizes.y_padding == 0 &&
+                                sizes.has_same_width() && sizes.window_width == 1 && sizes.x_stride == 1;
+  if (!is_pointwise_row || sizes.input_channels % 8 != 0 || sizes.output_channels % 64 != 0) return 0;
   for (const pointwise_row_kernel& kernel : pointwise_row_kernels)
-    if (is_pointwise && kernel.vxa_generation == vxa_generation && kernel.width == sizes.out_width)
-      return kernel.kernel_number;
-  for (const column_kernel& kernel : column_kernels)
-    if (is_column && kernel.vxa_generation == vxa_generation && kernel.width == sizes.out_width &&
-        sizes.out_height % kernel.height_multiple == 0)
-      return kernel.kernel_number;
-  if (is_column && vxa_generation == 0 && sizes.out_width == 24 && sizes.in_height == 256 && sizes.out_height == 256 &&
-      sizes.y_padding == 128)
-    return 22;
-  for (const row_kernel& kernel : row_kernels)
-    if (is_row && kernel.vxa_generation == vxa_generation && kernel.in_width == sizes.in_width &&
-        kernel.out_width == sizes.out_width && kernel.window == sizes.window_width && kernel.stride == sizes.x_stride &&
-        sizes.output_channels % kernel.output_channel_multiple == 0 &&
-        sizes.input_channels >= kernel.min_input_channels && sizes.input_channels <= kernel.max_input_channels)
-      return kernel.kernel_number;
+    if (kernel.vxa_generation == vxa_generation && kernel.width == sizes.out_width) return kernel.kernel_number;
   return 0;
 }
 
+uint32_t find_column_kernel(const layer_sizes& sizes, int32_t vxa_generation) {
+  const bool has_column_window = sizes.window_width == 1 && sizes.window_height >= 64 && sizes.x_stride == 1;
+  if (!has_column_window || !sizes.is_plain() || !sizes.has_same_width() || !sizes.has_single_channels()) return 0;
+  const bool has_supported_padding = sizes.y_padding % 4 == 0 && sizes.y_padding < sizes.window_height &&
+                                     sizes.y_padding <= sizes.out_height;
+  if (!has_supported_padding) return 0;
+  for (const column_kernel& kernel : column_kernels)
+    if (kernel.vxa_generation == vxa_generation && kernel.width == sizes.out_width &&
+        sizes.out_height % kernel.height_multiple == 0)
+      return kernel.kernel_number;
+  const bool is_24_by_256 = sizes.out_width == 24 && sizes.in_height == 256 && sizes.out_height == 256;
+  return vxa_generation == 0 && is_24_by_256 && sizes.y_padding == 128 ? column_kernel_24_by_256 : 0;
+}
+
+uint32_t find_row_kernel(const layer_sizes& sizes, int32_t vxa_generation) {
+  if (!sizes.has_single_row() || !sizes.is_plain() || sizes.y_padding != 0) return 0;
+  const auto supports_layer = [&](const row_kernel& kernel) {
+    return kernel.in_width == sizes.in_width && kernel.out_width == sizes.out_width &&
+           kernel.window == sizes.window_width && kernel.stride == sizes.x_stride &&
+           sizes.output_channels % kernel.output_channel_multiple == 0 &&
+           sizes.input_channels >= kernel.min_input_channels && sizes.input_channels <= kernel.max_input_channels;
+  };
+  for (const row_kernel& kernel : row_kernels)
+    if (kernel.vxa_generation == vxa_generation && supports_layer(kernel)) return kernel.kernel_number;
+  return 0;
+}
+
+uint32_t find_kernel_of_generation(const layer_sizes& sizes, int32_t vxa_generation) {
+  if (const uint32_t kernel_number = find_pointwise_row_kernel(sizes, vxa_generation)) return kernel_number;
+  if (const uint32_t kernel_number = find_column_kernel(sizes, vxa_generation)) return kernel_number;
+  return find_row_kernel(sizes, vxa_generation);
+}
+
 // Returns the number of the kernel for windows of three elements with a dilation of 1, 2, 4, ... on images with a
-// single row. Returns 0 if there is none. For each width, the numbers of the kernels are consecutive.
+// single row. Returns 0 if there is none.
 uint32_t find_dilated_kernel(const layer_sizes& sizes) {
+  // For each width, there are `dilation_count` kernels with consecutive numbers, for the dilations 1, 2, 4, ...
   struct dilated_kernels { uint64_t width, dilation_count; uint32_t first_number; };
   constexpr dilated_kernels kernels_by_width[] = {{6, 6, 62}, {8, 6, 54}, {12, 8, 14}, {16, 9, 3},
                                                   {24, 8, 24}, {32, 6, 46}, {128, 9, 34}};
-  if (!sizes.has_single_row() || sizes.input_channels != 1 || sizes.output_channels != 1 || sizes.window_width != 3 ||
-      sizes.x_padding || sizes.y_padding || sizes.has_pads || sizes.x_stride != 1 || sizes.y_stride != 1)
-    return 0;
+  if (!sizes.has_single_row() || !sizes.has_single_channels() || sizes.window_width != 3) return 0;
+  if (sizes.x_padding != 0 || sizes.y_padding != 0 || sizes.has_pads) return 0;
+  if (sizes.x_stride != 1 || sizes.y_stride != 1) return 0;
   const uint64_t dilation = std::max<uint64_t>(1, sizes.x_dilation);
-  for (const auto& [width, dilation_count, first_number] : kernels_by_width)
-    for (uint32_t i = 0; i < dilation_count; ++i)
-      if (sizes.out_width == width && dilation == uint64_t{1} << i && sizes.in_width == width + 2 * dilation)
-        return first_number + i;
+  if (!std::has_single_bit(dilation) || sizes.in_width != sizes.out_width + 2 * dilation) return 0;
+  const auto dilation_index = static_cast<uint32_t>(std::countr_zero(dilation));
+  for (const dilated_kernels& kernels : kernels_by_width)
+    if (kernels.width == sizes.out_width && dilation_index < kernels.dilation_count)
+      return kernels.first_number + dilation_index;
   return 0;
 }
 
@@ -121,33 +145,38 @@ uint32_t find_dilated_kernel(const layer_sizes& sizes) {
 
 uint32_t choose_dedicated_kernel(int32_t target, const conv_layer_parameters& layer, uint64_t thread_count) {
   if (thread_count != 1) return 0;
-  for (const VELTNDArrayDescriptor* descriptor : {&layer.i_desc, &layer.o_desc, &layer.w_desc, &layer.bias})
-    if ((descriptor != &layer.bias || descriptor->data) &&
-        (descriptor->data_type != VELTDataTypeFloat32 || !is_dense(*descriptor)))
-      return 0;
+  const auto is_contiguous_fp32 = [](const VELTNDArrayDescriptor& tensor) {
+    return tensor.data_type == VELTDataTypeFloat32 && is_dense(tensor);
+  };
+  if (!is_contiguous_fp32(layer.i_desc) || !is_contiguous_fp32(layer.o_desc) || !is_contiguous_fp32(layer.w_desc))
+    return 0;
+  if (layer.bias.data && !is_contiguous_fp32(layer.bias)) return 0;
   if (layer.w_desc.layout != VELTDataLayoutConvolutionWeightsOIHW && layer.w_desc.layout != panels_of_32) return 0;
-  const layer_sizes sizes(layer);
   constexpr uint64_t supported_widths[] = {6, 8, 12, 16, 24, 32, 128};
-  if (std::ranges::find(supported_widths, sizes.out_width) == std::end(supported_widths)) return 0;
-  for (int32_t vxa_generation = std::min(get_target_hardware(target).vxa_generation, 3); vxa_generation >= 0;
-       --vxa_generation)
+  if (std::ranges::count(supported_widths, layer.o_desc.size[0]) == 0) return 0;
+
+  const layer_sizes sizes(layer);
+  const int32_t newest_generation = std::min(get_target_hardware(target).vxa_generation, 3);
+  for (int32_t vxa_generation = newest_generation; vxa_generation >= 0; --vxa_generation)
     if (const uint32_t kernel_number = find_kernel_of_generation(sizes, vxa_generation)) return kernel_number;
   return find_dilated_kernel(sizes);
 }
 
 std::optional<accumulation_rules> find_accumulation_rules(uint32_t kernel_number) {
+  constexpr uint32_t last_host_kernel = 67;                // the kernels after it need a VXA
   if (kernel_number == 0) return accumulation_rules{};
-  if (kernel_number > 67) return std::nullopt;
+  if (kernel_number > last_host_kernel) return std::nullopt;
   const auto is_among = [&](const auto& kernels) {
     return std::ranges::any_of(kernels, [&](const auto& kernel) { return kernel.kernel_number == kernel_number; });
   };
   if (is_among(row_kernels))
-    return accumulation_rules{accumulation_order::channel_row_column, sum_start::bias_by_channel};
-  return accumulation_rules{.start = sum_start::bias, .skips_padding = kernel_number == 22 || is_among(column_kernels)};
+    return accumulation_rules{.order = accumulation_order::channel_row_column, .start = sum_start::bias_by_channel};
+  const bool is_column_kernel = is_among(column_kernels) || kernel_number == column_kernel_24_by_256;
+  return accumulation_rules{.start = sum_start::bias, .skips_padding = is_column_kernel};
 }
 
 uint64_t dedicated_kernel_scratch_size(uint32_t kernel_number) {
-  switch (kernel_number) {
+  switch (kernel_number) {               // only kernels in `row_kernels` need scratch memory
     case 80: case 81: case 82: case 90: return 12800;
     case 83: case 91: return 12288;
     case 84: case 92: return 36864;

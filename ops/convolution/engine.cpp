@@ -11,7 +11,6 @@
 #include <velt/compile.h>
 
 #include <algorithm>
-#include <iterator>
 
 namespace velt {
 namespace {
@@ -27,16 +26,22 @@ bool is_unscaled_8_bit(const VELTNDArrayDescriptor& d) {
 // Whether this is a 1 x 1 convolution with groups, on images with a single short row, for a single thread. Logs call
 // these layers "customized", and their sums start with the bias.
 bool is_grouped_pointwise_row(const conv_layer_parameters& layer, const filter_parameters* parameters) {
-  if (!parameters || parameters->flags & (low_memory | VELTFlagsUseClientPtr) || parameters->thread_count != 1)
-    return false;
+  const bool is_single_threaded = parameters && parameters->thread_count == 1 &&
+                                  (parameters->flags & (low_memory | VELTFlagsUseClientPtr)) == 0;
+  if (!is_single_threaded || is_softmax(layer.activation.function)) return false;
+
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &weights = layer.w_desc;
+  if (!is_fp32(in) || !is_fp32(out) || !is_fp32(weights)) return false;
+  if (layer.bias.data && !is_fp32(layer.bias)) return false;
+  if (!is_packed(in) || !is_packed(out) || !is_packed(weights)) return false;
+
+  const bool has_single_row = in.size[1] == 1 && out.size[1] == 1;
+  const bool is_pointwise = weights.size[0] == 1 && weights.size[1] == 1 && !has_pads(layer) && layer.x_stride == 1 &&
+                            layer.y_stride == 1 && layer.x_dilation == 1 && layer.y_dilation == 1;
+  if (!has_single_row || !is_pointwise || out.size[0] != in.size[0]) return false;
   constexpr size_t supported_widths[] = {6, 8, 12, 16, 32};
-  return !is_softmax(layer.activation.function) && is_fp32(in) && is_fp32(out) && is_fp32(weights) &&
-         (!layer.bias.data || is_fp32(layer.bias)) && is_packed(in) && is_packed(out) && is_packed(weights) &&
-         std::ranges::find(supported_widths, in.size[0]) != std::end(supported_widths) && layer.groups >= 2 &&
-         in.size[1] == 1 && out.size[1] == 1 && weights.size[0] == 1 && weights.size[1] == 1 && !has_pads(layer) &&
-         layer.x_stride == 1 && layer.y_stride == 1 && layer.x_dilation == 1 && layer.y_dilation == 1 &&
-         out.size[2] / layer.groups % 16 == 0 && out.size[0] == in.size[0];
+  if (std::ranges::count(supported_widths, in.size[0]) == 0) return false;
+  return layer.groups >= 2 && out.size[2] / layer.groups % 16 == 0;
 }
 
 // Whether the window covers the whole input, so that the output of an image is one matrix-vector product.
@@ -45,22 +50,87 @@ bool is_fully_connected(const conv_layer_parameters& layer) {
   const auto is_fp32_or_fp16 = [](const VELTNDArrayDescriptor& d) {
     return is_fp32(d) || d.data_type == VELTDataTypeFloat16;
   };
-  const bool is_fp16_output = !is_fp32(out);
-  return !has_pads(layer) && is_fp32_or_fp16(in) && is_fp32_or_fp16(out) && out.size[0] == 1 && out.size[1] == 1 &&
-         out.stride[2] == 1 &&
-         (layer.bias.data ? !is_fp16_output && is_fp32(layer.bias) : !is_fp16_output || !layer.activation.function) &&
-         is_packed(in) && is_packed(weights) && weights.size[0] == in.size[0] && weights.size[1] == in.size[1] &&
-         ((weights.size[0] == 1 && weights.size[1] == 1) || (layer.x_dilation == 1 && layer.y_dilation == 1)) &&
-         layer.groups == 1;
+  if (!is_fp32_or_fp16(in) || !is_fp32_or_fp16(out) || !is_packed(in) || !is_packed(weights)) return false;
+  if (layer.bias.data && !is_fp32(layer.bias)) return false;
+  const bool has_epilogue = layer.bias.data || layer.activation.function;
+  if (has_epilogue && !is_fp32(out)) return false;
+
+  const bool has_single_output = out.size[0] == 1 && out.size[1] == 1 && out.stride[2] == 1;
+  const bool covers_input = weights.size[0] == in.size[0] && weights.size[1] == in.size[1] && !has_pads(layer);
+  const bool has_single_tap = weights.size[0] == 1 && weights.size[1] == 1;
+  const bool is_dilated = !has_single_tap && (layer.x_dilation != 1 || layer.y_dilation != 1);
+  return has_single_output && covers_input && !is_dilated && layer.groups == 1;
 }
 
 // Whether logs call the layer "variant". They do if it has padding, or if strides are larger than 1 only in dimensions
 // in which the window has one element.
 bool is_variant_in_dumps(const conv_layer_parameters& layer) {
+  if (layer.x_padding || layer.y_padding) return true;
   const bool has_x_stride = layer.x_stride > 1, has_y_stride = layer.y_stride > 1;
-  return layer.x_padding || layer.y_padding ||
-         ((has_x_stride || has_y_stride) && (!has_x_stride || layer.w_desc.size[0] == 1) &&
-          (!has_y_stride || layer.w_desc.size[1] == 1));
+  if (!has_x_stride && !has_y_stride) return false;
+  const size_t* const window_size = layer.w_desc.size;
+  return (!has_x_stride || window_size[0] == 1) && (!has_y_stride || window_size[1] == 1);
+}
+
+// Returns an error message if only the general engine could support this layer, or null. Call this for layers that the
+// general engine doesn't support, either.
+const char* find_layer_error_without_general_engine(const conv_layer_parameters& layer,
+                                                    const filter_parameters* parameters) {
+  if (layer.x_dilation > 1 || layer.y_dilation > 1)
+    return "VELT Convolution Create: failed to create dilated convolution";
+  if (weights_pack_width(&layer.w_desc) != 0)
+    return "VELT Convolution Create: failed to create packed weights convolution";
+  if (layer.groups > 1) return "VELT Convolution Create: failed to create grouped convolution";
+  if (parameters && (parameters->flags & (low_memory | VELTFlagsUseClientPtr)) == low_memory)
+    return "VELT Convolution Create: Client needs to support weights ptr with low_mem";
+  return nullptr;
+}
+
+// Whether all values are 8-bit integers without scales, and the layer only computes sums and shifts of them.
+bool has_exact_8_bit_sums(const conv_layer_parameters& layer) {
+  const auto activation = layer.activation.function;
+  return is_unscaled_8_bit(layer.i_desc) && is_unscaled_8_bit(layer.w_desc) && is_unscaled_8_bit(layer.o_desc) &&
+         !layer.bias.data &&
+         (activation == VELTActivationFunctionIdentity || activation == VELTActivationFunctionIntegerLinearSaturate);
+}
+
+// Returns the engine for a layer that doesn't require the general engine. Returns nullopt and logs an error if there is
+// none. `group_layer` is a single group of the layer.
+std::optional<convolution_engine> choose_common_engine(const conv_layer_parameters& layer,
+                                                       const conv_layer_parameters& group_layer,
+                                                       const filter_parameters* parameters,
+                                                       general_engine_use engine_use) {
+  if (weights_pack_width(&layer.w_desc) == 0 && is_fully_connected(layer))
+    return convolution_engine{.kind = convolution_engine::fully_connected,
+                              .reported_type = filter_type::fully_connected};
+  if (const char* const error_text = find_layer_error_without_general_engine(layer, parameters)) {
+    report_failure(error_text);
+    return std::nullopt;
+  }
+
+  const bool has_low_memory_flag = parameters && (parameters->flags & low_memory) != 0;
+  const auto reported_type_or_variant = [&](filter_type default_type) {
+    return has_low_memory_flag ? filter_type::variant_convolution : default_type;
+  };
+  const classic_engine engine = choose_classic_engine(VELTTargetSystemLocal, group_layer, layer.groups, engine_use);
+  if (engine == classic_engine::winograd)
+    return convolution_engine{.uses_winograd = true,
+                              .reported_type = reported_type_or_variant(filter_type::winograd_convolution)};
+  if (engine == classic_engine::single_channel)
+    return convolution_engine{.has_small_kernel_order = true,
+                              .reported_type = reported_type_or_variant(filter_type::specialized_convolution)};
+
+  const filter_type reported_type = reported_type_or_variant(
+      is_variant_in_dumps(layer) ? filter_type::variant_convolution : filter_type::convolution);
+  if (is_floating(layer.i_desc.data_type) && is_floating(layer.w_desc.data_type) &&
+      is_floating(layer.o_desc.data_type))
+    return convolution_engine{.accumulation = {.order = accumulation_order::by_position},
+                              .reported_type = reported_type};
+  if (has_exact_8_bit_sums(layer))
+    return convolution_engine{.kind = convolution_engine::int8, .reported_type = reported_type};
+  if (engine_use == general_engine_use::optional) return convolution_engine{};
+  report_failure("VELT Convolution Create: the types of input, weights, bias and output don't go together");
+  return std::nullopt;
 }
 
 }  // namespace
@@ -72,57 +142,17 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
     return convolution_engine{.accumulation = {.start = sum_start::bias},
                               .reported_type = filter_type::customized_convolution};
   const conv_layer_parameters group_layer = make_single_group_layer(layer);
-  const general_engine_use engine_use = decide_general_engine_use(group_layer, parameters, false, target);
-  if (engine_use != general_engine_use::has_dedicated_kernel &&
-      only_measures_memory(copy_filter_parameters(parameters)))
-    return std::nullopt;
-  if (engine_use == general_engine_use::unused) {
-    const bool has_weight_panels = weights_pack_width(&layer.w_desc) != 0;
-    if (!has_weight_panels && is_fully_connected(layer))
-      return convolution_engine{.kind = convolution_engine::fully_connected,
-                                .reported_type = filter_type::fully_connected};
-    const char* const error_text =
-        layer.x_dilation > 1 || layer.y_dilation > 1 ? "VELT Convolution Create: failed to create dilated convolution"
-        : has_weight_panels       ? "VELT Convolution Create: failed to create packed weights convolution"
-        : layer.groups > 1 ? "VELT Convolution Create: failed to create grouped convolution"
-        : parameters && (parameters->flags & (low_memory | VELTFlagsUseClientPtr)) == low_memory
-            ? "VELT Convolution Create: Client needs to support weights ptr with low_mem"
-            : nullptr;
-    if (error_text) return report_failure(error_text), std::nullopt;
+  const general_engine_use engine_use = decide_general_engine_use(group_layer, parameters, target);
+  if (engine_use == general_engine_use::has_dedicated_kernel) {
+    const uint32_t kernel_number = choose_dedicated_kernel(target, group_layer, parameters->thread_count);
+    return convolution_engine{.accumulation = *find_accumulation_rules(kernel_number)};
   }
-  const bool has_low_memory_flag =
-      engine_use == general_engine_use::unused && parameters && parameters->flags & low_memory;
-  const auto reported_type_or_variant = [&](filter_type default_type) {
-    return has_low_memory_flag ? filter_type::variant_convolution : default_type;
-  };
-  switch (choose_classic_engine(target, group_layer, layer.groups, engine_use)) {
-    case classic_engine::dedicated:
-      return convolution_engine{.accumulation = *find_accumulation_rules(
-                                    choose_dedicated_kernel(target, group_layer, parameters->thread_count))};
-    case classic_engine::winograd:
-      return convolution_engine{.uses_winograd = true,
-                                .reported_type = reported_type_or_variant(filter_type::winograd_convolution)};
-    case classic_engine::general: return convolution_engine{};
-    case classic_engine::single_channel:
-      return convolution_engine{.has_small_kernel_order = true,
-                                .reported_type = reported_type_or_variant(filter_type::specialized_convolution)};
-    case classic_engine::unspecified: break;
-  }
-  const filter_type reported_type = reported_type_or_variant(
-      is_variant_in_dumps(layer) ? filter_type::variant_convolution : filter_type::convolution);
-  if (is_floating(layer.i_desc.data_type) && is_floating(layer.w_desc.data_type) &&
-      is_floating(layer.o_desc.data_type))
-    return convolution_engine{.accumulation = {.order = accumulation_order::by_position},
-                              .reported_type = reported_type};
-  const auto activation = layer.activation.function;
-  if (is_unscaled_8_bit(layer.i_desc) && is_unscaled_8_bit(layer.w_desc) && is_unscaled_8_bit(layer.o_desc) &&
-      !layer.bias.data &&
-      (activation == VELTActivationFunctionIdentity || activation == VELTActivationFunctionIntegerLinearSaturate))
-    return convolution_engine{.kind = convolution_engine::int8, .reported_type = reported_type};
-  if (decide_general_engine_use(group_layer, parameters, true, target) == general_engine_use::optional)
-    return convolution_engine{};
-  return report_failure("VELT Convolution Create: the types of input, weights, bias and output don't go together"),
-         std::nullopt;
+  if (only_measures_memory(copy_filter_parameters(parameters))) return std::nullopt;
+  if (engine_use != general_engine_use::required)
+    return choose_common_engine(layer, group_layer, parameters, engine_use);
+  if (choose_classic_engine(target, group_layer, layer.groups, engine_use) == classic_engine::winograd)
+    return convolution_engine{.uses_winograd = true, .reported_type = filter_type::winograd_convolution};
+  return convolution_engine{};
 }
 
 conv_layer_parameters to_layer_parameters(const convolution& conv) {
@@ -143,15 +173,22 @@ conv_layer_parameters to_layer_parameters(const convolution& conv) {
                                  {x_axis.out_size, y_axis.out_size, groups * output_channels});
   layer.w_desc = make_descriptor(VELTDataLayoutConvolutionWeightsOIHW, VELTDataTypeFloat32,
                                  {x_axis.window_size, y_axis.window_size, input_channels, groups * output_channels});
-  layer.x_stride = static_cast<uint64_t>(x_axis.step), layer.y_stride = static_cast<uint64_t>(y_axis.step);
-  layer.x_dilation = static_cast<uint64_t>(x_axis.dilation), layer.y_dilation = static_cast<uint64_t>(y_axis.dilation);
+  layer.x_stride = static_cast<uint64_t>(x_axis.step);
+  layer.y_stride = static_cast<uint64_t>(y_axis.step);
+  layer.x_dilation = static_cast<uint64_t>(x_axis.dilation);
+  layer.y_dilation = static_cast<uint64_t>(y_axis.dilation);
   layer.groups = conv.groups;
-  if (x_axis.padding_before >= 0 && y_axis.padding_before >= 0)
+  const bool is_cropped = x_axis.padding_before < 0 || y_axis.padding_before < 0;
+  if (!is_cropped) {
     set_pads(layer, {x_axis.padding_before, padding_after(x_axis), y_axis.padding_before, padding_after(y_axis)});
-  else {                                 // negative padding: the layer's input is only the part that windows cover
-    layer.i_desc.size[0] = static_cast<size_t>((x_axis.out_size - 1) * x_axis.step + window_span(x_axis));
-    layer.i_desc.size[1] = static_cast<size_t>((y_axis.out_size - 1) * y_axis.step + window_span(y_axis));
+    return layer;
   }
+  // With negative padding, the layer's input is only the part that windows cover.
+  const auto covered_size = [](const window_axis& axis) {
+    return static_cast<size_t>((axis.out_size - 1) * axis.step + window_span(axis));
+  };
+  layer.i_desc.size[0] = covered_size(x_axis);
+  layer.i_desc.size[1] = covered_size(y_axis);
   return layer;
 }
 
@@ -163,20 +200,21 @@ convolution_engine choose_fp32_engine(const convolution& conv, VELTDataType weig
   conv_layer_parameters layer = to_layer_parameters(conv);
   layer.w_desc.data_type = weight_type;
   fill_default_strides(layer);
-  const auto engine = choose_convolution_engine(layer, nullptr);
+  constexpr const filter_parameters* default_parameters = nullptr;
+  const auto engine = choose_convolution_engine(layer, default_parameters);
   if (!engine) return {};
-  return engine->kind == convolution_engine::fp32_convolution
-             ? *engine
-             : convolution_engine{.accumulation = {.order = accumulation_order::by_position}};
+  if (engine->kind == convolution_engine::fp32_convolution) return *engine;
+  return {.accumulation = {.order = accumulation_order::by_position}};
 }
 
+// Returns the axis of the convolution from output to input. The output is dilated by the step of the original axis.
 window_axis transposed_convolution_axis(const window_axis& axis) {
-  return {(axis.out_size - 1) * axis.step + 1,
-          axis.in_size,
-          axis.window_size,
-          1,
-          axis.dilation,
-          window_span(axis) - 1 - axis.padding_before};
+  return {.in_size = (axis.out_size - 1) * axis.step + 1,
+          .out_size = axis.in_size,
+          .window_size = axis.window_size,
+          .step = 1,
+          .dilation = axis.dilation,
+          .padding_before = window_span(axis) - 1 - axis.padding_before};
 }
 
 convolution make_convolution_with_chosen_engine(const convolution_shape& shape) {
@@ -190,7 +228,8 @@ convolution make_convolution_with_chosen_engine(const convolution_shape& shape) 
                    .output = {.type = shape.output_type},
                    .threads = shape.threads};
   const convolution_engine engine = choose_fp32_engine(conv, shape.weight_type);
-  conv.accumulation = engine.accumulation.order, conv.has_small_kernel_order = engine.has_small_kernel_order,
+  conv.accumulation = engine.accumulation.order;
+  conv.has_small_kernel_order = engine.has_small_kernel_order;
   conv.uses_winograd = engine.uses_winograd;
   return conv;
 }
@@ -199,19 +238,20 @@ convolution make_convolution_with_chosen_engine(const convolution_shape& shape) 
 
 convolution plan_convolution(const convolution_shape& shape) {
   convolution conv = make_convolution_with_chosen_engine(shape);
-  conv.has_small_kernel_order = false;   // the gradients of transposed layers don't add products in the order for small
-                                         // kernels
+  // The gradients of transposed layers don't add products in the order for small kernels.
+  conv.has_small_kernel_order = false;
   return conv;
 }
 
 convolution plan_transposed_convolution(const convolution_shape& shape) {
   convolution_shape transposed = shape;
-  std::swap(transposed.input_channels, transposed.output_channels),
-      std::swap(transposed.input_type, transposed.output_type);
-  transposed.y_axis = transposed_convolution_axis(shape.y_axis),
+  std::swap(transposed.input_channels, transposed.output_channels);
+  std::swap(transposed.input_type, transposed.output_type);
+  transposed.y_axis = transposed_convolution_axis(shape.y_axis);
   transposed.x_axis = transposed_convolution_axis(shape.x_axis);
   convolution conv = make_convolution_with_chosen_engine(transposed);
-  conv.input_row_dilation = shape.y_axis.step, conv.input_column_dilation = shape.x_axis.step,
+  conv.input_row_dilation = shape.y_axis.step;
+  conv.input_column_dilation = shape.x_axis.step;
   conv.has_transposed_weights = true;
   return conv;
 }

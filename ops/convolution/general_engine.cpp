@@ -13,17 +13,22 @@ namespace {
 
 constexpr uint64_t max_low_memory_scratch = 0x40000000;
 
-bool is_integer(VELTDataType type) { return type & 0x60000; }
+bool is_integer(VELTDataType type) {
+  constexpr VELTDataType signed_integer_class = 0x20000, unsigned_integer_class = 0x40000;
+  return (type & (signed_integer_class | unsigned_integer_class)) != 0;
+}
 
 // --- The work plan ---------------------------------------------------------------------------------------------
 
 // Splits `total_size` elements into part_count parts, whose sizes are multiples of block_size. The remainder goes to
 // the last parts: each gets one more block, and the last one gets a shorter block.
 void split_into_blocks(conv_version_2_params& plan, uint64_t total_size, uint64_t part_count, uint64_t block_size) {
+  plan.parts = part_count;
   plan.part_size = total_size / part_count / block_size * block_size;
   const uint64_t remainder = total_size - plan.part_size * part_count;
+  if (remainder == 0) return;
   plan.extra_blocks = (remainder + block_size - 1) / block_size;
-  plan.last_extra = remainder ? remainder - block_size * (plan.extra_blocks - 1) : 0;
+  plan.last_extra = remainder - block_size * (plan.extra_blocks - 1);
 }
 
 // Returns the number of parts that work is split into: the first of 4, 6, 8, ... that is at least `thread_count`, or
@@ -34,99 +39,139 @@ template <class Predicate> uint64_t find_part_count(uint64_t thread_count, Predi
   return part_count;
 }
 
-void partition_work(conv_version_2_params& plan, const conv_layer_parameters& layer) {
+// The following functions split a layer for several threads, by rows, columns or output channels. If the caller didn't
+// request a number of parts (`plan.parts` is 0), they choose one. They return false and change nothing if the dimension
+// is too small.
+constexpr uint64_t default_part_count = 2, min_threads_for_more_parts = 3;
+
+bool try_split_rows(conv_version_2_params& plan, uint64_t height) {
+  uint64_t part_count = plan.parts ? plan.parts : default_part_count;
+  if (plan.parts == 0 && plan.threads >= min_threads_for_more_parts && height >= 2)
+    part_count = find_part_count(plan.threads, [&](uint64_t count) { return count <= height; }) - 2;
+  if (part_count > height) return false;
+  plan.split_rows = 1;
+  split_into_blocks(plan, height, part_count, 1);
+  return true;
+}
+
+bool try_split_columns(conv_version_2_params& plan, uint64_t width) {
+  constexpr uint64_t min_columns = 8;
+  const auto is_large_enough = [&](uint64_t count) { return width / count >= min_columns; };
+  uint64_t part_count = plan.parts ? plan.parts : default_part_count;
+  if (plan.parts == 0 && plan.threads >= min_threads_for_more_parts && width >= 2 * min_columns) {
+    part_count = find_part_count(plan.threads, is_large_enough);
+    if (!is_large_enough(part_count)) part_count -= 2;
+  }
+  if (!is_large_enough(part_count)) return false;
+  plan.split_columns = 1;
+  split_into_blocks(plan, width, part_count, min_columns);
+  return true;
+}
+
+bool try_split_channels(conv_version_2_params& plan, uint64_t output_channels) {
+  const uint64_t min_channels = plan.channel_block;
+  uint64_t part_count = plan.parts ? plan.parts : default_part_count;
+  if (plan.parts == 0 && plan.threads >= min_threads_for_more_parts && output_channels / 2 > min_channels) {
+    part_count = find_part_count(plan.threads, [&](uint64_t count) { return output_channels / count > min_channels; });
+    if (output_channels / part_count < min_channels) part_count -= 2;
+  }
+  if (output_channels / part_count < min_channels) return false;
+  plan.split_channels = 1;
+  split_into_blocks(plan, output_channels, part_count, min_channels);
+  return true;
+}
+
+// Whether a layer has so few operations that it isn't split. Additions and multiplications both count.
+bool is_small_layer(const conv_layer_parameters& layer) {
+  constexpr uint64_t max_operations = 999999;
   const uint64_t width = layer.o_desc.size[0], height = layer.o_desc.size[1], output_channels = layer.o_desc.size[2],
-                 *window = layer.w_desc.size, input_channels = window[2], requested_parts = plan.parts,
-                 thread_count = plan.threads;
+                 window_width = layer.w_desc.size[0], window_height = layer.w_desc.size[1],
+                 input_channels = layer.w_desc.size[2], groups = std::max<uint64_t>(1, layer.groups);
+  if (output_channels == 1 && input_channels == 1) return true;
+  return 2 * groups * output_channels * height * width * input_channels * window_width * window_height <=
+         max_operations;
+}
+
+// Plans how devices split the layer for their threads, and the sizes of the blocks that a thread computes at once.
+// `plan.parts` is the number of parts that the caller requested, or 0.
+void partition_work(conv_version_2_params& plan, const conv_layer_parameters& layer) {
+  const uint64_t width = layer.o_desc.size[0], height = layer.o_desc.size[1], output_channels = layer.o_desc.size[2];
   plan.channel_block = output_channels < 512 ? 16 : 32;
   plan.column_block = 8;
   plan.row_block = 1;
-  if (requested_parts == 0) {
-    const uint64_t groups = std::max<uint64_t>(1, layer.groups);
-    const uint64_t operation_count =
-        2 * groups * output_channels * height * width * input_channels * window[0] * window[1];
-    if ((output_channels == 1 && input_channels == 1) || operation_count <= 999999) plan.parts = 1;
-  }
+  if (plan.parts == 0 && is_small_layer(layer)) plan.parts = 1;
   if (plan.parts == 1) return;
 
-  const bool splits_channels = (window[0] > 1 || window[1] >= 2) && height * width <= 400 && output_channels >= 192;
-  if (!splits_channels) {
-    uint64_t parts = requested_parts ? requested_parts : 2;
-    if (!requested_parts && thread_count >= 3 && height >= 2)
-      parts = find_part_count(thread_count, [&](uint64_t count) { return count <= height; }) - 2;
-    if (parts <= height) {
-      plan.split_rows = 1;
-      plan.part_size = height / parts;
-      plan.extra_blocks = height % parts;
-      plan.last_extra = plan.extra_blocks != 0;
-      plan.parts = parts;
-      return;
-    }
-    const auto is_large_enough = [&](uint64_t count) { return width / count >= 8; };
-    parts = requested_parts ? requested_parts : 2;
-    if (!requested_parts && thread_count >= 3 && width >= 16) {
-      parts = find_part_count(thread_count, is_large_enough);
-      if (!is_large_enough(parts)) parts -= 2;
-    }
-    if (is_large_enough(parts)) {
-      plan.split_columns = 1;
-      split_into_blocks(plan, width, parts, 8);
-      plan.parts = parts;
-      return;
-    }
-  }
-  const uint64_t min_channels = plan.channel_block;
-  uint64_t parts = requested_parts ? requested_parts : 2;
-  if (!requested_parts && thread_count >= 3 && output_channels / 2 > min_channels) {
-    parts = find_part_count(thread_count, [&](uint64_t count) { return output_channels / count > min_channels; });
-    if (output_channels / parts < min_channels) parts -= 2;
-  }
-  if (output_channels / parts < min_channels) {
-    plan.parts = 1;
-    return;
-  }
-  plan.split_channels = 1;
-  split_into_blocks(plan, output_channels, parts, min_channels);
-  plan.parts = parts;
+  const bool has_1x1_window = layer.w_desc.size[0] <= 1 && layer.w_desc.size[1] <= 1;
+  const bool has_small_images_and_many_channels = height * width <= 400 && output_channels >= 192;
+  const bool must_split_channels = !has_1x1_window && has_small_images_and_many_channels;
+  if (!must_split_channels && (try_split_rows(plan, height) || try_split_columns(plan, width))) return;
+  if (!try_split_channels(plan, output_channels)) plan.parts = 1;
 }
 
 // --- Memory ------------------------------------------------------------------------------------------------------
 
-// Returns the scratch size in bytes of the general convolution algorithm.
+// Returns the size of a buffer in bytes, rounded up to a multiple of 128, or UINT64_MAX on overflow. The first factor
+// is the size of an element, and the others are the dimensions.
+uint64_t aligned_buffer_size(std::initializer_list<uint64_t> factors) {
+  constexpr uint64_t alignment = 128;
+  const uint64_t bytes = saturating_sum({saturating_product(factors), alignment - 1});
+  return bytes == UINT64_MAX ? bytes : bytes / alignment * alignment;
+}
+
+// Returns the scratch size in bytes of the general convolution algorithm, or UINT64_MAX on overflow.
 uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
                               int32_t target, bool has_bias) {
+  const auto is_float = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; };
   const bool is_fp16 = has_fp16_engine(target, layer, parameters);
   const uint64_t element_size = is_fp16 ? 2 : 4, groups = std::max<uint64_t>(1, layer.groups);
-  const auto pads = pads_of(layer);
-  const uint64_t *input_size = layer.i_desc.size, *output_size = layer.o_desc.size, *weight_size = layer.w_desc.size;
-  const auto is_float = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; };
-  uint64_t total_bytes = 0;
-  const auto add_buffer = [&](std::initializer_list<uint64_t> dimensions) {
-    const uint64_t rounded_bytes = saturating_sum({saturating_product(dimensions), 127});
-    total_bytes = saturating_sum({total_bytes, ~rounded_bytes ? rounded_bytes / 128 * 128 : rounded_bytes});
-  };
-  add_buffer(
-      {element_size, groups, input_size[2], pads[0] + input_size[0] + pads[1], pads[2] + input_size[1] + pads[3]});
-  if (!is_fp16 && !is_float(layer.o_desc)) add_buffer({4, groups, output_size[2], output_size[0], output_size[1]});
-  const uint64_t panel_channels = weights_pack_width(&layer.w_desc);
-  if ((weight_size[3] != 1 && panel_channels == 0) || (!is_fp16 && !is_float(layer.w_desc))) {
-    const uint64_t block_channels = panel_channels ? panel_channels : weight_size[3] != 1 ? 32 : 1;
-    add_buffer({element_size, groups, weight_size[0], weight_size[1], weight_size[2], block_channels,
-                (weight_size[3] + block_channels - 1) / block_channels});
-  }
-  if ((layer.bias.data || has_bias) && !is_float(layer.bias) &&
-      (!is_fp16 || layer.activation.function > VELTActivationFunctionReLU ||
-       layer.bias.data_type != VELTDataTypeFloat16))
-    add_buffer({4, groups, output_size[2]});
-  return total_bytes;
+
+  const auto [left, right, top, bottom] = pads_of(layer);
+  const uint64_t *const input_size = layer.i_desc.size, *const output_size = layer.o_desc.size;
+  const uint64_t padded_input = aligned_buffer_size(
+      {element_size, groups, input_size[2], left + input_size[0] + right, top + input_size[1] + bottom});
+
+  const bool converts_output = !is_fp16 && !is_float(layer.o_desc);
+  const uint64_t fp32_output =
+      converts_output ? aligned_buffer_size({4, groups, output_size[2], output_size[0], output_size[1]}) : 0;
+
+  const uint64_t* const weight_size = layer.w_desc.size;           // columns, rows, input channels, output channels
+  const uint64_t weights_per_output = saturating_product({weight_size[0], weight_size[1], weight_size[2]}),
+                 output_channels = weight_size[3];
+  const uint64_t given_panel_width = weights_pack_width(&layer.w_desc);      // 0: not packed
+  const bool packs_weights = given_panel_width == 0 && output_channels != 1;
+  const bool converts_weights = !is_fp16 && !is_float(layer.w_desc);
+  const uint64_t panel_width = packs_weights ? 32 : std::max<uint64_t>(1, given_panel_width),
+                 panel_count = (output_channels + panel_width - 1) / panel_width;
+  const uint64_t copied_weights =
+      packs_weights || converts_weights
+          ? aligned_buffer_size({element_size, groups, weights_per_output, panel_width, panel_count})
+          : 0;
+
+  // The fp16 engine only reads an fp16 bias if the activation is ReLU or none.
+  const bool reads_fp16_bias = is_fp16 && layer.bias.data_type == VELTDataTypeFloat16 &&
+                               layer.activation.function <= VELTActivationFunctionReLU;
+  const bool converts_bias = (layer.bias.data || has_bias) && !is_float(layer.bias) && !reads_fp16_bias;
+  const uint64_t fp32_bias = converts_bias ? aligned_buffer_size({4, groups, output_size[2]}) : 0;
+  return saturating_sum({padded_input, fp32_output, copied_weights, fp32_bias});
 }
 
 }  // namespace
 
 bool has_fp16_engine(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters) {
-  return parameters && get_target_hardware(target).is_device && (parameters->flags >> 20 & 3) == 3 &&
-         layer.i_desc.data_type == VELTDataTypeFloat16 && layer.w_desc.data_type == VELTDataTypeFloat16 &&
-         layer.o_desc.data_type == VELTDataTypeFloat16;
+  const bool has_fp16_tensors = layer.i_desc.data_type == VELTDataTypeFloat16 &&
+                                layer.w_desc.data_type == VELTDataTypeFloat16 &&
+                                layer.o_desc.data_type == VELTDataTypeFloat16;
+  return has_fp16_tensors && parameters && accumulates_in_16_bits(*parameters) && get_target_hardware(target).is_device;
+}
+
+// Returns the number of threads that the work of a layer is planned for.
+static uint64_t planned_thread_count(int32_t target) {
+  switch (target) {
+    case 1: return 4;
+    case 2: return 6;
+    default: return 24;
+  }
 }
 
 conv_version_2_params plan_general_engine(const conv_layer_parameters& original, const filter_parameters& parameters,
@@ -134,10 +179,10 @@ conv_version_2_params plan_general_engine(const conv_layer_parameters& original,
   conv_version_2_params params{};
   params.given.layer = pack_conv_layer_parameters(original);
   conv_layer_parameters layer = make_single_group_layer(original);
-  params.flags = parameters.flags | (original.groups > 1 ? uint32_t{VELTFlagsUseClientPtr} : 0);
-  params.thread_count = static_cast<uint32_t>(parameters.thread_count);
   filter_parameters adjusted_parameters = parameters;
-  adjusted_parameters.flags = params.flags;
+  if (original.groups > 1) adjusted_parameters.flags |= VELTFlagsUseClientPtr;
+  params.flags = adjusted_parameters.flags;
+  params.thread_count = static_cast<uint32_t>(parameters.thread_count);
   params.scratch_bytes = general_scratch_size(layer, &adjusted_parameters, target, has_bias);
   fill_default_strides(layer);
   params.own_layer = pack_conv_layer_parameters(layer);
@@ -153,7 +198,7 @@ conv_version_2_params plan_general_engine(const conv_layer_parameters& original,
     params.scratch_bytes = dedicated_kernel_scratch_size(params.kernel_number);
     return params;
   }
-  params.threads = target == 1 ? 4 : target == 2 ? 6 : 24;
+  params.threads = planned_thread_count(target);
   partition_work(params, layer);
   return params;
 }
@@ -170,31 +215,33 @@ namespace {
 // Returns the text of the first error in a layer's parameters, or null if they are valid. The caller has to fill in
 // default strides first.
 const char* find_layer_error(const conv_layer_parameters& layer, const filter_parameters* parameters, int32_t target) {
-  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &weights = layer.w_desc;
-  const auto pads = pads_of(layer);
+  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &weights = layer.w_desc, &bias = layer.bias;
   if (!is_supported_conv_type(in.data_type)) return "unsupported input data type\n";
   if (!is_supported_conv_type(out.data_type)) return "unsupported output data type\n";
   if (!is_supported_conv_type(weights.data_type)) return "unsupported weight data type\n";
-  if (layer.bias.data && !is_supported_conv_type(layer.bias.data_type)) return "unsupported bias data type\n";
-  if (in.stride[0] != 1 || out.stride[0] != 1 || weights.stride[0] != 1 ||
-      (layer.bias.data && layer.bias.stride[0] != 1))
+  if (bias.data && !is_supported_conv_type(bias.data_type)) return "unsupported bias data type\n";
+
+  const bool has_strided_bias = bias.data && bias.stride[0] != 1;
+  if (in.stride[0] != 1 || out.stride[0] != 1 || weights.stride[0] != 1 || has_strided_bias)
     return "int/out/weight/bias descriptor element stride (stride[0]) must be 1";
   if (weights.data_type == VELTDataTypeBFloat16 && weights.layout != VELTDataLayoutConvolutionWeightsOIHW)
     return "BFloat16 weights are only allowed for OIHW layout";
-  if (parameters && parameters->flags & low_memory &&
-      general_scratch_size(layer, parameters, target, layer.bias.data) > max_low_memory_scratch)
+  const bool limits_memory = parameters && (parameters->flags & low_memory) != 0;
+  if (limits_memory && general_scratch_size(layer, parameters, target, bias.data) > max_low_memory_scratch)
     return "2D conv doesn't fit in memory limit";
+
+  const auto [left, right, top, bottom] = pads_of(layer);
+  const bool has_no_columns = in.size[0] == 0 && left + right == 0, has_no_rows = in.size[1] == 0 && top + bottom == 0;
   if (out.size[0] == 0 || weights.size[0] == 0 || out.size[1] == 0 || weights.size[1] == 0)
     return "empty kernel or output spatial dimensions not allowed";
-  if ((in.size[0] == 0 && pads[0] + pads[1] == 0) || (in.size[1] == 0 && pads[2] + pads[3] == 0))
-    return "empty input spatial dimensions without padding is not allowed";
+  if (has_no_columns || has_no_rows) return "empty input spatial dimensions without padding is not allowed";
   if (in.size[2] == 0 && out.size[2] != 0) return "cannot compute nonzero output channels for zero input channels";
+
   if (layer.activation.function == VELTActivationFunctionIntegerLinearSaturate ||
       layer.activation.function == VELTActivationFunctionIntegerLinearSaturatePerChannel)
     return "unsupported activation\n";
-  if ((out.data_type == VELTDataTypeInt8 || out.data_type == VELTDataTypeUInt8) &&
-      (out.data_scale != 1 || out.data_bias != 0))
-    return "output bias or scale is not supported\n";
+  const bool has_8_bit_output = out.data_type == VELTDataTypeInt8 || out.data_type == VELTDataTypeUInt8;
+  if (has_8_bit_output && (out.data_scale != 1 || out.data_bias != 0)) return "output bias or scale is not supported\n";
   return nullptr;
 }
 
@@ -208,30 +255,30 @@ bool needs_general_engine(const conv_layer_parameters& layer) {
 bool has_uncommon_types(const conv_layer_parameters& layer) {
   const VELTDataType in = layer.i_desc.data_type, out = layer.o_desc.data_type, weights = layer.w_desc.data_type;
   const auto is_fp16_or_fp32 = [](VELTDataType t) { return t == VELTDataTypeFloat16 || t == VELTDataTypeFloat32; };
-  const bool has_common_weight_type = is_fp16_or_fp32(weights) || weights == VELTDataTypeInt8 ||
-                                      weights == VELTDataTypeInt16 || weights == VELTDataTypeInt32;
-  if (is_fp16_or_fp32(in) && is_fp16_or_fp32(out) && has_common_weight_type) return false;
+  const bool has_common_weights =
+      is_fp16_or_fp32(weights) || is_one_of(weights, {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32});
+  if (is_fp16_or_fp32(in) && is_fp16_or_fp32(out) && has_common_weights) return false;
   const auto is_supported = [&](VELTDataType t) { return is_fp16_or_fp32(t) || is_integer(t); };
-  return (is_floating(out) || out == VELTDataTypeInt32) && (is_supported(weights) || is_supported(in));
+  const bool has_supported_output = is_floating(out) || out == VELTDataTypeInt32;
+  return has_supported_output && (is_supported(weights) || is_supported(in));
 }
 
 }  // namespace
 
 general_engine_use decide_general_engine_use(conv_layer_parameters layer, const filter_parameters* parameters,
-                                             bool allows_optional_use, int32_t target) {
+                                             int32_t target) {
   fill_default_strides(layer);
-  if (const char* error_text = find_layer_error(layer, parameters, target))
-    return report_failure_if_verbose<general_engine_use::unused>("VELT CONVOLUTIONS VERSION2: %s", error_text);
-  bool is_required =
-      needs_general_engine(layer) || has_fp16_engine(target, layer, parameters) || has_uncommon_types(layer);
-  if (!is_required && get_target_hardware(target).is_device &&
-      general_scratch_size(layer, parameters, target, layer.bias.data) <= max_low_memory_scratch)
-    is_required = layer.w_desc.data_type == VELTDataTypeInt8 || layer.w_desc.data_type == VELTDataTypeUInt8;
-  if (choose_dedicated_kernel(target, layer, parameters ? parameters->thread_count : 0))
-    return general_engine_use::has_dedicated_kernel;
-  return is_required        ? general_engine_use::required
-         : allows_optional_use ? general_engine_use::optional
-                               : general_engine_use::unused;
+  if (const char* const error_text = find_layer_error(layer, parameters, target))
+    return report_failure_if_verbose<general_engine_use::invalid>("VELT CONVOLUTIONS VERSION2: %s", error_text);
+  const uint64_t thread_count = parameters ? parameters->thread_count : 0;
+  if (choose_dedicated_kernel(target, layer, thread_count)) return general_engine_use::has_dedicated_kernel;
+  if (needs_general_engine(layer) || has_fp16_engine(target, layer, parameters) || has_uncommon_types(layer))
+    return general_engine_use::required;
+  const bool has_8_bit_weights = is_one_of(layer.w_desc.data_type, {VELTDataTypeInt8, VELTDataTypeUInt8});
+  const bool is_required_by_devices =
+      has_8_bit_weights && general_scratch_size(layer, parameters, target, layer.bias.data) <= max_low_memory_scratch;
+  if (is_required_by_devices && get_target_hardware(target).is_device) return general_engine_use::required;
+  return general_engine_use::optional;
 }
 
 }  // namespace velt

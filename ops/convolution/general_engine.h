@@ -51,17 +51,15 @@ conv_version_2_params plan_general_engine(const conv_layer_parameters& layer, co
 bool has_fp16_engine(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters);
 
 // Whether a layer is computed by the general engine, a convolution algorithm for all layers.
-// - unused: no
+// - invalid: no, because the general engine doesn't support the layer's parameters
 // - required: yes, because no other algorithm supports the layer
 // - has_dedicated_kernel: yes, and the general engine has a kernel for exactly these sizes
-// - optional: yes, but other algorithms support the layer, too
-enum class general_engine_use { unused, required, has_dedicated_kernel, optional };
-// Returns whether the general engine computes a layer.
-// - If other algorithms support the layer, too, returns `optional` if `allows_optional_use` is set, and otherwise
-//   `unused`.
-// - If the parameters are invalid, returns `unused`, and logs the reason if logging of parameters is enabled.
+// - optional: only if no other algorithm is chosen; others support the layer, too
+enum class general_engine_use { invalid, required, has_dedicated_kernel, optional };
+// Returns whether the general engine computes a layer. For `invalid`, logs the reason if logging of parameters is
+// enabled. `parameters` may be null.
 general_engine_use decide_general_engine_use(conv_layer_parameters layer, const filter_parameters* parameters,
-                                             bool allows_optional_use, int32_t target);
+                                             int32_t target);
 
 bool is_supported_conv_type(VELTDataType type);
 

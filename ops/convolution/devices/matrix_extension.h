@@ -6,6 +6,10 @@
 
 namespace velt {
 
+// The value of target_hardware::matrix_extension for processors with SME2, the version that the kernels need.
+inline constexpr uint32_t sme2_extension = 0x20000000;
+
+// Whether the kernels for SME support the layer, and the target has it.
 bool conv_sme2_applicable(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters);
 
 weight_format conv2d_params_repack_format(const conv_layer_parameters& layer);
