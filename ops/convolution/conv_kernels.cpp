@@ -28,15 +28,17 @@ compact_convolution_params make_compact_record(const conv& op) {
 
 conv_dynamic_params make_dynamic_record(const conv& op) {
   const conv_layer_parameters layer = op.make_layer_parameters();
-  auto params = make_window_record<conv_dynamic_params>(op, true);
+  auto params = make_window_record<conv_dynamic_params>(op);
+  write_pads(params, op.pads);           // the symmetric padding that kernels need
+  const auto [excess_top, excess_bottom, excess_left, excess_right] = op.excess_end_pads;
+  params.width_excess = uint64_t(excess_left + excess_right);
+  params.height_excess = uint64_t(excess_top + excess_bottom);
   params.pad_type = op.pad_type;
   params.weights_type = layer.w_desc.data_type;
   params.weights_layout = layer.w_desc.layout;
   params.bias_type = layer.bias.data_type;
   params.inputs = layer.groups * layer.w_desc.size[2];
   params.outputs = layer.w_desc.size[3];
-  params.width_excess = uint64_t(op.excess_end_pads[2] + op.excess_end_pads[3]);
-  params.height_excess = uint64_t(op.excess_end_pads[0] + op.excess_end_pads[1]);
   return params;
 }
 
@@ -64,65 +66,77 @@ conv_transpose_vector_params make_transposed_row_record(const conv& op) {
 // --- Weights and memory -------------------------------------------------------------------------------------------
 
 // Whether to store fp16 weights unpacked, to keep the graph small. Packing would convert the weights to fp32 and double
-// their size. Layers with fp32 images for a single thread are packed nevertheless, because some of them have a
-// dedicated kernel with its own order of additions, which requires fp32 weights.
+// their size.
 bool keeps_fp16_weights(const conv& op) {
   const Tensor& weights = *op.input("weights");
-  return op.owner->options()->wants_small_graph() && targets_host(op) && weights.is_constant() &&
-         weights.data_type == VELTDataTypeFloat16 &&
-         (!has_single_thread_option(op) || op.input("input")->data_type == VELTDataTypeFloat16);
+  const bool has_fp16_constants = weights.is_constant() && weights.data_type == VELTDataTypeFloat16;
+  if (!has_fp16_constants || !op.owner->options()->wants_small_graph() || !targets_host(op)) return false;
+  // Some single-threaded layers with fp32 images have a dedicated kernel with its own order of additions. It requires
+  // fp32 weights.
+  const bool may_need_fp32_weights =
+      has_single_thread_option(op) && op.input("input")->data_type != VELTDataTypeFloat16;
+  return !may_need_fp32_weights;
 }
 
 weight_format choose_fp32_format(const conv& op) {
   return op.input("weights")->data_type == VELTDataTypeFloat32 ? weight_format::none : weight_format::fp32_dense;
 }
+// Whether the operation has static sizes with which the host's kernels are faster if the weights are unpacked.
+bool is_faster_with_unpacked_weights(const conv& op, const conv_layer_parameters& layer) {
+  const bool has_static_sizes = static_element_count(layer.i_desc) != 0 && static_element_count(layer.o_desc) != 0;
+  if (!has_static_sizes || !targets_host(op)) return false;
+  return prefers_unpacked_weights({.input_channels = layer.w_desc.size[2],
+                                   .output_channels = layer.w_desc.size[3],
+                                   .y_axis = make_y_axis(layer),
+                                   .x_axis = make_x_axis(layer)});
+}
+
 // Returns the format in which constant weights are packed, or `none` if they stay as they are. Weights with groups are
 // never packed.
 weight_format choose_panel_format(const conv& op) {
-  const filter_parameters parameters = op.settings().to_filter_parameters();
   if (op.groups > 1 || keeps_fp16_weights(op)) return weight_format::none;
   const conv_layer_parameters layer = op.make_layer_parameters();
-  if (const bool has_static_sizes = static_element_count(layer.i_desc) && static_element_count(layer.o_desc);
-      has_static_sizes && targets_host(op) && prefers_unpacked_weights({.input_channels = layer.w_desc.size[2],
-                                                                        .output_channels = layer.w_desc.size[3],
-                                                                        .y_axis = make_y_axis(layer),
-                                                                        .x_axis = make_x_axis(layer)}))
-    return choose_fp32_format(op);
+  if (is_faster_with_unpacked_weights(op, layer)) return choose_fp32_format(op);
+  const filter_parameters parameters = op.settings().to_filter_parameters();
   return has_fp16_engine(target_of(op), layer, &parameters) ? weight_format::fp16_block32
                                                             : weight_format::fp32_block32;
 }
 
-// Returns the scratch memory of the general convolution algorithm. It is 0 for the host, whose kernels allocate their
-// scratch memory themselves.
+// Return the scratch memory of the general convolution algorithm and of Winograd's. It is 0 for the host, whose kernels
+// allocate their scratch memory themselves.
 scratch_requirements general_engine_scratch(const conv& op) {
-  return {.scratch_tensor_bytes = targets_host(op) ? 0 : make_general_engine_record(op).scratch_bytes};
+  if (targets_host(op)) return {};
+  return {.scratch_tensor_bytes = make_general_engine_record(op).scratch_bytes};
 }
 scratch_requirements winograd_scratch(const conv& op) {
-  return {.shared_buffer_bytes =
-              targets_host(op) ? 0 : winograd_scratch_size(target_of(op), op.make_layer_parameters())};
+  if (targets_host(op)) return {};
+  return {.shared_buffer_bytes = winograd_scratch_size(target_of(op), op.make_layer_parameters())};
 }
 scratch_requirements shared_scratch_of_unknown_size(const conv&) { return {.shared_buffer_bytes = 1}; }
 
-constexpr conv_kernel make_kernel(uint32_t id, decltype(conv_kernel::write_record) write_record,
-                                  decltype(conv_kernel::choose_weight_format) choose_weight_format = nullptr,
-                                  decltype(conv_kernel::required_scratch) required_scratch = nullptr) {
-  return {id, id, write_record, choose_weight_format, required_scratch};
-}
-
 constexpr conv_kernel host_kernel_table[] = {
-    // Kernels for any layer: the first for static sizes, the second for dynamic ones
-    make_kernel(KERNEL_CONV_VERSION_2, write_record<make_general_engine_record, 64>, choose_panel_format,
-                general_engine_scratch),
-    make_kernel(KERNEL_CONV_VERSION_2_DYNAMIC, write_record<make_dynamic_record>, choose_panel_format,
-                shared_scratch_of_unknown_size),
+    // Any layer with static sizes
+    {.first_id = KERNEL_CONV_VERSION_2,
+     .write_record = write_record<make_general_engine_record, 64>,
+     .choose_weight_format = choose_panel_format,
+     .required_scratch = general_engine_scratch},
+    // Any layer with dynamic sizes
+    {.first_id = KERNEL_CONV_VERSION_2_DYNAMIC,
+     .write_record = write_record<make_dynamic_record>,
+     .choose_weight_format = choose_panel_format,
+     .required_scratch = shared_scratch_of_unknown_size},
     // 3 x 3 windows and many channels
-    make_kernel(KERNEL_CONV_WINOGRAD, write_record<make_compact_record>, nullptr, winograd_scratch),
+    {.first_id = KERNEL_CONV_WINOGRAD,
+     .write_record = write_record<make_compact_record>,
+     .required_scratch = winograd_scratch},
     // One input and one output channel
-    make_kernel(KERNEL_CONV_SPECIAL, write_record<make_compact_record>, choose_fp32_format),
+    {.first_id = KERNEL_CONV_SPECIAL,
+     .write_record = write_record<make_compact_record>,
+     .choose_weight_format = choose_fp32_format},
     // Constant weights that are mostly zeros
-    make_kernel(KERNEL_CONV_SPARSE_NEON_DYNAMIC, write_record<make_pruned_record>),
+    {.first_id = KERNEL_CONV_SPARSE_NEON_DYNAMIC, .write_record = write_record<make_pruned_record>},
     // Transposed convolutions of 1D images with wide windows
-    make_kernel(KERNEL_CONV_TRANS_VECTOR, write_record<make_transposed_row_record>),
+    {.first_id = KERNEL_CONV_TRANS_VECTOR, .write_record = write_record<make_transposed_row_record>},
 };
 
 }  // namespace

@@ -13,8 +13,9 @@ struct scratch_requirements {
 };
 
 struct conv_kernel {
-  uint32_t first_id, last_id;
-  void (*write_record)(const conv& op, IR::gen::Operation& call);
+  uint32_t first_id = 0;
+  uint32_t last_id = first_id;           // ids up to this one have the same functions
+  void (*write_record)(const conv& op, IR::gen::Operation& call) = nullptr;
   weight_format (*choose_weight_format)(const conv& op) = nullptr;  // returns how to pack weights; null: not packed
   scratch_requirements (*required_scratch)(const conv& op) = nullptr;  // null: no scratch memory
   SupportedUnits units = {};
@@ -41,22 +42,35 @@ template <class Record> void write_settings(Record& params, const conv_settings&
   params.compute_type = settings.compute_type;
 }
 
-// Returns serialized parameters with the settings, windows and padding of the operation. They list columns before rows,
-// unlike the operation. With `includes_excess_pads`, the padding is the symmetric one that kernels need, instead of
-// that of the model.
-template <class Record> Record make_window_record(const conv& op, bool includes_excess_pads = false) {
+// Returns the padding that the model specifies: top, bottom, left, right. The operation's own padding may be larger,
+// because kernels need symmetric padding.
+inline std::array<int64_t, 4> find_model_pads(const conv& op) {
+  std::array<int64_t, 4> pads = op.pads;
+  for (size_t k = 0; k < 4; ++k) pads[k] -= op.excess_end_pads[k];
+  return pads;
+}
+
+// Stores padding in serialized parameters or in a layer, which list the padding on the left and right first.
+template <class Record> void write_pads(Record& params, const std::array<int64_t, 4>& pads) {
+  const auto [top, bottom, left, right] = pads;
+  params.pad[0] = uint64_t(left);
+  params.pad[1] = uint64_t(right);
+  params.pad[2] = uint64_t(top);
+  params.pad[3] = uint64_t(bottom);
+}
+
+// Returns serialized parameters with the settings and windows of the operation, and with the padding that the model
+// specifies.
+template <class Record> Record make_window_record(const conv& op) {
   Record params{};
   write_settings(params, op.settings());
   for (size_t k = 0; k < 2; ++k) {
-    params.window[k] = uint64_t(op.window[1 - k]);
-    params.stride[k] = uint64_t(op.strides[1 - k]);
-    params.dilation[k] = uint64_t(op.dilations[1 - k]);
+    const size_t axis = 1 - k;           // serialized parameters list columns first, and operations rows
+    params.window[k] = uint64_t(op.window[axis]);
+    params.stride[k] = uint64_t(op.strides[axis]);
+    params.dilation[k] = uint64_t(op.dilations[axis]);
   }
-  for (size_t k = 0; k < 4; ++k) {
-    const size_t operation_pad_index = (k + 2) % 4;
-    params.pad[k] =
-        uint64_t(op.pads[operation_pad_index] - (includes_excess_pads ? 0 : op.excess_end_pads[operation_pad_index]));
-  }
+  write_pads(params, find_model_pads(op));
   params.groups = uint64_t(op.groups);
   return params;
 }

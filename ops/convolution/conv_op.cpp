@@ -6,6 +6,7 @@
 #include "graph/compiler/shape_check.h"
 #include "graph/ir/options.h"
 #include "ops/convolution/conv_kernels.h"
+#include "ops/convolution/devices/matrix_extension.h"
 #include "ops/convolution/pruned_weights.h"
 #include "ops/matmul/back_end.h"
 #include "ops/sparse_weights/encoded_constant.h"
@@ -26,40 +27,49 @@ int conv::validate() {
   if (status) return status;
   // The number of input channels may be dynamic if the weights tell it. In this case, it is compared with the weights
   // when the graph runs.
-  return inputs_per_group < 0 ? check_static_channels({input("input"), output("output")})
-                              : check_static_channels({output("output")});
+  const bool is_known_from_weights = inputs_per_group >= 0;
+  if (is_known_from_weights) return check_static_channels({output("output")});
+  return check_static_channels({input("input"), output("output")});
 }
 
 // Whether the operation still works if its operand `tensor` is replaced by `view`. Weights and biases have to be
 // contiguous. So do the images of transposed convolutions for some device kernels.
 bool conv::can_use_view(const Tensor& tensor, const Tensor& view) const {
+  if (!Operation::can_use_view(tensor, view)) return false;
   const bool is_constant_operand = &tensor == input("weights") || &tensor == find_input("bias");
-  if ((is_constant_operand && !view.is_contiguous()) || !Operation::can_use_view(tensor, view)) return false;
-  if (!transposed || is_constant_operand) return true;
+  if (is_constant_operand) return view.is_contiguous();
+  if (!transposed) return true;
   conv_layer_parameters layer = make_model_layer();
-  (&tensor == input("input") ? layer.i_desc : layer.o_desc) = make_image_descriptor(view_of(view));
-  return choose_conv_transpose_kernel_id(layer, settings(TargetUnit::Default), false) != 0;
+  const bool is_input = &tensor == input("input");
+  VELTNDArrayDescriptor& replaced_image = is_input ? layer.i_desc : layer.o_desc;
+  replaced_image = make_image_descriptor(view_of(view));
+  constexpr bool is_1d = false;          // only decides which of two kernels is chosen
+  return choose_conv_transpose_kernel_id(layer, settings(TargetUnit::Default), is_1d) != 0;
 }
 
 conv_layer_parameters conv_base::make_layer_for_tensors(const Tensor& in, const Tensor& out) const {
   const auto to_uint64 = [](int64_t x) { return static_cast<uint64_t>(x); };
+  const int64_t output_channels = out.shape[1];
+  const int64_t input_channels = in.shape[1] < 0 ? inputs_per_group : in.shape[1] / groups;
   conv_layer_parameters layer{};
   layer.i_desc = make_image_descriptor(view_of(in));
   layer.o_desc = make_image_descriptor(view_of(out));
+
   layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
-  const int64_t input_channels = in.shape[1] < 0 ? inputs_per_group : in.shape[1] / groups;
-  const uint64_t weight_sizes[] = {to_uint64(window[1]), to_uint64(window[0]), to_uint64(input_channels),
-                                   to_uint64(out.shape[1])};
-  for (size_t k = 0, stride = 1; k < 4; stride *= weight_sizes[k++]) {
-    layer.w_desc.size[k] = weight_sizes[k];
-    layer.w_desc.stride[k] = stride;
-  }
   layer.w_desc.data_type = input("weights")->data_type;
   layer.w_desc.data_scale = 1;
+  const int64_t weight_sizes[] = {window[1], window[0], input_channels, output_channels};    // contiguous one first
+  uint64_t weight_stride = 1;
+  for (size_t k = 0; k < 4; ++k) {
+    layer.w_desc.size[k] = to_uint64(weight_sizes[k]);
+    layer.w_desc.stride[k] = weight_stride;
+    weight_stride *= layer.w_desc.size[k];
+  }
   layer.bias.layout = VELTDataLayoutVector;
-  layer.bias.size[0] = to_uint64(out.shape[1]);
+  layer.bias.size[0] = to_uint64(output_channels);
   layer.bias.stride[0] = 1;
   layer.bias.data_type = VELTDataTypeFloat32;
+
   const bool has_single_output = layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1;
   layer.x_stride = has_single_output ? 1 : to_uint64(strides[1]);
   layer.y_stride = has_single_output ? 1 : to_uint64(strides[0]);
@@ -73,7 +83,7 @@ conv_layer_parameters conv_base::make_layer_for_tensors(const Tensor& in, const 
 
 conv_layer_parameters conv::make_model_layer() const {
   conv_layer_parameters layer = make_layer_for_tensors(*input("input"), *output("output"));
-  const Tensor* bias = find_input("bias");
+  const Tensor* const bias = find_input("bias");
   if (bias) layer.bias.data_type = bias->data_type;
   else layer.bias.size[0] = 0;
   return layer;
@@ -88,11 +98,11 @@ conv_layer_parameters conv::make_layer_parameters() const {
 }
 
 void conv_base::make_pads_symmetric() {
-  if (pads[0] < pads[1] || pads[2] < pads[3]) return;
-  excess_end_pads[1] = pads[0] - pads[1];
-  excess_end_pads[3] = pads[2] - pads[3];
-  pads[1] = pads[0];
-  pads[3] = pads[2];
+  auto& [top, bottom, left, right] = pads;
+  if (bottom > top || right > left) return;
+  excess_end_pads = {0, top - bottom, 0, left - right};
+  bottom = top;
+  right = left;
 }
 
 namespace {
@@ -101,7 +111,18 @@ namespace {
 // kernel then allocates its scratch memory itself.
 scratch_requirements required_scratch_of(const conv& op) {
   const auto required_scratch = find_conv_kernel(op.kernel_id()).required_scratch;
-  return required_scratch && op.pad_type == explicit_padding ? required_scratch(op) : scratch_requirements{};
+  if (!required_scratch || op.pad_type != explicit_padding) return {};
+  return required_scratch(op);
+}
+
+// Returns the bit mask of the processing units whose kernels an operation may use if it was assigned to `unit`.
+uint32_t usable_units(TargetUnit unit) {
+  switch (unit) {
+    case TargetUnit::None: return ~0u;                     // not assigned yet
+    case TargetUnit::SME: return SupportedUnits::SME;
+    case TargetUnit::VXA: return SupportedUnits::VXA;
+    default: return SupportedUnits::Default;
+  }
 }
 
 }  // namespace
@@ -115,24 +136,34 @@ conv_settings conv::settings(TargetUnit unit) const {
           .compute_type = compute_type,
           .has_constant_weights = input("weights")->is_constant() || decompresses_weights_,
           .decompresses_weights = decompresses_weights_,
-          .units = unit == TargetUnit::None  ? ~0u
-                   : unit == TargetUnit::SME ? SupportedUnits::SME
-                   : unit == TargetUnit::VXA ? SupportedUnits::VXA
-                                             : SupportedUnits::Default};
+          .units = usable_units(unit)};
+}
+
+// Whether the SME kernel for transposed convolutions supports the operation. If the columns are dilated, all taps of a
+// window row must be in the same vector register.
+static bool supports_transposed_sme_kernel(const conv& op) {
+  const VELTDataType type = op.output("output")->data_type;
+  const auto [row_dilation, column_dilation] = op.dilations;
+  if (type != VELTDataTypeFloat32 || row_dilation != 1) return false;
+  constexpr int64_t register_bytes = 64;
+  const int64_t lanes = register_bytes / int64_t(element_bytes(op.compute_type ? op.compute_type : type));
+  const int64_t taps_per_register = (lanes - 1) / column_dilation + 1;
+  return column_dilation == 1 || op.window[1] <= taps_per_register;
 }
 
 // Returns the kernel id for the processing unit that the operation was assigned to. This is the best of all kernels,
 // unless that one needs SME and the operation was assigned to another unit.
 uint32_t conv::choose_forward_kernel(TargetUnit unit) const {
-  if (input("weights")->has_dynamic_shape())
-    return has_dynamic_sizes(input("input"), 1) || has_dynamic_sizes(output("output"), 1)
-               ? KERNEL_CONV_VERSION_2_DYNAMIC
-               : KERNEL_CONV_VERSION_2;
+  if (input("weights")->has_dynamic_shape()) {
+    const bool has_dynamic_images = has_dynamic_sizes(input("input"), 1) || has_dynamic_sizes(output("output"), 1);
+    if (has_dynamic_images) return KERNEL_CONV_VERSION_2_DYNAMIC;
+    return KERNEL_CONV_VERSION_2;
+  }
   const conv_layer_parameters layer = make_layer_parameters();
-  const uint32_t kernel_id = choose_conv_kernel_id(layer, settings());
-  return unit == TargetUnit::SME || !(find_conv_kernel(kernel_id).units.unit_mask & SupportedUnits::SME)
-             ? kernel_id
-             : choose_conv_kernel_id(layer, settings(unit));
+  const uint32_t best_kernel = choose_conv_kernel_id(layer, settings());
+  const bool needs_sme = (find_conv_kernel(best_kernel).units.unit_mask & SupportedUnits::SME) != 0;
+  if (!needs_sme || unit == TargetUnit::SME) return best_kernel;
+  return choose_conv_kernel_id(layer, settings(unit));
 }
 
 uint32_t conv::choose_transposed_kernel(TargetUnit unit) const {
@@ -144,23 +175,21 @@ uint32_t conv::choose_transposed_kernel(TargetUnit unit) const {
 SupportedUnits conv::supported_target_units() const {
   if (!transposed) {
     const SupportedUnits units = find_conv_kernel(choose_forward_kernel(TargetUnit::SME)).units;
-    return units.prefers_accelerator && !encode_pruned_weights(*this).empty() ? SupportedUnits{} : units;
+    const bool has_sparse_weights = units.prefers_accelerator && !encode_pruned_weights(*this).empty();
+    return has_sparse_weights ? SupportedUnits{} : units;
   }
   const target_hardware hardware = get_target_hardware(target_of(*this));
-  const VELTDataType type = output("output")->data_type;
-  const int64_t lanes = 64 / int64_t(element_bytes(compute_type ? compute_type : type));
-  const auto [row_dilation, column_dilation] = dilations;
-  if (hardware.matrix_extension == 0x20000000 && type == VELTDataTypeFloat32 && row_dilation == 1 &&
-      (column_dilation == 1 || (column_dilation + lanes - 1) / column_dilation >= window[1]))
-    return {SupportedUnits::SME, true};
+  if (hardware.matrix_extension == sme2_extension && supports_transposed_sme_kernel(*this))
+    return {.unit_mask = SupportedUnits::SME, .prefers_accelerator = true};
   const uint32_t id = choose_transposed_kernel(TargetUnit::Default);
-  return id == KERNEL_CONV_TRANS_VECTOR && hardware.vxa_generation > 0
-             ? SupportedUnits{SupportedUnits::VXA, true}
-             : find_conv_kernel(id).units;
+  if (id == KERNEL_CONV_TRANS_VECTOR && hardware.vxa_generation > 0)
+    return {.unit_mask = SupportedUnits::VXA, .prefers_accelerator = true};
+  return find_conv_kernel(id).units;
 }
 
 int conv::finalize_kernel(TargetUnit unit) {
-  if (const std::vector<std::byte> encoded_weights = encode_pruned_weights(*this); !encoded_weights.empty()) {
+  const std::vector<std::byte> encoded_weights = encode_pruned_weights(*this);
+  if (!encoded_weights.empty()) {
     const auto& dense = static_cast<const TensorConstant&>(*input("weights"));
     const std::string name = "velt_conv_sparse_opaque(" + dense.name() + ", for=" + output("output")->name() + ")";
     set_input("weights", owner->add_tensor(make_encoded_constant(dense, name, encoded_weights)));
@@ -169,8 +198,12 @@ int conv::finalize_kernel(TargetUnit unit) {
   }
   kernel_id_ = transposed ? choose_transposed_kernel(unit) : choose_forward_kernel(unit);
   const uint64_t bytes = required_scratch_of(*this).scratch_tensor_bytes;
-  if (bytes > uint64_t(INT64_MAX)) return reject(*this, error, "the convolution is too large"), -1;
-  return create_or_resize_scratch(*this, int64_t(bytes)), 0;
+  if (bytes > uint64_t(INT64_MAX)) {
+    reject(*this, error, "the convolution is too large");
+    return -1;
+  }
+  create_or_resize_scratch(*this, int64_t(bytes));
+  return 0;
 }
 
 uint64_t conv::get_scratch_size(TargetUnit) const { return required_scratch_of(*this).shared_buffer_bytes; }
@@ -182,7 +215,10 @@ weight_format conv::kernel_weight_format() const {
 
 int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const auto write_record = find_conv_kernel(kernel_id_).write_record;
-  if (!write_record) return reject(*this, error, "Failed to determine convolution kernel"), -1;
+  if (!write_record) {
+    reject(*this, error, "Failed to determine convolution kernel");
+    return -1;
+  }
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel_id_, {"output", "scratch?"},
                                              {"input", "weights", "bias?", "custom_lut?"});
   call.scratch_size = get_scratch_size(unit);

@@ -17,21 +17,29 @@ constexpr size_t min_weights_per_nonzero = 8;
 static conv_layer_parameters make_pruned_layer(const conv& op) {
   conv_layer_parameters layer = op.make_model_layer();
   if (op.find_input("bias")) layer.bias.data = &layer;    // any address: only the type of the bias is used
-  layer.x_padding = layer.y_padding = 0;
-  for (size_t k = 0; k < 4; ++k) layer.pad[k] = uint64_t(op.pads[(k + 2) % 4] - op.excess_end_pads[(k + 2) % 4]);
+  layer.x_padding = 0;
+  layer.y_padding = 0;
+  write_pads(layer, find_model_pads(op));
   return layer;
 }
 
+// Whether the sparse kernels support the operation, and the model marks its weights as pruned.
+static bool may_have_sparse_weights(const conv& op) {
+  const Tensor& weights = *op.input("weights");
+  const bool has_strides = op.strides != std::array<int64_t, 2>{1, 1};
+  const bool has_dynamic_channels = op.input("input")->shape[1] < 0;
+  if (op.transposed || op.groups > 1 || has_strides || has_dynamic_channels) return false;
+  return weights.is_constant() && weights.is_contiguous() && are_marked_as_pruned(weights);
+}
+
 std::vector<std::byte> encode_pruned_weights(const conv& op) {
-  const Tensor* const weights = op.input("weights");
-  conv_layer_parameters layer = make_pruned_layer(op);
-  if (op.transposed || op.groups > 1 || op.strides != std::array<int64_t, 2>{1, 1} || !weights->is_constant() ||
-      op.input("input")->shape[1] < 0 || !weights->is_contiguous() || !are_marked_as_pruned(*weights))
-    return {};
-  const auto& dense = static_cast<const TensorConstant&>(*weights);
-  std::vector<std::byte> values = dense.source->materialize();
+  if (!may_have_sparse_weights(op)) return {};
+  const auto& weights = static_cast<const TensorConstant&>(*op.input("weights"));
+  std::vector<std::byte> values = weights.source->materialize();
   if (values.empty()) return {};
+  conv_layer_parameters layer = make_pruned_layer(op);
   layer.w_desc.data = values.data();
+
   const uint8_t has_unknown_sizes = op.pad_type != explicit_padding || op.input("input")->has_dynamic_shape() ||
                                     op.output("output")->has_dynamic_shape();
   const filter_parameters parameters = op.settings().to_filter_parameters();
@@ -40,10 +48,13 @@ std::vector<std::byte> encode_pruned_weights(const conv& op) {
       .out = &encoded_descriptor, .options = &has_unknown_sizes, .parameters = &parameters, .is_trial = true};
   if (convolution_sparsify(&layer, request) != 0) return {};
   const std::unique_ptr<void, decltype(&std::free)> encoded(encoded_descriptor.data, std::free);
-  const size_t max_nonzero_weights = static_cast<size_t>(weights->num_elements()) / min_weights_per_nonzero;
-  if (encoded_descriptor.stride[1] > max_nonzero_weights && !op.owner->options()->wants_small_graph()) return {};
-  const auto* const encoded_bytes = static_cast<const std::byte*>(encoded_descriptor.data);
-  return {encoded_bytes, encoded_bytes + encoded_descriptor.stride[0]};
+  const size_t encoded_bytes = encoded_descriptor.stride[0], nonzero_count = encoded_descriptor.stride[1];
+
+  const size_t max_nonzero_count = static_cast<size_t>(weights.num_elements()) / min_weights_per_nonzero;
+  const bool is_dense_faster = nonzero_count > max_nonzero_count;
+  if (is_dense_faster && !op.owner->options()->wants_small_graph()) return {};
+  const auto* const encoded_data = static_cast<const std::byte*>(encoded.get());
+  return {encoded_data, encoded_data + encoded_bytes};
 }
 
 conv_sparse_params make_pruned_record(const conv& op) {

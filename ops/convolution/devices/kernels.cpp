@@ -12,10 +12,9 @@
 namespace velt {
 
 bool is_valid_operation(const conv_sme2_params& params, const Operands& operands) {
-  constexpr uint64_t size_limit = uint64_t{1} << 31;
   const uint32_t rank = operands.input().rank;
-  return (rank == 3 || rank == 4) && operands.output().rank == rank && has_valid_windows(params, size_limit) &&
-         params.groups - 1 < size_limit;
+  if ((rank != 3 && rank != 4) || operands.output().rank != rank) return false;
+  return has_valid_windows(params, conv_size_limit) && params.groups >= 1 && params.groups <= conv_size_limit;
 }
 
 namespace {
@@ -28,21 +27,26 @@ int execute_conv_vxa_special_op(const OpCall& call) {
 
 // Returns the layer's parameters with the sizes of the operands, as conv2d_params_scratch_size needs them.
 conv_layer_parameters make_layer_from_shapes(const ShapeCall& call, const conv_sme2_params& params) {
-  const view in = make_tensor_shape_view(call.context, call.input()),
-             out = make_tensor_shape_view(call.context, call.output());
-  const window_axis y_axis = read_window_axis(params, 1, height_of(in), height_of(out)),
-                    x_axis = read_window_axis(params, 0, width_of(in), width_of(out));
-  return make_current_layer(in, out, make_convolution(in, out, params.groups, y_axis, x_axis, false), in.data_type);
+  const view in = make_tensor_shape_view(call.context, call.input());
+  const view out = make_tensor_shape_view(call.context, call.output());
+  const window_axis x_axis = read_window_axis(params, 0, width_of(in), width_of(out));
+  const window_axis y_axis = read_window_axis(params, 1, height_of(in), height_of(out));
+  constexpr bool single_thread = false;  // doesn't matter for the sizes
+  const convolution conv = make_convolution(in, out, params.groups, y_axis, x_axis, single_thread);
+  return make_current_layer(in, out, conv, in.data_type);
 }
 
 int deduce_conv_sme2_dynamic_shape(const ShapeCall& call) {
   const auto& params = op_params<conv_sme2_params>(call);
-  if (const int status = deduce_forward_sizes(call, params, call.output_sizes()[1])) return status;
-  if (call.op.output_count < 2 || has_unknown_size(call.context, call.input()) ||
-      has_unknown_size(call.context, call.output()))
-    return 0;
-  const uint64_t bytes = conv2d_params_scratch_size(make_layer_from_shapes(call, params));
-  return bytes <= uint64_t(INT64_MAX) && call.output_sizes(1).set_size(0, int64_t(bytes)) ? 0 : -1;
+  const int status = deduce_forward_sizes(call, params, call.output_sizes()[1]);
+  if (status) return status;
+  const bool has_scratch_tensor = call.op.output_count >= 2;
+  const bool has_unknown_images =
+      has_unknown_size(call.context, call.input()) || has_unknown_size(call.context, call.output());
+  if (!has_scratch_tensor || has_unknown_images) return 0;
+  const uint64_t scratch_bytes = conv2d_params_scratch_size(make_layer_from_shapes(call, params));
+  if (scratch_bytes > uint64_t(INT64_MAX)) return -1;
+  return call.output_sizes(1).set_size(0, int64_t(scratch_bytes)) ? 0 : -1;
 }
 
 int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
@@ -53,35 +57,41 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
   QEF::shape output_shape = input_shape;
   output_shape[1] = call.output_sizes()[1];
   for (size_t k = 2; k < input_shape.rank; ++k) {
+    const bool is_known = input_shape[k] >= 0;
+    if (!is_known) continue;
     const size_t axis = input_shape.rank - 1 - k;         // serialized parameters list columns first, then rows
-    if (input_shape[k] < 0) continue;
     const int64_t padding = params.pad[2 * axis] + params.pad[2 * axis + 1], step = params.stride[axis],
                   window_extent = (params.window[axis] - 1) * params.dilation[axis];
     if (input_shape[k] + padding <= window_extent) return call.fail(unsupported, kernel_too_large_error);
     output_shape[k] = window_extent + (input_shape[k] - 1) * step - padding + 1;
   }
-  if (const int status = write_output_shape(call, {}, output_shape)) return status;
-  const auto lanes = 64 / static_cast<int64_t>(
-                              std::max<size_t>(1, element_bytes(get_tensor_data_type(call.context, call.output()))));
-  SizeWriter scratch = call.output_sizes(1);
-  return scratch[0] >= 4 * lanes * lanes || scratch.set_size(0, 4 * lanes * lanes) ? 0 : -1;
+  const int status = write_output_shape(call, {}, output_shape);
+  if (status) return status;
+  // The second output is scratch memory for a matrix register, which has `lanes` x `lanes` fp32 elements.
+  const auto element_size = std::max<size_t>(1, element_bytes(get_tensor_data_type(call.context, call.output())));
+  const int64_t lanes = 64 / static_cast<int64_t>(element_size), scratch_bytes = 4 * lanes * lanes;
+  SizeWriter scratch_size = call.output_sizes(1);
+  if (scratch_size[0] >= scratch_bytes) return 0;
+  return scratch_size.set_size(0, scratch_bytes) ? 0 : -1;
 }
 
 // Checks the operands as the kernel on the device does. If they are valid, logs an error, because the host doesn't have
 // the kernel's hardware.
-template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
-  constexpr size_t register_bytes = 64;
+template <bool Is1D> int execute_conv_trans_sme2_op(const OpCall& call) {
   if (call.op.output_count < 2 || call.op.input_count < 2)
-    return call.fail(error, IsRow ? "SME 1D conv_transpose did not receive needed scratch space."
-                              : "SME 2D conv_transpose did not receive needed scratch space.");
-  const view y = make_tensor_view(call.context, call.output());
-  const auto element_size = static_cast<int64_t>(std::max<size_t>(1, element_bytes(y.data_type)));
-  if (get_tensor_byte_size(call.context, call.output(1)) < int64_t{register_bytes * register_bytes} / element_size)
-    return call.fail(error, IsRow ? "SME 1D conv_transpose received insufficient scratch space."
-                              : "SME 2D conv_transpose received insufficient scratch space.");
-  if (call.op.input_count > 2 && get_tensor_data_type(call.context, call.input(2)) != y.data_type)
-    return call.fail(unsupported, IsRow ? "SME 1D conv_transpose: bias data type must match output data type"
-                              : "2D conv_transpose: bias data type must match output data type");
+    return call.fail(error, Is1D ? "SME 1D conv_transpose did not receive needed scratch space."
+                                 : "SME 2D conv_transpose did not receive needed scratch space.");
+  constexpr int64_t register_bytes = 64;
+  const view out = make_tensor_view(call.context, call.output());
+  const auto element_size = static_cast<int64_t>(std::max<size_t>(1, element_bytes(out.data_type)));
+  const int64_t required_scratch_bytes = register_bytes * register_bytes / element_size;
+  if (get_tensor_byte_size(call.context, call.output(1)) < required_scratch_bytes)
+    return call.fail(error, Is1D ? "SME 1D conv_transpose received insufficient scratch space."
+                                 : "SME 2D conv_transpose received insufficient scratch space.");
+  const bool has_bias = call.op.input_count > 2;
+  if (has_bias && get_tensor_data_type(call.context, call.input(2)) != out.data_type)
+    return call.fail(unsupported, Is1D ? "SME 1D conv_transpose: bias data type must match output data type"
+                                       : "2D conv_transpose: bias data type must match output data type");
   return execute_for_absent_hardware(call);
 }
 
