@@ -12,38 +12,48 @@
 namespace velt::graph_compiler::op {
 namespace {
 
+// Adds an operation that reshapes the weights of a convolution. If their shape is dynamic, the new shape is also an
+// operand, in which -1 stands for the dynamic size.
+Tensor* add_weights_reshape(conv& conv_op, Tensor* in, const size_list& shape) {
+  const auto configure = [&](reshape& op) {
+    op.attributes = conv_op.attributes;
+    if (!in->has_dynamic_shape()) return;
+    std::vector<int32_t> sizes;
+    for (const int64_t size : shape) sizes.push_back(static_cast<int32_t>(std::max<int64_t>(size, -1)));
+    op.set_input("shape", conv_op.owner->add_tensor(TensorConstant::make_int32("shape(" + in->name() + ")", sizes)));
+  };
+  return operation_builder(conv_op).add<reshape>("reshape", in, shape, "reshape(" + in->name() + ")", configure);
+}
+
 // Adds operations that convert the weights of a transposed convolution, [C, O / G, ...], to those of an ordinary one,
 // [O, C / G, ...], with the elements of each window in reverse order. G is the number of groups. C may be dynamic.
 Tensor* transpose_and_flip_weights(conv& conv_op, Tensor* weights) {
   operation_builder builder(conv_op);
   const auto copy_attributes = [&](Operation& op) { op.attributes = conv_op.attributes; };
-  const auto add_reshape = [&](Tensor* in, const size_list& shape) {
-    return builder.add<reshape>("reshape", in, shape, "reshape(" + in->name() + ")", [&](reshape& op) {
-      copy_attributes(op);
-      if (!in->has_dynamic_shape()) return;
-      std::vector<int32_t> sizes;
-      for (const int64_t size : shape) sizes.push_back(static_cast<int32_t>(std::max<int64_t>(size, -1)));
-      op.set_input("shape", conv_op.owner->add_tensor(TensorConstant::make_int32("shape(" + in->name() + ")", sizes)));
-    });
-  };
+  const bool has_rows = weights->rank() == 4;
+
+  // [G, C / G, O / G, ...]
   size_list shape = weights->shape;
   if (shape[0] >= 0) shape[0] /= conv_op.groups;
   shape.insert(shape.begin(), conv_op.groups);
-  Tensor* grouped_weights = add_reshape(weights, shape);
+  Tensor* const grouped_weights = add_weights_reshape(conv_op, weights, shape);
+
+  // [G, O / G, C / G, ...]
   std::swap(shape[1], shape[2]);
-  Tensor* swapped_weights = builder.add<permute>("permute", grouped_weights, shape,
-                                                 "permute(" + grouped_weights->name() + ")", [&](permute& op) {
-                                                   op.perm = {0, 2, 1, 3};
-                                                   if (shape.size() == 5) op.perm.push_back(4);
-                                                   copy_attributes(op);
-                                                 });
+  Tensor* const swapped_weights = builder.add<permute>("permute", grouped_weights, shape,
+                                                       "permute(" + grouped_weights->name() + ")", [&](permute& op) {
+                                                         op.perm = {0, 2, 1, 3};
+                                                         if (has_rows) op.perm.push_back(4);
+                                                         copy_attributes(op);
+                                                       });
+  // [O, C / G, ...]
   if (shape[1] >= 0) shape[1] *= shape[0];
   shape.erase(shape.begin());
-  Tensor* merged_weights = add_reshape(swapped_weights, shape);
+  Tensor* const merged_weights = add_weights_reshape(conv_op, swapped_weights, shape);
   return builder.add<reverse>("reverse", merged_weights, shape, "reverse(" + merged_weights->name() + ")",
                               [&](reverse& op) {
                                 op.axes = {2};
-                                if (shape.size() == 4) op.axes.push_back(3);
+                                if (has_rows) op.axes.push_back(3);
                                 copy_attributes(op);
                               });
 }
@@ -51,74 +61,94 @@ Tensor* transpose_and_flip_weights(conv& conv_op, Tensor* weights) {
 }  // namespace
 
 void conv::lower() {
-  if (!transposed) inputs_per_group = input("weights")->shape[1], replace_unsupported_pads();
-  else if (!choose_transposed_kernel(TargetUnit::Default)) convert_to_ordinary_convolution();
+  if (!transposed) {
+    inputs_per_group = input("weights")->shape[1];
+    replace_unsupported_pads();
+    return;
+  }
+  const bool has_kernel = choose_transposed_kernel(TargetUnit::Default) != 0;
+  if (!has_kernel) convert_to_ordinary_convolution();
 }
 
 // Makes the padding symmetric. This isn't possible if a dimension has more padding at its end than at its start. Device
 // kernels don't support that, so an operation is added that pads the input for them.
 void conv::replace_unsupported_pads() {
   make_pads_symmetric();
-  if ((pads[0] == pads[1] && pads[2] == pads[3]) || pad_type != explicit_padding || targets_host(*this)) return;
+  const bool is_symmetric = pads[0] == pads[1] && pads[2] == pads[3];
+  if (is_symmetric || pad_type != explicit_padding || targets_host(*this)) return;
   Tensor* const x = input("input");
   const size_t rank = x->rank();
-  size_list shape = x->shape;
+  // The padding before and after each dimension. Only spatial dimensions have any. 1D images use only the last two
+  // elements of `pads`.
   std::vector<int64_t> pads_per_dimension(4, 0);
-  pads_per_dimension.insert(pads_per_dimension.end(), pads.end() - ptrdiff_t(2 * (rank - 2)), pads.end());
+  const size_t first_pad = 8 - 2 * rank;
+  pads_per_dimension.insert(pads_per_dimension.end(), pads.begin() + ptrdiff_t(first_pad), pads.end());
+  size_list shape = x->shape;
   for (size_t k = 2; k < rank; ++k)
     if (shape[k] >= 0) shape[k] += pads_per_dimension[2 * k] + pads_per_dimension[2 * k + 1];
   operation_builder builder(*this);
-  set_input("input", builder.add<pad>("pad", x, std::move(shape), "pad(of:" + x->name() + ")", [&](pad& op) {
-    op.type = "velt_internal.pad";
-    op.pads = std::move(pads_per_dimension);
-  }));
+  Tensor* const padded_input =
+      builder.add<pad>("pad", x, std::move(shape), "pad(of:" + x->name() + ")", [&](pad& op) {
+        op.type = "velt_internal.pad";
+        op.pads = std::move(pads_per_dimension);
+      });
+  set_input("input", padded_input);
   pads = {};
 }
 
-void conv::convert_to_ordinary_convolution() {
-  operation_builder builder(*this);
-  Tensor *x = input("input"), *y = output("output");
-  // 1D layers use only the last element of strides, dilations and window.
-  const size_t rank = x->rank(), first_axis = 4 - rank;
+namespace {
 
-  if (strides != std::array<int64_t, 2>{1, 1}) {
-    size_list shape = x->shape;
-    for (size_t k = 2; k < rank; ++k) {
-      const int64_t stride = strides[k - 2 + first_axis];
-      shape[k] = shape[k] < 0 ? IR::dynamic_size : (shape[k] - 1) * stride + 1;
-    }
-    x = builder.add<conv_transpose_manipulate_input>(
-        "conv_transpose_manipulate_input", x, std::move(shape),
-        y->name() + "=conv(conv_trans_manipulate_input(of:" + x->name() + "))",
-        [&](conv_transpose_manipulate_input& op) {
-          op.type = "velt_internal.conv_transpose_manipulate_input";
-          op.strides = strides;
-        });
+// Adds an operation that dilates the input of a transposed convolution by its strides.
+Tensor* add_input_dilation(conv& conv_op, Tensor* x) {
+  const size_t rank = x->rank(), first_axis = 4 - rank;
+  size_list shape = x->shape;
+  for (size_t k = 2; k < rank; ++k) {
+    const int64_t stride = conv_op.strides[k - 2 + first_axis];
+    shape[k] = shape[k] < 0 ? IR::dynamic_size : (shape[k] - 1) * stride + 1;
   }
+  const std::string name =
+      conv_op.output("output")->name() + "=conv(conv_trans_manipulate_input(of:" + x->name() + "))";
+  return operation_builder(conv_op).add<conv_transpose_manipulate_input>(
+      "conv_transpose_manipulate_input", x, std::move(shape), name, [&](conv_transpose_manipulate_input& op) {
+        op.type = "velt_internal.conv_transpose_manipulate_input";
+        op.strides = conv_op.strides;
+      });
+}
+
+}  // namespace
+
+void conv::convert_to_ordinary_convolution() {
+  Tensor *x = input("input"), *const y = output("output");
+  if (strides != std::array<int64_t, 2>{1, 1}) x = add_input_dilation(*this, x);
 
   // The padding of the ordinary convolution is the size of the dilated window - 1, minus the padding of the transposed
   // one. If this is negative, the input is cropped.
+  const size_t rank = x->rank(), first_axis = 4 - rank;    // 1D layers use only the last axis
   std::array<int64_t, 4> new_pads{};
   std::vector<operation_builder::slice_range> input_ranges(rank);
   bool needs_crop = false;
   for (size_t k = 2; k < rank; ++k) {
-    const size_t axis = k - 2 + first_axis;
-    const int64_t window_extent = (window[axis] - 1) * dilations[axis], pad_before = window_extent - pads[2 * axis];
-    const int64_t pad_after = x->shape[k] < 0 || y->shape[k] < 0
-                                  ? window_extent - pads[2 * axis + 1] + excess_end_pads[2 * axis + 1]
-                                  : y->shape[k] - x->shape[k] + pads[2 * axis];
-    new_pads[2 * axis] = std::max<int64_t>(pad_before, 0);
-    new_pads[2 * axis + 1] = std::max<int64_t>(pad_after, 0);
-    needs_crop |= pad_before < 0 || pad_after < 0;
-    input_ranges[k] = {std::max<int64_t>(-pad_before, 0), std::min<int64_t>(pad_after, 0)};
+    const size_t axis = k - 2 + first_axis, before = 2 * axis, after = before + 1;
+    const int64_t window_extent = (window[axis] - 1) * dilations[axis];
+    const int64_t pad_before = window_extent - pads[before];
+    const bool has_static_size = x->shape[k] >= 0 && y->shape[k] >= 0;
+    // If the output size is known, it also tells how many elements the model adds at the end of the output.
+    const int64_t pad_after = has_static_size ? y->shape[k] - x->shape[k] + pads[before]
+                                              : window_extent - pads[after] + excess_end_pads[after];
+    new_pads[before] = std::max<int64_t>(pad_before, 0);
+    new_pads[after] = std::max<int64_t>(pad_after, 0);
+    input_ranges[k] = {.begin = std::max<int64_t>(-pad_before, 0), .end = std::min<int64_t>(pad_after, 0)};
+    if (pad_before < 0 || pad_after < 0) needs_crop = true;
   }
-  if (needs_crop) x = builder.add_slice(x, input_ranges, "slice(of:" + x->name() + ")");
+  if (needs_crop) x = operation_builder(*this).add_slice(x, input_ranges, "slice(of:" + x->name() + ")");
 
   set_input("input", x);
   set_input("weights", transpose_and_flip_weights(*this, input("weights")));
   transposed = false;
   strides = {1, 1};
-  pads = new_pads, excess_end_pads = {}, pad_type = explicit_padding;
+  pads = new_pads;
+  excess_end_pads = {};
+  pad_type = explicit_padding;
   lower();
 }
 
@@ -134,12 +164,16 @@ int conv_transpose_manipulate_input::validate() {
 }
 
 int conv_transpose_manipulate_input::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  const auto to_uint64 = [](int64_t x) { return static_cast<uint64_t>(x); };
+  const auto row_stride = static_cast<uint64_t>(strides[0]), column_stride = static_cast<uint64_t>(strides[1]);
   conv_transpose_expand_params params{};
   params.single_thread = has_single_thread_option(*this);
   const bool has_rows = input("input")->rank() == 4;
-  params.factor[0] = to_uint64(strides[has_rows ? 0 : 1]);
-  params.factor[1] = has_rows ? to_uint64(strides[1]) : 0;
+  if (has_rows) {
+    params.factor[0] = row_stride;
+    params.factor[1] = column_stride;
+  } else {
+    params.factor[0] = column_stride;
+  }
   return emit_kernel_call(builder, *this, ir_tensors, KERNEL_CONV_TRANS_EXPAND_INPUT, params, {"output"}, {"input"});
 }
 

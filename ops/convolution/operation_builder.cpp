@@ -9,15 +9,21 @@ Tensor* operation_builder::add_slice(Tensor* in, std::span<const slice_range> di
   size_list shape = in->shape;
   for (size_t k = 0; k < dimensions.size(); ++k) {
     const auto [begin, end, step] = dimensions[k];
+    const bool reaches_end = end == 0;
     slice_op->begin.push_back(begin);
     slice_op->end.push_back(end);
     slice_op->stride.push_back(step);
     slice_op->begin_mask.push_back(0);
-    slice_op->end_mask.push_back(end == 0);
+    slice_op->end_mask.push_back(reaches_end ? 1 : 0);
     slice_op->squeeze_mask.push_back(0);
-    const bool keeps_dimension = begin == 0 && end == 0 && step == 1;
-    if (shape[k] >= 0) shape[k] = ((end > 0 ? end : shape[k] + end) - begin - 1) / step + 1;
-    else if (!keeps_dimension) shape[k] = IR::dynamic_size;
+    const bool keeps_dimension = begin == 0 && reaches_end && step == 1;
+    if (keeps_dimension) continue;
+    if (shape[k] < 0) {
+      shape[k] = IR::dynamic_size;
+      continue;
+    }
+    const int64_t absolute_end = end > 0 ? end : shape[k] + end;
+    shape[k] = (absolute_end - begin - 1) / step + 1;
   }
   slice_op->set_input("input", in);
   slice_op->normalize_bounds();

@@ -22,18 +22,19 @@ namespace {
 // null.
 elementwise_activation* find_fusible_activation(const Tensor* tensor) {
   auto* const activation = dynamic_cast<elementwise_activation*>(find_sole_user(tensor));
+  if (!activation || activation->has_parameter_inputs()) return nullptr;
   constexpr VELTActivationFunction fusible[] = {VELTActivationFunctionReLU, VELTActivationFunctionLeakyReLU,
                                                 VELTActivationFunctionReLU6};
-  const bool can_fuse = activation && !activation->has_parameter_inputs() &&
-                        std::ranges::find(fusible, activation->function) != std::end(fusible) &&
-                        activation->output("output")->is_contiguous();
-  return can_fuse ? activation : nullptr;
+  const bool is_fusible = std::ranges::count(fusible, activation->function) != 0;
+  return is_fusible && activation->output("output")->is_contiguous() ? activation : nullptr;
 }
 
 std::unique_ptr<elementwise_activation> clone_activation(const elementwise_activation& source) {
   auto copy = make_internal_op<elementwise_activation>(source.kind, source.location, source.kind);
-  copy->type = source.type, copy->function = source.function;
-  copy->alpha = source.alpha, copy->beta = source.beta;
+  copy->type = source.type;
+  copy->function = source.function;
+  copy->alpha = source.alpha;
+  copy->beta = source.beta;
   return copy;
 }
 
@@ -43,8 +44,8 @@ std::unique_ptr<elementwise_activation> clone_activation(const elementwise_activ
 // dynamic sizes or without channels, because the kernel for these cases doesn't support activations that the compiler
 // has fused.
 bool conv::try_fuse_activation(bool apply) {
-  const bool can_apply = !activation && !has_dynamic_sizes(input("input"), 1) && input("input")->shape[1] != 0;
-  elementwise_activation* const activation_op = can_apply ? find_fusible_activation(output("output")) : nullptr;
+  if (activation || has_dynamic_sizes(input("input"), 1) || input("input")->shape[1] == 0) return false;
+  elementwise_activation* const activation_op = find_fusible_activation(output("output"));
   if (!activation_op || activation_op->output("output")->shape != output("output")->shape) return false;
   if (!apply) return true;
   activation = clone_activation(*activation_op);
@@ -57,14 +58,18 @@ bool conv::try_fuse_activation(bool apply) {
 // Changes the order convolution, copy, activation to convolution, activation, copy, so that the activation can be
 // fused.
 bool conv::try_swap_copy_and_activation(bool apply) {
+  if (activation) return false;
   Tensor* const y = output("output");
-  auto* const copy_op = activation ? nullptr : find_consuming_copy(y);
+  copy* const copy_op = find_consuming_copy(y);
   if (!copy_op) return false;
   Tensor* const copied_tensor = copy_op->output("output");
   elementwise_activation* const activation_op = find_fusible_activation(copied_tensor);
-  if (!activation_op || y->has_dynamic_shape() || y->data_type != copied_tensor->data_type || !y->is_contiguous() ||
-      !copied_tensor->is_contiguous() || y->num_elements() != copied_tensor->num_elements())
-    return false;
+  if (!activation_op || y->has_dynamic_shape()) return false;
+  // The copy may only change the shape.
+  const bool has_same_elements = y->is_contiguous() && copied_tensor->is_contiguous() &&
+                                 y->data_type == copied_tensor->data_type &&
+                                 y->num_elements() == copied_tensor->num_elements();
+  if (!has_same_elements) return false;
   if (!apply) return true;
   Tensor* const result = activation_op->output("output");
   activation_op->set_input("input", y);
@@ -83,10 +88,11 @@ bool conv::try_fuse_weights_cast(bool apply) {
   auto* const cast = dynamic_cast<copy*>(owner->find_sole_producer(weights));
   if (!cast || !cast->is_cast() || find_sole_user(weights) != this) return false;
   Tensor* const unconverted_weights = cast->input("input");
-  if ((unconverted_weights->data_type != VELTDataTypeFloat16 && weights->data_type != VELTDataTypeFloat32) ||
-      !is_floating(unconverted_weights->data_type) || unconverted_weights->data_type == VELTDataTypeBFloat16 ||
-      unconverted_weights->shape != weights->shape || unconverted_weights->strides != weights->strides)
-    return false;
+  const VELTDataType type = unconverted_weights->data_type;
+  const bool is_supported_cast =
+      type == VELTDataTypeFloat16 || (type == VELTDataTypeFloat32 && weights->data_type == VELTDataTypeFloat32);
+  if (!is_supported_cast) return false;
+  if (unconverted_weights->shape != weights->shape || unconverted_weights->strides != weights->strides) return false;
   if (apply) set_input("weights", unconverted_weights);
   return true;
 }
@@ -98,12 +104,14 @@ bool conv::try_fuse_depalettization(bool apply) {
   auto* const depalettize = dynamic_cast<block_depalettize*>(owner->find_sole_producer(weights));
   if (!depalettize || find_sole_user(weights) != this || find_input("custom_lut")) return false;
   Tensor *const lut = depalettize->input("lut"), *const indices = depalettize->input("input");
-  if (lut->data_type != VELTDataTypeFloat16 || lut->num_elements() != 16 || !indices->is_constant() ||
-      (indices->data_type != VELTDataTypeUInt8 && indices->data_type != VELTDataTypeUInt4))
-    return false;
-  conv_layer_parameters layer = make_layer_parameters();
-  layer.w_desc.data_type = VELTDataTypeUInt4;
-  if (input("input")->has_dynamic_shape() || !conv_kernelpool_choose_kernel(layer, settings())) return false;
+  const bool has_16_entries = lut->data_type == VELTDataTypeFloat16 && lut->num_elements() == 16;
+  const bool has_constant_indices = indices->is_constant() && (indices->data_type == VELTDataTypeUInt8 ||
+                                                               indices->data_type == VELTDataTypeUInt4);
+  if (!has_16_entries || !has_constant_indices || input("input")->has_dynamic_shape()) return false;
+  conv_layer_parameters layer_with_indices = make_layer_parameters();
+  layer_with_indices.w_desc.data_type = VELTDataTypeUInt4;
+  const bool has_kernel = conv_kernelpool_choose_kernel(layer_with_indices, settings()) != 0;
+  if (!has_kernel) return false;
   if (!apply) return true;
   auto packed_indices = std::make_unique<TensorConstant>(static_cast<const TensorConstant&>(*indices));
   packed_indices->data_type = VELTDataTypeUInt4;
@@ -116,16 +124,19 @@ bool conv::try_fuse_depalettization(bool apply) {
 // Makes the graph dequantize 8-bit weights directly to the packed format of the kernel, at each execution. Only for
 // graphs that are compiled for small size.
 bool conv::try_fuse_dequantization(bool apply) {
+  const bool is_for_host = get_target_hardware(target_of(*this)).is_host;
+  if (decompresses_weights_ || is_for_host || !owner->options()->wants_small_graph()) return false;
   Tensor* const weights = input("weights");
   auto* const dequantize = dynamic_cast<affine_dequantize*>(owner->find_sole_producer(weights));
-  if (!dequantize || decompresses_weights_ || get_target_hardware(target_of(*this)).is_host ||
-      weights->has_dynamic_shape() || !owner->options()->wants_small_graph() || find_sole_user(weights) != this ||
-      groups > 1 || weights->shape[0] == 1 || weights->data_type != VELTDataTypeFloat16)
-    return false;
-  const Tensor *const data = dequantize->input("quantized_data"), *const zero_point = dequantize->input("zero_point");
-  if (data->data_type != VELTDataTypeInt8 || zero_point->data_type != VELTDataTypeInt8 || zero_point->rank() == 0 ||
-      dequantize->input("scale")->rank() == 0 || dequantize->axis != 0)
-    return false;
+  if (!dequantize || find_sole_user(weights) != this) return false;
+  if (weights->has_dynamic_shape() || weights->data_type != VELTDataTypeFloat16) return false;
+  const int64_t output_channels = weights->shape[0];
+  if (groups > 1 || output_channels == 1) return false;
+  const Tensor *const data = dequantize->input("quantized_data"), *const zero_point = dequantize->input("zero_point"),
+               *const scale = dequantize->input("scale");
+  if (data->data_type != VELTDataTypeInt8 || zero_point->data_type != VELTDataTypeInt8) return false;
+  const bool has_scale_per_output_channel = dequantize->axis == 0 && scale->rank() != 0 && zero_point->rank() != 0;
+  if (!has_scale_per_output_channel) return false;
   if (!apply) return true;
   auto repacking = make_internal_op<affine_dequantize_weights_repack>("affine_dequantize_weights_repack");
   repacking->axis = dequantize->axis;
@@ -140,44 +151,110 @@ bool conv::try_fuse_dequantization(bool apply) {
 bool conv::try_fuse_pad(bool apply) {
   Tensor* const x = input("input");
   auto* const pad_op = dynamic_cast<pad*>(owner->find_sole_producer(x));
-  if (!pad_op || pad_type != explicit_padding || find_sole_user(x) != this || !pad_op->is_zero_constant_pad() ||
-      pad_op->find_input("pad") || pad_op->input("input")->data_type != x->data_type || pads[0] != pads[1] ||
-      pads[2] != pads[3])
-    return false;
-  const std::vector<int64_t>& input_pads = pad_op->pads;
-  const size_t rank = x->rank(), first_axis = 4 - rank;
-  if (input_pads.size() != 2 * rank ||
-      std::any_of(input_pads.begin(), input_pads.begin() + 4, [](int64_t n) { return n != 0; }))
-    return false;
-  for (size_t k = 2; k < rank; ++k)
-    if (input_pads[2 * k] != input_pads[2 * k + 1] || (input_pads[2 * k] != 0 && find_input("custom_lut")))
-      return false;
+  if (!pad_op || find_sole_user(x) != this) return false;
+  if (!pad_op->is_zero_constant_pad() || pad_op->find_input("pad")) return false;
+  if (pad_op->input("input")->data_type != x->data_type) return false;
+  const bool has_symmetric_padding =
+      pad_type == explicit_padding && pads[0] == pads[1] && pads[2] == pads[3];
+  if (!has_symmetric_padding) return false;
+
+  const std::vector<int64_t>& input_pads = pad_op->pads;           // before and after each dimension
+  const size_t rank = x->rank(), first_spatial_pad = 4;
+  if (input_pads.size() != 2 * rank) return false;
+  const auto spatial_pads = std::span(input_pads).subspan(first_spatial_pad);
+  const auto is_nonzero = [](int64_t n) { return n != 0; };
+  if (std::ranges::any_of(std::span(input_pads).first(first_spatial_pad), is_nonzero)) return false;
+  for (size_t k = 0; k < spatial_pads.size(); k += 2)
+    if (spatial_pads[k] != spatial_pads[k + 1]) return false;
+  // Kernels that look up weights in a palette don't support padding.
+  if (find_input("custom_lut") && std::ranges::any_of(spatial_pads, is_nonzero)) return false;
   if (!apply) return true;
-  for (size_t i = 4; i < input_pads.size(); ++i) pads[i - 4 + 2 * first_axis] += input_pads[i];
+  // 1D images use only the last two elements of `pads`.
+  const size_t first_pad = pads.size() - spatial_pads.size();
+  for (size_t k = 0; k < spatial_pads.size(); ++k) pads[first_pad + k] += spatial_pads[k];
   set_input("input", pad_op->input("input"));
   return true;
 }
 
-// Returns the range of elements that a slice operation selects in dimension k. Returns nullopt if the range is unknown,
-// or if such a slice can't be fused.
-static std::optional<QEF::slice_rules::selected_elements> find_sliced_elements(const slice& slice_op, size_t k,
-                                                                               int64_t dimension_size) {
-  using namespace QEF::slice_rules;
-  if (slice_op.squeeze_mask[k]) return std::nullopt;
-  if (dimension_size < 0) {              // dynamic size: the elements are only known if the slice takes all of them
-    const bool takes_whole_dimension =
-        slice_op.size.empty() ? slice_op.end_mask[k] && slice_op.stride[k] == 1 : slice_op.size[k] == -1;
-    return takes_whole_dimension && (slice_op.begin_mask[k] || slice_op.begin[k] == 0)
-               ? std::optional(selected_elements{0, -1, 1})
-               : std::nullopt;
-  }
-  const auto to_bound = [&](int64_t value, int64_t mask) { return mask ? bound() : bound(value); };
-  auto sliced = slice_op.size.empty()
-                    ? select_by_index(dimension_size, to_bound(slice_op.begin[k], slice_op.begin_mask[k]),
-                                      to_bound(slice_op.end[k], slice_op.end_mask[k]), slice_op.stride[k])
-                    : select_by_size(dimension_size, slice_op.begin[k], slice_op.size[k]);
-  return sliced && sliced->count > 0 && !sliced->reversed ? sliced : std::nullopt;
+namespace {
+
+using QEF::slice_rules::selected_elements;
+
+// Returns the index of the last selected element.
+int64_t last_index(const selected_elements& selected) {
+  return selected.first + (selected.count - 1) * selected.step;
 }
+
+// Whether a slice operation selects all elements of dimension k, whatever its size.
+bool selects_whole_dimension(const slice& slice_op, size_t k) {
+  const bool starts_at_first = slice_op.begin_mask[k] || slice_op.begin[k] == 0;
+  if (!slice_op.size.empty()) return starts_at_first && slice_op.size[k] == -1;
+  return starts_at_first && slice_op.end_mask[k] && slice_op.stride[k] == 1;
+}
+
+// Returns the range of elements that a slice operation selects in dimension k. For a dynamic size, the number of
+// elements is -1. Returns nullopt if the range is unknown, or if such a slice can't be fused.
+std::optional<selected_elements> find_sliced_elements(const slice& slice_op, size_t k, int64_t dimension_size) {
+  if (slice_op.squeeze_mask[k]) return std::nullopt;
+  if (dimension_size < 0) {
+    if (!selects_whole_dimension(slice_op, k)) return std::nullopt;
+    return selected_elements{.first = 0, .count = -1, .step = 1};
+  }
+  using QEF::slice_rules::bound;
+  const auto to_bound = [&](int64_t value, int64_t is_masked) { return is_masked ? bound() : bound(value); };
+  const std::optional<selected_elements> selected =
+      slice_op.size.empty()
+          ? QEF::slice_rules::select_by_index(dimension_size, to_bound(slice_op.begin[k], slice_op.begin_mask[k]),
+                                              to_bound(slice_op.end[k], slice_op.end_mask[k]), slice_op.stride[k])
+          : QEF::slice_rules::select_by_size(dimension_size, slice_op.begin[k], slice_op.size[k]);
+  if (!selected || selected->count <= 0 || selected->reversed) return std::nullopt;
+  return selected;
+}
+
+// A convolution that only computes a slice of its output, and the part of the input that it reads.
+struct sliced_convolution {
+  std::vector<operation_builder::slice_range> input_ranges;          // for each dimension of the input
+  std::array<int64_t, 4> pads{};
+  std::array<int64_t, 2> strides{};
+};
+
+// Returns the convolution that computes only `slice_op`, a slice of the output of `op`. Returns nullopt if there is none.
+std::optional<sliced_convolution> find_sliced_convolution(const conv& op, const slice& slice_op) {
+  const Tensor &x = *op.input("input"), &y = *op.output("output");
+  const size_t rank = x.rank(), first_axis = 4 - rank;     // 1D images use only the last axis of strides and window
+  sliced_convolution sliced;
+  sliced.input_ranges.resize(rank);
+  sliced.strides = op.strides;
+
+  const auto images = find_sliced_elements(slice_op, 0, y.shape[0]);
+  if (!images) return std::nullopt;
+  const bool has_static_batch = images->count >= 0;
+  if (has_static_batch) sliced.input_ranges[0] = {images->first, last_index(*images) + 1, images->step};
+  const auto channels = find_sliced_elements(slice_op, 1, y.shape[1]);
+  if (!channels || channels->count != y.shape[1]) return std::nullopt;
+
+  for (size_t k = 2; k < rank; ++k) {
+    const int64_t input_size = x.shape[k];
+    if (input_size < 0 || y.shape[k] < 0) return std::nullopt;
+    const auto windows = find_sliced_elements(slice_op, k, y.shape[k]);
+    if (!windows) return std::nullopt;
+    const size_t axis = k - 2 + first_axis;
+    const int64_t window_extent = (op.window[axis] - 1) * op.dilations[axis], pad_before = op.pads[2 * axis];
+    // The input elements that the windows cover. Those outside of the input are padding.
+    const int64_t covered_begin = windows->first * op.strides[axis] - pad_before,
+                  covered_end = last_index(*windows) * op.strides[axis] - pad_before + window_extent + 1;
+    const int64_t input_begin = std::max<int64_t>(covered_begin, 0), input_end = std::min(covered_end, input_size);
+    const bool covers_only_padding = input_begin >= input_end;
+    if (covers_only_padding) return std::nullopt;
+    sliced.input_ranges[k] = {input_begin, input_end};
+    sliced.pads[2 * axis] = std::max<int64_t>(-covered_begin, 0);
+    sliced.pads[2 * axis + 1] = std::max<int64_t>(covered_end - input_size, 0);
+    sliced.strides[axis] *= windows->step;
+  }
+  return sliced;
+}
+
+}  // namespace
 
 // Fuses a following slice: computes only the sliced part of the output, from the part of the input that it depends on.
 bool conv::try_fuse_slice(bool apply) {
@@ -185,39 +262,25 @@ bool conv::try_fuse_slice(bool apply) {
   auto* const slice_op = dynamic_cast<slice*>(find_sole_user(y));
   if (!slice_op || pad_type != explicit_padding || slice_op->inputs().size() != 1) return false;
   Tensor* const slice_output = slice_op->output("output");
-  const size_t rank = x->rank(), first_axis = 4 - rank;
-  if (slice_output->rank() != rank || !slice_output->is_contiguous() || y->shape[1] < 0) return false;
-
-  std::vector<operation_builder::slice_range> input_ranges(rank);
-  std::array<int64_t, 4> new_pads{};
-  std::array<int64_t, 2> new_strides = strides;
-  for (size_t k = 0; k < rank; ++k) {
-    const auto selected = find_sliced_elements(*slice_op, k, y->shape[k]);
-    if (!selected || (k > 1 && (x->shape[k] < 0 || y->shape[k] < 0)) || (k == 1 && selected->count != y->shape[1]))
-      return false;
-    const int64_t last_selected = selected->first + (selected->count - 1) * selected->step;
-    if (k == 0 && selected->count >= 0) input_ranges[0] = {selected->first, last_selected + 1, selected->step};
-    if (k < 2) continue;
-    const size_t axis = k - 2 + first_axis;
-    const int64_t input_begin = selected->first * strides[axis] - pads[2 * axis],
-                  input_end = last_selected * strides[axis] - pads[2 * axis] + (window[axis] - 1) * dilations[axis] + 1;
-    input_ranges[k] = {std::max<int64_t>(input_begin, 0), std::min(input_end, x->shape[k])};
-    if (input_ranges[k].begin >= input_ranges[k].end) return false;  // the windows of the slice cover only padding
-    new_pads[2 * axis] = std::max<int64_t>(-input_begin, 0);
-    new_pads[2 * axis + 1] = std::max<int64_t>(input_end - x->shape[k], 0);
-    new_strides[axis] *= selected->step;
-  }
-  if (find_input("custom_lut") && new_strides != strides) return false;
+  if (slice_output->rank() != x->rank() || !slice_output->is_contiguous() || y->shape[1] < 0) return false;
+  const std::optional<sliced_convolution> sliced = find_sliced_convolution(*this, *slice_op);
+  if (!sliced) return false;
+  // Kernels that look up weights in a palette don't support strides.
+  if (find_input("custom_lut") && sliced->strides != strides) return false;
   if (!apply) return true;
 
-  bool needs_crop = false;
-  for (size_t k = 0; k < rank; ++k)
-    needs_crop |= input_ranges[k].begin != 0 || input_ranges[k].step != 1 ||
-                  (input_ranges[k].end != 0 && input_ranges[k].end != x->shape[k]);
-  if (needs_crop)
-    set_input("input", operation_builder(*this).add_slice(x, input_ranges, "conv_input_slice(" + x->name() + ")"));
-  strides = new_strides;
-  pads = new_pads;
+  bool reads_whole_input = true;
+  for (size_t k = 0; k < x->rank(); ++k) {
+    const auto [begin, end, step] = sliced->input_ranges[k];
+    const bool reaches_end = end == 0 || end == x->shape[k];
+    if (begin != 0 || !reaches_end || step != 1) reads_whole_input = false;
+  }
+  if (!reads_whole_input) {
+    operation_builder builder(*this);
+    set_input("input", builder.add_slice(x, sliced->input_ranges, "conv_input_slice(" + x->name() + ")"));
+  }
+  strides = sliced->strides;
+  pads = sliced->pads;
   excess_end_pads = {};
   replace_unsupported_pads();
   owner->discard_operation(slice_op);
@@ -237,12 +300,17 @@ const conv::rewrite conv::rewrites[] = {&conv::try_fuse_dequantization,
 // Returns whether the convolution can be fused with an adjacent operation, or converted. A transposed convolution is
 // converted to an ordinary one if no kernel supports it, for example after a conversion to fp16.
 bool conv::find_fusion() {
-  return transposed ? !choose_transposed_kernel(TargetUnit::Default)
-                    : std::ranges::any_of(rewrites, [&](rewrite try_rewrite) { return (this->*try_rewrite)(false); });
+  if (transposed) return choose_transposed_kernel(TargetUnit::Default) == 0;
+  constexpr bool apply = false;
+  return std::ranges::any_of(rewrites, [&](rewrite try_rewrite) { return (this->*try_rewrite)(apply); });
 }
 bool conv::apply_fusion() {
-  if (transposed) return lower(), true;
-  return std::ranges::any_of(rewrites, [&](rewrite try_rewrite) { return (this->*try_rewrite)(true); });
+  if (transposed) {
+    lower();
+    return true;
+  }
+  constexpr bool apply = true;
+  return std::ranges::any_of(rewrites, [&](rewrite try_rewrite) { return (this->*try_rewrite)(apply); });
 }
 
 }  // namespace velt::graph_compiler::op

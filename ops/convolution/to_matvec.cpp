@@ -14,82 +14,136 @@
 
 namespace velt::graph_compiler::op {
 
-bool conv::try_convert_to_matvec(bool apply) {
-  Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"),
-         *const b = find_input("bias");
-  const auto is_private_constant = [&](const Tensor* tensor) {
-    return !tensor || (tensor->is_constant() && tensor->is_contiguous() && find_sole_user(tensor) == this);
-  };
+namespace {
+
+// Whether the tensor is null, or a contiguous constant that only `op` uses.
+bool is_private_constant(const Tensor* tensor, const Operation& op) {
+  return !tensor || (tensor->is_constant() && tensor->is_contiguous() && find_sole_user(tensor) == &op);
+}
+
+// Whether a matrix-vector product supports the operands of a convolution.
+bool has_supported_operands(const conv& op) {
+  const Tensor *const x = op.input("input"), *const y = op.output("output"), *const bias = op.find_input("bias");
   const auto is_fp32_or_fp16 = [](VELTDataType type) {
     return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16;
   };
-  if (find_input("custom_lut") || groups > 128 || (groups > 1 && groups == x->shape[1]) || has_dynamic_sizes(x, 1) ||
-      has_dynamic_sizes(y, 1) || !is_private_constant(w) || !is_private_constant(b) || !is_fp32_or_fp16(x->data_type) ||
-      !is_fp32_or_fp16(y->data_type) || (b && b->data_type != y->data_type) || !x->is_contiguous() ||
-      !y->is_contiguous() || std::ranges::any_of(pads, [](int64_t pad) { return pad != 0; }) ||
-      pad_type != explicit_padding)
-    return false;
-  if (!std::equal(w->shape.begin() + 2, w->shape.end(), x->shape.begin() + 2) ||
-      std::any_of(y->shape.begin() + 2, y->shape.end(), [](int64_t size) { return size != 1; }) ||
-      (dilations != std::array<int64_t, 2>{1, 1} && (w->shape[0] != 1 || w->shape[1] != 1)))
-    return false;
+  if (!is_fp32_or_fp16(x->data_type) || !is_fp32_or_fp16(y->data_type)) return false;
+  if (bias && bias->data_type != y->data_type) return false;
+  if (has_dynamic_sizes(x, 1) || has_dynamic_sizes(y, 1)) return false;
+  if (!x->is_contiguous() || !y->is_contiguous()) return false;
+  return is_private_constant(op.input("weights"), op) && is_private_constant(bias, op) && !op.find_input("custom_lut");
+}
+
+// Whether the window covers the whole input, without padding or dilation, so that the output has a single position.
+bool has_full_window(const conv& op) {
+  const size_list &x_shape = op.input("input")->shape, &w_shape = op.input("weights")->shape,
+                  &y_shape = op.output("output")->shape;
+  const bool has_padding =
+      op.pad_type != explicit_padding || std::ranges::any_of(op.pads, [](int64_t pad) { return pad != 0; });
+  if (has_padding || !std::equal(w_shape.begin() + 2, w_shape.end(), x_shape.begin() + 2)) return false;
+  if (std::any_of(y_shape.begin() + 2, y_shape.end(), [](int64_t size) { return size != 1; })) return false;
+  // Dilated layers are only converted if they have a single input and output channel.
+  const bool is_dilated = op.dilations != std::array<int64_t, 2>{1, 1};
+  return !is_dilated || (w_shape[0] == 1 && w_shape[1] == 1);
+}
+
+}  // namespace
+
+bool conv::try_convert_to_matvec(bool apply) {
+  constexpr int64_t max_groups = 128;    // limits the number of operations that are added
+  const bool is_depthwise = groups > 1 && groups == input("input")->shape[1];
+  if (groups > max_groups || is_depthwise) return false;
+  if (!has_supported_operands(*this) || !has_full_window(*this)) return false;
   if (apply) replace_by_matvecs();
   return true;
 }
 
-// Replaces this operation by a matrix-vector product for each group. With a single group, the product also adds the
-// bias. With several groups, the bias is added after their results are concatenated.
-void conv::replace_by_matvecs() {
-  operation_builder builder(*this);
-  Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"), *b = find_input("bias");
-  const int64_t images = x->shape[0], output_channels = w->shape[0],
-                inputs_per_group = w->num_elements() / output_channels;
-  const std::string name_suffix = ", for: matvec(" + y->name() + ")";
-  const auto copy_attributes = [&](Operation& op) { op.attributes = attributes; };
-  const auto add_reshape = [&](Tensor* in, size_list shape) {
-    return builder.add<reshape>("reshape", in, std::move(shape), "reshape(" + in->name() + ")", copy_attributes);
-  };
-  const auto add_matvec = [&](Tensor* vector, Tensor* matrix, Tensor* bias, std::string name) {
-    auto product = std::make_unique<matvec>();
-    product->attributes = attributes;
-    product->compute_type = compute_type;
-    product->set_input("vector", vector);
-    product->set_input("matrix", matrix);
-    if (bias) product->set_input("bias", bias);
-    return builder.add(std::move(product), "linear", *y, {images, matrix->shape[0]}, std::move(name));
-  };
-  Tensor *const input_matrix =
-                    builder.add<flatten2d>("flatten2d", x, {images, groups * inputs_per_group},
-                                           "flatten2d(of: " + x->name() + name_suffix + ")", copy_attributes),
-                *const weight_matrix = add_reshape(w, {output_channels, inputs_per_group}), *result;
-  if (groups == 1) {
-    if (b && b->rank() != 1) b = add_reshape(b, {output_channels});
-    result = add_matvec(input_matrix, weight_matrix, b, "pre_expand(of:" + y->name() + name_suffix + ")");
-  } else {
-    const auto add_group_slice = [&](Tensor* in, size_t axis, int64_t size, int64_t group) {
-      operation_builder::slice_range ranges[2];
-      ranges[axis] = {group * size, (group + 1) * size};
-      return builder.add_slice(in, ranges,
-                               "slice(of:" + in->name() + name_suffix + ", index: " + std::to_string(group) + ")");
-    };
+namespace {
+
+// Adds the operations that compute a convolution as matrix-vector products, without its activation.
+class matvec_builder {
+ public:
+  explicit matvec_builder(conv& op)
+      : op_(op), builder_(op), output_(*op.output("output")), name_suffix_(", for: matvec(" + output_.name() + ")"),
+        image_count_(op.input("input")->shape[0]), output_channels_(op.input("weights")->shape[0]),
+        inputs_per_group_(op.input("weights")->num_elements() / output_channels_) {}
+
+  // Returns the results as a matrix with a row for each image.
+  Tensor* add_products() {
+    Tensor* const x = op_.input("input");
+    Tensor* const vectors =
+        builder_.add<flatten2d>("flatten2d", x, {image_count_, op_.groups * inputs_per_group_},
+                                "flatten2d(of: " + x->name() + name_suffix_ + ")",
+                                [&](flatten2d& op) { op.attributes = op_.attributes; });
+    Tensor* const matrix = add_reshape(op_.input("weights"), {output_channels_, inputs_per_group_});
+    return op_.groups == 1 ? add_single_product(vectors, matrix) : add_grouped_products(vectors, matrix);
+  }
+
+ private:
+  // The product also adds the bias.
+  Tensor* add_single_product(Tensor* vectors, Tensor* matrix) {
+    Tensor* bias = op_.find_input("bias");
+    if (bias && bias->rank() != 1) bias = add_reshape(bias, {output_channels_});
+    return add_matvec(vectors, matrix, bias, "pre_expand(of:" + output_.name() + name_suffix_ + ")");
+  }
+
+  // Adds a product for each group, concatenates their results, and adds the bias.
+  Tensor* add_grouped_products(Tensor* vectors, Tensor* matrix) {
     auto concatenation = std::make_unique<concat>();
     concatenation->axis = 1;
-    for (int64_t g = 0; g < groups; ++g)
-      concatenation->set_input(
-          concat::input_name(size_t(g), size_t(groups)),
-          add_matvec(add_group_slice(input_matrix, 1, inputs_per_group, g),
-                     add_group_slice(weight_matrix, 0, output_channels / groups, g), nullptr,
-                     "pre_concat(of:" + y->name() + name_suffix + ", index: " + std::to_string(g) + ")"));
-    result = builder.add(std::move(concatenation), "concat", *y, {images, output_channels},
-                         "pre_expand(of:" + y->name() + name_suffix + ")");
-    if (b) {
-      auto add = std::make_unique<binary_arithmetic>("add");
-      add->set_input("input0", result);
-      add->set_input("input1", add_reshape(b, {1, output_channels}));
-      result = builder.add(std::move(add), "add", *y, {images, output_channels},
-                           "pre_activation(of:" + y->name() + name_suffix + ")");
+    for (int64_t group = 0; group < op_.groups; ++group) {
+      Tensor* const group_matrix = add_group_slice(matrix, 0, output_channels_ / op_.groups, group);
+      Tensor* const group_vectors = add_group_slice(vectors, 1, inputs_per_group_, group);
+      Tensor* const product =
+          add_matvec(group_vectors, group_matrix, nullptr,
+                     "pre_concat(of:" + output_.name() + name_suffix_ + ", index: " + std::to_string(group) + ")");
+      concatenation->set_input(concat::input_name(size_t(group), size_t(op_.groups)), product);
     }
+    Tensor* const products = builder_.add(std::move(concatenation), "concat", output_, {image_count_, output_channels_},
+                                          "pre_expand(of:" + output_.name() + name_suffix_ + ")");
+    Tensor* const bias = op_.find_input("bias");
+    if (!bias) return products;
+    auto add = std::make_unique<binary_arithmetic>("add");
+    add->set_input("input0", products);
+    add->set_input("input1", add_reshape(bias, {1, output_channels_}));
+    return builder_.add(std::move(add), "add", output_, {image_count_, output_channels_},
+                        "pre_activation(of:" + output_.name() + name_suffix_ + ")");
   }
+
+  Tensor* add_matvec(Tensor* vectors, Tensor* matrix, Tensor* bias, std::string name) {
+    auto product = std::make_unique<matvec>();
+    product->attributes = op_.attributes;
+    product->compute_type = op_.compute_type;
+    product->set_input("vector", vectors);
+    product->set_input("matrix", matrix);
+    if (bias) product->set_input("bias", bias);
+    return builder_.add(std::move(product), "linear", output_, {image_count_, matrix->shape[0]}, std::move(name));
+  }
+
+  Tensor* add_reshape(Tensor* in, size_list shape) {
+    return builder_.add<reshape>("reshape", in, std::move(shape), "reshape(" + in->name() + ")",
+                                 [&](reshape& op) { op.attributes = op_.attributes; });
+  }
+
+  // Returns the part of a matrix that belongs to a group: `size` rows (axis 0) or columns (axis 1).
+  Tensor* add_group_slice(Tensor* in, size_t axis, int64_t size, int64_t group) {
+    operation_builder::slice_range ranges[2];
+    ranges[axis] = {.begin = group * size, .end = (group + 1) * size};
+    return builder_.add_slice(in, ranges,
+                              "slice(of:" + in->name() + name_suffix_ + ", index: " + std::to_string(group) + ")");
+  }
+
+  conv& op_;
+  operation_builder builder_;
+  const Tensor& output_;
+  const std::string name_suffix_;
+  const int64_t image_count_, output_channels_, inputs_per_group_;
+};
+
+}  // namespace
+
+void conv::replace_by_matvecs() {
+  Tensor* result = matvec_builder(*this).add_products();
   if (activation) {
     activation->set_input("input", result);
     result = add_tensor_like(*owner, *result);
@@ -98,7 +152,7 @@ void conv::replace_by_matvecs() {
   }
   auto expand = make_internal_op<copy>("expand_dims", location);
   expand->set_input("input", result);
-  replace_producer(std::move(expand), "output", y);           // this deletes the convolution
+  replace_producer(std::move(expand), "output", output("output"));       // this deletes the convolution
 }
 
 }  // namespace velt::graph_compiler::op

@@ -41,18 +41,45 @@ struct weight_block_layout {
   bool is_general = false;               // one block has all output channels; `layout` isn't used if each group is
                                          // packed separately
 };
+// Layouts that only serialized graphs contain
+enum : VELTDataLayout { interleaved_panels_of_32 = 0x40020, interleaved_panels_of_64 };
+
 inline constexpr weight_block_layout weight_block_layouts[] = {
     {weight_format::fp16_block32, VELTDataTypeFloat16, panels_of_32, 32},
     {weight_format::fp32_block32, VELTDataTypeFloat32, panels_of_32, 32},
     {weight_format::fp32_dense, VELTDataTypeFloat32, VELTDataLayoutConvolutionWeightsOIHW, 1},
-    {weight_format::vxa_general_fp16, VELTDataTypeFloat16, VELTDataLayoutConvolutionWeightsOIHW, 32, false, true, true},
-    {weight_format::vxa_general_fp32, VELTDataTypeFloat32, VELTDataLayoutConvolutionWeightsOIHW, 16, false, true, true},
+    {.format = weight_format::vxa_general_fp16,
+     .type = VELTDataTypeFloat16,
+     .layout = VELTDataLayoutConvolutionWeightsOIHW,
+     .block_channels = 32,
+     .pads_single_output = true,
+     .is_general = true},
+    {.format = weight_format::vxa_general_fp32,
+     .type = VELTDataTypeFloat32,
+     .layout = VELTDataLayoutConvolutionWeightsOIHW,
+     .block_channels = 16,
+     .pads_single_output = true,
+     .is_general = true},
     {weight_format::fp16_block64, VELTDataTypeFloat16, panels_of_64, 64},
-    {weight_format::fp16_paired32, VELTDataTypeFloat16, 0x40020, 32, true, true},
-    {weight_format::fp16_paired64, VELTDataTypeFloat16, 0x40021, 64, true, true},
+    {.format = weight_format::fp16_paired32,
+     .type = VELTDataTypeFloat16,
+     .layout = interleaved_panels_of_32,
+     .block_channels = 32,
+     .interleaves_halves = true,
+     .pads_single_output = true},
+    {.format = weight_format::fp16_paired64,
+     .type = VELTDataTypeFloat16,
+     .layout = interleaved_panels_of_64,
+     .block_channels = 64,
+     .interleaves_halves = true,
+     .pads_single_output = true},
     {weight_format::fp16_block16, VELTDataTypeFloat16, panels_of_16, 16},
     {weight_format::fp32_block64, VELTDataTypeFloat32, panels_of_64, 64},
-    {weight_format::uint4_block64, VELTDataTypeUInt4, panels_of_64, 64, false, true}};
+    {.format = weight_format::uint4_block64,
+     .type = VELTDataTypeUInt4,
+     .layout = panels_of_64,
+     .block_channels = 64,
+     .pads_single_output = true}};
 
 // Returns the layout of a format, or null if weight_block_layouts doesn't have it. Ignores the flag each_group.
 constexpr const weight_block_layout* find_weight_layout(weight_format format) {
